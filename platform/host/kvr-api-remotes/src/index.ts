@@ -1,0 +1,52 @@
+/**
+ * What the page and the host say to each other over their one connection. The host offers named
+ * remotes with methods and streams; the page reaches them as `remote.<name>.<method>(…)` and
+ * `remote.$watch(name, stream, args, listener)`.
+ */
+export type PageFrame =
+  | { type: 'call'; id: number; remote: string; method: string; args: unknown[] }
+  | { type: 'cancel'; id: number }
+  | { type: 'watch'; id: number; remote: string; stream: string; args: unknown[] }
+  | { type: 'unwatch'; id: number }
+
+export type HostFrame =
+  | { type: 'host'; host: HostInformation; remotes: string[] }
+  | { type: 'result'; id: number; answer: RemoteAnswer }
+  | { type: 'event'; id: number; data: unknown }
+
+export interface HostInformation {
+  /** The user's home directory on the host's machine. */
+  home: string
+  platform: string
+}
+
+/** `ok` false means that the call itself failed; `value` is whatever the service answered. */
+export type RemoteAnswer<T = unknown> = { ok: true; value: T } | { ok: false; error: RemoteFailure }
+
+export interface RemoteFailure {
+  code: string
+  message: string
+  details?: unknown
+}
+
+/** Thrown by a remote method to give the page a code that it can tell apart. */
+export class RemoteError extends Error {
+  readonly code: string
+  readonly details: unknown
+
+  constructor(code: string, message: string, details?: unknown) {
+    super(message)
+    this.name = 'RemoteError'
+    this.code = code
+    this.details = details
+  }
+}
+
+export type RemoteMethod = (call: { signal: AbortSignal }, ...args: any[]) => unknown
+/** Starts sending; the answer ends it. The first thing sent is the whole current state. */
+export type RemoteStream = (send: (data: unknown) => void, ...args: any[]) => () => void
+
+/** The host service `remotes`. */
+export interface Remotes {
+  register(name: string, methods: Record<string, RemoteMethod>, streams?: Record<string, RemoteStream>): () => void
+}

@@ -1,0 +1,154 @@
+/** One line of a session's log. `seq` rises by one from line to line. */
+export type SessionEvent = { seq: number; time: string } & SessionEventBody
+
+export type SessionEventBody =
+  | { type: 'turn/start'; data: { turn: string } }
+  | { type: 'user/message'; data: { turn: string; message: UserMessage } }
+  | { type: 'assistant/message'; data: { turn: string; message: AssistantMessage } }
+  | { type: 'tool/result'; data: { turn: string; result: ToolResult } }
+  | { type: 'turn/end'; data: { turn: string; outcome: 'completed' | 'stopped' | 'failed'; error?: string } }
+  | { type: 'session/title'; data: { title: string; source: { kind: 'user' | 'automatic' | 'fork' } } }
+
+export interface SessionHeader {
+  version: 4
+  id: string
+  createdAt: string
+  cwd?: string
+  agentPreset?: string
+  /** A child session names the session that started it. */
+  parentSession?: string
+  origin?: 'subagent'
+}
+
+export interface UserMessage {
+  id: string
+  role: 'user'
+  content: ContentPart[]
+  source: { kind: string; [key: string]: unknown }
+}
+
+export interface AssistantMessage {
+  id: string
+  role: 'assistant'
+  provider: string
+  model: string
+  content: AssistantPart[]
+}
+
+export type ContentPart = { type: 'text'; text: string } | { type: 'image'; mediaType: string; attachmentId: string }
+
+export type AssistantPart =
+  | { type: 'text'; text: string }
+  | { type: 'reasoning'; text: string }
+  | { type: 'tool-call'; id: string; name: string; input: unknown }
+
+export interface ToolResult {
+  callId: string
+  name: string
+  text: string
+  failed: boolean
+}
+
+/** One row of the session list. */
+export interface SessionSummary {
+  id: string
+  title: string | null
+  displayTitle: string
+  /** Created but never written to; reused by the next "new conversation" of its workspace. */
+  blank: boolean
+  cwd?: string
+  workspaceId?: string
+  /** Epoch milliseconds. */
+  updatedAt: number
+  running: boolean
+  origin?: 'subagent'
+  parentSession?: string
+  projectionValues: Record<string, unknown>
+}
+
+export interface WorkspaceListItem {
+  workspaceId: string
+  path: string
+  title: string
+  createdAt: string
+  sessionIds: string[]
+}
+
+export interface WorkspaceList {
+  items: WorkspaceListItem[]
+  pinnedSessionIds: string[]
+  archivedSessionIds: string[]
+}
+
+/**
+ * `remote.sessions`. Streams: `list()` sends `SessionSummary[]`, newest first, whole on every change;
+ * `conversation(id)` sends `ConversationUpdate`s.
+ */
+export interface SessionsRemote {
+  /** Answers the id of the new session, or of the blank one that it reuses. */
+  create(input: { workspaceId?: string; sessionId?: string; agentPreset?: string }): string
+  rename(id: string, title: string): void
+  /** Queues a message; the agent takes it in its next turn. */
+  prompt(id: string, input: { text: string; attachmentIds?: string[] }): { messageId: string }
+  stop(id: string): void
+  fork(input: { sessionId: string; increaseTitle?: boolean }): string
+  search(query: string): { items: { sessionId: string; snippet: string }[]; hasMore: boolean }
+}
+
+export type ConversationUpdate =
+  | {
+      type: 'snapshot'
+      header: SessionHeader
+      events: SessionEvent[]
+      running: boolean
+      queued: UserMessage[]
+      partial?: AssistantMessage
+    }
+  | { type: 'event'; event: SessionEvent }
+  /** The answer under way, whole parts that changed since the last update. */
+  | {
+      type: 'partial'
+      message: Pick<AssistantMessage, 'id' | 'provider' | 'model'>
+      parts: { index: number; part: AssistantPart }[]
+    }
+  | { type: 'status'; running: boolean; queued: UserMessage[] }
+
+/** `remote.workspaces`. Stream: `list()` sends `WorkspaceList`, whole on every change. */
+export interface WorkspacesRemote {
+  create(input: { path: string; title?: string }): WorkspaceListItem
+  rename(id: string, title: string): void
+  delete(id: string): void
+}
+
+/**
+ * `remote.settings`. Stream: `describe()` sends `SettingsRow[]`, whole on every change. `update`
+ * merges the patch into the namespace; lists are replaced.
+ */
+export interface SettingsRemote {
+  update(ns: string, patch: Record<string, unknown>): void
+}
+
+export interface SettingsRow {
+  ns: string
+  value: Record<string, unknown>
+}
+
+/** `remote.models`. Stream: `catalog()` sends `ModelCatalog`, whole on every change. */
+export interface ModelsRemote {
+  /** The model of new conversations. */
+  select(choice: ModelChoice): void
+  /** Stores the key of an endpoint outside the settings document; an empty one removes it. */
+  setKey(provider: string, key: string): void
+}
+
+export interface ModelChoice {
+  provider: string
+  model: string
+}
+
+export interface ModelCatalog {
+  current: ModelChoice | null
+  providers: { id: string; name: string; baseUrl: string; hasKey: boolean; models: { id: string; name: string }[] }[]
+  /** What a person should do when no model can answer. */
+  hint: string | null
+}

@@ -1,0 +1,79 @@
+/** Anything that turns a raw value into a checked one, or throws. */
+export interface Parser<T> {
+  parse(value: unknown): T
+}
+
+/** A configuration field that follows the settings document while the plugin runs. */
+export interface Live<T> {
+  get(): T
+}
+
+interface LiveField<T> {
+  live: Parser<T>
+}
+
+type Fields = Record<string, Parser<unknown> | LiveField<unknown>>
+
+export type ConfigOf<S> =
+  S extends ConfigSchema<infer F>
+    ? { [K in keyof F]: F[K] extends LiveField<infer T> ? Live<T> : F[K] extends Parser<infer T> ? T : never }
+    : never
+
+/** Marks one field of `defineConfig` as live: the plugin reads it with `get()` each time. */
+export function live<T>(parser: Parser<T>): LiveField<T> {
+  return { live: parser }
+}
+
+export function defineConfig<F extends Fields>(fields: F): ConfigSchema<F> {
+  return new ConfigSchema(fields)
+}
+
+export class ConfigSchema<F extends Fields> {
+  readonly fields: F
+
+  constructor(fields: F) {
+    this.fields = fields
+  }
+
+  /** A checked configuration, and the way to bring later values to its live fields. */
+  bind(raw: unknown): { config: ConfigOf<ConfigSchema<F>>; follow: (next: unknown) => boolean } {
+    let values = this.read(raw)
+    const config = Object.fromEntries(
+      Object.entries(this.fields).map(([key, field]) => [
+        key,
+        'live' in field ? { get: () => values[key] } : values[key],
+      ]),
+    ) as ConfigOf<ConfigSchema<F>>
+    return {
+      config,
+      follow: (next) => {
+        const read = this.read(next)
+        const fixedChanged = Object.entries(this.fields).some(
+          ([key, field]) => !('live' in field) && !same(read[key], values[key]),
+        )
+        if (fixedChanged) return false
+        values = read
+        return true
+      },
+    }
+  }
+
+  private read(raw: unknown): Record<string, unknown> {
+    const source = typeof raw === 'object' && raw !== null ? (raw as Record<string, unknown>) : {}
+    return Object.fromEntries(
+      Object.entries(this.fields).map(([key, field]) => {
+        try {
+          return [key, ('live' in field ? field.live : field).parse(source[key])]
+        } catch (error) {
+          throw new Error(`invalid configuration field ${key}: ${error instanceof Error ? error.message : error}`, {
+            cause: error,
+          })
+        }
+      }),
+    )
+  }
+}
+
+function same(left: unknown, right: unknown): boolean {
+  return left === right || JSON.stringify(left) === JSON.stringify(right)
+}

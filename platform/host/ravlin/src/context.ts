@@ -1,0 +1,247 @@
+import { EventBus } from './events.ts'
+import { Fiber } from './fiber.ts'
+import type { Logger } from './logger.ts'
+import { LogHub } from './logger.ts'
+import type { Service } from './service.ts'
+
+export type Awaitable<T> = T | Promise<T>
+export type Disposer = () => Awaitable<void>
+
+/** Services by name. A package that provides one adds it here by declaration merging. */
+export interface Services {}
+
+/** Events by name, with the signature of their listeners. */
+export interface Events {
+  /** Runs over the raw configuration of a plugin instance before it is checked; `next()` gives what the others made of it. */
+  'internal/config': (instance: Fiber, next: () => unknown) => unknown
+  /** A plugin instance came or went. */
+  'internal/plugin': (instance: Fiber) => void
+}
+
+export interface ListenerOptions {
+  /** Hear this event from every scope, not only from the listener's own. */
+  global?: boolean
+  /** Run before the listeners that are there already. */
+  prepend?: boolean
+}
+
+export interface PluginModule<C = any> {
+  name?: string
+  inject?: readonly string[]
+  Config?: unknown
+  apply(ctx: Context, config: C): unknown
+}
+
+export type Plugin<C = any> =
+  | PluginModule<C>
+  | (((ctx: Context, config: C) => unknown) & { inject?: readonly string[]; Config?: unknown })
+  | ((new (ctx: Context, config: C) => Service) & { inject?: readonly string[]; Config?: unknown })
+
+type Name = keyof Services | (string & {})
+type ServiceOf<N> = N extends keyof Services ? Services[N] : any
+type EventName = keyof Events | (string & {})
+type ListenerOf<E> = E extends keyof Events ? Events[E] : (...args: any[]) => any
+type ArgumentsOf<E> = Parameters<ListenerOf<E>>
+
+/** What all contexts of one tree share. */
+class Core {
+  readonly services = new Map<string, unknown>()
+  readonly events = new EventBus()
+  readonly logs = new LogHub()
+  readonly fibers = new Set<Fiber>()
+
+  /** A service came or went: every plugin looks again whether it can run. */
+  changed(): void {
+    for (const fiber of [...this.fibers]) fiber.refresh()
+  }
+
+  forget(fiber: Fiber): void {
+    this.fibers.delete(fiber)
+  }
+}
+
+export interface Context extends Services {}
+
+/**
+ * A plugin's view of the container. Services are its properties; everything that it registers
+ * belongs to its fiber and is undone with it.
+ */
+export class Context {
+  readonly root: Context
+  readonly fiber: Fiber
+  readonly core: Core
+  readonly scope: object
+  private readonly overrides: Record<string, unknown>
+
+  constructor(
+    name = 'root',
+    parent?: Context,
+    parts: Partial<Pick<Context, 'scope'>> & {
+      fiber?: (ctx: Context) => Fiber
+      overrides?: Record<string, unknown>
+    } = {},
+  ) {
+    const self = new Proxy(this, {
+      get: (target, key, receiver) =>
+        typeof key === 'symbol' || key in target ? Reflect.get(target, key, receiver) : target.get(key),
+      has: (target, key) => key in target || (typeof key === 'string' && target.has(key)),
+    })
+    this.root = parent?.root ?? self
+    this.core = parent?.core ?? new Core()
+    this.scope = parts.scope ?? parent?.scope ?? this.core
+    this.overrides = { ...parent?.overrides, ...parts.overrides }
+    this.fiber = parts.fiber?.(self) ?? parent?.fiber ?? new Fiber(self, name)
+    // biome-ignore lint/correctness/noConstructorReturn: services are read as properties.
+    return self
+  }
+
+  get logger(): Logger {
+    return this.core.logs.logger(this.fiber.name)
+  }
+
+  /** Every plugin with its running instances. */
+  get registry(): Iterable<{ name: string; fibers: Fiber[] }> {
+    const byName = Map.groupBy(this.core.fibers, (fiber) => fiber.name)
+    return [...byName].map(([name, fibers]) => ({ name, fibers }))
+  }
+
+  /** The same operations under the name by which page packages know them. */
+  get reflect(): Pick<Context, 'provide'> {
+    return { provide: (name, value) => this.provide(name, value) }
+  }
+
+  /** The service, or nothing; never waits. */
+  get<N extends Name>(name: N): ServiceOf<N> | undefined {
+    if (Object.hasOwn(this.overrides, name)) return this.overrides[name] as ServiceOf<N>
+    if (this.core.services.has(name)) return this.core.services.get(name) as ServiceOf<N>
+    const dot = name.lastIndexOf('.')
+    if (dot < 0) return undefined
+    return (this.get(name.slice(0, dot)) as Record<string, unknown> | undefined)?.[name.slice(dot + 1)] as
+      | ServiceOf<N>
+      | undefined
+  }
+
+  has(name: string): boolean {
+    return this.get(name) !== undefined
+  }
+
+  /** Offers a service for the life of this context. */
+  provide<N extends Name>(name: N, value: ServiceOf<N>): () => Promise<void> {
+    if (this.core.services.has(name)) throw new Error(`service ${name} is already provided`)
+    this.core.services.set(name, value)
+    const release = this.fiber.hold(`provide ${name}`, () => {
+      this.core.services.delete(name)
+      this.core.changed()
+    })
+    this.core.changed()
+    return release
+  }
+
+  /** Runs `work` with a child context once all services exist; what it registers ends when one of them goes away. */
+  inject(names: readonly Name[], work: (ctx: Context) => unknown): () => Promise<void> {
+    const name = `inject ${names.join(', ')}`
+    const fiber = this.spawn(name, names, work)
+    return () => fiber.dispose()
+  }
+
+  /** Loads a child plugin; settles when it runs, and fails when it failed. */
+  plugin<C>(plugin: Plugin<C>, config?: C): Promise<Fiber> {
+    const fiber = this.load(plugin, config)
+    const ready = fiber.await().then(() => fiber)
+    // The fiber logs its failure; a caller that does not wait has nothing more to do.
+    ready.catch(() => undefined)
+    return ready
+  }
+
+  /** Starts a child plugin and answers its instance at once. */
+  load<C>(plugin: Plugin<C>, config?: C, name = ('name' in plugin && plugin.name) || 'anonymous'): Fiber {
+    return this.spawn(name, plugin.inject ?? [], plugin as Plugin, config)
+  }
+
+  /**
+   * Runs `setup` now and keeps the disposer that it answers. A failure of an asynchronous setup is
+   * logged, and the rest goes on without it.
+   */
+  effect(setup: () => unknown, label = 'effect'): () => Promise<void> {
+    const result = setup()
+    const ready =
+      result instanceof Promise
+        ? result.catch((error) => {
+            this.logger.error(`${label}:`, error)
+          })
+        : result
+    return this.fiber.hold(label, async () => {
+      const release = await ready
+      if (typeof release === 'function') await release()
+    })
+  }
+
+  on<E extends EventName>(event: E, listener: ListenerOf<E>, options: ListenerOptions = {}): () => void {
+    const off = this.core.events.add(event, listener as never, this.scope, options)
+    void this.fiber.hold(`on ${event}`, off)
+    return off
+  }
+
+  /** Tells every listener; one that fails is logged and does not stop the others. */
+  emit<E extends EventName>(event: E, ...args: ArgumentsOf<E>): void {
+    for (const listener of this.core.events.listeners(event, this.scope)) {
+      try {
+        const result = listener(...args)
+        if (result instanceof Promise) result.catch((error) => this.logger.error(`${event}:`, error))
+      } catch (error) {
+        this.logger.error(`${event}:`, error)
+      }
+    }
+  }
+
+  /** Like `emit`, and settles when every listener has finished. */
+  async parallel<E extends EventName>(event: E, ...args: ArgumentsOf<E>): Promise<void> {
+    await Promise.all(
+      this.core.events.listeners(event, this.scope).map(async (listener) => {
+        try {
+          await listener(...args)
+        } catch (error) {
+          this.logger.error(`${event}:`, error)
+        }
+      }),
+    )
+  }
+
+  /** The first answer that is not nothing. */
+  bail<E extends EventName>(event: E, ...args: ArgumentsOf<E>): any {
+    for (const listener of this.core.events.listeners(event, this.scope)) {
+      const answer = listener(...args)
+      if (answer !== undefined && answer !== null) return answer
+    }
+    return undefined
+  }
+
+  /** Passes through all listeners, each of which may call the next; the last argument answers at the end. */
+  waterfall(event: EventName, ...args: any[]): any {
+    const last = args.pop() as () => unknown
+    const listeners = this.core.events.listeners(event, this.scope)
+    const step = (index: number): unknown =>
+      index < listeners.length ? listeners[index]!(...args, () => step(index + 1)) : last()
+    return step(0)
+  }
+
+  /** The same context, except for the given members. */
+  extend(overrides: Record<string, unknown>): Context {
+    return new Context('', this, { overrides })
+  }
+
+  /** A child with events and a life of its own, such as one agent. */
+  isolate(name: string): Context {
+    return new Context(name, this, { scope: {}, fiber: (ctx) => new Fiber(ctx, name, this.fiber) })
+  }
+
+  private spawn(name: string, inject: readonly string[], body: Plugin, config?: unknown): Fiber {
+    const { fiber } = new Context(name, this, {
+      fiber: (ctx) => new Fiber(ctx, name, this.fiber, inject, body, config),
+    })
+    this.core.fibers.add(fiber)
+    this.emit('internal/plugin', fiber)
+    fiber.refresh()
+    return fiber
+  }
+}

@@ -1,0 +1,250 @@
+import { ConfigSchema } from './config.ts'
+import type { Context, Disposer, Plugin } from './context.ts'
+import { Service } from './service.ts'
+
+export const FiberState = { pending: 0, loading: 1, active: 2, failed: 3, disposed: 4, unloading: 5 } as const
+export type FiberState = (typeof FiberState)[keyof typeof FiberState]
+
+interface Held {
+  label: string
+  release: Disposer
+  /** A failure means that something still runs, so it is kept for the next attempt. */
+  vital: boolean
+}
+
+let lastUid = 0
+
+/**
+ * One running instance of a plugin. It loads once every service it needs is there, unloads when one
+ * of them goes away, and releases what it holds in reverse order.
+ */
+export class Fiber {
+  /** None once the fiber is disposed. */
+  uid: number | null = ++lastUid
+  state: FiberState = FiberState.pending
+  /** The work under way, while there is any. */
+  inertia: Promise<void> | undefined
+  error: unknown
+  config: unknown
+  readonly name: string
+  readonly inject: readonly string[]
+  readonly runtime: { name: string }
+
+  private readonly ctx: Context
+  private readonly body: Plugin | undefined
+  private readonly parent: Fiber | undefined
+  private held: Held[] = []
+  private raw: unknown
+  private follow: ((next: unknown) => boolean) | undefined
+  private service: Service | undefined
+  private offered: string | undefined
+  private stopped = false
+  private busy = false
+  private readonly leave: () => void
+
+  constructor(
+    ctx: Context,
+    name: string,
+    parent?: Fiber,
+    inject: readonly string[] = [],
+    body?: Plugin,
+    raw?: unknown,
+  ) {
+    this.ctx = ctx
+    this.name = name
+    this.runtime = { name }
+    this.parent = parent
+    this.inject = inject
+    this.body = body
+    this.raw = raw
+    if (!body) this.state = FiberState.active
+    if (parent?.state === FiberState.disposed) throw new Error(`${parent.name} is disposed and cannot hold ${name}`)
+    const held: Held = { label: name, release: () => this.dispose(), vital: true }
+    parent?.held.push(held)
+    this.leave = () => parent?.drop(held)
+  }
+
+  /** Settles when the work under way has ended; fails when the plugin failed. */
+  async await(): Promise<void> {
+    while (this.inertia) await this.inertia
+    if (this.state === FiberState.failed) throw this.error
+  }
+
+  /** Applies a new configuration: live fields follow in place, anything else loads the plugin anew. */
+  async update(raw: unknown, forced = false): Promise<void> {
+    this.raw = raw
+    if (this.state === FiberState.active && this.follow && !forced && this.follow(this.resolveConfig())) return
+    while (this.inertia) await this.inertia
+    if (this.state === FiberState.active || this.state === FiberState.failed) {
+      await this.run(async () => {
+        await this.unload()
+      })
+    }
+    this.refresh()
+    await this.await()
+  }
+
+  /** Keeps one thing to release with the fiber; the answer releases it now, once. */
+  hold(label: string, release: Disposer, vital = false): () => Promise<void> {
+    const held: Held = { label, release, vital }
+    this.held.push(held)
+    return async () => {
+      if (this.drop(held)) await release()
+    }
+  }
+
+  private drop(held: Held): boolean {
+    const index = this.held.indexOf(held)
+    if (index >= 0) this.held.splice(index, 1)
+    return index >= 0
+  }
+
+  /** Called by the constructor of a service: offers it now, or after its start step. */
+  offer(service: Service, name: string): void {
+    this.service ??= service
+    if (service[Service.start] && isServiceClass(this.body)) this.offered = name
+    else this.ctx.provide(name, service)
+  }
+
+  /** Looks again whether the plugin can run, and loads or unloads it. */
+  refresh(): void {
+    if (!this.body || this.busy || this.settled()) return
+    void this.run(async () => {
+      while (!this.settled()) {
+        if (this.ready()) await this.load()
+        else await this.unload()
+      }
+    })
+  }
+
+  async dispose(): Promise<void> {
+    this.stopped = true
+    while (this.inertia) await this.inertia
+    if (this.state === FiberState.disposed) return
+    await this.run(async () => {
+      const failures = await this.unload()
+      if (failures.length) throw new AggregateError(failures, `${this.name} did not stop`)
+      this.state = FiberState.disposed
+      this.uid = null
+      this.leave()
+      this.ctx.core.forget(this)
+      this.ctx.emit('internal/plugin', this)
+    })
+  }
+
+  private ready(): boolean {
+    return (
+      !this.stopped && this.parent?.state !== FiberState.unloading && this.inject.every((name) => this.ctx.has(name))
+    )
+  }
+
+  private settled(): boolean {
+    if (this.stopped || this.state === FiberState.disposed) return true
+    return this.ready()
+      ? this.state === FiberState.active || this.state === FiberState.failed
+      : this.state === FiberState.pending
+  }
+
+  /** One piece of work at a time; `busy` also covers the part that runs before the promise exists. */
+  private run(work: () => Promise<void>): Promise<void> {
+    this.busy = true
+    const task = work().finally(() => {
+      this.busy = false
+      this.inertia = undefined
+      // A service may have come or gone while the work ran.
+      this.refresh()
+    })
+    this.inertia = task
+    // Whoever awaits the fiber sees the failure; the chain itself must not end the process.
+    task.catch(() => undefined)
+    return task
+  }
+
+  private async load(): Promise<void> {
+    this.state = FiberState.loading
+    this.error = undefined
+    try {
+      const waiting = this.apply()
+      if (waiting) await waiting
+      this.state = FiberState.active
+    } catch (error) {
+      await this.unload()
+      this.state = FiberState.failed
+      this.error = error
+      this.ctx.logger.error(`${this.name}:`, error)
+    }
+  }
+
+  private apply(): Promise<void> | undefined {
+    const body = this.body!
+    this.config = this.bindConfig(body, this.resolveConfig())
+    if (isServiceClass(body)) {
+      const service = new body(this.ctx, this.config)
+      this.service = service
+      const starting = service[Service.start]?.()
+      const offer = () => {
+        if (this.offered) this.ctx.provide(this.offered, service)
+        this.offered = undefined
+      }
+      if (starting) return Promise.resolve(starting).then(offer)
+      offer()
+      return undefined
+    }
+    const result = typeof body === 'function' ? body(this.ctx, this.config) : body.apply(this.ctx, this.config)
+    return result instanceof Promise ? result.then(() => undefined) : undefined
+  }
+
+  private resolveConfig(): unknown {
+    return this.ctx.waterfall('internal/config', this, () => this.raw)
+  }
+
+  private bindConfig(body: Plugin, raw: unknown): unknown {
+    this.follow = undefined
+    const schema = (body as { Config?: unknown }).Config
+    if (schema instanceof ConfigSchema || isSchemaLike(schema)) {
+      const bound = (schema as ConfigSchema<any>).bind(raw)
+      this.follow = bound.follow
+      return bound.config
+    }
+    return raw
+  }
+
+  /** Releases everything in reverse order and answers the failures that mean something still runs. */
+  private async unload(): Promise<unknown[]> {
+    this.state = FiberState.unloading
+    const failures: unknown[] = []
+    const kept: Held[] = []
+    if (this.service?.[Service.stop]) {
+      const service = this.service
+      this.held.unshift({ label: `${this.name}: stop`, release: () => service[Service.stop]?.(), vital: true })
+    }
+    this.service = undefined
+    this.offered = undefined
+    while (this.held.length) {
+      const held = this.held.pop()!
+      try {
+        await held.release()
+      } catch (error) {
+        if (held.vital) {
+          failures.push(error)
+          kept.unshift(held)
+        }
+        this.ctx.logger.error(`${held.label}: release failed:`, error)
+      }
+    }
+    this.held = kept
+    this.state = FiberState.pending
+    return failures
+  }
+}
+
+type ServiceClass = new (ctx: Context, config: any) => Service
+
+function isServiceClass(body: unknown): body is ServiceClass {
+  return typeof body === 'function' && 'start' in body && (body as { start?: unknown }).start === Service.start
+}
+
+// Two copies of this package may meet in one process; what counts is that the schema can bind.
+function isSchemaLike(schema: unknown): boolean {
+  return typeof schema === 'object' && schema !== null && typeof (schema as { bind?: unknown }).bind === 'function'
+}

@@ -1,0 +1,8 @@
+export type { ConfigOf, ConfigSchema, Live, Parser } from './config.ts'
+export { defineConfig, live } from './config.ts'
+export type { Awaitable, Disposer, Events, ListenerOptions, Plugin, PluginModule, Services } from './context.ts'
+export { Context } from './context.ts'
+export { Fiber, FiberState } from './fiber.ts'
+export type { LogExporter, Logger, LogRecord } from './logger.ts'
+export { formatRecord } from './logger.ts'
+export { Service } from './service.ts'

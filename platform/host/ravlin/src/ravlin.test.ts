@@ -1,0 +1,131 @@
+import { expect, test, vi } from 'vitest'
+import { Context, defineConfig, FiberState, live, Service } from './index.ts'
+
+const text = { parse: (value: unknown) => String(value ?? 'none') }
+
+test('a plugin runs while all its services are there, and is undone in reverse order', async () => {
+  const root = new Context()
+  const seen: string[] = []
+  const fiber = root.load({
+    name: 'user',
+    inject: ['a', 'b'],
+    apply(ctx) {
+      seen.push(`start ${ctx.get('a')}${ctx.get('b')}`)
+      ctx.effect(() => () => void seen.push('undo first'), 'first')
+      ctx.effect(async () => async () => void seen.push('undo second'), 'second')
+    },
+  })
+  const a = root.provide('a', 1)
+  expect(fiber.state).toBe(FiberState.pending)
+  root.provide('b', 2)
+  expect(seen).toEqual(['start 12'])
+  await a()
+  await fiber.await()
+  expect(seen).toEqual(['start 12', 'undo second', 'undo first'])
+  root.provide('a', 3)
+  await fiber.await()
+  expect(seen.at(-1)).toBe('start 32')
+})
+
+test('a service with a start step is offered once it has started, and stops with its host', async () => {
+  const root = new Context()
+  const seen: string[] = []
+  let failing = true
+  class Server extends Service {
+    constructor(ctx: Context) {
+      super(ctx, 'server')
+    }
+    override async [Service.start]() {
+      await new Promise(setImmediate)
+      seen.push('started')
+    }
+    override [Service.stop]() {
+      if (failing) throw new Error('still running')
+      seen.push('stopped')
+    }
+  }
+  root.inject(['server'], () => void seen.push('used'))
+  const loading = root.plugin(Server)
+  expect(root.get('server')).toBeUndefined()
+  await loading
+  expect(seen).toEqual(['started', 'used'])
+
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  await expect(root.fiber.dispose()).rejects.toThrow('did not stop')
+  failing = false
+  await root.fiber.dispose()
+  errors.mockRestore()
+  expect(seen.at(-1)).toBe('stopped')
+  expect(root.fiber.state).toBe(FiberState.disposed)
+})
+
+test('a failing release or plugin is logged and stops nothing else', async () => {
+  const root = new Context()
+  const records: string[] = []
+  root.logger.exporter({
+    export: (record) => {
+      records.push(String(record.content[0]))
+      throw new Error('disk full')
+    },
+  })
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const released = vi.fn()
+  root.effect(() => released, 'good')
+  root.effect(() => () => Promise.reject(new Error('no')), 'bad')
+  root.effect(() => Promise.reject(new Error('never ready')), 'late')
+  await expect(root.plugin({ name: 'broken', apply: () => Promise.reject(new Error('broken')) })).rejects.toThrow(
+    'broken',
+  )
+  await root.fiber.dispose()
+  errors.mockRestore()
+  expect(released).toHaveBeenCalledOnce()
+  expect(records).toEqual(['late:', 'broken:', 'bad: release failed:'])
+})
+
+test('live fields follow a new configuration, fixed ones load the plugin anew', async () => {
+  const root = new Context()
+  const values: string[] = []
+  const Config = defineConfig({ live: live(text), fixed: text })
+  const fiber = root.load({
+    Config,
+    apply(ctx: Context, config: { live: { get(): string }; fixed: string }) {
+      values.push(`${config.live.get()} ${config.fixed}`)
+      ctx.on('read', () => config.live.get())
+    },
+  })
+  await fiber.update({ live: 'x' })
+  expect(root.bail('read')).toBe('x')
+  expect(values).toEqual(['none none'])
+  await fiber.update({ live: 'x', fixed: 'y' })
+  expect(values).toEqual(['none none', 'x y'])
+
+  root.on('internal/config', (_instance, next) => ({ ...(next() as object), live: 'forced' }))
+  await fiber.update({ live: 'x', fixed: 'y' }, true)
+  expect(values.at(-1)).toBe('forced y')
+})
+
+test('events stay in their scope unless a listener is global; waterfalls pass on', () => {
+  const root = new Context()
+  const agent = root.isolate('agent')
+  const heard: string[] = []
+  root.on('step', () => void heard.push('root'))
+  root.on('step', () => void heard.push('global'), { global: true })
+  agent.on('step', () => void heard.push('agent'))
+  agent.emit('step')
+  expect(heard).toEqual(['global', 'agent'])
+
+  root.on('ask', (value: number, next: () => number) => value + next())
+  root.on('ask', (_value: number, next: () => number) => 10 * next(), { prepend: true })
+  expect(root.waterfall('ask', 1, () => 2)).toBe(30)
+})
+
+test('a derived context differs only in the given members', async () => {
+  const root = new Context()
+  root.provide('remote', { feedback: 'host', other: 'host' })
+  const derived = root.extend({ remote: { feedback: 'desktop' } })
+  expect([root.get('remote.feedback'), derived.get('remote.feedback')]).toEqual(['host', 'desktop'])
+  await derived.plugin({
+    inject: ['remote.feedback'],
+    apply: (ctx: Context) => expect(ctx.get('remote')).toEqual({ feedback: 'desktop' }),
+  })
+})

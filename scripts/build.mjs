@@ -1,0 +1,125 @@
+// Builds every package of the repository from its manifest: each entry of `exports` names its
+// source under `types` and its output under `default`. Only changed files are written, whole, so a
+// running program or test never meets half a file.
+//
+//   node scripts/build.mjs            everything
+//   node scripts/build.mjs ravlin …   the packages whose folder or name holds one of the words
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { glob } from 'node:fs/promises'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+import { programs } from './programs.mjs'
+
+const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
+
+/** Packages that the page hands to every module instead of letting each carry a copy. */
+const SHARED_PAGE_MODULES = [
+  'react',
+  'react/jsx-runtime',
+  'react-dom',
+  'react-dom/client',
+  '@kestrove-ai/ravlin',
+  '@kestrove-ai/kvr-client-store',
+  '@kestrove-ai/kvr-client-ui-primitives',
+]
+
+const common = {
+  bundle: true,
+  write: false,
+  logLevel: 'silent',
+  sourcemap: 'linked',
+  target: 'es2024',
+  jsx: 'automatic',
+  loader: { '.css': 'text', '.svg': 'text', '.html': 'text' },
+}
+
+const words = process.argv.slice(2)
+const failures = []
+const started = performance.now()
+let written = 0
+
+await Promise.all((await packages()).map((dir) => buildPackage(dir)))
+
+for (const text of failures) console.error(text)
+console.log(`built in ${Math.round(performance.now() - started)} ms, ${written} files changed`)
+process.exitCode = failures.length ? 1 : 0
+
+async function packages() {
+  const found = ['.']
+  for await (const file of glob('platform/{webview,host/*,maker/*}/package.json', { cwd: root }))
+    found.push(path.dirname(file))
+  return words.length
+    ? found.filter((dir) => words.some((word) => (dir === '.' ? 'kvr-plugin-desktop' : dir).includes(word)))
+    : found
+}
+
+async function buildPackage(dir) {
+  const manifest = JSON.parse(readFileSync(path.join(root, dir, 'package.json'), 'utf8'))
+  const entries = { node: {}, client: {}, page: {} }
+  for (const [subpath, target] of Object.entries(manifest.exports ?? {})) {
+    if (typeof target !== 'object') continue
+    const kind = subpath === './client' ? 'client' : subpath === './page' ? 'page' : 'node'
+    entries[kind][path.basename(target.default, '.js')] = target.types
+  }
+  if (dir === '.') Object.assign(entries.node, programs)
+  await Promise.all([
+    bundle(dir, entries.node, {
+      format: 'esm',
+      platform: 'node',
+      packages: 'external',
+      splitting: true,
+      chunkNames: 'chunks/[name]-[hash]',
+    }),
+    bundle(dir, entries.client, {
+      format: 'cjs',
+      platform: 'browser',
+      external: SHARED_PAGE_MODULES,
+      banner: {
+        js: `__ModuleLoader__.load({id:${JSON.stringify(manifest.name)},factory(require){const module={exports:{}};const exports=module.exports;`,
+      },
+      footer: { js: 'return module.exports}});' },
+    }),
+    bundle(dir, entries.page, {
+      format: 'iife',
+      platform: 'browser',
+      minify: true,
+      define: { 'process.env.NODE_ENV': '"production"' },
+    }),
+  ])
+}
+
+async function bundle(dir, entryPoints, options) {
+  if (!Object.keys(entryPoints).length) return
+  try {
+    const result = await build({
+      ...common,
+      ...options,
+      absWorkingDir: path.join(root, dir),
+      entryPoints,
+      outdir: 'lib',
+    })
+    for (const file of result.outputFiles) writeChanged(file.path, file.contents)
+  } catch (error) {
+    const texts = (error.errors ?? [{ text: error.message }]).map(
+      ({ text, location }) => `${location ? `${path.join(dir, location.file)}:${location.line}: ` : `${dir}: `}${text}`,
+    )
+    failures.push(texts.join('\n'))
+  }
+}
+
+function writeChanged(file, contents) {
+  try {
+    if (readFileSync(file).equals(contents)) return
+  } catch {
+    mkdirSync(path.dirname(file), { recursive: true })
+  }
+  const partial = `${file}.${process.pid}.tmp`
+  try {
+    writeFileSync(partial, contents)
+    renameSync(partial, file)
+  } finally {
+    rmSync(partial, { force: true })
+  }
+  written += 1
+}

@@ -1,0 +1,2 @@
+/** Built files of the product that are started or looked up by path instead of imported by name. */
+export const programs = {}

@@ -1,0 +1,142 @@
+// `npm start`, `npm test` and `npm run bench` from any state of the clone: packages as the lock file
+// says, a Chromium, a fresh build, then the work itself. What is up to date is skipped. This file runs
+// before anything is installed, so it uses nothing but Node.
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
+const [task, ...rest] = process.argv.slice(2)
+const node = path.join(root, 'node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node')
+
+const tasks = {
+  start: () => run(node, ['lib/bin.js', ...rest]),
+  bench: () => run(node, ['scripts/bench.mjs', ...rest]),
+  test: () => {
+    run(node, ['node_modules/@biomejs/biome/bin/biome', 'check', '.'])
+    run(node, ['node_modules/typescript/bin/tsc', '--noEmit'])
+    run(node, ['node_modules/vitest/vitest.mjs', 'run', ...rest])
+  },
+}
+if (!tasks[task]) fail(`usage: node scripts/run.mjs ${Object.keys(tasks).join('|')}`)
+
+once('packages', ['package-lock.json', 'package.json'], () =>
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']),
+)
+const chromium = findChromium() ?? installChromium()
+once('build', sources(), () => run(node, ['scripts/build.mjs']))
+process.env.KVR_CHROMIUM = chromium
+tasks[task]()
+
+/** Runs `work` unless the files are as they were when it last succeeded. */
+function once(name, files, work) {
+  const hash = createHash('sha256')
+  for (const file of files) {
+    const { mtimeMs, size } = statSync(path.join(root, file))
+    hash.update(`${file}\0${size}\0${name === 'build' ? mtimeMs : readFileSync(path.join(root, file))}\0`)
+  }
+  const digest = hash.digest('hex')
+  const stamp = path.join(root, 'node_modules', '.cache', `velquarin-${name}`)
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return
+  work()
+  mkdirSync(path.dirname(stamp), { recursive: true })
+  writeFileSync(stamp, digest)
+}
+
+function sources(dir = '', tops = ['src', 'client-packages', 'native-ui', 'platform', 'scripts']) {
+  const entries = readdirSync(path.join(root, dir), { withFileTypes: true })
+  return entries
+    .filter(
+      (entry) =>
+        (dir || tops.includes(entry.name)) &&
+        !['node_modules', 'lib'].includes(entry.name) &&
+        !entry.name.includes('.test.'),
+    )
+    .flatMap((entry) => (entry.isDirectory() ? sources(path.join(dir, entry.name)) : [path.join(dir, entry.name)]))
+    .sort()
+}
+
+/** The setting first, then the search path, then where installers put it. */
+function findChromium() {
+  const set = process.env.KVR_CHROMIUM
+  if (set) return executable(set) ? set : fail(`KVR_CHROMIUM names ${set}, which is not a program that can be started.`)
+  const names = [
+    'chromium',
+    'chromium-browser',
+    'google-chrome-stable',
+    'google-chrome',
+    'microsoft-edge',
+    'chrome',
+    'msedge',
+  ]
+  const suffix = process.platform === 'win32' ? '.exe' : ''
+  const onPath = (process.env.PATH ?? '')
+    .split(path.delimiter)
+    .flatMap((dir) => names.map((name) => path.join(dir, name + suffix)))
+  const programs = [process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA].filter(
+    Boolean,
+  )
+  const usual = {
+    darwin: ['Chromium', 'Google Chrome', 'Microsoft Edge'].map(
+      (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
+    ),
+    win32: programs.flatMap((dir) =>
+      [
+        'Google\\Chrome\\Application\\chrome.exe',
+        'Chromium\\Application\\chrome.exe',
+        'Microsoft\\Edge\\Application\\msedge.exe',
+      ].map((file) => path.join(dir, file)),
+    ),
+  }[process.platform] ?? ['/usr/lib/chromium/chromium', '/opt/google/chrome/chrome', '/snap/bin/chromium']
+  return [...onPath, ...usual].find(executable)
+}
+
+function installChromium() {
+  const apt = process.platform === 'linux' && existsSync('/usr/bin/apt-get')
+  if (apt && process.getuid?.() === 0) {
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+    spawnSync('apt-get', ['update', '-qq'], { stdio: 'inherit', env })
+    spawnSync('apt-get', ['install', '-y', '-qq', 'chromium'], { stdio: 'inherit', env })
+  }
+  return (
+    findChromium() ??
+    fail(
+      `No Chromium was found. ${apt ? 'Install it with "sudo apt-get install chromium"' : 'Install Chromium, Chrome or Edge'}, or name one in KVR_CHROMIUM.`,
+    )
+  )
+}
+
+function executable(file) {
+  try {
+    accessSync(file, constants.X_OK)
+    return statSync(file).isFile()
+  } catch {
+    return false
+  }
+}
+
+function run(command, args) {
+  const { status, signal, error } = spawnSync(command, args, {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32' && command === 'npm',
+  })
+  if (error) fail(error.message)
+  if (signal || status) process.exit(status ?? 1)
+}
+
+function fail(text) {
+  console.error(text)
+  process.exit(1)
+}
