@@ -1,4 +1,9 @@
+import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+
+const exclude = ['**/node_modules/**', '**/lib/**']
+// The platform runs as built, in the one copy that the product loads too.
+const built = { deps: { external: [/\/platform\/.*\/lib\//] } }
 
 export default defineConfig({
   test: {
@@ -8,9 +13,24 @@ export default defineConfig({
           name: 'main',
           environment: 'node',
           include: ['{src,platform,scripts,tests}/**/*.test.ts'],
-          exclude: ['**/node_modules/**', '**/lib/**'],
-          // The platform runs as built, in the one copy that the product loads too.
-          server: { deps: { external: [/\/platform\/.*\/lib\//] } },
+          exclude,
+          server: built,
+        },
+      },
+      {
+        test: {
+          name: 'page',
+          include: ['{src,client-packages,native-ui,platform}/**/*.page.test.{ts,tsx}'],
+          exclude,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({
+              launchOptions: { executablePath: process.env.KVR_CHROMIUM ?? '/usr/bin/chromium' },
+            }),
+            instances: [{ browser: 'chromium' }],
+          },
         },
       },
     ],
