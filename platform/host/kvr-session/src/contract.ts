@@ -3,11 +3,16 @@ export type SessionEvent = { seq: number; time: string } & SessionEventBody
 
 export type SessionEventBody =
   | { type: 'turn/start'; data: { turn: string } }
-  | { type: 'user/message'; data: { turn: string; message: UserMessage } }
+  | { type: 'user/message'; data: { turn: string } & UserMessage }
   | { type: 'assistant/message'; data: { turn: string; message: AssistantMessage } }
   | { type: 'tool/result'; data: { turn: string; result: ToolResult } }
-  | { type: 'turn/end'; data: { turn: string; outcome: 'completed' | 'stopped' | 'failed'; error?: string } }
+  | { type: 'turn/end'; data: { turn: string; reason: TurnEndReason } }
   | { type: 'session/title'; data: { title: string; source: { kind: 'user' | 'automatic' | 'fork' } } }
+
+/** "aborted" is a stop by whoever may stop the agent; "max-tokens" an answer cut off by its model. */
+export type TurnEndReason =
+  | { kind: 'completed' | 'aborted' | 'max-tokens' }
+  | { kind: 'error'; error: { message: string } }
 
 export interface SessionHeader {
   version: 4
