@@ -1,0 +1,48 @@
+import { expect, test, vi } from 'vitest'
+import { rendererBootReport, startRendererBootReporter } from './boot-health.ts'
+
+const entry = (name: string, state?: number) => ({
+  options: { name },
+  ...(state !== undefined && { fiber: { state } }),
+})
+const settled = { await: () => Promise.resolve() }
+
+test('a page whose plugins all run is healthy; anything else is named, masked and bounded', async () => {
+  expect(await rendererBootReport({ ...settled, entries: [entry('a', 2)] })).toEqual({ status: 'healthy' })
+  expect(await rendererBootReport({ ...settled, entries: [entry('a', 2), entry('b', 1), entry('c')] })).toEqual({
+    status: 'failed',
+    plugins: ['b', 'c'],
+  })
+
+  const failing = { await: () => Promise.reject(new Error('token=abc')), entries: [] }
+  const failures = () => [{ id: 'm', message: `Bearer abc ${'x'.repeat(300)}` }]
+  expect(await rendererBootReport(failing, failures)).toEqual({
+    status: 'failed',
+    plugins: [],
+    failures: [{ id: 'm', message: `Bearer **** ${'x'.repeat(244)}` }],
+    error: 'token=****',
+  })
+  const unreadable = () => [{ id: 1 as unknown as string, message: '' }]
+  expect(await rendererBootReport({ ...settled, entries: [entry('a')] }, unreadable)).toEqual({
+    status: 'failed',
+    plugins: ['a'],
+  })
+
+  const many = Array.from({ length: 70 }, (_, index) => entry(`${index}${'名'.repeat(127)}`))
+  const large = await rendererBootReport({ ...settled, entries: many })
+  expect(new TextEncoder().encode(JSON.stringify(large)).length).toBeLessThanOrEqual(15360)
+  expect(large).toMatchObject({ plugins: expect.arrayContaining([expect.stringMatching(/^0名/)]) })
+})
+
+test('one report is sent after the current activation, none once disposed, and a refusal is only logged', async () => {
+  const post = vi.fn().mockResolvedValue({ ok: false, status: 400 })
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const loader = { ...settled, entries: [] }
+  startRendererBootReporter(loader, post)()
+  startRendererBootReporter(loader, post)
+  expect(post).not.toHaveBeenCalled()
+  await vi.waitFor(() => expect(errors).toHaveBeenCalledOnce())
+  expect(post).toHaveBeenCalledOnce()
+  expect(post.mock.calls[0]![1].body).toBe('{"status":"healthy"}')
+  errors.mockRestore()
+})

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { maskSecrets } from './mask-secrets.ts'
+
+const run = 'a1b2c3d4e5f6a1b2c3d4e5f6a1b2c3d4'
+
+test.each([
+  ['cookie header', 'Set-Cookie:a=b; c=d\nnext', 'Set-Cookie: ****\nnext'],
+  ['an ordinary word before a colon', 'cookies: two', 'cookies: two'],
+  [
+    'an address with credentials',
+    '(see HTTPS://me:pw@Host.example/x?token=t&Token=u&a=1).',
+    '(see https://****:****@host.example/x?token=****&Token=****&a=1).',
+  ],
+  ['an address without a path', 'http://host.example', 'http://host.example/'],
+  ['an address that does not parse', 'http://:x, next', 'http://:x, next'],
+  ['a quoted field', String.raw`{"Password" : "a\"b", "n": 1}`, '{"Password" : "****", "n": 1}'],
+  ['a quoted field with other quotes', `{'api_key': "it's"}`, `{'api_key': "****"}`],
+  ['a bearer header', 'authorization:bearer abc.def', 'Authorization: bearer ****'],
+  ['a header without a scheme', 'Authorization: abc', 'Authorization: ****'],
+  ['a named secret', 'code: 42, x-api-key=abc;rest', 'code: ****, x-api-key=****;rest'],
+  ['a named bearer value', 'token = Bearer abc', 'token = Bearer ****'],
+  ['a key by its shape', 'key sk-abcdefghijkl1', 'key sk-****'],
+  ['a long run', `digest ${run}`, 'digest a1b****'],
+  ['a run joined by _', `x_${run}`, `x_${run}`],
+  ['a UUID', '0b0e7c9a-5d3f-4c1e-8a2b-1c2d3e4f5a6b', '0b0e7c9a-5d3f-4c1e-8a2b-1c2d3e4f5a6b'],
+  ['nothing', '', ''],
+])('%s', (_name, text, masked) => {
+  expect(maskSecrets(text)).toBe(masked)
+})

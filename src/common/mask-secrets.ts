@@ -1,0 +1,72 @@
+const MASK = '****'
+
+const SECRET_FIELD = [
+  'access[_-]?token',
+  '(?:x[_-]?)?api[_-]?key',
+  'authorization',
+  'auth',
+  'client[_-]?secret',
+  'code',
+  'credential',
+  'id[_-]?token',
+  'password',
+  'passwd',
+  'private[_-]?key',
+  'refresh[_-]?token',
+  'secret',
+  'session(?:id)?',
+  'signature',
+  'token',
+].join('|')
+
+const COOKIE_HEADER = /\b(set-cookie|cookie)\s*:[^\r\n]*/gi
+const WEB_ADDRESS = /https?:\/\/[^\s<>"']*/gi
+const SENSITIVE_QUERY_KEY = /auth|code|credential|key|password|secret|signature|token/i
+const QUOTED_FIELD = new RegExp(
+  String.raw`(?<key>(?<q>["'])(?:${SECRET_FIELD})\k<q>)(?<separator>\s*:\s*)(?:"(?:[^"\\]|\\[\s\S])*"|'(?:[^'\\]|\\[\s\S])*')`,
+  'gi',
+)
+const AUTHORIZATION_HEADER = /\bauthorization\s*:\s*([^\r\n]*)/gi
+const NAMED_SECRET = new RegExp(String.raw`\b(${SECRET_FIELD})\b(\s*[:=]\s*)(?!(?:bearer|basic)\b)[^\s,;&]+`, 'gi')
+const TOKEN_SHAPES = [
+  /\bsk-[A-Za-z0-9]{12,}/g,
+  /\b[A-Za-z0-9]{32,}\b/g,
+  /bearer\s+[A-Za-z0-9._-]+/gi,
+  /basic\s+[A-Za-z0-9+/]+={0,2}/gi,
+]
+
+/** Takes what looks like a secret out of a text that people or files will see. */
+export function maskSecrets(text: string): string {
+  const named = text
+    .replace(COOKIE_HEADER, `$1: ${MASK}`)
+    .replace(WEB_ADDRESS, maskAddress)
+    .replace(QUOTED_FIELD, (match, ...rest) => {
+      const { key, separator } = rest.at(-1) as { key: string; separator: string }
+      const quote = match.at(-1)
+      return `${key}${separator}${quote}${MASK}${quote}`
+    })
+    .replace(AUTHORIZATION_HEADER, (_match, value: string) => {
+      const scheme = /^(?:bearer|basic)\b/i.exec(value)?.[0]
+      return `Authorization: ${scheme ? `${scheme} ` : ''}${MASK}`
+    })
+    .replace(NAMED_SECRET, `$1$2${MASK}`)
+  return TOKEN_SHAPES.reduce((masked, shape) => masked.replace(shape, maskToken), named)
+}
+
+function maskAddress(match: string): string {
+  const tail = /[),.;]*$/.exec(match)![0]
+  const address = match.slice(0, match.length - tail.length)
+  if (!URL.canParse(address)) return match
+  const url = new URL(address)
+  if (url.username) url.username = MASK
+  if (url.password) url.password = MASK
+  for (const name of new Set(url.searchParams.keys())) {
+    if (SENSITIVE_QUERY_KEY.test(name)) url.searchParams.set(name, MASK)
+  }
+  return url.href + tail
+}
+
+function maskToken(match: string): string {
+  const scheme = /^(?:bearer|basic)/i.exec(match)?.[0]
+  return scheme ? `${scheme} ${MASK}` : `${match.slice(0, 3)}${MASK}`
+}

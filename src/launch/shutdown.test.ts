@@ -1,0 +1,88 @@
+import { EventEmitter } from 'node:events'
+import { expect, test, vi } from 'vitest'
+import { createDesktopExitCoordinator, createDesktopShutdown, installShutdownRequests } from './shutdown.ts'
+
+test.each([
+  {
+    name: 'a clean restart',
+    code: 0,
+    relaunch: true,
+    updater: false,
+    seen: ['before', 'prepare 0 relaunch', 'relaunch', 'exit 0'],
+  },
+  {
+    name: 'a failed generation is never relaunched',
+    code: 1,
+    relaunch: true,
+    updater: false,
+    seen: ['before', 'prepare 1', 'exit 1'],
+  },
+  { name: 'the updater owns the exit', code: 0, relaunch: false, updater: true, seen: ['before', 'prepare 0'] },
+])('$name', ({ code, relaunch, updater, seen }) => {
+  const steps: string[] = []
+  const coordinator = createDesktopExitCoordinator(
+    {
+      prepareToQuit: (value, options) => {
+        steps.push(`prepare ${value}${options?.relaunch ? ' relaunch' : ''}`)
+        return updater
+      },
+      relaunch: () => steps.push('relaunch'),
+      exit: (value) => steps.push(`exit ${value}`),
+    },
+    () => steps.push('before'),
+  )
+  if (relaunch) coordinator.requestRelaunch()
+  coordinator.finish(code)
+  expect(steps).toEqual(seen)
+})
+
+test.each([
+  { name: 'a disposal that ends in time', dispose: () => Promise.resolve(), code: 0, exit: 0 },
+  { name: 'a disposal that fails', dispose: () => Promise.reject(new Error('no')), code: 0, exit: 1 },
+  {
+    name: 'a disposal that fails after a signal',
+    dispose: () => Promise.reject(new Error('no')),
+    code: 143,
+    exit: 143,
+  },
+  { name: 'a disposal that hangs', dispose: () => new Promise<void>(() => undefined), code: 0, exit: 1 },
+])('$name ends with $exit', async ({ dispose, code, exit }) => {
+  const exited = Promise.withResolvers<number>()
+  void createDesktopShutdown(dispose, exited.resolve, 20).request(code)
+  expect(await exited.promise).toBe(exit)
+})
+
+test('a second request ends at once, and the disposal no longer decides', async () => {
+  const exit = vi.fn()
+  const disposal = Promise.withResolvers<void>()
+  const shutdown = createDesktopShutdown(() => disposal.promise, exit)
+  const first = shutdown.request(0)
+  expect(shutdown.request(130)).toBe(first)
+  disposal.resolve()
+  await first
+  expect(exit.mock.calls).toEqual([[130]])
+})
+
+test('signals and the quit event ask for their codes until removed', () => {
+  const signals = new EventEmitter()
+  const app = new EventEmitter()
+  const codes: number[] = []
+  const remove = installShutdownRequests(
+    signals,
+    {
+      on: (event, listener) => {
+        app.on(event, listener)
+        return () => void app.off(event, listener)
+      },
+    },
+    (code) => codes.push(code),
+  )
+  const preventDefault = vi.fn()
+  signals.emit('SIGINT')
+  signals.emit('SIGTERM')
+  app.emit('before-quit', { preventDefault })
+  remove()
+  expect(codes).toEqual([130, 143, 0])
+  expect(preventDefault).toHaveBeenCalledOnce()
+  expect([signals.eventNames(), app.eventNames()]).toEqual([[], []])
+})

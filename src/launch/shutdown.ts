@@ -1,0 +1,162 @@
+import { installFailLoud } from '@kestrove-ai/kvr-app-boot'
+import { stackOf } from '../common/message-of.ts'
+
+export const DESKTOP_SHUTDOWN_TIMEOUT_MS = 5000
+
+interface NativeExit {
+  /** True when the native updater takes over the process exit. */
+  prepareToQuit(code: number, options?: { relaunch?: boolean }): boolean
+  relaunch(): void
+  exit(code: number): void
+}
+
+export interface DesktopExitCoordinator {
+  requestRelaunch(): void
+  finish(code: number): void
+}
+
+/** The final native action of the process. Only a clean end relaunches. */
+export function createDesktopExitCoordinator(native: NativeExit, beforeExit: () => void): DesktopExitCoordinator {
+  let relaunchRequested = false
+  return {
+    requestRelaunch: () => {
+      relaunchRequested = true
+    },
+    finish: (code) => {
+      beforeExit()
+      const relaunch = relaunchRequested && code === 0
+      const updaterOwnsExit = relaunch ? native.prepareToQuit(code, { relaunch }) : native.prepareToQuit(code)
+      if (relaunch) native.relaunch()
+      if (!updaterOwnsExit) native.exit(code)
+    },
+  }
+}
+
+export interface DesktopShutdown {
+  request(code: number): Promise<void>
+}
+
+/** Ends the process after one orderly disposal, within a fixed time; a second request ends it at once. */
+export function createDesktopShutdown(
+  dispose: () => Promise<void>,
+  exit: (code: number) => void | Promise<void>,
+  timeoutMs = DESKTOP_SHUTDOWN_TIMEOUT_MS,
+): DesktopShutdown {
+  let pending: Promise<void> | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let exited = false
+  const finish = async (code: number) => {
+    if (exited) return
+    exited = true
+    clearTimeout(timer)
+    await exit(code)
+  }
+  return {
+    request: (code) => {
+      if (pending) {
+        void finish(code)
+        return pending
+      }
+      const failureCode = code || 1
+      timer = setTimeout(() => void finish(failureCode), timeoutMs)
+      pending = Promise.resolve()
+        .then(dispose)
+        .then(
+          () => finish(code),
+          () => finish(failureCode),
+        )
+      return pending
+    },
+  }
+}
+
+interface Signals {
+  on(signal: 'SIGINT' | 'SIGTERM', listener: () => void): unknown
+  off(signal: 'SIGINT' | 'SIGTERM', listener: () => void): unknown
+}
+
+interface QuitSource {
+  on(event: 'before-quit', listener: (event: { preventDefault(): void }) => void): () => void
+}
+
+export function installShutdownRequests(
+  signals: Signals,
+  app: QuitSource,
+  requestQuit: (code: number) => void,
+): () => void {
+  const interrupted = () => requestQuit(130)
+  const terminated = () => requestQuit(143)
+  signals.on('SIGINT', interrupted)
+  signals.on('SIGTERM', terminated)
+  const offQuit = app.on('before-quit', (event) => {
+    event.preventDefault()
+    requestQuit(0)
+  })
+  return () => {
+    signals.off('SIGINT', interrupted)
+    signals.off('SIGTERM', terminated)
+    offQuit()
+  }
+}
+
+type FatalProcess = Pick<NodeJS.Process, 'on' | 'off'>
+type Handler = (cause: unknown, ...rest: unknown[]) => unknown
+
+interface FatalRecoveryOptions<Result> {
+  logger: { error(text: string): void }
+  capture?: (cause: unknown, event: string) => void
+  /** Answers whether the host stopped. */
+  stopHost(): Promise<boolean>
+  recover(detail: string, hostStopped: boolean): Promise<Result>
+  finish(result: Result): void | Promise<void>
+}
+
+/** Turns an error that would end the process into the recovery of a failed start. */
+export function installFatalRecoveryEvents<Result>(
+  process: FatalProcess,
+  options: FatalRecoveryOptions<Result>,
+): () => void {
+  const { logger } = options
+  const wrappers = new Map<Handler, Handler>()
+  let firstMessage: string | undefined
+  let hostStopped = false
+  let handled: { event: string; cause: unknown } | undefined
+
+  const on = (event: string, handler: Handler) => {
+    const wrapper: Handler = (cause, ...rest) => {
+      if (firstMessage !== undefined) logger.error(stackOf(cause))
+      handled = { event, cause }
+      try {
+        return handler(cause, ...rest)
+      } finally {
+        handled = undefined
+      }
+    }
+    wrappers.set(handler, wrapper)
+    process.on(event as 'uncaughtException', wrapper as never)
+  }
+  const off = (event: string, handler: Handler) => {
+    process.off(event as 'uncaughtException', (wrappers.get(handler) ?? handler) as never)
+    wrappers.delete(handler)
+  }
+  const write = (message: string) => {
+    if (firstMessage === undefined) {
+      firstMessage = message
+      if (handled) options.capture?.(handled.cause, handled.event)
+    }
+    logger.error(message)
+    return true
+  }
+  const exit = () => {
+    void (async () => {
+      try {
+        await options.finish(await options.recover(firstMessage ?? 'Fatal main-process error', hostStopped))
+      } catch (error) {
+        logger.error(stackOf(error))
+      }
+    })()
+  }
+  return installFailLoud('kvr-plugin-desktop', { on, off, stderr: { write }, exit }, async () => {
+    hostStopped = await options.stopHost()
+  })
+}

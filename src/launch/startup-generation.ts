@@ -1,0 +1,120 @@
+import { randomUUID } from 'node:crypto'
+import type { Context } from '@kestrove-ai/ravlin'
+import { maskSecrets } from '../common/mask-secrets.ts'
+import { messageOf } from '../common/message-of.ts'
+
+export const DEFAULT_QUIESCE_TIMEOUT_MS = 5000
+
+type Release = () => void | Promise<void>
+
+/** Owns the one host of this process and everything acquired for it, and frees each thing once. */
+export class DesktopStartupGeneration {
+  readonly id = randomUUID()
+
+  private readonly logger: { error(text: string): void }
+  private readonly quiesceTimeoutMs: number
+  private readonly readyListeners = new Set<() => void>()
+  private readonly releases: (() => Promise<void>)[] = []
+  private ready = false
+  private released = false
+  private host: Context | undefined
+  private hostDisposal: Promise<boolean> | undefined
+  private releaseTask: Promise<void> | undefined
+
+  constructor(logger: { error(text: string): void }, quiesceTimeoutMs = DEFAULT_QUIESCE_TIMEOUT_MS) {
+    if (!Number.isSafeInteger(quiesceTimeoutMs) || quiesceTimeoutMs < 1) {
+      throw new Error('kvr-plugin-desktop: startup generation quiesce timeout must be a positive integer')
+    }
+    this.logger = logger
+    this.quiesceTimeoutMs = quiesceTimeoutMs
+  }
+
+  onReady(listener: () => void): () => void {
+    if (this.ready) {
+      listener()
+      return () => undefined
+    }
+    this.readyListeners.add(listener)
+    return () => void this.readyListeners.delete(listener)
+  }
+
+  markReady(): void {
+    if (this.ready) return
+    this.ready = true
+    for (const listener of this.readyListeners) listener()
+    this.readyListeners.clear()
+  }
+
+  bindHost(host: Context): void {
+    this.assertLive()
+    if (this.host && this.host !== host)
+      throw new Error('kvr-plugin-desktop: startup generation already owns another Host')
+    this.host = host
+  }
+
+  /** Keeps a release until the end; the answer runs it earlier, and whoever comes later shares the outcome. */
+  own(release: Release): () => Promise<void> {
+    this.assertLive()
+    let outcome: Promise<void> | undefined
+    const once = () => {
+      outcome ??= Promise.try(release)
+      return outcome
+    }
+    this.releases.push(once)
+    return once
+  }
+
+  /** Stops the host before anything on disk is changed for recovery; true means that this is safe now. */
+  async quiesceForRecovery(): Promise<boolean> {
+    if (this.released) return false
+    if (!this.host) return true
+    const fibers = [...this.host.registry].flatMap((entry) => entry.fibers)
+    this.hostDisposal ??= this.disposeHost().then(
+      () => true,
+      (error) => {
+        this.logger.error(`kvr-plugin-desktop: failed to stop the plugin Host before recovery: ${messageOf(error)}`)
+        return false
+      },
+    )
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const late = new Promise<undefined>((resolve) => {
+      timer = setTimeout(() => resolve(undefined), this.quiesceTimeoutMs)
+    })
+    const stopped = await Promise.race([this.hostDisposal, late])
+    clearTimeout(timer)
+    if (stopped !== undefined) return stopped
+    this.logger.error('kvr-plugin-desktop: plugin Host did not stop in time; mutating recovery actions are unavailable')
+    const pending = fibers.filter((fiber) => fiber.inertia).map((fiber) => maskSecrets(fiber.name.slice(0, 120)))
+    this.logger.error(
+      `kvr-plugin-desktop: pending Host lifecycle work (not failure attribution): ${JSON.stringify(pending.slice(0, 32))}`,
+    )
+    return false
+  }
+
+  release(): Promise<void> {
+    this.releaseTask ??= this.releaseAll()
+    return this.releaseTask
+  }
+
+  private async releaseAll(): Promise<void> {
+    this.released = true
+    this.readyListeners.clear()
+    const failures: unknown[] = []
+    if (!(await this.hostDisposal)) await this.disposeHost().catch((error) => failures.push(error))
+    for (const release of this.releases.reverse()) await release().catch((error) => failures.push(error))
+    if (failures.length) throw failures[0]
+  }
+
+  private async disposeHost(): Promise<void> {
+    const { host } = this
+    if (!host) return
+    const dispose = () => host.fiber.dispose()
+    const hmr = this.ready ? (host.get('hmr') as { runExclusive(task: Release): Promise<void> } | undefined) : undefined
+    await (hmr ? hmr.runExclusive(dispose) : dispose())
+    if (this.host === host) this.host = undefined
+  }
+
+  private assertLive(): void {
+    if (this.released) throw new Error('kvr-plugin-desktop: startup generation is already released')
+  }
+}

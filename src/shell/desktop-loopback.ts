@@ -1,0 +1,110 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+
+/** Answered by `parsePostBody` when it has already refused the request; the handler just returns. */
+export const INVALID_BODY = Symbol('invalid body')
+
+class BodyTooLargeError extends Error {}
+
+/** Whether a request really comes from the main window's page, over the loopback interface. */
+export function isSameOriginLoopbackRequest(
+  request: IncomingMessage,
+  expectedOrigin: string,
+  mutating: boolean,
+): boolean {
+  const expected = expectedLoopbackOrigin(expectedOrigin)
+  if (!expected || !isLoopbackAddress(request.socket.remoteAddress)) return false
+  const { host, origin, referer } = request.headers
+  if (host?.toLowerCase() !== expected.host.toLowerCase()) return false
+  const site = request.headers['sec-fetch-site']
+  if (exactHeaderOrigin(origin) === expected.origin) return site === undefined || site === 'same-origin'
+  // Page engines leave Origin out of same-origin reads, never out of writes.
+  return !mutating && site === 'same-origin' && referrerOrigin(referer) === expected.origin
+}
+
+export async function parsePostBody(
+  request: IncomingMessage,
+  response: ServerResponse,
+  maxBytes: number,
+): Promise<unknown> {
+  if (!isJsonRequest(request)) {
+    finishJson(response, 415, error('content type must be application/json'))
+    return INVALID_BODY
+  }
+  try {
+    return await readJson(request, maxBytes)
+  } catch (cause) {
+    if (cause instanceof BodyTooLargeError) finishJson(response, 413, error('request body is too large'))
+    else finishJson(response, 400, error('invalid JSON request'))
+    return INVALID_BODY
+  }
+}
+
+export function finishJson(response: ServerResponse, status: number, value: unknown, allow?: string): void {
+  response.writeHead(status, {
+    'cache-control': 'no-store',
+    'content-type': 'application/json; charset=utf-8',
+    'x-content-type-options': 'nosniff',
+    ...(allow && { allow }),
+  })
+  response.end(JSON.stringify(value))
+}
+
+export function error(message: string): { error: string } {
+  return { error: message }
+}
+
+export function isEmptyRequest(value: unknown): boolean {
+  return isObject(value) && Object.keys(value).length === 0
+}
+
+export function isExactRecord(value: unknown, key: string): value is Record<string, unknown> {
+  return isObject(value) && Object.keys(value).length === 1 && Object.hasOwn(value, key)
+}
+
+export function isJsonRequest(request: IncomingMessage): boolean {
+  return request.headers['content-type']?.split(';')[0]?.trim().toLowerCase() === 'application/json'
+}
+
+function expectedLoopbackOrigin(text: string): URL | undefined {
+  if (!URL.canParse(text)) return undefined
+  const url = new URL(text)
+  return url.origin === text && url.protocol === 'http:' && isLoopbackHostname(url.hostname) ? url : undefined
+}
+
+function isLoopbackHostname(hostname: string): boolean {
+  return hostname === '127.0.0.1' || hostname === '[::1]'
+}
+
+function isLoopbackAddress(address: string | undefined): boolean {
+  if (!address) return false
+  if (address === '::1') return true
+  return (address.startsWith('::ffff:') ? address.slice(7) : address).startsWith('127.')
+}
+
+function exactHeaderOrigin(value: string | undefined): string | undefined {
+  return value && URL.canParse(value) && new URL(value).origin === value ? value : undefined
+}
+
+function referrerOrigin(value: string | undefined): string | undefined {
+  return value && URL.canParse(value) ? new URL(value).origin : undefined
+}
+
+async function readJson(request: IncomingMessage, maxBytes: number): Promise<unknown> {
+  const declared = request.headers['content-length']
+  if (declared !== undefined) {
+    if (!/^\d+$/.test(declared)) throw new Error('malformed content length')
+    if (Number(declared) > maxBytes) throw new BodyTooLargeError()
+  }
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of request) {
+    size += chunk.length
+    if (size > maxBytes) throw new BodyTooLargeError()
+    chunks.push(chunk)
+  }
+  return JSON.parse(Buffer.concat(chunks).toString('utf8'))
+}
+
+function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
