@@ -1,0 +1,43 @@
+import { clsx } from 'clsx'
+import type { ComponentProps } from 'react'
+import { Spinner } from './glyphs.tsx'
+import type { Side } from './position.ts'
+import { Tooltip } from './tooltip.tsx'
+
+export interface ButtonProps extends ComponentProps<'button'> {
+  /** "primary" is the one thing to do next, "quiet" has no frame. */
+  look?: 'primary' | 'plain' | 'quiet' | 'danger'
+  /** Shows that its work is under way and takes no further click. */
+  busy?: boolean
+}
+
+export function Button({ look = 'plain', busy = false, className, disabled, children, ...rest }: ButtonProps) {
+  return (
+    <button
+      type="button"
+      {...rest}
+      className={clsx('kvr-button', className)}
+      data-look={look}
+      disabled={disabled || busy}
+      aria-busy={busy || undefined}
+    >
+      {busy && <Spinner />}
+      {children}
+    </button>
+  )
+}
+
+/** A square button that shows only an icon; its label is read aloud and shown as a tooltip. */
+export function IconButton({
+  label,
+  keys,
+  side,
+  className,
+  ...rest
+}: { label: string; keys?: string; side?: Side } & ComponentProps<'button'>) {
+  return (
+    <Tooltip label={label} keys={keys} side={side}>
+      <button type="button" aria-label={label} {...rest} className={clsx('kvr-icon-button', className)} />
+    </Tooltip>
+  )
+}

@@ -1,0 +1,137 @@
+import { type ReactNode, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { Button, IconButton, Menu, Modal, relativeTime, Toast } from './index.ts'
+
+const cleanups: (() => void)[] = []
+afterEach(() => {
+  for (const cleanup of cleanups.splice(0).reverse()) cleanup()
+})
+
+function show(view: ReactNode): HTMLElement {
+  const place = document.createElement('div')
+  document.body.append(place)
+  const root = createRoot(place)
+  flushSync(() => root.render(view))
+  cleanups.push(() => {
+    flushSync(() => root.unmount())
+    place.remove()
+  })
+  return place
+}
+
+const role = (name: string) => document.querySelector<HTMLElement>(`[role=${name}]`)
+
+test('a dialog over a dialog: one is live at a time, Escape closes the top one, the focus goes back', async () => {
+  function Dialogs() {
+    const [first, setFirst] = useState(false)
+    const [second, setSecond] = useState(false)
+    return (
+      <>
+        <Button onClick={() => setFirst(true)}>open</Button>
+        <Modal open={first} title="one" closeLabel="close" onClose={() => setFirst(false)}>
+          <Button data-modal-autofocus onClick={() => setSecond(true)}>
+            more
+          </Button>
+        </Modal>
+        <Modal open={second} title="two" closeLabel="close" onClose={() => setSecond(false)}>
+          <input aria-label="name" />
+        </Modal>
+      </>
+    )
+  }
+  const place = show(<Dialogs />)
+  const opener = place.querySelector('button')!
+  await userEvent.click(opener)
+  await userEvent.click(document.activeElement!)
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('name')
+  const [one, two] = document.querySelectorAll('[role=dialog]')
+  expect([place, one, two].map((element) => element!.closest('[inert]') !== null)).toEqual([true, true, false])
+
+  await userEvent.keyboard('{Escape}')
+  expect(document.querySelectorAll('[role=dialog]')).toHaveLength(1)
+  expect(document.activeElement?.textContent).toBe('more')
+  await userEvent.keyboard('{Escape}')
+  expect(document.activeElement).toBe(opener)
+  expect(place.closest('[inert]')).toBeNull()
+})
+
+test('a menu at the foot of the window opens upwards and is used by keyboard', async () => {
+  const chosen = vi.fn()
+  function WithMenu() {
+    const [anchor, setAnchor] = useState<HTMLElement | null>(null)
+    return (
+      <>
+        <button
+          type="button"
+          style={{ position: 'fixed', bottom: 0, left: 100 }}
+          onClick={(event) => setAnchor(event.currentTarget)}
+        >
+          menu
+        </button>
+        {anchor && (
+          <Menu
+            label="things"
+            anchor={anchor}
+            items={[
+              { id: 'a', label: 'Apple' },
+              { id: 'b', label: 'Bean', disabled: true },
+              { id: 'c', label: 'Corn' },
+            ]}
+            onSelect={chosen}
+            onClose={() => setAnchor(null)}
+          />
+        )}
+      </>
+    )
+  }
+  const button = show(<WithMenu />).querySelector('button')!
+  await userEvent.click(button)
+  const menu = role('menu')!.getBoundingClientRect()
+  expect(menu.bottom).toBeLessThanOrEqual(button.getBoundingClientRect().top)
+  expect(menu.left).toBeCloseTo(100 + 4, 0)
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  expect(chosen.mock.calls).toEqual([['c']])
+  expect(role('menu')).toBeNull()
+  expect(document.activeElement).toBe(button)
+})
+
+test('a tooltip shows at once for the keyboard and goes with Escape', async () => {
+  show(<IconButton label="Copy">c</IconButton>)
+  await userEvent.tab()
+  expect(role('tooltip')?.textContent).toBe('Copy')
+  await userEvent.keyboard('{Escape}')
+  expect(role('tooltip')).toBeNull()
+})
+
+test('a toast stays while the pointer is on it', () => {
+  vi.useFakeTimers()
+  cleanups.push(() => vi.useRealTimers())
+  const done = vi.fn()
+  show(<Toast text="Saved" holdMs={1000} onDone={done} />)
+  const move = (type: string) =>
+    flushSync(() => role('status')!.dispatchEvent(new PointerEvent(type, { bubbles: true })))
+  move('pointerover')
+  vi.advanceTimersByTime(5000)
+  expect(done).not.toHaveBeenCalled()
+  move('pointerout')
+  vi.advanceTimersByTime(1000)
+  expect(done).toHaveBeenCalledOnce()
+})
+
+test('relative times change unit at whole units', () => {
+  const minute = 60_000
+  const cases = [
+    [-minute, 'now', 0],
+    [minute - 1, 'now', 0],
+    [minute, 'minutes', 1],
+    [60 * minute - 1, 'minutes', 59],
+    [60 * minute, 'hours', 1],
+    [24 * 60 * minute, 'days', 1],
+    [364 * 24 * 60 * minute, 'months', 12],
+    [365 * 24 * 60 * minute, 'years', 1],
+  ] as const
+  for (const [passed, unit, n] of cases) expect(relativeTime(0, passed), `${passed}`).toEqual({ unit, n })
+})

@@ -1,0 +1,52 @@
+import X from 'lucide-react/icons/x'
+import type { ReactNode } from 'react'
+import { useId } from 'react'
+import { createPortal } from 'react-dom'
+import { useModalLayer } from './modal-layer.ts'
+
+export interface ModalProps {
+  open: boolean
+  title: ReactNode
+  description?: ReactNode
+  closeLabel: string
+  /** Escape, the close control or a click beside the dialog. */
+  onClose: () => void
+  footer?: ReactNode
+  children?: ReactNode
+}
+
+/** A dialog that takes the page over. The element marked `data-modal-autofocus` gets the focus first. */
+export function Modal(props: ModalProps) {
+  return props.open ? createPortal(<OpenModal {...props} />, document.body) : null
+}
+
+function OpenModal({ title, description, closeLabel, onClose, footer, children }: ModalProps) {
+  const layer = useModalLayer(onClose)
+  const id = useId()
+  return (
+    <div
+      ref={layer}
+      className="kvr-modal-layer"
+      onPointerDown={(event) => event.target === event.currentTarget && onClose()}
+    >
+      <div
+        className="kvr-modal"
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={`${id}title`}
+        aria-describedby={description ? `${id}description` : undefined}
+        tabIndex={-1}
+      >
+        <header>
+          <h2 id={`${id}title`}>{title}</h2>
+          <button type="button" className="kvr-icon-button" aria-label={closeLabel} onClick={onClose}>
+            <X size={16} aria-hidden />
+          </button>
+        </header>
+        {description && <p id={`${id}description`}>{description}</p>}
+        {children}
+        {footer && <footer>{footer}</footer>}
+      </div>
+    </div>
+  )
+}
