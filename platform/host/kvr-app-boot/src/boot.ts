@@ -1,0 +1,29 @@
+import { Context } from '@kestrove-ai/ravlin'
+import type { LoaderPatch, LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
+import { Loader } from '@kestrove-ai/ravlin-plugin-loader'
+import { composeEntries } from './compose.ts'
+import { readRootRows } from './patches.ts'
+
+/**
+ * Starts one host: `prepare` puts the launcher's services into the root context, then the composed
+ * plugins load. Answers that root; after a failure everything is disposed.
+ */
+export async function boot(
+  app: string,
+  rootConfig: string,
+  patches: readonly LoaderPatch[],
+  prepare: (root: Context) => Promise<void>,
+  bareModuleBaseUrl: string,
+): Promise<Context> {
+  const root = new Context(app)
+  try {
+    const rows: LoaderRow[] = composeEntries([[{ insert: readRootRows(app, rootConfig) }], patches])
+    await prepare(root)
+    await new Loader(root, { rootConfig, bareModuleBaseUrl }).load(rows)
+    return root
+  } catch (error) {
+    // What fails to stop is in the log; the caller needs the reason of the failed start.
+    await root.fiber.dispose().catch(() => undefined)
+    throw error
+  }
+}

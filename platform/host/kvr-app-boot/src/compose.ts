@@ -1,0 +1,23 @@
+import type { LoaderPatch, LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
+
+/**
+ * Folds patches into rows: lists in order, each in order, and a later patch wins. An override reaches
+ * every row of its id, inside groups too; with a `name` only those that load that module.
+ */
+export function composeEntries(lists: readonly (readonly LoaderPatch[])[]): LoaderRow[] {
+  const rows: LoaderRow[] = []
+  for (const patch of lists.flat()) {
+    if ('insert' in patch) rows.push(...structuredClone(patch.insert))
+    else override(rows, structuredClone(patch))
+  }
+  return rows
+}
+
+function override(rows: LoaderRow[], patch: Exclude<LoaderPatch, { insert: unknown }>): void {
+  for (const row of rows) {
+    if (row.group && Array.isArray(row.config)) override(row.config, patch)
+    if (row.id !== patch.id || (patch.name !== undefined && patch.name !== row.name)) continue
+    if (patch.disabled !== undefined) row.disabled = patch.disabled
+    if (patch.config && !row.group) row.config = { ...(row.config as object), ...patch.config }
+  }
+}

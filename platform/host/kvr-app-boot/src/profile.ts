@@ -1,0 +1,54 @@
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+
+/** The profile's own patch, which is its settings document too. */
+export const PROFILE_PATCH_FILENAME = 'ravlin.patch.yml'
+
+export interface ProfileManifest {
+  name?: string
+  dependencies?: Record<string, string>
+  kvr?: { profile?: { bundles?: unknown; [key: string]: unknown }; [key: string]: unknown }
+  [key: string]: unknown
+}
+
+export function resolveProfileDir(name: string, home: string): string {
+  // The name becomes a part of a path and must not lead anywhere else.
+  if (!name || name === '.' || name === '..' || /[/\\\0]/.test(name))
+    throw new Error(`invalid profile name ${JSON.stringify(name)}`)
+  return path.resolve(home, 'profiles', name)
+}
+
+/** Creates a profile that lists the given bundles. */
+export function initProfile(dir: string, bundles: readonly string[]): void {
+  mkdirSync(dir, { recursive: true, mode: 0o700 })
+  writeProfileManifest(dir, {
+    name: `kvr-profile-${path.basename(dir)}`,
+    private: true,
+    dependencies: {},
+    kvr: { profile: { bundles: [...bundles] } },
+  })
+}
+
+export function readProfileManifest(app: string, dir: string): ProfileManifest {
+  const file = path.join(dir, 'package.json')
+  let manifest: unknown
+  try {
+    manifest = JSON.parse(readFileSync(file, 'utf8'))
+  } catch (error) {
+    throw new Error(`${app}: cannot read ${file}: ${error instanceof Error ? error.message : error}`, { cause: error })
+  }
+  if (typeof manifest !== 'object' || manifest === null || Array.isArray(manifest))
+    throw new Error(`${app}: ${file} must hold an object`)
+  return manifest as ProfileManifest
+}
+
+export function writeProfileManifest(dir: string, manifest: ProfileManifest): void {
+  const file = path.join(dir, 'package.json')
+  const partial = `${file}.${process.pid}.tmp`
+  try {
+    writeFileSync(partial, `${JSON.stringify(manifest, null, 2)}\n`)
+    renameSync(partial, file)
+  } finally {
+    rmSync(partial, { force: true })
+  }
+}

@@ -1,0 +1,2 @@
+export { withFileLock } from './lock.ts'
+export { writeFileAtomic } from './replace.ts'

@@ -1,0 +1,15 @@
+import type {} from '@kestrove-ai/ravlin'
+
+/** Variables of one launch, from the strongest source that sets them. */
+export interface LayeredEnvironment {
+  get(name: string): { value: string; source: string } | undefined
+}
+
+/** The service under which a launch offers its environment to plugins. */
+export const KVR_LAUNCH_ENVIRONMENT_KEY = 'launchEnvironment'
+
+declare module '@kestrove-ai/ravlin' {
+  interface Services {
+    launchEnvironment: LayeredEnvironment
+  }
+}

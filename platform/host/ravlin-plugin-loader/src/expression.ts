@@ -1,0 +1,25 @@
+/** A value that is computed when its row loads: the source text of a JavaScript expression. */
+export interface JsExpr {
+  __jsExpr: string
+}
+
+export function isJsExpr(value: unknown): value is JsExpr {
+  return isMap(value) && typeof value.__jsExpr === 'string' && Object.keys(value).length === 1
+}
+
+/** Rows are code that the user installed, so their expressions run as code too. */
+export function evaluate(expression: string, variables: { process: unknown }): unknown {
+  return new Function('process', `return (${expression})`)(variables.process)
+}
+
+/** A copy of a configuration in which every expression has become its value. */
+export function evaluated(value: unknown): unknown {
+  if (isJsExpr(value)) return evaluate(value.__jsExpr, { process })
+  if (Array.isArray(value)) return value.map(evaluated)
+  if (isMap(value)) return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, evaluated(item)]))
+  return value
+}
+
+function isMap(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}

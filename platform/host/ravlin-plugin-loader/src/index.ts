@@ -1,0 +1,7 @@
+export type { JsExpr } from './expression.ts'
+export { evaluate, isJsExpr } from './expression.ts'
+export type { LoaderEntry, LoaderOptions, LoaderRow } from './loader.ts'
+export { Loader } from './loader.ts'
+export type { PackageLookup, PluginPackage } from './packages.ts'
+export { packageNameOf, readPackage } from './packages.ts'
+export type { LoaderPatch } from './patch.ts'

@@ -1,0 +1,169 @@
+import { registerHooks } from 'node:module'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { Context, Fiber, Plugin } from '@kestrove-ai/ravlin'
+import type { JsExpr } from './expression.ts'
+import { evaluate, evaluated, isJsExpr } from './expression.ts'
+import type { PluginPackage } from './packages.ts'
+import { packageNameOf, readPackage } from './packages.ts'
+
+/** One plugin of a composition. With `group`, `config` is the list of the rows inside. */
+export interface LoaderRow {
+  id?: string
+  name?: string
+  config?: unknown
+  disabled?: boolean | JsExpr
+  group?: boolean
+}
+
+export interface LoaderEntry {
+  id: string
+  options: LoaderRow
+  disabled: boolean
+  /** The running instance of an enabled row; none when the package has only a page module. */
+  fiber?: Fiber
+  /** The package whose root the row names. */
+  package?: PluginPackage
+}
+
+export interface LoaderOptions {
+  /** Relative module names are relative to this file. */
+  rootConfig: string
+  /** Package names are looked up from here. */
+  bareModuleBaseUrl: string
+}
+
+declare module '@kestrove-ai/ravlin' {
+  interface Services {
+    loader: Loader
+  }
+  interface Events {
+    /** A row was loaded, switched or reconfigured. */
+    'loader/changed': () => void
+  }
+}
+
+/** The service `loader`: turns composed rows into running plugins. */
+export class Loader {
+  readonly entries: LoaderEntry[] = []
+  private readonly ctx: Context
+  private readonly root: URL
+
+  constructor(ctx: Context, options: LoaderOptions) {
+    this.ctx = ctx
+    this.root = pathToFileURL(options.rootConfig)
+    ctx.effect(() => resolvePackagesFrom(options.bareModuleBaseUrl), 'loader: package resolution')
+    ctx.provide('loader', this)
+  }
+
+  /** Loads all rows; fails, naming them, when some cannot run. A row that waits for a service can. */
+  async load(rows: readonly LoaderRow[]): Promise<void> {
+    const added = flatten(rows).map(({ row, disabled }) => this.entry(row, disabled))
+    this.entries.push(...added)
+    const enabled = added.filter((entry) => !entry.disabled)
+    const failures = new Map<LoaderEntry, unknown>()
+    const plugins = await Promise.all(
+      enabled.map((entry) => this.import(entry).catch((error) => void failures.set(entry, error))),
+    )
+    enabled.forEach((entry, index) => {
+      const plugin = plugins[index]
+      if (plugin && !failures.size) this.start(entry, plugin)
+    })
+    // One plugin's service may set others going, so look until nothing moves.
+    while (added.some((entry) => entry.fiber?.inertia))
+      await Promise.allSettled(added.map((entry) => entry.fiber?.inertia))
+    for (const entry of added) await entry.fiber?.await().catch((error) => failures.set(entry, error))
+    if (failures.size) throw new LoadError(failures)
+    this.ctx.emit('loader/changed')
+  }
+
+  /** Gives a row another configuration, or switches it on or off, while the host runs. */
+  async update(id: string, change: { config?: unknown; disabled?: boolean }): Promise<void> {
+    const entry = this.entries.find((other) => other.id === id)
+    if (!entry) throw new Error(`there is no plugin row ${JSON.stringify(id)}`)
+    entry.options = { ...entry.options, ...change }
+    if (change.disabled !== undefined) entry.disabled = change.disabled
+    if (entry.disabled) {
+      await entry.fiber?.dispose()
+      entry.fiber = undefined
+    } else if (entry.fiber) {
+      await entry.fiber.update(evaluated(entry.options.config))
+    } else {
+      const plugin = await this.import(entry)
+      if (plugin) await this.start(entry, plugin).await()
+    }
+    this.ctx.emit('loader/changed')
+  }
+
+  private entry(options: LoaderRow, disabled: boolean): LoaderEntry {
+    const name = packageNameOf(options.name ?? '')
+    return {
+      id: options.id ?? options.name ?? '',
+      options,
+      disabled,
+      package: name && name === options.name ? this.packageOf(name) : undefined,
+    }
+  }
+
+  private packageOf(name: string): PluginPackage | undefined {
+    const packages = this.ctx.get('pluginPackages')
+    return packages ? packages.packageOf(name, this.root) : readPackage(name, this.root)
+  }
+
+  private start(entry: LoaderEntry, plugin: Plugin): Fiber {
+    const name = 'apply' in plugin && plugin.name ? plugin.name : entry.id
+    entry.fiber = this.ctx.load(plugin, evaluated(entry.options.config), name)
+    return entry.fiber
+  }
+
+  /** The plugin of a row; nothing when its package has only a page module. */
+  private async import(entry: LoaderEntry): Promise<Plugin | undefined> {
+    const { name } = entry.options
+    if (!name) throw new Error('the row names no module')
+    if (entry.package && hasOnlyPageModule(entry.package.manifest)) return undefined
+    const module = await import(this.address(name))
+    const plugin = 'apply' in module ? module : module.default
+    if (typeof plugin !== 'function' && typeof plugin?.apply !== 'function') throw new Error(`${name} is no plugin`)
+    return plugin
+  }
+
+  private address(name: string): string {
+    if (name.startsWith('.')) return new URL(name, this.root).href
+    return path.isAbsolute(name) ? pathToFileURL(name).href : name
+  }
+}
+
+class LoadError extends Error {
+  constructor(failures: ReadonlyMap<LoaderEntry, unknown>) {
+    const lines = [...failures].map(([{ id }, error]) => `${id}: ${error instanceof Error ? error.message : error}`)
+    super(`plugins did not load: ${lines.join('; ')}`, { cause: [...failures.values()][0] })
+  }
+}
+
+function flatten(rows: readonly LoaderRow[], off = false): { row: LoaderRow; disabled: boolean }[] {
+  return rows.flatMap((row) => {
+    const disabled = off || isDisabled(row)
+    return row.group ? flatten((row.config ?? []) as LoaderRow[], disabled) : [{ row, disabled }]
+  })
+}
+
+function isDisabled({ disabled }: LoaderRow): boolean {
+  return isJsExpr(disabled) ? Boolean(evaluate(disabled.__jsExpr, { process })) : disabled === true
+}
+
+function hasOnlyPageModule({ exports, kvr }: Record<string, unknown>): boolean {
+  const paths = typeof exports === 'object' && exports !== null ? Object.keys(exports) : []
+  const hasRoot = !paths.some((key) => key.startsWith('.')) || paths.includes('.')
+  return !hasRoot && Boolean((kvr as { client?: unknown } | undefined)?.client)
+}
+
+/** Lets this module's own imports find packages from `base`, as the installation's other modules don't. */
+function resolvePackagesFrom(base: string): () => void {
+  const hooks = registerHooks({
+    resolve: (specifier, context, next) =>
+      context.parentURL === import.meta.url && packageNameOf(specifier)
+        ? next(specifier, { ...context, parentURL: base })
+        : next(specifier, context),
+  })
+  return () => hooks.deregister()
+}
