@@ -11,8 +11,7 @@ export type SessionEventBody =
 
 /** "aborted" is a stop by whoever may stop the agent; "max-tokens" an answer cut off by its model. */
 export type TurnEndReason =
-  | { kind: 'completed' | 'aborted' | 'max-tokens' }
-  | { kind: 'error'; error: { message: string } }
+  { kind: 'completed' | 'aborted' | 'max-tokens' } | { kind: 'error'; error: { message: string } }
 
 export interface SessionHeader {
   version: 4

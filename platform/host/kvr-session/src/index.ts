@@ -1,0 +1,11 @@
+import './services.ts'
+
+export type * from './contract.ts'
+export type { SessionInfo, SessionLog, SessionPersistence } from './persistence.ts'
+export { followSession, newSessionInfo, SessionAlreadyOwnedError } from './persistence.ts'
+export type { SessionController } from './session-controller.ts'
+export { SessionId } from './session-id.ts'
+export type { SessionQuery, SessionSearch } from './session-query.ts'
+export { SessionQueryError } from './session-query.ts'
+export type { SessionTitle } from './session-title.ts'
+export type { NewSession, Session, Sessions } from './sessions.ts'

@@ -1,0 +1,63 @@
+import type { SessionEvent, SessionHeader } from './contract.ts'
+
+/** The service `sessionPersistence`: where the logs of all sessions are kept. */
+export interface SessionPersistence {
+  /** Every stored session, without opening any. */
+  list(): Promise<SessionInfo[]>
+  create(header: SessionHeader): Promise<SessionLog>
+  /** Opens a log for writing. Fails with `SessionAlreadyOwnedError` while another process has it open. */
+  open(id: string): Promise<SessionLog>
+  /** Keeps the session from everybody else, whether it is stored or not; the answer lets it go. */
+  claim(id: string): Promise<() => void>
+  /** The log as it is stored, or nothing. */
+  read(id: string): Promise<string | undefined>
+  /** Whether every event so far has reached the disk. */
+  flush(): Promise<boolean>
+  /** Succeeds for a session that is gone already, whole or in part. */
+  deleteSession(id: string): Promise<void>
+}
+
+/** One open log. */
+export interface SessionLog {
+  readonly header: SessionHeader
+  readonly info: SessionInfo
+  /** What was stored when the log was opened. */
+  readonly events: readonly SessionEvent[]
+  append(event: SessionEvent): void
+  flush(): Promise<boolean>
+  close(): Promise<void>
+}
+
+/** What the session list tells of one session. */
+export interface SessionInfo {
+  header: SessionHeader
+  title: string | null
+  /** Nothing has been said in it yet. */
+  blank: boolean
+  /** Epoch milliseconds. */
+  updatedAt: number
+}
+
+export function newSessionInfo(header: SessionHeader): SessionInfo {
+  return { header, title: null, blank: true, updatedAt: Date.parse(header.createdAt) }
+}
+
+/** The information after one more event. */
+export function followSession(info: SessionInfo, event: SessionEvent): SessionInfo {
+  switch (event.type) {
+    case 'session/title':
+      return { ...info, title: event.data.title }
+    case 'user/message':
+    case 'turn/end':
+      return { ...info, blank: false, updatedAt: Date.parse(event.time) }
+    default:
+      return info
+  }
+}
+
+export class SessionAlreadyOwnedError extends Error {
+  constructor(id: string) {
+    super(`Session ${id} is open in another process. Close the window that uses it and try again.`)
+    this.name = 'SessionAlreadyOwnedError'
+  }
+}
