@@ -1,0 +1,1 @@
+export { ClientModules, ClientModules as default } from './client-modules.ts'

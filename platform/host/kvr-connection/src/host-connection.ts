@@ -1,0 +1,80 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Remotes } from '@kestrove-ai/kvr-api-remotes'
+import type {} from '@kestrove-ai/kvr-webserver'
+import type { Context } from '@kestrove-ai/ravlin'
+import { Service } from '@kestrove-ai/ravlin'
+import { WebSocketServer } from 'ws'
+import { Admission } from './admission.ts'
+import { FetchRoutes } from './fetch-routes.ts'
+import { RemoteHub } from './remote-hub.ts'
+
+declare module '@kestrove-ai/ravlin' {
+  interface Services {
+    connection: HostConnection
+    remotes: Remotes
+  }
+  interface Events {
+    /** An admitted request for one of the host's own paths; a listener answers it or calls `next`. */
+    'connection/request': (request: IncomingMessage, response: ServerResponse, next: () => unknown) => unknown
+  }
+}
+
+/**
+ * The door for pages: whoever comes in shows the launch token of this process and comes from our own
+ * origin. Behind it are the index page, the routes of `fetch` and the one WebSocket of `remotes`.
+ */
+export class HostConnection extends Service {
+  static readonly inject = ['webServer']
+
+  readonly fetch = new FetchRoutes()
+  private readonly admission: Admission
+
+  constructor(ctx: Context) {
+    super(ctx, 'connection')
+    this.admission = new Admission(ctx.webServer.origin)
+  }
+
+  override [Service.start](): void {
+    const { webServer } = this.ctx
+    const hub = new RemoteHub(this.ctx.logger)
+    const sockets = new WebSocketServer({ noServer: true })
+    this.ctx.effect(() => () => hub.disconnectAll(), 'connection: pages')
+    this.ctx.provide('remotes', hub)
+    this.ctx.effect(
+      () => webServer.register({ kind: 'prefix', path: '/', handler: this.answer }),
+      'connection: requests',
+    )
+    this.ctx.effect(
+      () =>
+        webServer.registerUpgrade('/_kvr/connection', (request, socket, head) => {
+          if (this.admission.admitsSocket(request)) {
+            sockets.handleUpgrade(request, socket, head, (page) => hub.connect(page))
+          } else {
+            socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
+          }
+        }),
+      'connection: upgrades',
+    )
+  }
+
+  /** The address with which a page gets in first; the browser keeps the token in a cookie from then on. */
+  authenticatedUrl(url: string): string {
+    return this.admission.withToken(url)
+  }
+
+  private readonly answer = async (request: IncomingMessage, response: ServerResponse) => {
+    if (!this.admission.admits(request, response)) {
+      response
+        .writeHead(403, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' })
+        .end('This address has expired. Please open the page from the application again.')
+      return
+    }
+    await this.ctx.waterfall('connection/request', request, response, () => this.answerOwn(request, response))
+  }
+
+  private answerOwn(request: IncomingMessage, response: ServerResponse): unknown {
+    const path = (request.url ?? '/').split('?', 1)[0]!
+    if (path === '/') return this.ctx.webServer.serveIndex(response)
+    return this.fetch.answer(path, request, response)
+  }
+}
