@@ -106,17 +106,16 @@ test('a tooltip shows at once for the keyboard and goes with Escape', async () =
   expect(role('tooltip')).toBeNull()
 })
 
-test('a toast stays while the pointer is on it', () => {
+test('a toast stays while the focus is on it', () => {
   vi.useFakeTimers()
   cleanups.push(() => vi.useRealTimers())
   const done = vi.fn()
   show(<Toast text="Saved" holdMs={1000} onDone={done} />)
-  const move = (type: string) =>
-    flushSync(() => role('status')!.dispatchEvent(new PointerEvent(type, { bubbles: true })))
-  move('pointerover')
+  const move = (type: string) => flushSync(() => role('status')!.dispatchEvent(new FocusEvent(type, { bubbles: true })))
+  move('focusin')
   vi.advanceTimersByTime(5000)
   expect(done).not.toHaveBeenCalled()
-  move('pointerout')
+  move('focusout')
   vi.advanceTimersByTime(1000)
   expect(done).toHaveBeenCalledOnce()
 })
