@@ -116,12 +116,18 @@ export type ConversationUpdate =
       parts: { index: number; part: AssistantPart }[]
     }
   | { type: 'status'; running: boolean; queued: UserMessage[] }
+  /** The conversation cannot be opened, for the reason that `message` gives in one sentence. */
+  | { type: 'unavailable'; message: string }
 
 /** `remote.workspaces`. Stream: `list()` sends `WorkspaceList`, whole on every change. */
 export interface WorkspacesRemote {
   create(input: { path: string; title?: string }): WorkspaceListItem
   rename(id: string, title: string): void
   delete(id: string): void
+  pinSession(id: string): void
+  unpinSession(id: string): void
+  archiveSession(id: string): void
+  unarchiveSession(id: string): void
 }
 
 /**
