@@ -1,0 +1,3 @@
+export type { ProxyEnvironment, ProxyRoute, SystemProxyConfig } from './policy.ts'
+export type { ProxySession } from './routing.ts'
+export { createSystemProxySession, installProxyPolicy, proxyEnvironmentForChild, proxyRouteFor } from './routing.ts'

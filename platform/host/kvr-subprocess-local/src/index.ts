@@ -1,0 +1,1 @@
+export { LocalSubprocessRuntime as default, LocalSubprocessRuntime } from './runtime.ts'

@@ -1,0 +1,119 @@
+import { once } from 'node:events'
+import { chmodSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { finished } from 'node:stream/promises'
+import type { SubprocessHandle, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
+import { Context } from '@kestrove-ai/ravlin'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { executableCandidates } from './executables.ts'
+import { LocalSubprocessRuntime } from './index.ts'
+
+const KEPT = { maxBytes: 1024 }
+const LIVE = { stdin: 'ignore', stdout: 'pipe', stderr: KEPT } as const
+let root: Context
+let folder: string
+
+beforeEach(async () => {
+  folder = mkdtempSync(path.join(tmpdir(), 'subprocess-'))
+  root = new Context()
+  await root.plugin(LocalSubprocessRuntime)
+})
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await root.fiber.dispose()
+  rmSync(folder, { recursive: true })
+})
+
+function run(argv: string[], spec: Partial<SubprocessSpec> = {}): SubprocessHandle {
+  const stdio = { stdin: 'ignore', stdout: KEPT, stderr: KEPT } as const
+  return root.subprocess.spawn({ argv, cwd: folder, stdio, graceMs: 200, ...spec })
+}
+
+const script = (text: string) => ['/bin/sh', '-c', text]
+
+test('a child gets its folder, input and environment, and gives its output and exit code', async () => {
+  vi.stubEnv('KEPT', 'kept')
+  vi.stubEnv('DROPPED', 'dropped')
+  vi.stubEnv('SERVICE_API_KEY', 'secret')
+  vi.stubEnv('KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH', '/elsewhere')
+  const child = run(script('cat; env | grep -E "^(KEPT|ADDED|DROPPED|SERVICE_API|KVR_DESKTOP)"; pwd -P; echo bad >&2; exit 3'), {
+    env: { ADDED: 'added', DROPPED: undefined },
+    stdio: { stdin: 'pipe', stdout: KEPT, stderr: 'pipe' },
+  })
+  child.stdin!.end('typed\n')
+  const errors = child.stderr!.toArray()
+  expect(await child.done).toEqual({ exitCode: 3, signal: null })
+  const { text, lossy } = child.collected.stdout!.readFrom(0)
+  expect(text.trim().split('\n').sort()).toEqual([realpathSync(folder), 'ADDED=added', 'KEPT=kept', 'typed'].sort())
+  expect(lossy).toBe(false)
+  expect(String(await errors)).toBe('bad\n')
+  expect(await child.waitForExit()).toBe(true)
+})
+
+test('only the end of a long output is kept, in whole characters', async () => {
+  const child = run([process.execPath, '-e', `process.stdout.write('€'.repeat(1000) + 'end')`])
+  await child.done
+  const { text, nextOffset, lossy } = child.collected.stdout!.readFrom(5)
+  expect([lossy, nextOffset]).toEqual([true, 3003])
+  expect(text).toMatch(/^€{340}end$/)
+  expect(child.collected.stdout!.readFrom(3000)).toEqual({ text: 'end', nextOffset: 3003, lossy: false })
+})
+
+/** Starts a tree whose members ignore the polite end, one of them in a group of its own. All hold the output open. */
+async function startStubbornTree(spec: Partial<SubprocessSpec> = {}): Promise<SubprocessHandle> {
+  const stubborn = `process.on('SIGTERM', () => {}); setInterval(() => {}, 1e3); console.log('ready');`
+  const program = `const { spawn } = require('node:child_process');
+    for (const detached of [false, true])
+      spawn(process.execPath, ['-e', ${JSON.stringify(stubborn)}], { detached, stdio: ['ignore', 'inherit', 'inherit'] });
+    ${stubborn}`
+  const child = run([process.execPath, '-e', program], { stdio: LIVE, ...spec })
+  let text = ''
+  while (text.split('ready').length < 4) text += String((await once(child.stdout!, 'data'))[0])
+  child.stdout!.resume()
+  return child
+}
+
+test('an abort ends the whole tree, by force after the grace', async () => {
+  const abort = new AbortController()
+  const child = await startStubbornTree({ signal: abort.signal })
+  expect(await child.waitForExit(AbortSignal.timeout(20))).toBe(false)
+  abort.abort()
+  await finished(child.stdout!)
+  expect(await child.done).toEqual({ exitCode: null, signal: 'SIGKILL' })
+  expect(await child.waitForExit()).toBe(true)
+  child.terminate()
+})
+
+test('nothing stays when the service stops, not even what outlived its parent', async () => {
+  const tree = await startStubbornTree()
+  const parent = run(script('sleep 100 &'), { stdio: LIVE })
+  parent.stdout!.resume()
+  expect(await parent.done).toEqual({ exitCode: 0, signal: null })
+  expect(await parent.waitForExit(AbortSignal.timeout(20))).toBe(false)
+  await root.fiber.dispose()
+  await Promise.all([finished(tree.stdout!), finished(parent.stdout!)])
+})
+
+test('what cannot start says so at once', () => {
+  expect(() => run(['/no/such/program'])).toThrow('/no/such/program is missing')
+  expect(() => run(script('true'), { cwd: path.join(folder, 'gone') })).toThrow(`${path.join(folder, 'gone')} is missing`)
+  expect(() => run(script('true'), { signal: AbortSignal.abort(new Error('too late')) })).toThrow('too late')
+})
+
+test('a command is found on the given search path only', async () => {
+  const tool = path.join(folder, 'some-tool')
+  writeFileSync(tool, '')
+  const PATH = ['relative', '/no/such/folder', folder].join(path.delimiter)
+  await expect(root.subprocess.resolveExecutable('some-tool', { PATH })).rejects.toThrow('some-tool was not found')
+  chmodSync(tool, 0o755)
+  expect(await root.subprocess.resolveExecutable('some-tool', { PATH })).toBe(tool)
+  expect(await root.subprocess.resolveExecutable(tool, {})).toBe(tool)
+  expect(executableCandidates('npm', { Path: 'C:\\a;b;D:\\c', PATHEXT: '.EXE;.CMD' }, 'win32')).toEqual([
+    'C:\\a\\npm.EXE',
+    'C:\\a\\npm.CMD',
+    'D:\\c\\npm.EXE',
+    'D:\\c\\npm.CMD',
+  ])
+  expect(executableCandidates('npm.cmd', { PATH: 'C:\\a' }, 'win32')).toEqual(['C:\\a\\npm.cmd'])
+})

@@ -1,0 +1,103 @@
+import type { ChildProcess } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { SubprocessExit, SubprocessHandle, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
+import { OutputTail } from './output-tail.ts'
+import { ProcessTree } from './process-tree.ts'
+
+/** Time for the last output to arrive when a descendant holds the stream open after the child's end. */
+const DRAIN_MS = 200
+/** Time for the system to remove what was killed. */
+const KILL_MS = 5_000
+
+/** One started child with its tree. */
+export class Subprocess implements SubprocessHandle {
+  readonly stdin?: Writable
+  readonly stdout?: Readable
+  readonly stderr?: Readable
+  readonly collected: { stdout?: OutputTail; stderr?: OutputTail }
+  readonly done: Promise<SubprocessExit>
+  /** Settles when nothing of the tree runs any more. */
+  readonly gone: Promise<void>
+  private readonly tree: ProcessTree
+  private readonly graceMs: number
+  private finished = false
+  private ending: Promise<void> | undefined
+
+  constructor(child: ChildProcess, spec: SubprocessSpec) {
+    const { stdout, stderr } = spec.stdio
+    this.tree = new ProcessTree(child.pid!)
+    this.graceMs = spec.graceMs
+    this.stdin = child.stdin ?? undefined
+    this.stdout = stdout === 'pipe' ? child.stdout! : undefined
+    this.stderr = stderr === 'pipe' ? child.stderr! : undefined
+    this.collected = {
+      stdout: stdout === 'pipe' ? undefined : new OutputTail(child.stdout!, stdout.maxBytes),
+      stderr: stderr === 'pipe' ? undefined : new OutputTail(child.stderr!, stderr.maxBytes),
+    }
+    // A child that ends before it has read everything must not end the host.
+    child.stdin?.on('error', () => undefined)
+    const exit = new Promise<SubprocessExit>((resolve) => {
+      child.once('exit', (exitCode, signal) => resolve({ exitCode, signal }))
+    })
+    this.done = this.drain(exit)
+    this.gone = this.watch(exit)
+    this.gone.then(onAbort(spec.signal, () => this.terminate()))
+  }
+
+  async waitForExit(signal?: AbortSignal): Promise<boolean> {
+    const aborted = Promise.withResolvers<void>()
+    const release = onAbort(signal, aborted.resolve)
+    await Promise.race([this.gone, aborted.promise])
+    release()
+    return this.finished
+  }
+
+  terminate(): void {
+    this.end().catch(() => undefined)
+  }
+
+  /** Ends the tree politely, then by force; rejects when something survives both. */
+  end(): Promise<void> {
+    this.ending ??= this.endTree().finally(() => {
+      this.ending = undefined
+    })
+    return this.ending
+  }
+
+  /** For the last moment of the process, when nothing can be awaited. */
+  endNow(): void {
+    if (!this.finished) this.tree.end(true)
+  }
+
+  private async endTree(): Promise<void> {
+    for (const [forced, wait] of [
+      [false, this.graceMs],
+      [true, KILL_MS],
+    ] as const) {
+      if (this.finished) return
+      this.tree.end(forced)
+      if (await this.waitForExit(AbortSignal.timeout(wait))) return
+    }
+    throw new Error('a child process survived its forced end')
+  }
+
+  private async drain(exit: Promise<SubprocessExit>): Promise<SubprocessExit> {
+    const result = await exit
+    const ended = Promise.all([this.collected.stdout?.ended, this.collected.stderr?.ended])
+    await Promise.race([ended, delay(DRAIN_MS, undefined, { ref: false })])
+    return result
+  }
+
+  private async watch(exit: Promise<SubprocessExit>): Promise<void> {
+    await exit
+    for (let pause = 5; this.tree.alive(); pause = Math.min(250, pause * 2)) await delay(pause)
+    this.finished = true
+  }
+}
+
+function onAbort(signal: AbortSignal | undefined, act: () => void): () => void {
+  if (signal?.aborted) act()
+  else signal?.addEventListener('abort', act, { once: true })
+  return () => signal?.removeEventListener('abort', act)
+}
