@@ -54,11 +54,10 @@ export class ClientModules extends Service {
     return { modules: this.ctx.loader.entries.flatMap((entry) => this.moduleOf(entry) ?? []) }
   }
 
-  private moduleOf({ id, options, disabled, package: owner }: LoaderEntry): ClientModule | undefined {
+  private moduleOf({ id, disabled, package: owner }: LoaderEntry): ClientModule | undefined {
     const manifest = owner?.manifest as Manifest | undefined
     const file = manifest?.exports?.['./client']?.default
-    // A row that names one of a package's other entries brings no page module.
-    if (!owner || disabled || options.name !== owner.name || !manifest?.kvr?.client || !file) return undefined
+    if (!owner || disabled || !manifest?.kvr?.client || !file) return undefined
     return {
       name: owner.name,
       row: id,

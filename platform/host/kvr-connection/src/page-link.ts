@@ -22,7 +22,14 @@ export class PageLink {
     this.remotes = remotes
     this.logger = logger
     socket.on('error', (error) => logger.warn('page connection:', error))
-    socket.on('message', (data) => this.take(JSON.parse(String(data)) as PageFrame))
+    socket.on('message', (data) => {
+      try {
+        this.take(JSON.parse(String(data)) as PageFrame)
+      } catch (error) {
+        logger.warn('page connection:', error)
+        socket.terminate()
+      }
+    })
     this.introduce()
   }
 
