@@ -1,0 +1,51 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { Context } from '@kestrove-ai/ravlin'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import * as plugin from './index.ts'
+
+let home: string
+let file: string
+
+beforeEach(() => {
+  home = mkdtempSync(path.join(tmpdir(), 'credentials-'))
+  file = path.join(home, 'credentials.json')
+  vi.stubEnv('KVR_HOME', home)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true })
+})
+
+async function start(): Promise<Context> {
+  const root = new Context()
+  await root.plugin(plugin)
+  return root
+}
+
+test('a secret is kept privately, for every host of the home, and wins over the environment', async () => {
+  vi.stubEnv('SOME_API_KEY', ' from-environment ')
+  const [one, other] = await Promise.all([start(), start()])
+  const updated: string[] = []
+  one.on('credentials/reference-updated', (reference) => updated.push(reference))
+  const reference = plugin.environmentCredential('SOME_API_KEY')
+  expect(await one.credentials.resolve(reference)).toEqual({ value: 'from-environment' })
+  expect(await one.credentials.describe('gateway')).toEqual({ configured: false })
+
+  await Promise.all([one.credentials.store(reference, 'kept'), other.credentials.store('gateway', 'other')])
+  expect(await other.credentials.resolve(reference)).toEqual({ value: 'kept' })
+  expect(await one.credentials.describe('gateway')).toEqual({ configured: true })
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+
+  await one.credentials.remove(reference)
+  expect(await one.credentials.resolve(reference)).toEqual({ value: 'from-environment' })
+  expect(updated).toEqual([reference, reference])
+})
+
+test('a damaged file is neither replaced nor quoted', async () => {
+  writeFileSync(file, '{"gateway": "secret')
+  const { credentials } = await start()
+  await expect(credentials.store('gateway', 'new')).rejects.toThrow(/damaged(?!.*secret")/)
+  expect(readFileSync(file, 'utf8')).toBe('{"gateway": "secret')
+})
