@@ -17,7 +17,8 @@ function override(rows: LoaderRow[], patch: Exclude<LoaderPatch, { insert: unkno
   for (const row of rows) {
     if (row.group && Array.isArray(row.config)) override(row.config, patch)
     if (row.id !== patch.id || (patch.name !== undefined && patch.name !== row.name)) continue
-    if (patch.disabled !== undefined) row.disabled = patch.disabled
+    // A key that a patch file leaves empty reads as null and changes nothing.
+    if (patch.disabled !== undefined && patch.disabled !== null) row.disabled = patch.disabled
     if (patch.config && !row.group) row.config = { ...(row.config as object), ...patch.config }
   }
 }

@@ -6,8 +6,9 @@ export { loadLayeredEnv } from './environment.ts'
 export { installFailLoud } from './fail-loud.ts'
 export type { RuntimePackage, RuntimePackageResolution } from './packages.ts'
 export { PluginPackages, resolveRuntimePackages } from './packages.ts'
-export { bundlePatchPaths, loadOverlayPatches } from './patches.ts'
-export type { ProfileManifest } from './profile.ts'
+export type { OverrideChange } from './patches.ts'
+export { bundlePatchPaths, loadOverlayPatches, saveOverride } from './patches.ts'
+export type { ProfileContext, ProfileManifest } from './profile.ts'
 export {
   initProfile,
   PROFILE_PATCH_FILENAME,

@@ -1,7 +1,10 @@
 import { readFileSync } from 'node:fs'
+import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
-import { parseDocument } from 'yaml'
+import type { Document, ScalarTag } from 'yaml'
+import { isAlias, isMap, isSeq, parseDocument, YAMLMap, YAMLSeq } from 'yaml'
 
 /** Reads one patch file. `!!js` marks an expression that is evaluated when its row loads. */
 export function loadOverlayPatches(app: string, file: string): LoaderPatch[] {
@@ -20,18 +23,74 @@ export function bundlePatchPaths(packageDir: string, bundle: { patch: string | r
   return [bundle.patch].flat().map((file) => path.resolve(packageDir, file))
 }
 
-function readList(app: string, file: string): unknown[] {
-  const document = parseDocument(readFileSync(file, 'utf8'), {
-    customTags: [{ tag: 'tag:yaml.org,2002:js', resolve: (text: string) => ({ __jsExpr: text }) }],
+export interface OverrideChange {
+  id: string
+  disabled?: boolean
+  /** Fields to set; null takes one out. */
+  config?: Record<string, unknown>
+}
+
+/**
+ * Writes one override into a patch file. Everything else in the file stays, comments too, and a file
+ * that cannot be read stays as it is.
+ */
+export async function saveOverride(app: string, file: string, change: OverrideChange): Promise<void> {
+  await withFileLock(file, async () => {
+    const found = await Promise.all([readFile(file, 'utf8'), stat(file)]).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT') throw error
+    })
+    const [text, mode] = found ? [found[0], found[1].mode & 0o777] : ['', 0o600]
+    // Expressions stay untouched here: without their tag the parser keeps them as they are written.
+    const document = parseList(app, file, text)
+    applyChange(document, change)
+    await writeFileAtomic(file, document.toString({ lineWidth: 0 }), { mode, dirMode: 0o700 })
   })
+}
+
+function applyChange(document: Document, { id, disabled, config = {} }: OverrideChange): void {
+  const list = document.contents as YAMLSeq
+  let override = list.items.findLast((item): item is YAMLMap => isMap(item) && isOwn(item, id))
+  if (!override) {
+    override = new YAMLMap()
+    override.set('id', id)
+    // An empty list is written `[]`; what follows in that style would be hard to read.
+    if (!list.items.length) list.flow = false
+    list.add(override)
+  }
+  if (disabled !== undefined) override.set('disabled', disabled)
+  for (const [key, value] of Object.entries(config)) {
+    if (!isMap(override.get('config'))) override.set('config', new YAMLMap())
+    if (value === undefined || value === null) override.deleteIn(['config', key])
+    // A plain value goes into the node that is there, which keeps the comment behind it.
+    else override.setIn(['config', key], typeof value === 'object' ? document.createNode(value) : value)
+  }
+}
+
+/** An override that may be changed: one with a name has a narrower meaning, and an alias is shared. */
+function isOwn(item: YAMLMap, id: string): boolean {
+  return item.get('id') === id && !item.has('insert') && !item.has('name') && !isAlias(item.get('config', true))
+}
+
+function readList(app: string, file: string): unknown[] {
+  const expression = { tag: 'tag:yaml.org,2002:js', resolve: (text: string) => ({ __jsExpr: text }) }
+  return parseList(app, file, readFileSync(file, 'utf8'), [expression]).toJS()
+}
+
+/** The document of a file that holds a list, or nothing yet. */
+function parseList(app: string, file: string, text: string, customTags: ScalarTag[] = []): Document {
+  const document = parseDocument(text, { customTags })
   if (document.errors.length)
     throw new Error(`${app}: cannot read ${file}: ${document.errors.map((error) => error.message).join('; ')}`)
-  const list = document.toJS() as unknown
-  if (!Array.isArray(list)) throw new Error(`${app}: ${file} must hold a list`)
-  return list
+  if (document.contents === null) document.contents = new YAMLSeq() as never
+  if (!isSeq(document.contents)) throw new Error(`${app}: ${file} must hold a list`)
+  return document
 }
 
 function isPatch(value: unknown): value is LoaderPatch {
-  if (typeof value !== 'object' || value === null) return false
-  return 'insert' in value ? Array.isArray(value.insert) : 'id' in value && typeof value.id === 'string'
+  if (!isRecord(value)) return false
+  return 'insert' in value ? Array.isArray(value.insert) && value.insert.every(isRecord) : typeof value.id === 'string'
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

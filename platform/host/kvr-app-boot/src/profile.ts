@@ -1,5 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import type {} from '@kestrove-ai/ravlin'
+import type { LoaderPatch } from '@kestrove-ai/ravlin-plugin-loader'
 
 /** The profile's own patch, which is its settings document too. */
 export const PROFILE_PATCH_FILENAME = 'ravlin.patch.yml'
@@ -9,6 +11,33 @@ export interface ProfileManifest {
   dependencies?: Record<string, string>
   kvr?: { profile?: { bundles?: unknown; [key: string]: unknown }; [key: string]: unknown }
   [key: string]: unknown
+}
+
+/** What the launcher tells the host about the profile that it starts. */
+export interface ProfileContext {
+  name: string
+  dir: string
+  /** The profile's own patch file. */
+  patchPath: string
+  /** The installation's manifest, from which its packages are found. */
+  installAnchor: string
+  cwd: string
+  home: string
+  /** The bundles that load, in order. */
+  startedBundles: readonly string[]
+  /** Further patch files of this launch. */
+  overlays: readonly string[]
+  telemetryDisabledEnv?: string
+  /** Composes the profile again, with other patches of its own when given. */
+  readPatches(candidate?: { patches: readonly LoaderPatch[] }): LoaderPatch[]
+  /** How to run the package manager: its arguments follow `args`, in the profile's directory. */
+  packageManager: { command: string; args: readonly string[]; env: Record<string, string> }
+}
+
+declare module '@kestrove-ai/ravlin' {
+  interface Services {
+    profileContext: ProfileContext
+  }
 }
 
 export function resolveProfileDir(name: string, home: string): string {

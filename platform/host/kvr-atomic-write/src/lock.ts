@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto'
 import { constants } from 'node:fs'
 import { open, realpath, rm, stat } from 'node:fs/promises'
 import { createServer } from 'node:net'
-import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
@@ -54,7 +53,8 @@ function takeSocket(name: string): Promise<Release | undefined> {
 /** macOS has no such address, but opens a file and locks it in one step. */
 async function takeFile(name: string): Promise<Release | undefined> {
   const O_EXLOCK = 0x20
-  const file = path.join(tmpdir(), name)
+  // Not the temporary folder of the environment: both sides must name the same file.
+  const file = `/tmp/${name}`
   const flags = constants.O_RDWR | constants.O_CREAT | constants.O_NONBLOCK | O_EXLOCK
   const handle = await open(file, flags, 0o600).catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'EAGAIN') throw error

@@ -19,5 +19,5 @@ export const name = 'settings'
 export const inject = ['loader', 'profileContext']
 
 export function apply(ctx: Context): void {
-  ctx.provide('settings', new SettingsService(ctx, ctx.get('profileContext').patchPath))
+  ctx.provide('settings', new SettingsService(ctx, ctx.profileContext.patchPath))
 }

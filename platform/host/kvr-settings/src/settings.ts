@@ -1,32 +1,96 @@
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
 import type { Context } from '@kestrove-ai/ravlin'
+import type { LoaderEntry } from '@kestrove-ai/ravlin-plugin-loader'
+
+type Values = Record<string, unknown>
 
 /** One namespace: the settings of one plugin row. */
 export interface SettingsRow {
   ns: string
-  /** The effective values. */
-  value: Record<string, unknown>
+  /** The effective values, defaults included. */
+  value: Values
+  /** What the user has set. */
+  user: Values
+  /** Changes with every change of `user`. */
+  revision: string
 }
 
+/**
+ * The service `settings`: the configuration of the loaded rows, and the user's changes to it, which
+ * are kept as overrides in the profile's own patch file.
+ */
 export class SettingsService {
   readonly documentPath: string
   private readonly ctx: Context
+  private readonly user = new Map<string, Values>()
+  private last: Promise<void> = Promise.resolve()
 
   constructor(ctx: Context, documentPath: string) {
     this.ctx = ctx
     this.documentPath = documentPath
+    for (const patch of existsSync(documentPath) ? loadOverlayPatches('settings', documentPath) : [])
+      if (!('insert' in patch)) this.user.set(patch.id, { ...this.user.get(patch.id), ...patch.config })
   }
 
   describe(): SettingsRow[] {
-    return this.ctx.loader.entries.map(({ id, options }) => ({
-      ns: id,
-      value: { ...(options.config as Record<string, unknown> | undefined) },
-    }))
+    return this.ctx.loader.entries.map((entry) => {
+      const user = this.user.get(entry.id) ?? {}
+      // Nothing vouches for the configuration of a row that is off.
+      const value = entry.disabled ? { ...(entry.options.config as Values) } : this.ctx.loader.values(entry)
+      return { ns: entry.id, value, user: { ...user }, revision: revisionOf(user) }
+    })
   }
 
-  /** Merges `patch` into the settings of `ns`. */
-  async update(ns: string, patch: Record<string, unknown>): Promise<void> {
-    const entry = this.ctx.loader.entries.find((other) => other.id === ns)
-    await this.ctx.loader.update(ns, { config: { ...(entry?.options.config as object), ...patch } })
+  /**
+   * Sets the given fields of a namespace, each one whole; null takes one back to its default. When this
+   * settles, the change is stored and every reader sees it. With a `revision` it fails if the user's
+   * values have changed since.
+   */
+  update(ns: string, patch: Values, revision?: string): Promise<void> {
+    const change = structuredClone(patch)
+    const task = this.last.then(() => this.apply(ns, change, revision))
+    this.last = task.catch(() => undefined)
+    return task
+  }
+
+  private async apply(ns: string, patch: Values, revision?: string): Promise<void> {
+    const entry = this.entry(ns)
+    const user = this.user.get(ns) ?? {}
+    if (revision !== undefined && revision !== revisionOf(user))
+      throw new Error(`settings of ${JSON.stringify(ns)} have changed meanwhile`)
+    const former = entry.options.config as Values | undefined
+    const next = merge(former, patch)
+    // The plugin checks the values before they reach the file, or the next start would fail on them.
+    this.ctx.loader.values(entry, next)
+    await saveOverride('settings', this.documentPath, { id: ns, config: patch })
+    try {
+      await this.ctx.loader.configure(entry, next)
+    } catch (error) {
+      // The same for values that pass the check but with which the plugin cannot run.
+      const undo = Object.fromEntries(Object.keys(patch).map((key) => [key, user[key]]))
+      await saveOverride('settings', this.documentPath, { id: ns, config: undo })
+      await this.ctx.loader.configure(entry, former)
+      throw error
+    }
+    this.user.set(ns, merge(user, patch))
     this.ctx.emit('settings/document-updated', ns)
   }
+
+  private entry(ns: string): LoaderEntry {
+    const entry = this.ctx.loader.entries.find((other) => other.id === ns)
+    if (!entry) throw new Error(`there are no settings of ${JSON.stringify(ns)}`)
+    return entry
+  }
+}
+
+function merge(values: Values | undefined, patch: Values): Values {
+  return Object.fromEntries(
+    Object.entries({ ...values, ...patch }).filter(([, value]) => value !== undefined && value !== null),
+  )
+}
+
+function revisionOf(user: Values): string {
+  return createHash('sha256').update(JSON.stringify(user)).digest('hex')
 }

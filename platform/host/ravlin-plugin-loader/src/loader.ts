@@ -1,7 +1,7 @@
 import { registerHooks } from 'node:module'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { Context, Fiber, Plugin } from '@kestrove-ai/ravlin'
+import type { ConfigSchema, Context, Fiber, Plugin } from '@kestrove-ai/ravlin'
 import type { JsExpr } from './expression.ts'
 import { evaluate, evaluated, isJsExpr } from './expression.ts'
 import type { PluginPackage } from './packages.ts'
@@ -20,7 +20,9 @@ export interface LoaderEntry {
   id: string
   options: LoaderRow
   disabled: boolean
-  /** The running instance of an enabled row; none when the package has only a page module. */
+  /** What the row's module offers, once the row was enabled; nothing when there is only a page module. */
+  plugin?: Plugin
+  /** The instance of an enabled row. */
   fiber?: Fiber
   /** The package whose root the row names. */
   package?: PluginPackage
@@ -38,7 +40,7 @@ declare module '@kestrove-ai/ravlin' {
     loader: Loader
   }
   interface Events {
-    /** A row was loaded, switched or reconfigured. */
+    /** Rows were loaded, or one was switched on or off. */
     'loader/changed': () => void
   }
 }
@@ -58,44 +60,57 @@ export class Loader {
 
   /** Loads all rows; fails, naming them, when some cannot run. A row that waits for a service can. */
   async load(rows: readonly LoaderRow[]): Promise<void> {
-    const added = flatten(rows).map(({ row, disabled }) => this.entry(row, disabled))
+    const added = flatten(rows).map(({ row, disabled }) => this.describe(row, disabled))
     this.entries.push(...added)
     const enabled = added.filter((entry) => !entry.disabled)
     const failures = new Map<LoaderEntry, unknown>()
-    const plugins = await Promise.all(
-      enabled.map((entry) => this.import(entry).catch((error) => void failures.set(entry, error))),
-    )
-    enabled.forEach((entry, index) => {
-      const plugin = plugins[index]
-      if (plugin && !failures.size) this.start(entry, plugin)
-    })
-    // One plugin's service may set others going, so look until nothing moves.
-    while (added.some((entry) => entry.fiber?.inertia))
-      await Promise.allSettled(added.map((entry) => entry.fiber?.inertia))
-    for (const entry of added) await entry.fiber?.await().catch((error) => failures.set(entry, error))
+    const failed = (entry: LoaderEntry) => (error: unknown) => void failures.set(entry, error)
+    await Promise.all(enabled.map((entry) => this.import(entry).catch(failed(entry))))
+    if (!failures.size) {
+      for (const entry of enabled) this.start(entry)
+      // One plugin's service may set others going, so look until nothing moves.
+      while (enabled.some((entry) => entry.fiber?.inertia))
+        await Promise.allSettled(enabled.map((entry) => entry.fiber?.inertia))
+      for (const entry of enabled) await entry.fiber?.await().catch(failed(entry))
+    }
     if (failures.size) throw new LoadError(failures)
     this.ctx.emit('loader/changed')
   }
 
-  /** Gives a row another configuration, or switches it on or off, while the host runs. */
-  async update(id: string, change: { config?: unknown; disabled?: boolean }): Promise<void> {
-    const entry = this.entries.find((other) => other.id === id)
-    if (!entry) throw new Error(`there is no plugin row ${JSON.stringify(id)}`)
-    entry.options = { ...entry.options, ...change }
-    if (change.disabled !== undefined) entry.disabled = change.disabled
-    if (entry.disabled) {
+  /** The values that the row's plugin gets from a configuration; fails when it refuses one. */
+  values(entry: LoaderEntry, config = entry.options.config): Record<string, unknown> {
+    const schema = entry.plugin?.Config as Partial<ConfigSchema<any>> | undefined
+    const values = evaluated(config) as Record<string, unknown>
+    return schema?.read?.(values) ?? { ...values }
+  }
+
+  /** Gives a row another configuration. */
+  async configure(entry: LoaderEntry, config: unknown): Promise<void> {
+    entry.options = { ...entry.options, config }
+    await entry.fiber?.update(evaluated(config))
+  }
+
+  /** Switches a row on or off. One that fails to start stays off. */
+  async setDisabled(entry: LoaderEntry, disabled: boolean): Promise<void> {
+    if (disabled) {
       await entry.fiber?.dispose()
       entry.fiber = undefined
-    } else if (entry.fiber) {
-      await entry.fiber.update(evaluated(entry.options.config))
     } else {
-      const plugin = await this.import(entry)
-      if (plugin) await this.start(entry, plugin).await()
+      await this.import(entry)
+      this.start(entry)
+      try {
+        await entry.fiber?.await()
+      } catch (error) {
+        await entry.fiber?.dispose()
+        entry.fiber = undefined
+        throw error
+      }
     }
+    entry.disabled = disabled
     this.ctx.emit('loader/changed')
   }
 
-  private entry(options: LoaderRow, disabled: boolean): LoaderEntry {
+  private describe(options: LoaderRow, disabled: boolean): LoaderEntry {
     const name = packageNameOf(options.name ?? '')
     return {
       id: options.id ?? options.name ?? '',
@@ -110,26 +125,26 @@ export class Loader {
     return packages ? packages.packageOf(name, this.root) : readPackage(name, this.root)
   }
 
-  private start(entry: LoaderEntry, plugin: Plugin): Fiber {
-    const name = 'apply' in plugin && plugin.name ? plugin.name : entry.id
-    entry.fiber = this.ctx.load(plugin, evaluated(entry.options.config), name)
-    return entry.fiber
-  }
-
-  /** The plugin of a row; nothing when its package has only a page module. */
-  private async import(entry: LoaderEntry): Promise<Plugin | undefined> {
+  private async import(entry: LoaderEntry): Promise<void> {
+    if (entry.package && hasOnlyPageModule(entry.package.manifest)) return
     const { name } = entry.options
     if (!name) throw new Error('the row names no module')
-    if (entry.package && hasOnlyPageModule(entry.package.manifest)) return undefined
     const module = await import(this.address(name))
     const plugin = 'apply' in module ? module : module.default
     if (typeof plugin !== 'function' && typeof plugin?.apply !== 'function') throw new Error(`${name} is no plugin`)
-    return plugin
+    entry.plugin = plugin
   }
 
   private address(name: string): string {
     if (name.startsWith('.')) return new URL(name, this.root).href
     return path.isAbsolute(name) ? pathToFileURL(name).href : name
+  }
+
+  private start(entry: LoaderEntry): void {
+    const { plugin, id, options } = entry
+    if (!plugin) return
+    const name = 'apply' in plugin && plugin.name ? plugin.name : id
+    entry.fiber = this.ctx.load(plugin, evaluated(options.config), name)
   }
 }
 

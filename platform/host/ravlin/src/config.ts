@@ -58,7 +58,8 @@ export class ConfigSchema<F extends Fields> {
     }
   }
 
-  private read(raw: unknown): Record<string, unknown> {
+  /** The plain values of a configuration, defaults included; fails when a field refuses its value. */
+  read(raw: unknown): Record<string, unknown> {
     const source = typeof raw === 'object' && raw !== null ? (raw as Record<string, unknown>) : {}
     return Object.fromEntries(
       Object.entries(this.fields).map(([key, field]) => {

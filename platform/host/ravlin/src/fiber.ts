@@ -72,8 +72,15 @@ export class Fiber {
 
   /** Applies a new configuration: live fields follow in place, anything else loads the plugin anew. */
   async update(raw: unknown, forced = false): Promise<void> {
+    const former = this.raw
     this.raw = raw
-    if (this.state === FiberState.active && this.follow && !forced && this.follow(this.resolveConfig())) return
+    try {
+      if (this.state === FiberState.active && this.follow && !forced && this.follow(this.resolveConfig())) return
+    } catch (error) {
+      // The plugin goes on with what it has, also when it loads again later.
+      this.raw = former
+      throw error
+    }
     while (this.inertia) await this.inertia
     if (this.state === FiberState.active || this.state === FiberState.failed) {
       await this.run(async () => {

@@ -1,0 +1,54 @@
+import { chmod, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { bundlePatchPaths, loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
+import { afterAll, expect, test } from 'vitest'
+
+const folder = await mkdtemp(path.join(tmpdir(), 'patches-'))
+afterAll(() => rm(folder, { recursive: true, force: true }))
+const file = path.join(folder, 'ravlin.patch.yml')
+
+test('patch files are read with their expressions, and refused when they hold anything else', async () => {
+  await writeFile(file, '- insert:\n    - id: a\n      disabled: !!js process.platform === "linux"\n- id: b\n')
+  expect(loadOverlayPatches('app', file)).toEqual([
+    { insert: [{ id: 'a', disabled: { __jsExpr: 'process.platform === "linux"' } }] },
+    { id: 'b' },
+  ])
+  for (const text of ['a: 1', '- 5', '- insert: [null]', '- name: x', '- [', '- id: a\n  id: b']) {
+    await writeFile(file, text)
+    expect(() => loadOverlayPatches('app', file)).toThrow(`app: `)
+  }
+  expect(bundlePatchPaths('/pkg', { patch: ['a.yml', 'b/c.yml'] })).toEqual(['/pkg/a.yml', '/pkg/b/c.yml'])
+})
+
+test('a saved override leaves the rest of the file alone', async () => {
+  const text = `# mine
+- insert:
+    - id: extra # keep
+      disabled: !!js "process.env.X ? 'a: b' : 1"
+- id: shell
+  config:
+    port: 1 # old
+    mode: x
+`
+  await writeFile(file, text)
+  await chmod(file, 0o640)
+  await saveOverride('app', file, { id: 'shell', config: { port: 2, mode: null, list: [{ a: 'é' }] } })
+  await saveOverride('app', file, { id: 'new', disabled: true })
+  expect(await readFile(file, 'utf8')).toBe(
+    `${text.replace('port: 1', 'port: 2').replace('    mode: x\n', '    list:\n      - a: é\n')}- id: new\n  disabled: true\n`,
+  )
+  expect((await stat(file)).mode & 0o777).toBe(0o640)
+})
+
+test.each(['', '[]\n', '# only a comment\n', undefined])('the first override of a file that holds %j', async (text) => {
+  await (text === undefined ? rm(file) : writeFile(file, text))
+  await saveOverride('app', file, { id: 'a', config: { b: 1 } })
+  expect(await readFile(file, 'utf8')).toMatch(/^(# only a comment\n\n)?- id: a\n {2}config:\n {4}b: 1\n$/)
+})
+
+test('a file that cannot be read is never overwritten', async () => {
+  await writeFile(file, '- id: [')
+  await expect(saveOverride('app', file, { id: 'a' })).rejects.toThrow(`app: cannot read ${file}`)
+  expect(await readFile(file, 'utf8')).toBe('- id: [')
+})

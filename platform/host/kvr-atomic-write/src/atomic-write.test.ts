@@ -1,0 +1,72 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { afterAll, expect, test } from 'vitest'
+
+const folder = await mkdtemp(path.join(tmpdir(), 'atomic-write-'))
+afterAll(() => rm(folder, { recursive: true, force: true }))
+
+const library = import.meta.resolve('@kestrove-ai/kvr-atomic-write')
+
+function run(script: string, ...args: string[]) {
+  const text = `import { withFileLock } from ${JSON.stringify(library)}; ${script}`
+  return spawn(process.execPath, ['--input-type=module', '-e', text, ...args], { stdio: ['ignore', 'pipe', 'inherit'] })
+}
+
+test('a replaced file has the exact text and mode, and its parents theirs', async () => {
+  const file = path.join(folder, 'a/b/state.json')
+  const umask = process.umask(0o077)
+  try {
+    await writeFileAtomic(file, 'one', { mode: 0o664, dirMode: 0o700 })
+    await writeFileAtomic(file, 'zwei ü', { mode: 0o644 })
+  } finally {
+    process.umask(umask)
+  }
+  expect(await readFile(file, 'utf8')).toBe('zwei ü')
+  expect((await stat(file)).mode & 0o777).toBe(0o644)
+  expect((await stat(path.dirname(file))).mode & 0o777).toBe(0o700)
+
+  await expect(writeFileAtomic(path.dirname(file), 'no', { mode: 0o600 })).rejects.toThrow()
+  expect(await readdir(path.join(folder, 'a'))).toEqual(['b'])
+  expect(await readdir(path.dirname(file))).toEqual(['state.json'])
+})
+
+test('one holder at a time, across processes, of a file that need not exist', async () => {
+  const counter = path.join(folder, 'counter')
+  await writeFile(counter, '0')
+  // A read and a later write lose counts as soon as two holders meet.
+  const script = `
+    import { readFile, writeFile } from 'node:fs/promises'
+    import { setImmediate } from 'node:timers/promises'
+    const [locked, counter] = process.argv.slice(1)
+    await Promise.all(Array.from({ length: 20 }, () => withFileLock(locked, async () => {
+      const value = Number(await readFile(counter, 'utf8'))
+      await setImmediate()
+      await writeFile(counter, String(value + 1))
+    })))`
+  const before = await readdir(folder)
+  const children = Array.from({ length: 4 }, () => run(script, path.join(folder, 'missing.json'), counter))
+  const codes = await Promise.all(children.map(async (child) => (await once(child, 'exit'))[0]))
+  expect(codes).toEqual([0, 0, 0, 0])
+  expect(await readFile(counter, 'utf8')).toBe('80')
+  expect(await readdir(folder)).toEqual(before)
+})
+
+test('a killed holder frees the lock, a failing one too', async () => {
+  const file = path.join(folder, 'state.json')
+  const holder = run(`await withFileLock(process.argv[1], () => new Promise(() => console.log('held')))`, file)
+  await once(holder.stdout, 'data')
+  let entered = false
+  const waiting = withFileLock(file, () => {
+    entered = true
+    throw new Error('my own failure')
+  })
+  await new Promise(setImmediate)
+  expect(entered).toBe(false)
+  holder.kill('SIGKILL')
+  await expect(waiting).rejects.toThrow('my own failure')
+  expect(await withFileLock(file, () => 'free')).toBe('free')
+})
