@@ -1,7 +1,10 @@
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
-import type { Fiber } from '@kestrove-ai/ravlin'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type { Context, Fiber } from '@kestrove-ai/ravlin'
+import { FiberState } from '@kestrove-ai/ravlin'
+import type { PageModule } from './module-scripts.ts'
 
-/** The page modules that the host wants to run: `globalThis.__KVR_CLIENT_GRAPH__` at the start, later by `sync`. */
+/** The page modules that the host wants to run: `__KVR_CLIENT_GRAPH__` at the start, later by `sync`. */
 export interface ClientGraph {
   modules: readonly ClientModule[]
 }
@@ -13,13 +16,15 @@ export interface ClientModule {
   row: string
   /** The address of the script; a new address means new code. */
   url: string
-  /** Packages whose page modules must be there first. */
+  /** Packages whose page modules this one counts on. */
   inject: readonly string[]
 }
 
+/** One page module that the host wants; rows that are switched off have none. */
 export interface ClientEntry {
   readonly options: { name: string }
   readonly disabled: boolean
+  /** The running plugin; missing while its script could not be loaded. */
   readonly fiber?: Fiber
 }
 
@@ -31,8 +36,8 @@ export interface ClientLoader {
 
 export interface Modules {
   readonly manifest: {
-    plugins: readonly { id: string }[]
-    modules: readonly { id: string; inject: readonly string[] }[]
+    readonly plugins: readonly { id: string }[]
+    readonly modules: readonly { id: string; inject: readonly string[] }[]
   }
   importError(id: string): Error | undefined
   readonly entries: {
@@ -42,4 +47,112 @@ export interface Modules {
     /** Loads the failed modules again. */
     retry(): Promise<void>
   }
+}
+
+interface Running extends ClientEntry {
+  module: ClientModule
+  error?: Error
+}
+
+/** Runs the page modules of a graph as plugins of `root`. */
+export function createClientPlugins(
+  root: Context,
+  importModule: (module: ClientModule) => Promise<PageModule>,
+): { loader: ClientLoader; modules: Modules } {
+  let wanted: ClientGraph = { modules: [] }
+  let running: readonly Running[] = []
+  let work = Promise.resolve()
+  const state = createSnapshotStore<ReturnType<Modules['entries']['state']['getSnapshot']>>({ failures: [] })
+
+  /** Brings the page to the wanted graph, whole steps at a time; `keep` says which plugins may stay. */
+  function arrange(keep: (entry: Running) => boolean): Promise<void> {
+    const next = work.then(async () => {
+      const { modules } = wanted
+      const stays = (entry: Running) => keep(entry) && modules.some((module) => sameModule(module, entry.module))
+      for (const entry of running.toReversed()) if (!stays(entry)) await stop(entry)
+      const kept = running.filter(stays)
+      // All scripts first, so that plugins start together and the page is drawn once.
+      const imported = await Promise.all(
+        modules.map((module) => kept.find((entry) => sameModule(module, entry.module)) ?? fetchModule(module)),
+      )
+      running = imported.map((entry) => ('start' in entry ? entry.start() : entry))
+      await settled()
+      state.set({ failures: running.flatMap(failureOf) })
+    })
+    work = next.catch(() => undefined)
+    return next
+  }
+
+  async function fetchModule(module: ClientModule): Promise<Running | { start: () => Running }> {
+    const entry = { module, options: { name: module.name }, disabled: false }
+    try {
+      const plugin = await importModule(module)
+      return { start: () => ({ ...entry, fiber: root.load(plugin, undefined, module.name) }) }
+    } catch (error) {
+      root.logger.error(`${module.name}:`, error)
+      return { ...entry, error: error as Error }
+    }
+  }
+
+  async function stop(entry: Running): Promise<void> {
+    try {
+      await entry.fiber?.dispose()
+    } catch (error) {
+      root.logger.error(`${entry.module.name}:`, error)
+    }
+  }
+
+  /** A plugin that starts may bring the service for which another one waits. */
+  async function settled(): Promise<void> {
+    for (;;) {
+      const busy = running.flatMap(({ fiber }) => fiber?.inertia ?? [])
+      if (!busy.length) return
+      await Promise.allSettled(busy)
+    }
+  }
+
+  return {
+    loader: {
+      get entries() {
+        return running
+      },
+      async await() {
+        await work
+        await settled()
+        const failures = running.flatMap(failureOf)
+        if (failures.length)
+          throw new Error(
+            `Failed to load plugins: ${failures.map(({ id, message }) => `${id}: ${message}`).join('; ')}`,
+          )
+      },
+    },
+    modules: {
+      get manifest() {
+        return {
+          plugins: wanted.modules.map(({ name }) => ({ id: name })),
+          modules: wanted.modules.map(({ name, inject }) => ({ id: name, inject })),
+        }
+      },
+      importError: (id) => running.find(({ module }) => module.name === id)?.error,
+      entries: {
+        state,
+        async sync(graph) {
+          if (!Array.isArray(graph?.modules)) throw new Error('the graph of page modules has no list of modules')
+          wanted = graph
+          await arrange(() => true)
+        },
+        retry: () => arrange((entry) => !failureOf(entry).length),
+      },
+    },
+  }
+}
+
+function sameModule(left: ClientModule, right: ClientModule): boolean {
+  return left.row === right.row && left.name === right.name && left.url === right.url
+}
+
+function failureOf({ module, error, fiber }: Running): { id: string; message: string }[] {
+  const cause = error ?? (fiber?.state === FiberState.failed ? fiber.error : undefined)
+  if (cause === undefined) return []
+  return [{ id: module.name, message: cause instanceof Error ? cause.message : String(cause) }]
 }

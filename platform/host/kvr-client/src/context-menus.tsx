@@ -1,5 +1,10 @@
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
-import type { HTMLAttributes, KeyboardEvent } from 'react'
+import { createSnapshotStore, useStore } from '@kestrove-ai/kvr-client-store'
+import { Menu } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { HTMLAttributes, KeyboardEventHandler, ReactNode } from 'react'
+import { useEffect, useReducer } from 'react'
+import type { ShortcutRow } from './shortcuts.ts'
+import { renderSlot } from './slot-view.tsx'
 
 export interface ContextMenuTarget {
   kind: string
@@ -14,8 +19,6 @@ export interface ContextMenuItem {
   disabled?: boolean
   danger?: boolean
   separatorBefore?: boolean
-  /** Stands below the content of the slot `contextMenu.content`. */
-  afterContent?: boolean
   /** The shortcut whose keys are shown beside the label. */
   commandId?: string
   run: () => void
@@ -38,6 +41,73 @@ export interface ContextMenus {
   /** Properties that make an element open the menu of `target`; none without a target. */
   getTriggerProps(
     target: ContextMenuTarget | undefined,
-    onKeyDown?: (event: KeyboardEvent) => void,
+    onKeyDown?: KeyboardEventHandler<HTMLElement>,
   ): HTMLAttributes<HTMLElement>
+}
+
+interface OpenMenu {
+  target: ContextMenuTarget
+  at: { x: number; y: number }
+}
+
+/** `View` draws the open menu and stands once in the page. */
+export function createContextMenus(catalog: ExternalStore<readonly ShortcutRow[]>): {
+  contextMenus: ContextMenus
+  View: () => ReactNode
+} {
+  const sources = createSnapshotStore<readonly ContextMenuSource[]>([])
+  const open = createSnapshotStore<OpenMenu | null>(null)
+  const sourcesOf = (target: ContextMenuTarget) =>
+    sources.getSnapshot().filter((source) => source.target === target.kind)
+  const itemsOf = (target: ContextMenuTarget) => sourcesOf(target).flatMap((source) => source.resolve(target))
+
+  return {
+    contextMenus: {
+      active: { getSnapshot: () => open.getSnapshot()?.target ?? null, subscribe: open.subscribe },
+      register(source) {
+        sources.set([...sources.getSnapshot(), source].sort((left, right) => left.order - right.order))
+        return () => sources.set(sources.getSnapshot().filter((other) => other !== source))
+      },
+      getTriggerProps: (target, onKeyDown) => ({
+        onKeyDown,
+        // The browser raises this for the menu key too.
+        onContextMenu:
+          target &&
+          ((event) => {
+            if (event.defaultPrevented || !itemsOf(target).length) return
+            event.preventDefault()
+            open.set({ target, at: { x: event.clientX, y: event.clientY } })
+          }),
+      }),
+    },
+    View() {
+      const menu = useStore(open)
+      useStore(sources)
+      const [, refresh] = useReducer((count: number) => count + 1, 0)
+      const target = menu?.target
+      useEffect(() => {
+        if (!target) return
+        const observed = sourcesOf(target).flatMap((source) => source.observe?.(target) ?? [])
+        const releases = observed.map((store) => store.subscribe(refresh))
+        return () => {
+          for (const release of releases) release()
+        }
+      }, [target])
+      if (!menu) return null
+      const items = itemsOf(menu.target)
+      return (
+        <Menu
+          label=""
+          anchor={menu.at}
+          items={items.map(({ icon, commandId, ...item }) => ({
+            ...item,
+            icon: icon && renderSlot('contextMenu.icon', {}, { entryKey: icon.key }),
+            keys: catalog.getSnapshot().find(({ id }) => id === commandId)?.keys,
+          }))}
+          onSelect={(id) => items.find((item) => item.id === id)?.run()}
+          onClose={() => open.set(null)}
+        />
+      )
+    },
+  }
 }

@@ -1,3 +1,4 @@
+import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { Context, Events } from '@kestrove-ai/ravlin'
 import type { ClientLoader, Modules } from './client-plugins.ts'
 import type { ContextMenus } from './context-menus.tsx'
@@ -31,7 +32,10 @@ export interface PageServices {
 }
 
 /** Stores that every slot component can read as `use<Name>`; given with `slots.provideRoot`. */
-export interface RootHooks {}
+export interface RootHooks {
+  contextMenu: ExternalStore<ContextMenus>
+  contextMenuTarget: ContextMenus['active']
+}
 
 type Name = keyof PageServices | (string & {})
 type ServiceOf<N> = N extends keyof PageServices ? PageServices[N] : any

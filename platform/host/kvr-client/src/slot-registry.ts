@@ -29,7 +29,8 @@ interface Setup {
 
 const NO_ENTRIES: readonly RegisteredEntry[] = []
 
-export function createSlotRegistry(): SlotRegistry {
+/** `page` are the slots that exist without a registration. */
+export function createSlotRegistry(page: Readonly<Record<string, SlotDeclaration>>): SlotRegistry {
   const slots = new Map<string, Slot>()
   let serial = 0
   const rootHooks = createSnapshotStore<Readonly<Record<string, HookSource>>>({})
@@ -73,7 +74,7 @@ export function createSlotRegistry(): SlotRegistry {
     })
   }
 
-  declare('root', { kind: 'single', scope: 'root' })
+  for (const [name, declaration] of Object.entries(page)) declare(name, declaration)
 
   return {
     register,

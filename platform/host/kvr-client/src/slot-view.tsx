@@ -8,16 +8,17 @@ import type { HookSource, RenderSlot, SlotDeclaration, Translate } from './slots
 const PlaceContext = createContext<{ registry: SlotRegistry; sessionId?: string } | undefined>(undefined)
 
 /** Draws whatever is registered in the slot `root`, and through it the whole page. */
-export function SlotRoot({ registry }: { registry: SlotRegistry }) {
+export function SlotRoot({ registry, children }: { registry: SlotRegistry; children?: ReactNode }) {
   const place = useMemo(() => ({ registry }), [registry])
   return (
     <PlaceContext value={place}>
       <Slot name="root" />
+      {children}
     </PlaceContext>
   )
 }
 
-const renderSlot: RenderSlot = (name, owner, options) => <Slot name={name} owner={owner} {...options} />
+export const renderSlot: RenderSlot = (name, owner, options) => <Slot name={name} owner={owner} {...options} />
 const renderFactorySlot = (name: string, props?: Record<string, unknown>) => <Slot name={name} owner={props} />
 
 function Slot(props: { name: string; owner?: Record<string, unknown>; entryKey?: string; sessionId?: string }) {

@@ -1,0 +1,33 @@
+/** What the index page shows until the frame is there. */
+const card = () => document.querySelector('[data-kvr-boot]')
+
+export function closeBootPage(): void {
+  card()?.remove()
+}
+
+/** Says on the boot page why there is no frame. The host's recovery controls look for this very title. */
+export function reportOnBootPage(reasons: readonly string[]): void {
+  const report = element('section', '', 'kvr-boot-report')
+  const list = element('ul')
+  list.append(...reasons.map((reason) => element('li', reason)))
+  const again = element('button', 'Reload')
+  again.addEventListener('click', () => location.reload())
+  report.append(element('div', 'Failed to load plugins'), list, again)
+  const place = card()?.firstElementChild
+  place?.querySelector('.kvr-boot-report, .kvr-boot-progress')?.remove()
+  place?.append(report)
+}
+
+/** The next page starts in the colours that this one shows; without a choice it asks the system. */
+export function rememberTheme(): void {
+  const root = document.documentElement
+  new MutationObserver(() => {
+    const source = root.dataset.qzThemeSource
+    if (source === 'light' || source === 'dark') localStorage.setItem('kvr.theme.source', source)
+    else if (source) localStorage.removeItem('kvr.theme.source')
+  }).observe(root, { attributeFilter: ['data-qz-theme-source'] })
+}
+
+function element(name: string, text = '', className = ''): HTMLElement {
+  return Object.assign(document.createElement(name), { textContent: text, className })
+}

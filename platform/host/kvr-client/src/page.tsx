@@ -1,0 +1,88 @@
+import * as store from '@kestrove-ai/kvr-client-store'
+import * as primitives from '@kestrove-ai/kvr-client-ui-primitives'
+import * as ravlin from '@kestrove-ai/ravlin'
+import * as react from 'react'
+import * as jsxRuntime from 'react/jsx-runtime'
+import * as reactDom from 'react-dom'
+import * as reactDomClient from 'react-dom/client'
+import { closeBootPage, rememberTheme, reportOnBootPage } from './boot-page.ts'
+import type { ClientGraph, ClientLoader } from './client-plugins.ts'
+import { createClientPlugins } from './client-plugins.ts'
+import { createContextMenus } from './context-menus.tsx'
+import type { PageContext } from './index.ts'
+import { createModuleScripts } from './module-scripts.ts'
+import type { Notice } from './page-view.tsx'
+import { hasFrame, Page } from './page-view.tsx'
+import { createShortcuts, currentPlatform } from './shortcuts.ts'
+import { createSlotRegistry } from './slot-registry.ts'
+
+declare global {
+  var __KVR_CLIENT_GRAPH__: ClientGraph | undefined
+}
+
+/** How long a page without a failure may wait for a frame before it says what is missing. */
+const PATIENCE_MS = 5000
+
+const importModule = createModuleScripts({
+  react,
+  'react/jsx-runtime': jsxRuntime,
+  'react-dom': reactDom,
+  'react-dom/client': reactDomClient,
+  '@kestrove-ai/ravlin': ravlin,
+  '@kestrove-ai/kvr-client-store': store,
+  '@kestrove-ai/kvr-client-ui-primitives': primitives,
+})
+
+const root = new ravlin.Context('page')
+const ctx = root as unknown as PageContext
+const notice = store.createSnapshotStore<Notice | null>(null)
+const slots = createSlotRegistry({
+  root: { kind: 'single', scope: 'root' },
+  'contextMenu.icon': { kind: 'keyed', scope: 'root', inline: true },
+})
+const shortcuts = createShortcuts(currentPlatform(), (text) =>
+  notice.set({ serial: (notice.getSnapshot()?.serial ?? 0) + 1, text }),
+)
+const { contextMenus, View: ContextMenu } = createContextMenus(shortcuts.catalog)
+const { loader, modules } = createClientPlugins(root, importModule)
+
+ctx.provide('slots', slots)
+ctx.provide('shortcuts', shortcuts)
+ctx.provide('contextMenus', contextMenus)
+ctx.provide('loader', loader)
+ctx.provide('modules', modules)
+slots.provideRoot('contextMenu', store.createSnapshotStore(contextMenus))
+slots.provideRoot('contextMenuTarget', contextMenus.active)
+window.addEventListener('keydown', shortcuts.press)
+rememberTheme()
+
+let waiting: ReturnType<typeof setTimeout> | undefined
+reactDomClient.createRoot(document.getElementById('root')!).render(
+  <Page
+    registry={slots}
+    notice={notice}
+    ContextMenu={ContextMenu}
+    onFrame={() => {
+      clearTimeout(waiting)
+      closeBootPage()
+    }}
+  />,
+)
+void start()
+
+async function start(): Promise<void> {
+  await modules.entries.sync(globalThis.__KVR_CLIENT_GRAPH__ ?? { modules: [] })
+  if (hasFrame(slots)) return
+  const { failures } = modules.entries.state.getSnapshot()
+  const report = () => reportOnBootPage([...failures.map(({ id, message }) => `${id}: ${message}`), ...left(loader)])
+  if (failures.length) report()
+  else waiting = setTimeout(report, PATIENCE_MS)
+}
+
+/** Plugins that wait for something that nobody brings. */
+function left({ entries }: ClientLoader): string[] {
+  return entries.flatMap(({ options, fiber }) => {
+    const missing = fiber?.state === ravlin.FiberState.pending ? fiber.inject.filter((name) => !ctx.get(name)) : []
+    return missing.length ? [`${options.name}: waits for ${missing.join(', ')}`] : []
+  })
+}
