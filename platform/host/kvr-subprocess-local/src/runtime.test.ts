@@ -37,10 +37,13 @@ test('a child gets its folder, input and environment, and gives its output and e
   vi.stubEnv('DROPPED', 'dropped')
   vi.stubEnv('SERVICE_API_KEY', 'secret')
   vi.stubEnv('KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH', '/elsewhere')
-  const child = run(script('cat; env | grep -E "^(KEPT|ADDED|DROPPED|SERVICE_API|KVR_DESKTOP)"; pwd -P; echo bad >&2; exit 3'), {
-    env: { ADDED: 'added', DROPPED: undefined },
-    stdio: { stdin: 'pipe', stdout: KEPT, stderr: 'pipe' },
-  })
+  const child = run(
+    script('cat; env | grep -E "^(KEPT|ADDED|DROPPED|SERVICE_API|KVR_DESKTOP)"; pwd -P; echo bad >&2; exit 3'),
+    {
+      env: { ADDED: 'added', DROPPED: undefined },
+      stdio: { stdin: 'pipe', stdout: KEPT, stderr: 'pipe' },
+    },
+  )
   child.stdin!.end('typed\n')
   const errors = child.stderr!.toArray()
   expect(await child.done).toEqual({ exitCode: 3, signal: null })
@@ -97,7 +100,9 @@ test('nothing stays when the service stops, not even what outlived its parent', 
 
 test('what cannot start says so at once', () => {
   expect(() => run(['/no/such/program'])).toThrow('/no/such/program is missing')
-  expect(() => run(script('true'), { cwd: path.join(folder, 'gone') })).toThrow(`${path.join(folder, 'gone')} is missing`)
+  expect(() => run(script('true'), { cwd: path.join(folder, 'gone') })).toThrow(
+    `${path.join(folder, 'gone')} is missing`,
+  )
   expect(() => run(script('true'), { signal: AbortSignal.abort(new Error('too late')) })).toThrow('too late')
 })
 
