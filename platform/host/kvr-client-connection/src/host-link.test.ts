@@ -35,6 +35,7 @@ test('a page works through an interruption: calls fail, streams begin anew, remo
   const { tasks } = page.remote
   expect(await tasks).toBe(tasks)
   expect(await tasks.name()).toEqual({ ok: true, value: 'first' })
+  expect(await tasks.name(undefined)).toEqual({ ok: true, value: 'first' })
 
   const heard: string[] = []
   const stop = page.remote.$watch('tasks', 'list', ['all'], (data: string) => void heard.push(data))
@@ -68,7 +69,7 @@ async function startHost(port: number, name: string): Promise<Context> {
   await root.plugin(HostConnection)
   root.remotes.register(
     'tasks',
-    { name: () => name, wait: () => new Promise(() => {}) },
+    { name: (_call, text = name) => text, wait: () => new Promise(() => {}) },
     {
       list(send, filter) {
         send(`${name} ${filter}`)

@@ -52,6 +52,8 @@ export class HostLink {
   /** An abort signal as last argument cancels the call. */
   call(remote: string, method: string, args: unknown[]): Promise<RemoteAnswer> {
     const signal = args.at(-1) instanceof AbortSignal ? (args.pop() as AbortSignal) : undefined
+    // On the way a missing argument would become null, which no default value replaces.
+    while (args.length && args.at(-1) === undefined) args.pop()
     if (signal?.aborted) return Promise.resolve(CANCELLED)
     if (!this.introduced) return Promise.resolve(INTERRUPTED)
     const id = ++this.lastId

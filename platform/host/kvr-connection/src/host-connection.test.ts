@@ -148,6 +148,28 @@ test('a watched stream begins when its remote comes, again with a new owner, and
   await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2))
 })
 
+test('a page that stops reading is let go before its unread streams fill the memory', async () => {
+  const ended = vi.fn()
+  const block = 'x'.repeat(8 * 1024 * 1024)
+  root.remotes.register(
+    'flood',
+    {},
+    {
+      blocks(send) {
+        const timer = setInterval(() => send(block), 1)
+        return () => {
+          clearInterval(timer)
+          ended()
+        }
+      },
+    },
+  )
+  const page = await openPage()
+  page.send({ type: 'watch', id: 1, remote: 'flood', stream: 'blocks', args: [] })
+  page.socket.pause()
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce(), 5000)
+})
+
 async function openPage() {
   const socket = new WebSocket(`${origin}/_kvr/connection`, { headers: { cookie, origin } })
   const frames: HostFrame[] = []
