@@ -2,6 +2,7 @@ import type { HostInformation, RemoteAnswer } from '@kestrove-ai/kvr-api-remotes
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type { ModelsRemote, SessionsRemote, SettingsRemote, WorkspacesRemote } from '@kestrove-ai/kvr-session'
 import type { LinkState } from './host-link.ts'
 import { HostLink } from './host-link.ts'
 import { RemoteDirectory } from './remote-directory.ts'
@@ -32,10 +33,14 @@ export interface Remote {
   readonly $host: HostInformation
   /** Hears a stream, from its whole state on, and again from there after every interruption. */
   $watch<T = any>(name: string, stream: string, args: unknown[], listener: (data: T) => void): () => void
+  sessions: RemoteMethods<SessionsRemote>
+  workspaces: RemoteMethods<WorkspacesRemote>
+  settings: RemoteMethods<SettingsRemote>
+  models: RemoteMethods<ModelsRemote>
   [name: string]: any
 }
 
-/** How a page sees the methods of a remote. */
+/** The methods of a remote as the page calls them; a signal as last argument cancels the call. */
 export type RemoteMethods<T> = {
   [K in keyof T]: T[K] extends (...args: infer P) => infer R
     ? (...args: [...P, signal?: AbortSignal]) => Promise<RemoteAnswer<Awaited<R>>>

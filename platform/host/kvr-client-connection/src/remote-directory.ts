@@ -14,7 +14,7 @@ export class RemoteDirectory {
   }
 
   update(link: HostLink, host: HostInformation, names: readonly string[]): void {
-    const remote: Remote = this.remote ?? { $host: host, $watch: link.watch.bind(link) }
+    const remote = this.remote ?? ({ $host: host, $watch: link.watch.bind(link) } as Partial<Remote> as Remote)
     for (const [name, release] of this.offered) {
       if (names.includes(name)) continue
       this.offered.delete(name)
