@@ -1,4 +1,4 @@
-import type { AssistantMessage, NewSession, Session, UserMessage } from '@kestrove-ai/kvr-session'
+import type { AssistantMessage, NewSession, Session, SessionEvent, UserMessage } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 
 /** The service `agents`: who works in the sessions that are open in this process. */
@@ -7,7 +7,7 @@ export interface Agents {
   get(id: string): Agent | undefined
   list(): Agent[]
   /** Starts a session and its agent. */
-  create(header: NewSession): Promise<Agent>
+  create(header: NewSession, past?: readonly SessionEvent[]): Promise<Agent>
   /** The agent of a stored session, which is opened when it is not open yet. */
   open(id: string): Promise<Agent>
 }
@@ -66,6 +66,8 @@ declare module '@kestrove-ai/ravlin' {
     /** A waterfall before every step of a turn; answering "reject" instead of calling `next` ends the turn. */
     'agent/pre-step': (step: AgentStep, next: () => Promise<StepAnswer>) => Promise<StepAnswer>
     'agent/inbox/inserted': (event: { agent: Agent; message: UserMessage }) => void
+    /** A message came to the inbox or left it. */
+    'agent/inbox/changed': (event: { agent: Agent }) => void
     /** A turn has taken the message for good. */
     'agent/inbox/claimed': (event: { agent: Agent; message: UserMessage; turn: string }) => void
   }

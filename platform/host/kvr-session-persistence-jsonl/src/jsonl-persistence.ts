@@ -3,7 +3,7 @@ import { access, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import type { SessionHeader, SessionInfo, SessionLog, SessionPersistence } from '@kestrove-ai/kvr-session'
+import type { SessionEvent, SessionHeader, SessionInfo, SessionLog, SessionPersistence } from '@kestrove-ai/kvr-session'
 import { SessionAlreadyOwnedError, SessionId } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
 import { LogFile, parseLog } from './log-file.ts'
@@ -35,13 +35,15 @@ export class JsonlPersistence implements SessionPersistence {
     return [...(await this.load())].map(([id, { info }]) => this.logs.get(id)?.info ?? info)
   }
 
-  async create(header: SessionHeader): Promise<SessionLog> {
+  async create(header: SessionHeader, events: readonly SessionEvent[]): Promise<SessionLog> {
     const id = SessionId(header.id)
     if (await this.locate(id)) throw new Error(`session ${id} exists already`)
     const directory = path.join(this.root, folderName(header.cwd), id)
     await mkdir(directory, { recursive: true, mode: 0o700 })
     await this.claim(id)
-    return this.keep(await this.orRelease(id, LogFile.create(path.join(directory, LOG_NAME), header, this.logger)))
+    return this.keep(
+      await this.orRelease(id, LogFile.create(path.join(directory, LOG_NAME), header, events, this.logger)),
+    )
   }
 
   async open(id: string): Promise<SessionLog> {

@@ -6,8 +6,7 @@ import type { Logger } from '@kestrove-ai/ravlin'
 
 /** What a log file says. A line that cannot be read is passed over, and the rest still counts. */
 export interface StoredLog {
-  header: SessionHeader
-  events: SessionEvent[]
+  events: readonly SessionEvent[]
   info: SessionInfo
   /** Where the next line belongs. What follows there is a line that never arrived whole. */
   end: number
@@ -24,7 +23,7 @@ export function parseLog(bytes: Buffer): StoredLog | undefined {
   if (type !== 'session' || header.version !== 4 || typeof header.id !== 'string') return undefined
   const events = lines.slice(1).flatMap((line) => (parseLine(line) as SessionEvent | undefined) ?? [])
   const info = events.reduce(followSession, newSessionInfo(header as unknown as SessionHeader))
-  return { header: info.header, events, info, end, unfinished }
+  return { events, info, end, unfinished }
 }
 
 function parseLine(line: string): Record<string, unknown> | undefined {
@@ -48,10 +47,10 @@ export class LogFile implements SessionLog {
   private waiting: string
   private writing = Promise.resolve(true)
 
-  static async create(file: string, header: SessionHeader, logger: Logger) {
-    const firstLine = `${JSON.stringify({ type: 'session', ...header })}\n`
-    const stored = { header, events: [], info: newSessionInfo(header), end: 0, unfinished: firstLine }
-    const log = new LogFile(await open(file, 'wx+', 0o600), stored, logger)
+  static async create(file: string, header: SessionHeader, events: readonly SessionEvent[], logger: Logger) {
+    const info = events.reduce(followSession, newSessionInfo(header))
+    const text = [{ type: 'session', ...header }, ...events].map((line) => `${JSON.stringify(line)}\n`).join('')
+    const log = new LogFile(await open(file, 'wx+', 0o600), { events, info, end: 0, unfinished: text }, logger)
     if (await log.flush()) return log
     await log.close()
     throw new Error(`the session log ${file} could not be written`)

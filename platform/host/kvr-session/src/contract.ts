@@ -156,6 +156,20 @@ export interface ModelChoice {
   model: string
 }
 
+/** The settings namespace "llm": endpoints of the chat-completions kind. */
+export interface ModelSettings {
+  providers: {
+    id: string
+    name: string
+    /** The address before `/chat/completions`. */
+    baseUrl: string
+    models: { id: string; name?: string }[]
+    /** Where the key is kept, when not under the provider's own name. */
+    keyReference?: string
+  }[]
+  current?: ModelChoice | null
+}
+
 export interface ModelCatalog {
   current: ModelChoice | null
   providers: { id: string; name: string; baseUrl: string; hasKey: boolean; models: { id: string; name: string }[] }[]

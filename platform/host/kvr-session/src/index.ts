@@ -1,11 +1,33 @@
+import type { ConfigOf, Context } from '@kestrove-ai/ravlin'
+import { defineConfig, live } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
 import './services.ts'
+import { SessionController } from './session-controller.ts'
+import { SessionQuery } from './session-query.ts'
+import { SessionTitle } from './session-title.ts'
+import { SessionStore } from './sessions.ts'
+import { offerSessions } from './sessions-remote.ts'
 
 export type * from './contract.ts'
 export type { SessionInfo, SessionLog, SessionPersistence } from './persistence.ts'
 export { followSession, newSessionInfo, SessionAlreadyOwnedError } from './persistence.ts'
 export type { SessionController } from './session-controller.ts'
 export { SessionId } from './session-id.ts'
-export type { SessionQuery, SessionSearch } from './session-query.ts'
-export { SessionQueryError } from './session-query.ts'
+export type { SessionSearch } from './session-query.ts'
+export { type SessionQuery, SessionQueryError } from './session-query.ts'
 export type { SessionTitle } from './session-title.ts'
 export type { NewSession, Session, Sessions } from './sessions.ts'
+
+export const name = 'sessions'
+export const inject = ['sessionPersistence']
+export const Config = defineConfig({ search: live(z.boolean().default(true)) })
+
+export function apply(ctx: Context, config: ConfigOf<typeof Config>): void {
+  const sessions = new SessionStore(ctx)
+  ctx.effect(() => () => sessions.closeAll(), 'open sessions')
+  ctx.provide('sessions', sessions)
+  ctx.provide('sessionTitle', new SessionTitle(ctx))
+  ctx.provide('sessionQuery', new SessionQuery(ctx, config.search))
+  ctx.provide('sessionController', new SessionController(ctx))
+  ctx.inject(['remotes', 'agents', 'workspaceRegistry'], offerSessions)
+}

@@ -4,7 +4,7 @@ import type { SessionEvent, SessionHeader } from './contract.ts'
 export interface SessionPersistence {
   /** Every stored session, without opening any. */
   list(): Promise<SessionInfo[]>
-  create(header: SessionHeader): Promise<SessionLog>
+  create(header: SessionHeader, events: readonly SessionEvent[]): Promise<SessionLog>
   /** Opens a log for writing. Fails with `SessionAlreadyOwnedError` while another process has it open. */
   open(id: string): Promise<SessionLog>
   /** Keeps the session from everybody else, whether it is stored or not; the answer lets it go. */
@@ -49,7 +49,7 @@ export function followSession(info: SessionInfo, event: SessionEvent): SessionIn
       return { ...info, title: event.data.title }
     case 'user/message':
     case 'turn/end':
-      return { ...info, blank: false, updatedAt: Date.parse(event.time) }
+      return { ...info, blank: false, updatedAt: Math.max(info.updatedAt, Date.parse(event.time)) }
     default:
       return info
   }

@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto'
+import type { Context } from '@kestrove-ai/ravlin'
 import type { ModelChoice, SessionEvent, SessionEventBody, SessionHeader } from './contract.ts'
-import type { SessionInfo } from './persistence.ts'
+import type { SessionInfo, SessionLog } from './persistence.ts'
 
 /** A session that is open in this process. */
 export interface Session {
@@ -7,7 +9,7 @@ export interface Session {
   readonly header: SessionHeader
   readonly events: readonly SessionEvent[]
   readonly info: SessionInfo
-  /** The model that was asked last. */
+  /** The model that answered last. */
   readonly request: ModelChoice | undefined
   /** Writes an event to the log and tells "session/event". */
   append(body: SessionEventBody): SessionEvent
@@ -18,7 +20,8 @@ export interface Sessions {
   get(id: string): Session | undefined
   /** Every session there is, open or not, newest first. */
   list(): Promise<SessionInfo[]>
-  create(header: NewSession, events?: readonly SessionEventBody[]): Promise<Session>
+  /** `past` are the events of another session that this one goes on from; they are not told again. */
+  create(header: NewSession, past?: readonly SessionEvent[]): Promise<Session>
   open(id: string): Promise<Session>
   /** Whether the session's log has reached the disk. */
   flush(session: Session): Promise<boolean>
@@ -27,3 +30,127 @@ export interface Sessions {
 }
 
 export type NewSession = Omit<SessionHeader, 'version' | 'id' | 'createdAt'> & { id?: string }
+
+interface Entry {
+  opening: Promise<LiveSession>
+  session?: LiveSession
+  closing?: Promise<void>
+}
+
+export class SessionStore implements Sessions {
+  private readonly ctx: Context
+  private readonly entries = new Map<string, Entry>()
+
+  constructor(ctx: Context) {
+    this.ctx = ctx
+  }
+
+  get(id: string): Session | undefined {
+    return this.entries.get(id)?.session
+  }
+
+  async list(): Promise<SessionInfo[]> {
+    return (await this.ctx.sessionPersistence.list()).sort((one, other) => other.updatedAt - one.updatedAt)
+  }
+
+  async create({ id = randomUUID(), ...rest }: NewSession, past: readonly SessionEvent[] = []): Promise<Session> {
+    const header: SessionHeader = { version: 4, id, createdAt: new Date().toISOString(), ...rest }
+    const session = await this.enter(id, () => this.ctx.sessionPersistence.create(header, past))
+    this.ctx.emit('sessions/changed')
+    return session
+  }
+
+  async open(id: string): Promise<Session> {
+    await this.entries.get(id)?.closing
+    return this.entries.get(id)?.opening ?? this.enter(id, () => this.ctx.sessionPersistence.open(id))
+  }
+
+  flush(session: Session): Promise<boolean> {
+    return (session as LiveSession).log.flush()
+  }
+
+  async close(id: string): Promise<void> {
+    const entry = this.entries.get(id)
+    if (!entry) return
+    entry.closing ??= this.closeEntry(id, entry)
+    await entry.closing
+  }
+
+  async closeAll(): Promise<void> {
+    await Promise.all([...this.entries.keys()].map((id) => this.close(id)))
+  }
+
+  private enter(id: string, openLog: () => Promise<SessionLog>): Promise<LiveSession> {
+    const opening = openLog().then((log) => {
+      const session = new LiveSession(this.ctx, log)
+      session.endUnfinishedTurn()
+      entry.session = session
+      return session
+    })
+    const entry: Entry = { opening }
+    this.entries.set(id, entry)
+    opening.catch(() => this.entries.delete(id))
+    return opening
+  }
+
+  private async closeEntry(id: string, entry: Entry): Promise<void> {
+    const session = await entry.opening.catch(() => undefined)
+    if (!session) return
+    await this.ctx.parallel('session/disposed', session)
+    await session.log.close().finally(() => this.entries.delete(id))
+  }
+}
+
+class LiveSession implements Session {
+  readonly events: SessionEvent[]
+  readonly log: SessionLog
+  private readonly ctx: Context
+  private readonly untold: SessionEvent[] = []
+
+  constructor(ctx: Context, log: SessionLog) {
+    this.ctx = ctx
+    this.log = log
+    this.events = [...log.events]
+  }
+
+  get id(): string {
+    return this.header.id
+  }
+
+  get header(): SessionHeader {
+    return this.log.header
+  }
+
+  get info(): SessionInfo {
+    return this.log.info
+  }
+
+  get request(): ModelChoice | undefined {
+    const last = this.events.findLast((event) => event.type === 'assistant/message')
+    return last && { provider: last.data.message.provider, model: last.data.message.model }
+  }
+
+  append(body: SessionEventBody): SessionEvent {
+    const { info } = this
+    const event: SessionEvent = { seq: (this.events.at(-1)?.seq ?? 0) + 1, time: new Date().toISOString(), ...body }
+    this.events.push(event)
+    this.log.append(event)
+    this.tell(event)
+    if (this.info !== info) this.ctx.emit('sessions/changed')
+    return event
+  }
+
+  /** The process that ran the turn is gone, so nothing will end it any more. */
+  endUnfinishedTurn(): void {
+    const last = this.events.findLast((event) => event.type === 'turn/start' || event.type === 'turn/end')
+    if (last?.type !== 'turn/start') return
+    this.append({ type: 'turn/end', data: { turn: last.data.turn, reason: { kind: 'aborted' } } })
+  }
+
+  /** A listener may append too; still everybody hears the events in their order. */
+  private tell(event: SessionEvent): void {
+    this.untold.push(event)
+    if (this.untold.length > 1) return
+    for (; this.untold.length; this.untold.shift()) this.ctx.emit('session/event', this, this.untold[0]!)
+  }
+}

@@ -1,0 +1,20 @@
+/** The data of each server-sent event. */
+export async function* eventData(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
+  const decoder = new TextDecoder()
+  let rest = ''
+  let data: string[] = []
+  for await (const bytes of body) {
+    const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
+    rest = lines.pop()!
+    for (const line of lines.map((text) => text.replace(/\r$/, ''))) {
+      if (line.startsWith('data:')) data.push(line.slice(line[5] === ' ' ? 6 : 5))
+      else if (!line && data.length) {
+        yield data.join('\n')
+        data = []
+      }
+    }
+  }
+  // The last event counts although the blank line behind it is missing.
+  if (rest.startsWith('data:')) data.push(rest.slice(5).trim())
+  if (data.length) yield data.join('\n')
+}

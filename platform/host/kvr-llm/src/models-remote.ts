@@ -1,0 +1,51 @@
+import { RemoteError } from '@kestrove-ai/kvr-api-remotes'
+import type {} from '@kestrove-ai/kvr-connection'
+import type { ModelCatalog, ModelChoice } from '@kestrove-ai/kvr-session'
+import type {} from '@kestrove-ai/kvr-settings'
+import type { Context } from '@kestrove-ai/ravlin'
+import type { Endpoints } from './endpoints.ts'
+import { SET_UP_HINT } from './endpoints.ts'
+
+/** The remote `models`. */
+export function offerModels(ctx: Context, endpoints: Endpoints): void {
+  const pages = new Set<(catalog: ModelCatalog) => void>()
+  const tell = async (listeners: Iterable<(catalog: ModelCatalog) => void>) => {
+    const catalog = await describe()
+    for (const send of listeners) send(catalog)
+  }
+  const describe = async (): Promise<ModelCatalog> => {
+    const current = endpoints.current() ?? null
+    const providers = await Promise.all(
+      endpoints.list().map(async ({ keyReference, ...endpoint }) => ({
+        ...endpoint,
+        hasKey: (await ctx.credentials.describe(keyReference)).configured,
+      })),
+    )
+    return { current, providers, hint: current ? null : SET_UP_HINT }
+  }
+  ctx.on('settings/document-updated', (ns) => (ns === 'llm' ? tell(pages) : undefined))
+  ctx.on('credentials/reference-updated', () => tell(pages))
+  ctx.effect(() =>
+    ctx.remotes.register(
+      'models',
+      {
+        select: (_call, { provider, model }: ModelChoice) =>
+          ctx.settings.update('llm', { current: { provider, model } }),
+        setKey: (_call, provider: string, key: string) => {
+          const endpoint = endpoints.list().find(({ id }) => id === provider)
+          if (!endpoint) throw new RemoteError('models/unknown-provider', 'This provider is not set up any more.')
+          return key.trim()
+            ? ctx.credentials.store(endpoint.keyReference, key.trim())
+            : ctx.credentials.remove(endpoint.keyReference)
+        },
+      },
+      {
+        catalog: (send) => {
+          pages.add(send)
+          tell([send]).catch((error) => ctx.logger.error('the models could not be listed:', error))
+          return () => pages.delete(send)
+        },
+      },
+    ),
+  )
+}
