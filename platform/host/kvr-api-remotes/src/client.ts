@@ -1,18 +1,23 @@
+import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { ConfigForms } from './config-forms.ts'
+import { createConfigForms } from './config-forms.ts'
 import type { RemoteAccess } from './remote-access.ts'
+import { localAccess } from './remote-access.ts'
 import type { SessionList, Sessions } from './sessions.ts'
+import { createSessions } from './sessions.ts'
 import type { Workspaces } from './workspaces.ts'
+import { createWorkspaces } from './workspaces.ts'
 
-export type { ConfigForm, ConfigForms } from './config-forms.ts'
+export type { ConfigForm, ConfigFormState, ConfigForms } from './config-forms.ts'
+export type { Session, SessionBinding, SessionState } from './open-session.ts'
 export type { RemoteAccess } from './remote-access.ts'
 export type {
-  Session,
-  SessionBinding,
+  SessionCreateError,
+  SessionForkError,
   SessionList,
   SessionReference,
   SessionRow,
-  SessionState,
   Sessions,
 } from './sessions.ts'
 export type { Workspaces, WorkspacesState } from './workspaces.ts'
@@ -29,3 +34,28 @@ declare module '@kestrove-ai/kvr-client' {
     sessionAccess: (sessionId: string, action: string) => ExternalStore<boolean>
   }
 }
+
+export const inject = ['slots', 'remote']
+
+export function apply(ctx: PageContext): void {
+  ctx.inject(['remote.sessions'], (scope) => {
+    const { sessions, dispose } = createSessions(scope)
+    scope.effect(() => dispose, 'sessions')
+    scope.effect(() => scope.slots.provideRoot('sessions', sessions.list), 'sessions: root hook')
+    scope.provide('sessions', sessions)
+  })
+  ctx.inject(['remote.workspaces'], (scope) => {
+    const { workspaces, dispose } = createWorkspaces(scope)
+    scope.effect(() => dispose, 'workspaces')
+    scope.provide('workspaces', workspaces)
+  })
+  ctx.inject(['remote.settings'], (scope) => {
+    const { configForms, dispose } = createConfigForms(scope)
+    scope.effect(() => dispose, 'configuration forms')
+    scope.provide('configForms', configForms)
+  })
+  ctx.effect(() => ctx.slots.provideRoot('sessionAccess', accessToSession), 'session access: root hook')
+  ctx.provide('remoteAccess', localAccess)
+}
+
+const accessToSession = (id: string, action: string) => localAccess.source('session', id, action)

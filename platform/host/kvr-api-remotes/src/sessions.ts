@@ -1,95 +1,141 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
+import type { RemoteMethods } from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
-import type {
-  AssistantMessage,
-  SessionEvent,
-  SessionHeader,
-  SessionSummary,
-  UserMessage,
-} from '../../kvr-session/src/contract.ts'
+import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
+import type { SessionSummary, SessionsRemote } from '@kestrove-ai/kvr-session'
 import type { RemoteAnswer, RemoteFailure } from './index.ts'
+import type { OpenSession, SessionBinding } from './open-session.ts'
+import { openSession } from './open-session.ts'
 
 export interface SessionRow extends SessionSummary {
   /** Who holds the session open, and how often. The one of `mainView` is the current conversation. */
-  retainedBy: Record<string, number | undefined>
+  retainedBy: Readonly<Record<string, number | undefined>>
 }
 
 export interface SessionList {
+  /** "ready" once the list has been complete. */
   phase: 'pending' | 'ready'
   /** Newest first. */
   ids: readonly string[]
   byId: Readonly<Record<string, SessionRow>>
-  projectionsBySession: Readonly<Record<string, { values: Record<string, unknown> }>>
-}
-
-/** A conversation as it stands. */
-export interface SessionState {
-  phase: 'loading' | 'ready'
-  removed: boolean
-  header?: SessionHeader
-  events: readonly SessionEvent[]
-  running: boolean
-  /** Messages that wait for the agent's next turn. */
-  queued: readonly UserMessage[]
-  /** The answer under way. */
-  partial?: AssistantMessage
-}
-
-export interface Session extends ExternalStore<SessionState> {
-  rename(title: string): Promise<RemoteAnswer<void>>
-  prompt(input: { text: string; attachmentIds?: string[] }): Promise<RemoteAnswer<{ messageId: string }>>
-  stop(): Promise<RemoteAnswer<void>>
-}
-
-export interface SessionBinding {
-  readonly sessionId: string
-  readonly session: Session
-  /** Events of this conversation only. */
-  readonly scope: PageContext
+  projectionsBySession: Readonly<Record<string, { values: Readonly<Record<string, unknown>> }>>
 }
 
 export interface SessionReference {
   readonly sessionId: string
-  /** Settles when the conversation has been read. */
-  readonly ready: Promise<void>
   release(): void
 }
 
 export interface Sessions {
   readonly list: ExternalStore<SessionList>
-  /** Answers the id of the new session, or of the blank one that the host used again. Fails with `SessionCreateError`. */
-  create(input: { workspaceId?: string; sessionId?: string; agentPreset?: string }): Promise<string>
+  /** Answers the id of the new session, or of the named blank one if it will do. Fails with `SessionCreateError`. */
+  create(input: Parameters<SessionsRemote['create']>[0]): Promise<string>
   /** Fails with `SessionForkError`. */
-  fork(input: { sessionId: string; increaseTitle?: boolean }): Promise<string>
-  search(
-    query: string,
-    signal?: AbortSignal,
-  ): Promise<RemoteAnswer<{ items: { sessionId: string; snippet: string }[]; hasMore: boolean }>>
+  fork(input: Parameters<SessionsRemote['fork']>[0]): Promise<string>
+  search(query: string, signal?: AbortSignal): Promise<RemoteAnswer<ReturnType<SessionsRemote['search']>>>
   /** Keeps a session open until the reference is released; its row and its binding show it at once. */
   retain(sessionId: string, options: { source: string }): SessionReference
-  /** Holds the session open while `work` runs. */
+  /** Keeps a session open while `work` runs. */
   using<T>(sessionId: string, source: string, work: (binding: SessionBinding) => Promise<T>): Promise<T>
   /** The open session; nothing while nobody holds it. */
   binding(sessionId: string): SessionBinding | undefined
   scope(sessionId: string): PageContext | undefined
 }
 
-export class SessionCreateError extends Error {
+class RpcError extends Error {
   readonly rpcError: RemoteFailure
 
   constructor(rpcError: RemoteFailure) {
     super(rpcError.message)
-    this.name = 'SessionCreateError'
     this.rpcError = rpcError
   }
 }
 
-export class SessionForkError extends Error {
-  readonly rpcError: RemoteFailure
+export class SessionCreateError extends RpcError {
+  override readonly name = 'SessionCreateError'
+}
 
-  constructor(rpcError: RemoteFailure) {
-    super(rpcError.message)
-    this.name = 'SessionForkError'
-    this.rpcError = rpcError
+export class SessionForkError extends RpcError {
+  override readonly name = 'SessionForkError'
+}
+
+export function createSessions(ctx: PageContext): { sessions: Sessions; dispose: () => void } {
+  const remote: RemoteMethods<SessionsRemote> = ctx.remote.sessions
+  const open = new Map<string, OpenSession>()
+  const retained = new Map<string, Record<string, number | undefined>>()
+  const list = createSnapshotStore<SessionList>({ phase: 'pending', ids: [], byId: {}, projectionsBySession: {} })
+  let rows: readonly SessionSummary[] = []
+
+  function publish(phase = list.getSnapshot().phase): void {
+    const next: SessionList = {
+      phase,
+      ids: rows.map(({ id }) => id),
+      byId: Object.fromEntries(rows.map((row) => [row.id, { ...row, retainedBy: retained.get(row.id) ?? {} }])),
+      projectionsBySession: Object.fromEntries(rows.map((row) => [row.id, { values: row.projectionValues }])),
+    }
+    list.set(keepEqualParts(list.getSnapshot(), next))
+  }
+
+  function count(sessionId: string, source: string, change: 1 | -1): void {
+    const { [source]: before = 0, ...others } = retained.get(sessionId) ?? {}
+    const counts = before + change ? { ...others, [source]: before + change } : others
+    if (Object.keys(counts).length) retained.set(sessionId, counts)
+    else {
+      retained.delete(sessionId)
+      open.get(sessionId)?.close()
+      open.delete(sessionId)
+    }
+    publish()
+  }
+
+  const unwatch = ctx.remote.$watch<SessionSummary[]>('sessions', 'list', [], (next) => {
+    const gone = rows.filter(({ id }) => !next.some((row) => row.id === id))
+    rows = next
+    for (const { id } of gone) open.get(id)?.markRemoved()
+    publish('ready')
+  })
+
+  const sessions: Sessions = {
+    list,
+    async create(input) {
+      const answer = await remote.create(input)
+      if (!answer.ok) throw new SessionCreateError(answer.error)
+      return answer.value
+    },
+    async fork(input) {
+      const answer = await remote.fork(input)
+      if (!answer.ok) throw new SessionForkError(answer.error)
+      return answer.value
+    },
+    search: (query, signal) => remote.search(query, signal),
+    retain(sessionId, { source }) {
+      if (!open.has(sessionId)) open.set(sessionId, openSession(ctx, sessionId))
+      count(sessionId, source, 1)
+      let held = true
+      return {
+        sessionId,
+        release() {
+          if (held) count(sessionId, source, -1)
+          held = false
+        },
+      }
+    },
+    async using(sessionId, source, work) {
+      const reference = sessions.retain(sessionId, { source })
+      try {
+        return await work(open.get(sessionId)!)
+      } finally {
+        reference.release()
+      }
+    },
+    binding: (sessionId) => open.get(sessionId),
+    scope: (sessionId) => open.get(sessionId)?.scope,
+  }
+  return {
+    sessions,
+    dispose() {
+      unwatch()
+      for (const session of open.values()) session.close()
+    },
   }
 }

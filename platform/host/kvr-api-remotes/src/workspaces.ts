@@ -1,16 +1,54 @@
+import type { PageContext } from '@kestrove-ai/kvr-client'
+import type { RemoteMethods } from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
-import type { WorkspaceList, WorkspaceListItem } from '../../kvr-session/src/contract.ts'
+import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
+import type { WorkspaceList, WorkspaceListItem, WorkspacesRemote } from '@kestrove-ai/kvr-session'
+import type { RemoteAnswer } from './index.ts'
 
 export interface WorkspacesState extends WorkspaceList {
   /** "ready" once the list has been complete. */
   phase: 'pending' | 'ready'
-  /** "loading" until the host's first answer on the present connection. */
-  state: 'loading' | 'live'
 }
 
-export interface Workspaces {
+type Changes = Omit<WorkspacesRemote, 'create'>
+
+/** Each change fails when the host refuses it. */
+export interface Workspaces extends AsyncMethods<Changes> {
   readonly list: ExternalStore<WorkspacesState>
   create(input: { path: string; title?: string }): Promise<WorkspaceListItem>
-  rename(workspaceId: string, title: string): Promise<void>
-  delete(workspaceId: string): Promise<void>
+}
+
+type AsyncMethods<T> = {
+  [K in keyof T]: T[K] extends (...args: infer P) => infer R ? (...args: P) => Promise<R> : never
+}
+
+export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; dispose: () => void } {
+  const remote: RemoteMethods<WorkspacesRemote> = ctx.remote.workspaces
+  const list = createSnapshotStore<WorkspacesState>({
+    phase: 'pending',
+    items: [],
+    pinnedSessionIds: [],
+    archivedSessionIds: [],
+  })
+  const dispose = ctx.remote.$watch<WorkspaceList>('workspaces', 'list', [], (next) =>
+    list.set(keepEqualParts(list.getSnapshot(), { phase: 'ready', ...next })),
+  )
+  return {
+    workspaces: {
+      list,
+      create: async (input) => accept(await remote.create(input)),
+      rename: async (id, title) => accept(await remote.rename(id, title)),
+      delete: async (id) => accept(await remote.delete(id)),
+      pinSession: async (id) => accept(await remote.pinSession(id)),
+      unpinSession: async (id) => accept(await remote.unpinSession(id)),
+      archiveSession: async (id) => accept(await remote.archiveSession(id)),
+      unarchiveSession: async (id) => accept(await remote.unarchiveSession(id)),
+    },
+    dispose,
+  }
+}
+
+function accept<T>(answer: RemoteAnswer<T>): T {
+  if (!answer.ok) throw new Error(answer.error.message)
+  return answer.value
 }

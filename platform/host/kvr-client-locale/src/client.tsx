@@ -2,15 +2,15 @@ import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { common } from './common-texts.ts'
-import { UI_LOCALE_SETTINGS_NAMESPACE } from './index.ts'
-import { chooseLanguage, createLocale } from './locale.ts'
+import { chooseLanguage, UI_LOCALE_SETTINGS_NAMESPACE } from './languages.ts'
+import { createLocale } from './locale.ts'
 
 export const inject = ['slots']
 
 export function apply(ctx: PageContext): void {
   // The settings arrive after the first texts are drawn, so the last choice is remembered here.
-  const preference = createSnapshotStore<unknown>(null, { persist: 'kvr.locale.preference' })
-  const wanted = () => chooseLanguage([preference.getSnapshot() ?? undefined, ...navigator.languages].filter(Boolean))
+  const preference = createSnapshotStore<string | null>(null, { persist: 'kvr.locale.preference' })
+  const wanted = () => chooseLanguage([preference.getSnapshot() ?? [], navigator.languages].flat())
   const locale = createLocale(wanted())
 
   ctx.provide('locale', locale)
@@ -33,7 +33,7 @@ export function apply(ctx: PageContext): void {
     const form = scope.configForms.get(UI_LOCALE_SETTINGS_NAMESPACE)
     const follow = () => {
       const { status, value } = form.getSnapshot()
-      if (status === 'ready') preference.set(value?.preference ?? null)
+      if (status === 'ready') preference.set(typeof value?.preference === 'string' ? value.preference : null)
     }
     follow()
     scope.effect(() => form.subscribe(follow), 'locale: settings')

@@ -1,4 +1,13 @@
-export type { Dictionaries, Language, Locale } from './locale.ts'
+import { defineConfig, live } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
+import { LANGUAGES, UI_LOCALE_SETTINGS_NAMESPACE } from './languages.ts'
 
-/** The settings namespace of the language; without a `preference` the page follows the system. */
-export const UI_LOCALE_SETTINGS_NAMESPACE = 'ui-locale'
+export type { Language } from './languages.ts'
+export { UI_LOCALE_SETTINGS_NAMESPACE } from './languages.ts'
+export type { Dictionaries, Locale } from './locale.ts'
+
+export const name = UI_LOCALE_SETTINGS_NAMESPACE
+export const Config = defineConfig({ preference: live(z.enum(LANGUAGES).nullish()) })
+
+/** The page does the work; the host only keeps the settings. */
+export function apply(): void {}

@@ -1,9 +1,8 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type { Language } from './languages.ts'
 
-export const LANGUAGES = ['zh', 'en', 'ja', 'es', 'fr', 'de', 'ru', 'pt'] as const
-export type Language = (typeof LANGUAGES)[number]
 export type Dictionaries = Partial<Record<Language, Readonly<Record<string, string>>>>
 
 /** As a store it holds the language that is shown. */
@@ -52,10 +51,4 @@ export function createLocale(initial: Language): Locale & { show(language: Langu
       return values ? text.replace(/\{(\w+)\}/g, (place, name) => String(values[name] ?? place)) : text
     },
   }
-}
-
-/** The first language of the list that the page has, by its primary part: "pt-BR" is "pt". */
-export function chooseLanguage(wanted: readonly unknown[]): Language {
-  const primary = wanted.map((tag) => String(tag).toLowerCase().split(/[-_]/)[0])
-  return LANGUAGES.find((language) => language === primary.find((part) => LANGUAGES.includes(part as Language))) ?? 'en'
 }

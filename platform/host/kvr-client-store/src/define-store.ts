@@ -42,7 +42,8 @@ export function defineStore<S extends object, A extends DraftActions<S>>(
   }
 }
 
-function keepEqualParts<T>(before: T, after: T): T {
+/** `after`, with the parts of `before` in place of those that equal them; `before` itself when nothing differs. */
+export function keepEqualParts<T>(before: T, after: T): T {
   if (Object.is(before, after) || !isPlain(before) || !isPlain(after)) return after
   if (Array.isArray(before) !== Array.isArray(after)) return after
   const entries = Object.entries(after).map(([key, value]) => [key, keepEqualParts(before[key], value)] as const)

@@ -1,5 +1,5 @@
 export type { ActionsOf, Store, StoreDefinition } from './define-store.ts'
-export { defineStore } from './define-store.ts'
+export { defineStore, keepEqualParts } from './define-store.ts'
 export type { ExternalStore, SnapshotStore, StoreOptions } from './snapshot-store.ts'
 export { createSnapshotStore } from './snapshot-store.ts'
 export { useStore } from './use-store.ts'

@@ -41,7 +41,9 @@ type Name = keyof PageServices | (string & {})
 type ServiceOf<N> = N extends keyof PageServices ? PageServices[N] : any
 
 /** The plugin context as a page package sees it: the same container as the host's, with the page's services. */
-export interface PageContext extends PageServices, Pick<Context, 'effect' | 'emit' | 'parallel' | 'bail' | 'on'> {
+export interface PageContext
+  extends PageServices,
+    Pick<Context, 'fiber' | 'effect' | 'emit' | 'parallel' | 'bail' | 'on'> {
   readonly root: PageContext
   readonly logger: Context['logger']
   readonly reflect: Pick<PageContext, 'provide'>
@@ -49,5 +51,7 @@ export interface PageContext extends PageServices, Pick<Context, 'effect' | 'emi
   provide<N extends Name>(name: N, value: ServiceOf<N>): () => Promise<void>
   inject(names: readonly Name[], work: (ctx: PageContext) => unknown): () => Promise<void>
   extend(overrides: Record<string, unknown>): PageContext
+  /** A child with events and a life of its own, such as one conversation. */
+  isolate(name: string): PageContext
   waterfall(event: keyof Events | (string & {}), ...args: any[]): any
 }

@@ -1,0 +1,51 @@
+import type {
+  AssistantMessage,
+  ConversationUpdate,
+  SessionEvent,
+  SessionHeader,
+  UserMessage,
+} from '@kestrove-ai/kvr-session'
+
+/** A conversation as it stands. */
+export interface Conversation {
+  /** "unavailable" when it cannot be opened; `problem` says why in one sentence. */
+  phase: 'loading' | 'ready' | 'unavailable'
+  problem?: string
+  header?: SessionHeader
+  events: readonly SessionEvent[]
+  running: boolean
+  /** Messages that wait for the agent's next turn. */
+  queued: readonly UserMessage[]
+  /** The answer under way. */
+  partial?: AssistantMessage
+}
+
+export const LOADING: Conversation = { phase: 'loading', events: [], running: false, queued: [] }
+
+export function follow(conversation: Conversation, update: ConversationUpdate): Conversation {
+  switch (update.type) {
+    case 'snapshot': {
+      const { type: _, ...whole } = update
+      return { phase: 'ready', ...whole }
+    }
+    case 'event': {
+      const { event } = update
+      const finished = event.type === 'turn/end' || event.type === 'assistant/message'
+      return {
+        ...conversation,
+        events: [...conversation.events, event],
+        partial: finished ? undefined : conversation.partial,
+      }
+    }
+    case 'partial': {
+      const { message, parts } = update
+      const content = conversation.partial?.id === message.id ? [...conversation.partial.content] : []
+      for (const { index, part } of parts) content[index] = part
+      return { ...conversation, partial: { ...message, role: 'assistant', content } }
+    }
+    case 'status':
+      return { ...conversation, running: update.running, queued: update.queued }
+    case 'unavailable':
+      return { ...conversation, phase: 'unavailable', problem: update.message }
+  }
+}

@@ -1,0 +1,70 @@
+import type { PageContext } from '@kestrove-ai/kvr-client'
+import type { RemoteMethods } from '@kestrove-ai/kvr-client-connection/client'
+import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type { ConversationUpdate, SessionsRemote } from '@kestrove-ai/kvr-session'
+import type { Conversation } from './conversation.ts'
+import { follow, LOADING } from './conversation.ts'
+import type { RemoteAnswer } from './index.ts'
+
+export interface SessionState extends Conversation {
+  /** The session no longer exists. */
+  removed: boolean
+}
+
+/** One conversation. It is read from the host once somebody subscribes. */
+export interface Session extends ExternalStore<SessionState> {
+  rename(title: string): Promise<RemoteAnswer<void>>
+  /** Queues a message for the agent's next turn. */
+  prompt(input: { text: string; attachmentIds?: string[] }): Promise<RemoteAnswer<{ messageId: string }>>
+  stop(): Promise<RemoteAnswer<void>>
+}
+
+export interface SessionBinding {
+  readonly sessionId: string
+  readonly session: Session
+  /** Events of this conversation only. */
+  readonly scope: PageContext
+}
+
+export interface OpenSession extends SessionBinding {
+  markRemoved(): void
+  close(): void
+}
+
+export function openSession(ctx: PageContext, sessionId: string): OpenSession {
+  const remote: RemoteMethods<SessionsRemote> = ctx.remote.sessions
+  const state = createSnapshotStore<SessionState>({ ...LOADING, removed: false })
+  const scope = ctx.isolate(`session ${sessionId}`)
+  let unwatch: (() => void) | undefined
+  let closed = false
+
+  function watch(): void {
+    if (unwatch || closed) return
+    unwatch = ctx.remote.$watch<ConversationUpdate>('sessions', 'conversation', [sessionId], (update) => {
+      const { removed } = state.getSnapshot()
+      state.set({ ...follow(state.getSnapshot(), update), removed })
+    })
+  }
+
+  return {
+    sessionId,
+    scope,
+    session: {
+      getSnapshot: state.getSnapshot,
+      subscribe(listener) {
+        watch()
+        return state.subscribe(listener)
+      },
+      rename: (title) => remote.rename(sessionId, title),
+      prompt: (input) => remote.prompt(sessionId, input),
+      stop: () => remote.stop(sessionId),
+    },
+    markRemoved: () => state.set({ ...state.getSnapshot(), removed: true }),
+    close() {
+      closed = true
+      unwatch?.()
+      void scope.fiber.dispose()
+    },
+  }
+}
