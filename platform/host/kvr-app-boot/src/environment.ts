@@ -28,7 +28,9 @@ function readEnvFile(app: string, file: string): NodeJS.Dict<string> {
   try {
     return parseEnv(readFileSync(file, 'utf8'))
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
-    throw new Error(`${app}: cannot read ${file}: ${(error as Error).message}`, { cause: error })
+    const { code, message } = error as NodeJS.ErrnoException
+    // Some keep a folder of that name, and no such file is worth a failed start.
+    if (code !== 'ENOENT' && code !== 'EISDIR') console.warn(`${app}: ${file} is left out: ${message}`)
+    return {}
   }
 }

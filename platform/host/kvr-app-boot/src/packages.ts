@@ -1,9 +1,10 @@
+import { lstatSync, mkdirSync, readdirSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Context } from '@kestrove-ai/ravlin'
 import { Service } from '@kestrove-ai/ravlin'
 import type { PackageLookup, PluginPackage } from '@kestrove-ai/ravlin-plugin-loader'
-import { packageNameOf, readPackage } from '@kestrove-ai/ravlin-plugin-loader'
+import { findPackage, packageNameOf, readPackage } from '@kestrove-ai/ravlin-plugin-loader'
 
 export interface RuntimePackage extends PluginPackage {
   scope: 'install' | 'profile'
@@ -13,21 +14,26 @@ export interface RuntimePackageResolution {
   entries: RuntimePackage[]
 }
 
-/** Which copies of the host and of the profile's bundles this start runs. */
+/**
+ * Which copies of the host and of the profile's bundles this start runs. It also lets the packages of
+ * every profile find those of the host, which no profile installs.
+ */
 export async function resolveRuntimePackages(options: {
   installAnchor: string
   home: string
   profile: { name: string; dir: string; layers: { packageName: string; packageDir: string }[] }
 }): Promise<RuntimePackageResolution> {
-  const { installAnchor, profile } = options
-  const host = readPackage('@kestrove-ai/kvr', pathToFileURL(installAnchor))
+  const { installAnchor, home, profile } = options
+  const host = findPackage('@kestrove-ai/kvr', pathToFileURL(installAnchor))
+  if (host) linkAll(path.dirname(host.dir), path.join(home, 'profiles', 'node_modules', '@kestrove-ai'))
   const bundles = profile.layers.map(({ packageName, packageDir }) =>
-    readPackage(packageName, pathToFileURL(path.join(packageDir, 'package.json'))),
+    readPackage(packageName, path.join(packageDir, 'package.json')),
   )
   return {
-    entries: [host, ...bundles].flatMap((found) =>
-      found ? [{ ...found, scope: isInside(found.dir, profile.dir) ? 'profile' : 'install' }] : [],
-    ),
+    entries: [...(host ? [host] : []), ...bundles].map((found) => ({
+      ...found,
+      scope: found.dir.startsWith(profile.dir + path.sep) ? 'profile' : 'install',
+    })),
   }
 }
 
@@ -43,11 +49,18 @@ export class PluginPackages extends Service implements PackageLookup {
   packageOf(specifier: string, parentURL: URL): PluginPackage | undefined {
     const name = packageNameOf(specifier)
     if (!name) return undefined
-    return this.resolution.entries.find((entry) => entry.name === name) ?? readPackage(name, parentURL)
+    return this.resolution.entries.find((entry) => entry.name === name) ?? findPackage(name, parentURL)
   }
 }
 
-function isInside(file: string, directory: string): boolean {
-  const relative = path.relative(directory, file)
-  return !relative.startsWith('..') && !path.isAbsolute(relative)
+function linkAll(from: string, to: string): void {
+  mkdirSync(to, { recursive: true })
+  for (const name of readdirSync(from)) {
+    const [target, link] = [path.join(from, name), path.join(to, name)]
+    const found = lstatSync(link, { throwIfNoEntry: false })
+    // A real directory is somebody's own copy.
+    if (found && (!found.isSymbolicLink() || path.resolve(readlinkSync(link)) === target)) continue
+    rmSync(link, { force: true })
+    symlinkSync(target, link, 'junction')
+  }
 }

@@ -5,7 +5,7 @@ import type { ConfigSchema, Context, Fiber, Plugin } from '@kestrove-ai/ravlin'
 import type { JsExpr } from './expression.ts'
 import { evaluate, evaluated, isJsExpr } from './expression.ts'
 import type { PluginPackage } from './packages.ts'
-import { packageNameOf, readPackage } from './packages.ts'
+import { findPackage, packageNameOf } from './packages.ts'
 
 /** One plugin of a composition. With `group`, `config` is the list of the rows inside. */
 export interface LoaderRow {
@@ -122,7 +122,7 @@ export class Loader {
 
   private packageOf(name: string): PluginPackage | undefined {
     const packages = this.ctx.get('pluginPackages')
-    return packages ? packages.packageOf(name, this.root) : readPackage(name, this.root)
+    return packages ? packages.packageOf(name, this.root) : findPackage(name, this.root)
   }
 
   private async import(entry: LoaderEntry): Promise<void> {
@@ -143,7 +143,8 @@ export class Loader {
   private start(entry: LoaderEntry): void {
     const { plugin, id, options } = entry
     if (!plugin) return
-    const name = 'apply' in plugin && plugin.name ? plugin.name : id
+    // A class or function has a name of its own, which says less than the row's.
+    const name = (typeof plugin === 'object' && plugin.name) || id
     entry.fiber = this.ctx.load(plugin, evaluated(options.config), name)
   }
 }

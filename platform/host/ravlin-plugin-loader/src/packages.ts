@@ -27,9 +27,12 @@ export function packageNameOf(specifier: string): string | undefined {
 }
 
 /** The copy of a package that an import from `parentURL` would find. */
-export function readPackage(name: string, parentURL: URL): PluginPackage | undefined {
+export function findPackage(name: string, parentURL: URL): PluginPackage | undefined {
   const manifestPath = findManifest(name, parentURL)
-  if (!manifestPath) return undefined
+  return manifestPath ? readPackage(name, manifestPath) : undefined
+}
+
+export function readPackage(name: string, manifestPath: string): PluginPackage {
   const manifest = JSON.parse(readFileSync(manifestPath, 'utf8')) as Record<string, unknown>
   return {
     name,

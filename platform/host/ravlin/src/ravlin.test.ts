@@ -104,6 +104,30 @@ test('live fields follow a new configuration, fixed ones load the plugin anew', 
   expect(values.at(-1)).toBe('forced y')
 })
 
+test('a refused configuration leaves the plugin with its own, also when it loads again', async () => {
+  const root = new Context()
+  const even = {
+    parse(value: unknown) {
+      if (Number(value) % 2) throw new Error('odd')
+      return value
+    },
+  }
+  const seen: unknown[] = []
+  const load = {
+    inject: ['a'],
+    Config: defineConfig({ n: live(even) }),
+    apply: (_: Context, { n }: any) => seen.push(n.get()),
+  }
+  const fiber = root.load(load, { n: 2 })
+  const release = root.provide('a', 1)
+  await fiber.await()
+  await expect(fiber.update({ n: 3 })).rejects.toThrow('odd')
+  await release()
+  root.provide('a', 2)
+  await fiber.await()
+  expect(seen).toEqual([2, 2])
+})
+
 test('events stay in their scope unless a listener is global; waterfalls pass on', () => {
   const root = new Context()
   const agent = root.isolate('agent')

@@ -1,0 +1,116 @@
+import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import type { ProfileContext } from '@kestrove-ai/kvr-app-boot'
+import {
+  boot,
+  initProfile,
+  loadOverlayPatches,
+  resolveProfileDir,
+  resolveRuntimePackages,
+} from '@kestrove-ai/kvr-app-boot'
+import type {} from '@kestrove-ai/kvr-settings'
+import type { Context } from '@kestrove-ai/ravlin'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+const home = await realpath(await mkdtemp(path.join(tmpdir(), 'settings-')))
+afterAll(() => rm(home, { recursive: true, force: true }))
+
+const dir = resolveProfileDir('test', home)
+const patchPath = path.join(dir, 'ravlin.patch.yml')
+initProfile(dir, [])
+await writeFile(path.join(dir, 'ravlin.yml'), '[]\n')
+await resolveRuntimePackages({
+  installAnchor: fileURLToPath(new URL('../../../../package.json', import.meta.url)),
+  home,
+  profile: { name: 'test', dir, layers: [] },
+})
+await mkdir(path.join(dir, 'node_modules/shell'), { recursive: true })
+await writeFile(
+  path.join(dir, 'node_modules/shell/package.json'),
+  '{"name":"shell","type":"module","exports":"./index.js"}',
+)
+await writeFile(
+  path.join(dir, 'node_modules/shell/index.js'),
+  `import { defineConfig, live } from '@kestrove-ai/ravlin'
+   const number = (value = 7) => { if (typeof value !== 'number') throw new Error('no number'); return value }
+   export const Config = defineConfig({ port: live({ parse: number }), tags: live({ parse: (value) => value ?? [] }), width: { parse: number } })
+   export function apply(ctx, config) {
+     if (config.width > 100) throw new Error('too wide')
+     ctx.provide('shell', config)
+   }`,
+)
+
+let root: Context
+beforeEach(async () => {
+  await rm(patchPath, { force: true })
+  root = await start()
+})
+afterEach(() => root.fiber.dispose())
+
+function start(): Promise<Context> {
+  const rows = [
+    { id: 'settings', name: '@kestrove-ai/kvr-settings' },
+    { id: 'shell', name: 'shell', config: { tags: ['base'], width: 5 } },
+  ]
+  let own: ReturnType<typeof loadOverlayPatches> = []
+  try {
+    own = loadOverlayPatches('test', patchPath)
+  } catch {
+    // Nothing is set yet.
+  }
+  return boot(
+    'test',
+    path.join(dir, 'ravlin.yml'),
+    [{ insert: rows }, ...own],
+    async (context) => void context.provide('profileContext', { patchPath } as ProfileContext),
+    pathToFileURL(path.join(dir, 'package.json')).href,
+  )
+}
+
+const shell = () => root.settings.describe().find((row) => row.ns === 'shell')!
+
+test('an update reaches live readers, the event, the file and the next start', async () => {
+  const config = root.get('shell')
+  expect(shell()).toMatchObject({ value: { port: 7, tags: ['base'], width: 5 }, user: {} })
+  const heard: unknown[] = []
+  root.on('settings/document-updated', (ns) => void heard.push([ns, config.port.get()]))
+
+  const first = root.settings.update('shell', { port: 8, tags: ['mine'] })
+  await Promise.all([first, root.settings.update('shell', { port: 9 })])
+  expect(heard).toEqual([
+    ['shell', 8],
+    ['shell', 9],
+  ])
+  expect(root.get('shell')).toBe(config)
+  expect(shell()).toMatchObject({ value: { port: 9, tags: ['mine'], width: 5 }, user: { port: 9, tags: ['mine'] } })
+
+  await root.settings.update('shell', { tags: null, width: 6 })
+  expect(root.get('shell').width).toBe(6)
+  await root.fiber.dispose()
+  root = await start()
+  expect(shell()).toMatchObject({ value: { port: 9, tags: ['base'], width: 6 }, user: { port: 9, width: 6 } })
+})
+
+test('what cannot be applied or stored changes nothing', async () => {
+  await root.settings.update('shell', { port: 1 })
+  const { revision } = shell()
+  await root.settings.update('shell', { port: 2 }, revision)
+  const stored = await readFile(patchPath, 'utf8')
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+
+  await expect(root.settings.update('shell', { port: 'x' })).rejects.toThrow('no number')
+  await expect(root.settings.update('shell', { width: 101 })).rejects.toThrow('too wide')
+  await expect(root.settings.update('shell', { port: 3 }, revision)).rejects.toThrow('changed meanwhile')
+  await expect(root.settings.update('nobody', { port: 3 })).rejects.toThrow('there are no settings of "nobody"')
+  expect(loadOverlayPatches('test', patchPath)).toEqual([{ id: 'shell', config: { port: 2 } }])
+  expect(await readFile(patchPath, 'utf8')).toBe(stored)
+
+  await writeFile(patchPath, '- broken: [')
+  await expect(root.settings.update('shell', { port: 3 })).rejects.toThrow(`cannot read ${patchPath}`)
+  errors.mockRestore()
+  expect(await readFile(patchPath, 'utf8')).toBe('- broken: [')
+  expect(root.get('shell').port.get()).toBe(2)
+  expect(shell().value).toEqual({ port: 2, tags: ['base'], width: 5 })
+})
