@@ -1,0 +1,27 @@
+import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from 'node:fs'
+
+/**
+ * The bytes of a file that someone else may have touched: only a regular file, never one behind a
+ * link, and never more than `limit` bytes. `what` names the file in the refusals.
+ */
+export function readRegularFile(file: string, limit: number, what: string): Buffer {
+  const check = (stats: Stats) => {
+    if (!stats.isFile()) throw new Error(`${what} must be a regular file`)
+    if (stats.size > limit) throw new Error(`${what} is too large`)
+  }
+  check(lstatSync(file))
+  // The file may be exchanged between the look and the opening, so the open one is checked again.
+  const descriptor = openSync(file, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
+  try {
+    check(fstatSync(descriptor))
+    const bytes = readFileSync(descriptor)
+    if (bytes.length > limit) throw new Error(`${what} is too large`)
+    return bytes
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
+export function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT'
+}

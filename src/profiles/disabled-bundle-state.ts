@@ -1,0 +1,110 @@
+import { lstatSync } from 'node:fs'
+import { chmod, lstat, mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { messageOf } from '../common/message-of.ts'
+import { isRecord } from '../common/records.ts'
+import { isMissing, readRegularFile } from '../common/regular-file.ts'
+import { isSafePackageName } from './profile-bundles.ts'
+import { assertDesktopProfileName } from './profile-name.ts'
+
+/** Which bundles of which profiles are switched off for the next start. */
+export interface DisabledBundleState {
+  version: 1
+  profiles: { profileName: string; disabledBundles: string[] }[]
+}
+
+export const STATE_FILE_MODE = 0o600
+export const STATE_DIRECTORY_MODE = 0o700
+export const MAX_STATE_BYTES = 64 * 1024
+const STATE_VERSION = 1
+const MAX_PROFILES = 64
+const MAX_DISABLED_BUNDLES = 512
+const STATE = 'plugin-management state'
+
+/** A file that was never written switches nothing off; a damaged one is an error, never a default. */
+export function readState(statePath: string): DisabledBundleState {
+  let bytes: Buffer
+  try {
+    if (!lstatSync(path.dirname(statePath)).isDirectory()) throw notPrivate()
+    bytes = readRegularFile(statePath, MAX_STATE_BYTES, `kvr-plugin-desktop: ${STATE}`)
+  } catch (error) {
+    if (!isMissing(error)) throw error
+    return { version: STATE_VERSION, profiles: [] }
+  }
+  try {
+    return parseState(JSON.parse(bytes.toString()))
+  } catch (error) {
+    throw new Error(`kvr-plugin-desktop: invalid ${STATE} at ${statePath}: ${messageOf(error)}`, { cause: error })
+  }
+}
+
+/** The state in its normal form: known fields only, each name once, everything sorted. */
+export function parseState(value: unknown): DisabledBundleState {
+  if (!isRecord(value)) throw new Error('state root must be an object')
+  if (value.version !== STATE_VERSION || !Array.isArray(value.profiles)) {
+    throw new Error('state version or profiles list is invalid')
+  }
+  if (value.profiles.length > MAX_PROFILES) throw new Error('state contains too many profiles')
+  const profiles = new Map<string, string[]>()
+  for (const entry of value.profiles as unknown[]) {
+    if (!isRecord(entry)) throw new Error('profile state must be an object')
+    const { profileName, disabledBundles } = entry
+    if (typeof profileName !== 'string') throw new Error('profile state name is invalid')
+    assertDesktopProfileName(profileName)
+    const name = JSON.stringify(profileName)
+    if (profiles.has(profileName)) throw new Error(`duplicate profile state ${name}`)
+    if (
+      !Array.isArray(disabledBundles) ||
+      disabledBundles.length > MAX_DISABLED_BUNDLES ||
+      !disabledBundles.every(isSafePackageName)
+    ) {
+      throw new Error(`disabledBundles for profile ${name} is invalid`)
+    }
+    profiles.set(profileName, [...new Set(disabledBundles)].sort())
+  }
+  return stateOf(profiles)
+}
+
+export function markersOf(state: DisabledBundleState, profileName: string): string[] | undefined {
+  return state.profiles.find((entry) => entry.profileName === profileName)?.disabledBundles
+}
+
+/** The state with other markers for one profile; without any, the profile leaves the file. */
+export function withMarkers(
+  state: DisabledBundleState,
+  profileName: string,
+  markers: readonly string[],
+): DisabledBundleState {
+  const profiles = new Map(state.profiles.map((entry) => [entry.profileName, entry.disabledBundles]))
+  profiles.delete(profileName)
+  if (markers.length) profiles.set(profileName, [...markers].sort())
+  if (profiles.size > MAX_PROFILES) throw new Error(`${STATE} contains too many profiles`)
+  if (markers.length > MAX_DISABLED_BUNDLES) throw new Error(`${STATE} contains too many disabled bundles`)
+  return stateOf(profiles)
+}
+
+export async function writeState(statePath: string, state: DisabledBundleState): Promise<void> {
+  const text = `${JSON.stringify(state, null, 2)}\n`
+  if (Buffer.byteLength(text) > MAX_STATE_BYTES) throw new Error(`${STATE} is too large`)
+  await writeFileAtomic(statePath, text, { mode: STATE_FILE_MODE, dirMode: STATE_DIRECTORY_MODE })
+}
+
+export async function ensurePrivateStateDirectory(statePath: string): Promise<void> {
+  const directory = path.dirname(statePath)
+  await mkdir(directory, { recursive: true, mode: STATE_DIRECTORY_MODE })
+  if (!(await lstat(directory)).isDirectory()) throw notPrivate()
+  await chmod(directory, STATE_DIRECTORY_MODE)
+}
+
+function stateOf(profiles: ReadonlyMap<string, string[]>): DisabledBundleState {
+  const names = [...profiles.keys()].sort()
+  return {
+    version: STATE_VERSION,
+    profiles: names.map((profileName) => ({ profileName, disabledBundles: profiles.get(profileName)! })),
+  }
+}
+
+function notPrivate(): Error {
+  return new Error(`kvr-plugin-desktop: ${STATE} directory is not private`)
+}
