@@ -50,9 +50,23 @@ class Core {
   readonly logs = new LogHub()
   readonly fibers = new Set<Fiber>()
 
+  private postponing = false
+
   /** A service came or went: every plugin looks again whether it can run. */
   changed(): void {
+    if (this.postponing) return
     for (const fiber of [...this.fibers]) fiber.refresh()
+  }
+
+  /** Runs `work` and tells of the services that it changed a moment later. */
+  postponed(work: () => void): void {
+    this.postponing = true
+    try {
+      work()
+    } finally {
+      this.postponing = false
+      queueMicrotask(() => this.changed())
+    }
   }
 
   forget(fiber: Fiber): void {

@@ -106,11 +106,15 @@ export class Fiber {
     return index >= 0
   }
 
-  /** Called by the constructor of a service: offers it now, or after its start step. */
+  /**
+   * Called by the constructor of a service. One that is loaded as a plugin is offered once it is
+   * complete and started; one that a plugin makes itself is there at once, but whoever waits for it
+   * hears of it only after its constructor has returned.
+   */
   offer(service: Service, name: string): void {
     this.service ??= service
-    if (service[Service.start] && isServiceClass(this.body)) this.offered = name
-    else this.ctx.provide(name, service)
+    if (isServiceClass(this.body)) this.offered = name
+    else this.ctx.core.postponed(() => this.ctx.provide(name, service))
   }
 
   /** Looks again whether the plugin can run, and loads or unloads it. */

@@ -59,6 +59,23 @@ test('a service with a start step is offered once it has started, and stops with
   expect(root.fiber.state).toBe(FiberState.disposed)
 })
 
+test('nobody meets a service before its constructor has returned', async () => {
+  const root = new Context()
+  const seen: unknown[] = []
+  class Named extends Service {
+    readonly value = 1
+    constructor(ctx: Context, config: { name: string }) {
+      super(ctx, config.name)
+    }
+  }
+  for (const name of ['loaded', 'made']) root.inject([name], (ctx) => void seen.push(ctx.get(name).value))
+  await root.plugin(Named, { name: 'loaded' })
+  new Named(root, { name: 'made' })
+  expect(root.get('made')).toBeDefined()
+  await Promise.resolve()
+  expect(seen).toEqual([1, 1])
+})
+
 test('a failing release or plugin is logged and stops nothing else', async () => {
   const root = new Context()
   const records: string[] = []
