@@ -1,8 +1,8 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
-import type { RemoteMethods } from '@kestrove-ai/kvr-client-connection/client'
+import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
-import type { SettingsRemote, SettingsRow } from '@kestrove-ai/kvr-session'
+import type { SettingsRow } from '@kestrove-ai/kvr-session'
 
 export interface ConfigFormState {
   /** "unavailable" when the host has no such namespace. */
@@ -22,7 +22,7 @@ export interface ConfigForms {
 }
 
 export function createConfigForms(ctx: PageContext): { configForms: ConfigForms; dispose: () => void } {
-  const remote: RemoteMethods<SettingsRemote> = ctx.remote.settings
+  const remote = ctx.remote.settings
   const forms = new Map<string, ReturnType<typeof createSnapshotStore<ConfigFormState>>>()
   let rows: readonly SettingsRow[] | undefined
 

@@ -1,8 +1,8 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
-import type { RemoteMethods } from '@kestrove-ai/kvr-client-connection/client'
+import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
-import type { ConversationUpdate, SessionsRemote } from '@kestrove-ai/kvr-session'
+import type { ConversationUpdate } from '@kestrove-ai/kvr-session'
 import type { Conversation } from './conversation.ts'
 import { follow, LOADING } from './conversation.ts'
 import type { RemoteAnswer } from './index.ts'
@@ -33,7 +33,7 @@ export interface OpenSession extends SessionBinding {
 }
 
 export function openSession(ctx: PageContext, sessionId: string): OpenSession {
-  const remote: RemoteMethods<SessionsRemote> = ctx.remote.sessions
+  const remote = ctx.remote.sessions
   const state = createSnapshotStore<SessionState>({ ...LOADING, removed: false })
   const scope = ctx.isolate(`session ${sessionId}`)
   let unwatch: (() => void) | undefined

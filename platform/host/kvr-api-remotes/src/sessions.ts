@@ -1,5 +1,5 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
-import type { RemoteMethods } from '@kestrove-ai/kvr-client-connection/client'
+import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
 import type { SessionSummary, SessionsRemote } from '@kestrove-ai/kvr-session'
@@ -60,7 +60,7 @@ export class SessionForkError extends RpcError {
 }
 
 export function createSessions(ctx: PageContext): { sessions: Sessions; dispose: () => void } {
-  const remote: RemoteMethods<SessionsRemote> = ctx.remote.sessions
+  const remote = ctx.remote.sessions
   const open = new Map<string, OpenSession>()
   const retained = new Map<string, Record<string, number | undefined>>()
   const list = createSnapshotStore<SessionList>({ phase: 'pending', ids: [], byId: {}, projectionsBySession: {} })

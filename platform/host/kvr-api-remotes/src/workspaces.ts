@@ -1,5 +1,5 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
-import type { RemoteMethods } from '@kestrove-ai/kvr-client-connection/client'
+import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
 import type { WorkspaceList, WorkspaceListItem, WorkspacesRemote } from '@kestrove-ai/kvr-session'
@@ -23,7 +23,7 @@ type AsyncMethods<T> = {
 }
 
 export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; dispose: () => void } {
-  const remote: RemoteMethods<WorkspacesRemote> = ctx.remote.workspaces
+  const remote = ctx.remote.workspaces
   const list = createSnapshotStore<WorkspacesState>({
     phase: 'pending',
     items: [],
