@@ -50,6 +50,7 @@ test('plugins of real packages run after the preparation, with their configurati
      }`,
   )
   await install('page-only', undefined, { kvr: { client: {} } })
+  await install('shared', `export const LIMIT = 1`, { kvr: { client: {} } })
   await writeFile(path.join(dir, 'own.mjs'), `export default (ctx) => void bootSeen.push(ctx.fiber.name)`)
   let prepared: Context | undefined
   const root = await start(
@@ -62,6 +63,7 @@ test('plugins of real packages run after the preparation, with their configurati
           { id: 'page', name: 'page-only' },
           { id: 'waits', name: 'uses-it' },
           { id: 'own', name: './own.mjs' },
+          { id: 'shared', name: 'shared' },
         ],
       },
       { id: 'waits', disabled: true },
@@ -81,6 +83,7 @@ test('plugins of real packages run after the preparation, with their configurati
     ['page', false, undefined],
     ['waits', true, undefined],
     ['own', false, 'own'],
+    ['shared', false, undefined],
   ])
   expect(root.loader.entries[3]?.package).toMatchObject({
     name: 'page-only',

@@ -126,13 +126,16 @@ export class Loader {
   }
 
   private async import(entry: LoaderEntry): Promise<void> {
-    if (entry.package && hasOnlyPageModule(entry.package.manifest)) return
+    const manifest = entry.package?.manifest
+    const hasPageModule = Boolean((manifest?.kvr as { client?: unknown } | undefined)?.client)
+    if (hasPageModule && !hasRootModule(manifest?.exports)) return
     const { name } = entry.options
     if (!name) throw new Error('the row names no module')
     const module = await import(this.address(name))
     const plugin = 'apply' in module ? module : module.default
-    if (typeof plugin !== 'function' && typeof plugin?.apply !== 'function') throw new Error(`${name} is no plugin`)
-    entry.plugin = plugin
+    if (typeof plugin === 'function' || typeof plugin?.apply === 'function') entry.plugin = plugin
+    // The root of a page package may just as well hold what both sides share.
+    else if (!hasPageModule) throw new Error(`${name} is no plugin`)
   }
 
   private address(name: string): string {
@@ -167,10 +170,9 @@ function isDisabled({ disabled }: LoaderRow): boolean {
   return isJsExpr(disabled) ? Boolean(evaluate(disabled.__jsExpr, { process })) : disabled === true
 }
 
-function hasOnlyPageModule({ exports, kvr }: Record<string, unknown>): boolean {
+function hasRootModule(exports: unknown): boolean {
   const paths = typeof exports === 'object' && exports !== null ? Object.keys(exports) : []
-  const hasRoot = !paths.some((key) => key.startsWith('.')) || paths.includes('.')
-  return !hasRoot && Boolean((kvr as { client?: unknown } | undefined)?.client)
+  return !paths.some((key) => key.startsWith('.')) || paths.includes('.')
 }
 
 /** Lets this module's own imports find packages from `base`, as the installation's other modules don't. */
