@@ -1,0 +1,83 @@
+import { existsSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { readProfileManifest, writeProfileManifest } from '@kestrove-ai/kvr-app-boot'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+
+const APP = 'plugin-manager'
+
+/**
+ * Runs the package manager on a profile, given its command and arguments, and brings the profile's
+ * bundle list in line with what came and went. Answers the exit code.
+ */
+export function changePackages(
+  dir: string,
+  args: readonly string[],
+  run: (args: readonly string[]) => Promise<number>,
+): Promise<number> {
+  // The package manager writes back the manifest that it read, so nobody else may change it meanwhile.
+  return withFileLock(path.join(dir, 'package.json'), async () => {
+    const before = dependenciesOf(dir)
+    const exitCode = await run(args)
+    if (exitCode === 0) {
+      const after = dependenciesOf(dir)
+      // Adding a package again is how people switch its bundle on again.
+      const asked = args[0] === 'add' ? args.slice(1).map(packageOfTarget) : []
+      const added = after.filter((name) => !before.includes(name) || asked.includes(name))
+      updateBundles(dir, (bundles) => [
+        ...bundles.filter((name) => !before.includes(name) || after.includes(name)),
+        ...added.filter((name) => !bundles.includes(name) && isBundle(dir, name)),
+      ])
+    }
+    return exitCode
+  })
+}
+
+/** Switches one bundle in the profile's list; false when it was so already. */
+export function switchBundle(dir: string, name: string, enabled: boolean): Promise<boolean> {
+  return withFileLock(path.join(dir, 'package.json'), () =>
+    updateBundles(dir, (bundles) => {
+      if (enabled) return bundles.includes(name) ? bundles : [...bundles, name]
+      return bundles.filter((other) => other !== name)
+    }),
+  )
+}
+
+export function bundlesOf(dir: string): string[] {
+  const bundles = readProfileManifest(APP, dir).kvr?.profile?.bundles ?? []
+  if (Array.isArray(bundles) && bundles.every((name) => typeof name === 'string')) return bundles
+  throw new Error(`${path.join(dir, 'package.json')}: kvr.profile.bundles must be a list of package names`)
+}
+
+export function dependenciesOf(dir: string): string[] {
+  return Object.keys(readProfileManifest(APP, dir).dependencies ?? {})
+}
+
+function updateBundles(dir: string, change: (bundles: string[]) => string[]): boolean {
+  const bundles = bundlesOf(dir)
+  const next = change(bundles)
+  if (next.length === bundles.length && next.every((name, index) => name === bundles[index])) return false
+  const manifest = readProfileManifest(APP, dir)
+  const kvr = { ...manifest.kvr, profile: { ...manifest.kvr?.profile, bundles: next } }
+  writeProfileManifest(dir, { ...manifest, kvr })
+  return true
+}
+
+function isBundle(dir: string, name: string): boolean {
+  return declaresBundle(manifestIn(path.join(dir, 'node_modules', name)))
+}
+
+export function declaresBundle(manifest: Record<string, unknown> | undefined): boolean {
+  return Boolean((manifest?.kvr as { bundle?: unknown } | undefined)?.bundle)
+}
+
+/** The package that an argument such as `name@1.2.3` or a directory means. */
+function packageOfTarget(target: string): string | undefined {
+  const directory = target.replace(/^(file|link):/, '')
+  const manifest = path.isAbsolute(directory) ? manifestIn(directory) : undefined
+  return typeof manifest?.name === 'string' ? manifest.name : /^(@[^/@]+\/)?[^/@]+/.exec(target)?.[0]
+}
+
+function manifestIn(directory: string): Record<string, unknown> | undefined {
+  const file = path.join(directory, 'package.json')
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined
+}
