@@ -35,26 +35,20 @@ declare module '@kestrove-ai/kvr-client' {
   }
 }
 
-export const inject = ['slots', 'remote']
+export const inject = ['slots']
 
 export function apply(ctx: PageContext): void {
-  ctx.inject(['remote.sessions'], (scope) => {
-    const { sessions, dispose } = createSessions(scope)
-    scope.effect(() => dispose, 'sessions')
-    scope.effect(() => scope.slots.provideRoot('sessions', sessions.list), 'sessions: root hook')
-    scope.provide('sessions', sessions)
-  })
-  ctx.inject(['remote.workspaces'], (scope) => {
-    const { workspaces, dispose } = createWorkspaces(scope)
-    scope.effect(() => dispose, 'workspaces')
-    scope.provide('workspaces', workspaces)
-  })
-  ctx.inject(['remote.settings'], (scope) => {
-    const { configForms, dispose } = createConfigForms(scope)
-    scope.effect(() => dispose, 'configuration forms')
-    scope.provide('configForms', configForms)
-  })
+  const { sessions, dispose: closeSessions } = createSessions(ctx)
+  const { workspaces, dispose: closeWorkspaces } = createWorkspaces(ctx)
+  const { configForms, dispose: closeForms } = createConfigForms(ctx)
+  ctx.effect(() => closeSessions, 'sessions')
+  ctx.effect(() => closeWorkspaces, 'workspaces')
+  ctx.effect(() => closeForms, 'configuration forms')
+  ctx.effect(() => ctx.slots.provideRoot('sessions', sessions.list), 'sessions: root hook')
   ctx.effect(() => ctx.slots.provideRoot('sessionAccess', accessToSession), 'session access: root hook')
+  ctx.provide('sessions', sessions)
+  ctx.provide('workspaces', workspaces)
+  ctx.provide('configForms', configForms)
   ctx.provide('remoteAccess', localAccess)
 }
 

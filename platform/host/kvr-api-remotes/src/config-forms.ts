@@ -1,8 +1,8 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
-import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
 import type { SettingsRow } from '@kestrove-ai/kvr-session'
+import { hearRemote } from './remote-stream.ts'
 
 export interface ConfigFormState {
   /** "unavailable" when the host has no such namespace. */
@@ -22,7 +22,6 @@ export interface ConfigForms {
 }
 
 export function createConfigForms(ctx: PageContext): { configForms: ConfigForms; dispose: () => void } {
-  const remote = ctx.remote.settings
   const forms = new Map<string, ReturnType<typeof createSnapshotStore<ConfigFormState>>>()
   let rows: readonly SettingsRow[] | undefined
 
@@ -32,7 +31,7 @@ export function createConfigForms(ctx: PageContext): { configForms: ConfigForms;
     return row ? { status: 'ready', writable: true, value: row.value } : { status: 'unavailable', writable: false }
   }
 
-  const dispose = ctx.remote.$watch<SettingsRow[]>('settings', 'describe', [], (next) => {
+  const dispose = hearRemote<SettingsRow[]>(ctx, 'settings', 'describe', [], (next) => {
     rows = next
     for (const [ns, form] of forms) form.set(keepEqualParts(form.getSnapshot(), stateOf(ns)))
   })
@@ -46,7 +45,7 @@ export function createConfigForms(ctx: PageContext): { configForms: ConfigForms;
           getSnapshot: form.getSnapshot,
           subscribe: form.subscribe,
           async set(field, value) {
-            const answer = await remote.update(ns, { [field]: value ?? null })
+            const answer = await ctx.remote.settings.update(ns, { [field]: value ?? null })
             if (!answer.ok) throw new Error(answer.error.message)
           },
         }

@@ -1,11 +1,11 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
-import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { ConversationUpdate } from '@kestrove-ai/kvr-session'
 import type { Conversation } from './conversation.ts'
 import { follow, LOADING } from './conversation.ts'
 import type { RemoteAnswer } from './index.ts'
+import { hearRemote } from './remote-stream.ts'
 
 export interface SessionState extends Conversation {
   /** The session no longer exists. */
@@ -33,7 +33,6 @@ export interface OpenSession extends SessionBinding {
 }
 
 export function openSession(ctx: PageContext, sessionId: string): OpenSession {
-  const remote = ctx.remote.sessions
   const state = createSnapshotStore<SessionState>({ ...LOADING, removed: false })
   const scope = ctx.isolate(`session ${sessionId}`)
   let unwatch: (() => void) | undefined
@@ -41,7 +40,7 @@ export function openSession(ctx: PageContext, sessionId: string): OpenSession {
 
   function watch(): void {
     if (unwatch || closed) return
-    unwatch = ctx.remote.$watch<ConversationUpdate>('sessions', 'conversation', [sessionId], (update) => {
+    unwatch = hearRemote<ConversationUpdate>(ctx, 'sessions', 'conversation', [sessionId], (update) => {
       const { removed } = state.getSnapshot()
       state.set({ ...follow(state.getSnapshot(), update), removed })
     })
@@ -56,9 +55,9 @@ export function openSession(ctx: PageContext, sessionId: string): OpenSession {
         watch()
         return state.subscribe(listener)
       },
-      rename: (title) => remote.rename(sessionId, title),
-      prompt: (input) => remote.prompt(sessionId, input),
-      stop: () => remote.stop(sessionId),
+      rename: (title) => ctx.remote.sessions.rename(sessionId, title),
+      prompt: (input) => ctx.remote.sessions.prompt(sessionId, input),
+      stop: () => ctx.remote.sessions.stop(sessionId),
     },
     markRemoved: () => state.set({ ...state.getSnapshot(), removed: true }),
     close() {

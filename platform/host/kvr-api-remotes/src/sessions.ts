@@ -1,11 +1,11 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
-import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
 import type { SessionSummary, SessionsRemote } from '@kestrove-ai/kvr-session'
 import type { RemoteAnswer, RemoteFailure } from './index.ts'
 import type { OpenSession, SessionBinding } from './open-session.ts'
 import { openSession } from './open-session.ts'
+import { hearRemote } from './remote-stream.ts'
 
 export interface SessionRow extends SessionSummary {
   /** Who holds the session open, and how often. The one of `mainView` is the current conversation. */
@@ -60,7 +60,6 @@ export class SessionForkError extends RpcError {
 }
 
 export function createSessions(ctx: PageContext): { sessions: Sessions; dispose: () => void } {
-  const remote = ctx.remote.sessions
   const open = new Map<string, OpenSession>()
   const retained = new Map<string, Record<string, number | undefined>>()
   const list = createSnapshotStore<SessionList>({ phase: 'pending', ids: [], byId: {}, projectionsBySession: {} })
@@ -88,7 +87,7 @@ export function createSessions(ctx: PageContext): { sessions: Sessions; dispose:
     publish()
   }
 
-  const unwatch = ctx.remote.$watch<SessionSummary[]>('sessions', 'list', [], (next) => {
+  const unwatch = hearRemote<SessionSummary[]>(ctx, 'sessions', 'list', [], (next) => {
     const gone = rows.filter(({ id }) => !next.some((row) => row.id === id))
     rows = next
     for (const { id } of gone) open.get(id)?.markRemoved()
@@ -98,16 +97,16 @@ export function createSessions(ctx: PageContext): { sessions: Sessions; dispose:
   const sessions: Sessions = {
     list,
     async create(input) {
-      const answer = await remote.create(input)
+      const answer = await ctx.remote.sessions.create(input)
       if (!answer.ok) throw new SessionCreateError(answer.error)
       return answer.value
     },
     async fork(input) {
-      const answer = await remote.fork(input)
+      const answer = await ctx.remote.sessions.fork(input)
       if (!answer.ok) throw new SessionForkError(answer.error)
       return answer.value
     },
-    search: (query, signal) => remote.search(query, signal),
+    search: (query, signal) => ctx.remote.sessions.search(query, signal),
     retain(sessionId, { source }) {
       if (!open.has(sessionId)) open.set(sessionId, openSession(ctx, sessionId))
       count(sessionId, source, 1)

@@ -1,9 +1,9 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
-import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
 import type { WorkspaceList, WorkspaceListItem, WorkspacesRemote } from '@kestrove-ai/kvr-session'
 import type { RemoteAnswer } from './index.ts'
+import { hearRemote } from './remote-stream.ts'
 
 export interface WorkspacesState extends WorkspaceList {
   /** "ready" once the list has been complete. */
@@ -23,26 +23,25 @@ type AsyncMethods<T> = {
 }
 
 export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; dispose: () => void } {
-  const remote = ctx.remote.workspaces
   const list = createSnapshotStore<WorkspacesState>({
     phase: 'pending',
     items: [],
     pinnedSessionIds: [],
     archivedSessionIds: [],
   })
-  const dispose = ctx.remote.$watch<WorkspaceList>('workspaces', 'list', [], (next) =>
+  const dispose = hearRemote<WorkspaceList>(ctx, 'workspaces', 'list', [], (next) =>
     list.set(keepEqualParts(list.getSnapshot(), { phase: 'ready', ...next })),
   )
   return {
     workspaces: {
       list,
-      create: async (input) => accept(await remote.create(input)),
-      rename: async (id, title) => accept(await remote.rename(id, title)),
-      delete: async (id) => accept(await remote.delete(id)),
-      pinSession: async (id) => accept(await remote.pinSession(id)),
-      unpinSession: async (id) => accept(await remote.unpinSession(id)),
-      archiveSession: async (id) => accept(await remote.archiveSession(id)),
-      unarchiveSession: async (id) => accept(await remote.unarchiveSession(id)),
+      create: async (input) => accept(await ctx.remote.workspaces.create(input)),
+      rename: async (id, title) => accept(await ctx.remote.workspaces.rename(id, title)),
+      delete: async (id) => accept(await ctx.remote.workspaces.delete(id)),
+      pinSession: async (id) => accept(await ctx.remote.workspaces.pinSession(id)),
+      unpinSession: async (id) => accept(await ctx.remote.workspaces.unpinSession(id)),
+      archiveSession: async (id) => accept(await ctx.remote.workspaces.archiveSession(id)),
+      unarchiveSession: async (id) => accept(await ctx.remote.workspaces.unarchiveSession(id)),
     },
     dispose,
   }
