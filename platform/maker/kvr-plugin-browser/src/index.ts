@@ -1,0 +1,3 @@
+export const name = 'kvr-plugin-browser'
+
+export function apply(): void {}

@@ -1,0 +1,3 @@
+export const name = 'kvr-plugin-knowledge'
+
+export function apply(): void {}

@@ -1,0 +1,3 @@
+export const name = 'kvr-plugin-velquarin-capability'
+
+export function apply(): void {}

@@ -1,0 +1,3 @@
+export const name = 'kvr-plugin-velquarin-ui'
+
+export function apply(): void {}

@@ -1,0 +1,3 @@
+export const name = 'qz-bot'
+
+export function apply(): void {}

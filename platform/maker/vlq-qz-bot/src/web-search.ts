@@ -1,0 +1,3 @@
+export const name = 'qz-bot-web-search'
+
+export function apply(): void {}
