@@ -1,12 +1,14 @@
 import type { AssistantMessage, NewSession, Session, SessionEvent, UserMessage } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
+import type { Inbox } from './inbox.ts'
+import { TurnAgent } from './turn-agent.ts'
 
 /** The service `agents`: who works in the sessions that are open in this process. */
 export interface Agents {
   /** The agent of an open session; its id is the session's. */
   get(id: string): Agent | undefined
   list(): Agent[]
-  /** Starts a session and its agent. */
+  /** Starts a session and its agent. `past` is what the session goes on from. */
   create(header: NewSession, past?: readonly SessionEvent[]): Promise<Agent>
   /** The agent of a stored session, which is opened when it is not open yet. */
   open(id: string): Promise<Agent>
@@ -18,7 +20,7 @@ export interface Agent {
   readonly ctx: Context
   readonly session: Session
   readonly status: AgentStatus
-  readonly inbox: Inbox
+  readonly inbox: Pick<Inbox, 'nextTurn' | 'remove'>
   /** The answer under way. */
   readonly partial: AssistantMessage | undefined
   /** Queues a message for a turn of its own. */
@@ -32,15 +34,7 @@ export interface Agent {
 export type AgentStatus = 'idle' | 'running'
 
 /** The abort reason of a step's signal. */
-export interface StopReason {
-  kind: 'user' | 'parent' | 'shutdown'
-}
-
-export interface Inbox {
-  /** Messages that wait for a turn, oldest first. */
-  readonly nextTurn: readonly UserMessage[]
-  remove(messageId: string): boolean
-}
+export type StopReason = { kind: 'user' | 'shutdown' } | { kind: 'parent'; agent: Agent }
 
 export interface AgentStep {
   agent: Agent
@@ -51,24 +45,48 @@ export interface AgentStep {
 
 export type StepAnswer = { kind: 'continue' | 'reject' }
 
-declare module '@kestrove-ai/ravlin' {
-  interface Services {
-    agents: Agents
+export class AgentRegistry implements Agents {
+  private readonly ctx: Context
+  private readonly agents = new Map<string, TurnAgent>()
+
+  constructor(ctx: Context) {
+    this.ctx = ctx
+    ctx.on('session/disposed', ({ id }) => this.dispose(id))
   }
 
-  interface Events {
-    'agent/created': (event: { agent: Agent }) => void
-    'agent/disposed': (event: { agent: Agent }) => void
-    'agent/status': (event: { agent: Agent; status: AgentStatus }) => void
-    'agent/error': (event: { agent: Agent; error: unknown }) => void
-    /** The answer under way grew; `parts` are the places of the parts that changed. */
-    'agent/partial': (event: { agent: Agent; message: AssistantMessage; parts: number[] }) => void
-    /** A waterfall before every step of a turn; answering "reject" instead of calling `next` ends the turn. */
-    'agent/pre-step': (step: AgentStep, next: () => Promise<StepAnswer>) => Promise<StepAnswer>
-    'agent/inbox/inserted': (event: { agent: Agent; message: UserMessage }) => void
-    /** A message came to the inbox or left it. */
-    'agent/inbox/changed': (event: { agent: Agent }) => void
-    /** A turn has taken the message for good. */
-    'agent/inbox/claimed': (event: { agent: Agent; message: UserMessage; turn: string }) => void
+  get(id: string): Agent | undefined {
+    return this.agents.get(id)
+  }
+
+  list(): Agent[] {
+    return [...this.agents.values()]
+  }
+
+  async create(header: NewSession, past?: readonly SessionEvent[]): Promise<Agent> {
+    return this.enter(await this.ctx.sessions.create(header, past))
+  }
+
+  async open(id: string): Promise<Agent> {
+    return this.enter(await this.ctx.sessions.open(id))
+  }
+
+  async disposeAll(): Promise<void> {
+    await Promise.all([...this.agents.keys()].map((id) => this.dispose(id)))
+  }
+
+  private enter(session: Session): Agent {
+    const known = this.agents.get(session.id)
+    if (known) return known
+    const agent = new TurnAgent(this.ctx, session)
+    this.agents.set(session.id, agent)
+    this.ctx.emit('agent/created', { agent })
+    return agent
+  }
+
+  private async dispose(id: string): Promise<void> {
+    const agent = this.agents.get(id)
+    if (!agent) return
+    await agent.dispose()
+    if (this.agents.delete(id)) this.ctx.emit('agent/disposed', { agent })
   }
 }

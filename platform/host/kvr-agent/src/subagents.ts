@@ -1,20 +1,67 @@
+import { createUserMessage } from '@kestrove-ai/kvr-llm'
+import { defineTool } from '@kestrove-ai/kvr-tools'
+import type { Context } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
 import type { Agent } from './agents.ts'
 
-/** The service `subagents`: child sessions that work for an agent beside its own turn. */
-export interface Subagents {
+/** The service `subagents`: child sessions that work for an agent beside its own turns. */
+export class Subagents {
+  private readonly ctx: Context
+
+  constructor(ctx: Context) {
+    this.ctx = ctx
+  }
+
   /** Starts a child; when it is done it sends its parent a message of the kind "subagent-settled". */
-  start(parent: Agent, task: { title: string; prompt: string }): Promise<Agent>
+  async start(parent: Agent, { title, prompt }: { title: string; prompt: string }): Promise<Agent> {
+    const { cwd, agentPreset } = parent.session.header
+    const child = await this.ctx.agents.create({ cwd, agentPreset, parentSession: parent.id, origin: 'subagent' })
+    child.session.append({ type: 'session/title', data: { title, source: { kind: 'automatic' } } })
+    this.ctx.emit('subagent/start', { id: child.id, parentSessionId: parent.id })
+    child.followup(createUserMessage({ content: [{ type: 'text', text: prompt }], source: { kind: 'parent-agent' } }))
+    void this.report(parent, child, title)
+    return child
+  }
+
   /** Stops the child's turn on behalf of an agent above it. */
-  interrupt(id: string, reason: { kind: 'ancestor'; agent: Agent }): void
+  interrupt(id: string, { agent }: { kind: 'ancestor'; agent: Agent }): void {
+    this.ctx.agents.get(id)?.cancel({ kind: 'parent', agent })
+  }
+
+  private async report(parent: Agent, child: Agent, title: string): Promise<void> {
+    const text = await child.whenIdle().then(
+      () => `The subagent "${title}" has ended. Its last words:\n\n${lastWords(child)}`,
+      (error) => `The subagent "${title}" has failed: ${error.message}`,
+    )
+    this.ctx.emit('subagent/end', { id: child.id, parentSessionId: parent.id })
+    // The parent may have been closed meanwhile.
+    if (this.ctx.agents.get(parent.id) !== parent) return
+    const source = { kind: 'subagent-settled', senderSessionId: child.id }
+    parent.followup(createUserMessage({ content: [{ type: 'text', text }], source }))
+  }
 }
 
-declare module '@kestrove-ai/ravlin' {
-  interface Services {
-    subagents: Subagents
-  }
+export function subagentTool(subagents: Subagents) {
+  return defineTool({
+    name: 'subagent',
+    description:
+      'Let another agent do a task of its own beside your work. It sees nothing of this conversation, so tell it everything it needs. Its result comes to you as a message: do not wait for it, end your turn when nothing else is left to do.',
+    parameters: z.object({
+      title: z.string().min(1).describe('The task in a few words.'),
+      prompt: z.string().min(1).describe('The whole task.'),
+    }),
+    // One level is enough, and a model cannot fill the machine with agents.
+    allows: ({ session }) => session.header.origin !== 'subagent',
+    execute: async (task, { agent }) => {
+      if (!agent) throw new Error('Only an agent can start a subagent.')
+      const child = await subagents.start(agent, task)
+      return `Started as session ${child.id}.`
+    },
+  })
+}
 
-  interface Events {
-    'subagent/start': (event: { id: string; parentSessionId: string }) => void
-    'subagent/end': (event: { id: string; parentSessionId: string }) => void
-  }
+function lastWords({ session }: Agent): string {
+  const last = session.events.findLast((event) => event.type === 'assistant/message')
+  const texts = last?.data.message.content.flatMap((part) => (part.type === 'text' ? [part.text] : []))
+  return texts?.join('\n').trim() || '(nothing)'
 }

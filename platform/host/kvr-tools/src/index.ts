@@ -1,2 +1,22 @@
+import type {} from '@kestrove-ai/kvr-subprocess'
+import type {} from '@kestrove-ai/kvr-workspace'
+import type { Context } from '@kestrove-ai/ravlin'
+import { fileTools } from './file-tools.ts'
+import { searchTools } from './search-tools.ts'
+import { shellTool } from './shell-tool.ts'
+import { ToolRegistry } from './tools.ts'
+
 export type { Tool, ToolCall, ToolExecution, Tools } from './tools.ts'
 export { defineTool } from './tools.ts'
+
+export const name = 'tools'
+
+export function apply(ctx: Context): void {
+  const tools = new ToolRegistry(ctx)
+  ctx.provide('tools', tools)
+  ctx.inject(['subprocess', 'workingDirectory'], (scope) => {
+    for (const tool of [...fileTools(scope), ...searchTools(scope), shellTool(scope)]) {
+      scope.effect(() => tools.register(tool), `tool ${tool.name}`)
+    }
+  })
+}

@@ -1,7 +1,8 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { LlmTool } from '@kestrove-ai/kvr-llm'
 import type { ToolResult } from '@kestrove-ai/kvr-session'
-import type { z } from 'zod'
+import type { Context } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
 
 /** The service `tools`. */
 export interface Tools {
@@ -14,7 +15,7 @@ export interface Tools {
   execute(execution: ToolExecution): Promise<ToolResult>
 }
 
-export interface Tool<P extends z.ZodType = z.ZodType, O = any> {
+export interface Tool<P extends z.ZodType = any, O = any> {
   name: string
   description: string
   parameters: P
@@ -51,5 +52,73 @@ declare module '@kestrove-ai/ravlin' {
   interface Events {
     /** Handlers answer what `next()` answers, or fail the call by throwing. */
     'tools/execute': (execution: ToolExecution, next: () => Promise<string>) => Promise<string>
+  }
+}
+
+export class ToolRegistry implements Tools {
+  private readonly ctx: Context
+  private readonly tools = new Map<string, Tool>()
+
+  constructor(ctx: Context) {
+    this.ctx = ctx
+  }
+
+  register(tool: Tool): () => void {
+    if (this.tools.has(tool.name)) throw new Error(`tool ${tool.name} is already registered`)
+    this.tools.set(tool.name, tool)
+    return () => {
+      if (this.tools.get(tool.name) === tool) this.tools.delete(tool.name)
+    }
+  }
+
+  get(name: string, agent?: Agent): Tool | undefined {
+    const tool = this.tools.get(name)
+    return tool && agent && tool.allows?.(agent) === false ? undefined : tool
+  }
+
+  describe(agent: Agent): LlmTool[] {
+    return [...this.tools.keys()].flatMap((name) => {
+      const tool = this.get(name, agent)
+      if (!tool) return []
+      const { $schema, ...parameters } = z.toJSONSchema(tool.parameters, { io: 'input' })
+      return [{ name, description: tool.description, parameters }]
+    })
+  }
+
+  async execute(execution: ToolExecution): Promise<ToolResult> {
+    const { callId, name, agent, signal } = execution
+    try {
+      const text = await (agent?.ctx ?? this.ctx).waterfall('tools/execute', execution, () => this.run(execution))
+      return { callId, name, text, failed: false }
+    } catch (error) {
+      signal.throwIfAborted()
+      return { callId, name, text: error instanceof Error ? error.message : String(error), failed: true }
+    }
+  }
+
+  private async run({ name, input, agent, signal }: ToolExecution): Promise<string> {
+    signal.throwIfAborted()
+    const tool = this.get(name, agent)
+    if (!tool) throw new Error(`There is no tool named ${name}.`)
+    const checked = tool.parameters.safeParse(input)
+    if (!checked.success) throw new Error(`The arguments do not fit ${name}:\n${z.prettifyError(checked.error)}`)
+    const output = await this.inTime(tool, signal, (limited) => tool.execute(checked.data, { agent, signal: limited }))
+    if (tool.render) return tool.render(output)
+    return typeof output === 'string' ? output : JSON.stringify(output)
+  }
+
+  /** A tool that does not listen to its signal is left behind when its time is over. */
+  private async inTime<T>(tool: Tool, signal: AbortSignal, work: (signal: AbortSignal) => T): Promise<Awaited<T>> {
+    const limit = AbortSignal.any(
+      tool.timeoutMs === undefined ? [signal] : [signal, AbortSignal.timeout(tool.timeoutMs)],
+    )
+    const over = Promise.withResolvers<never>()
+    limit.addEventListener('abort', () => over.reject(limit.reason), { once: true })
+    try {
+      return await Promise.race([over.promise, work(limit)])
+    } catch (error) {
+      if (!limit.aborted || signal.aborted) throw error
+      throw new Error(`${tool.name} took longer than ${tool.timeoutMs} ms and was stopped.`)
+    }
   }
 }

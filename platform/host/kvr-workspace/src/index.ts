@@ -1,2 +1,33 @@
+import path from 'node:path'
+import type {} from '@kestrove-ai/kvr-connection'
+import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import type { Context } from '@kestrove-ai/ravlin'
+import { WorkingDirectory } from './working-directory.ts'
+import type { WorkspaceRegistry } from './workspace-registry.ts'
+import { WorkspaceFile } from './workspace-registry.ts'
+import { offerWorkspaces } from './workspaces-remote.ts'
+
 export type { WorkingDirectory } from './working-directory.ts'
 export type { Workspace, WorkspaceRegistry } from './workspace-registry.ts'
+
+declare module '@kestrove-ai/ravlin' {
+  interface Services {
+    workspaceRegistry: WorkspaceRegistry
+    workingDirectory: WorkingDirectory
+  }
+
+  interface Events {
+    'workspaces/changed': () => void
+  }
+}
+
+export const name = 'workspaces'
+export const inject = ['sessions']
+
+export function apply(ctx: Context): void {
+  const registry = new WorkspaceFile(ctx, path.join(resolveKvrHome(), 'workspaces.json'))
+  ctx.provide('workspaceRegistry', registry)
+  ctx.provide('workingDirectory', new WorkingDirectory())
+  ctx.on('api-session/removed', (id) => registry.unpinSession(id))
+  ctx.inject(['remotes'], offerWorkspaces)
+}

@@ -1,13 +1,22 @@
+import { randomUUID } from 'node:crypto'
+import { readFileSync, renameSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import path from 'node:path'
+import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import type { WorkspaceList, WorkspaceListItem } from '@kestrove-ai/kvr-session'
+import type { Context } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
+
 /** The service `workspaceRegistry`: the folders that the user works in, with their sessions. */
 export interface WorkspaceRegistry {
   list(): Workspace[]
+  /** Everything at once, as the page gets it. */
+  describe(): WorkspaceList
   /** Answers the workspace that has the folder already, if there is one. */
   create(path: string, title?: string): Promise<Workspace>
   rename(id: string, title: string): Promise<void>
   /** Forgets the workspace; its folder and its sessions stay. */
   delete(id: string): Promise<void>
-  readonly pinnedSessionIds: readonly string[]
-  readonly archivedSessionIds: readonly string[]
   pinSession(id: string): Promise<void>
   unpinSession(id: string): Promise<void>
   archiveSession(id: string): Promise<void>
@@ -18,18 +27,166 @@ export interface Workspace {
   readonly id: string
   readonly path: string
   readonly title: string
-  readonly createdAt: string
+  /** Newest first. */
   readonly sessionIds: readonly string[]
   attachSession(id: string): Promise<void>
   detachSession(id: string): Promise<void>
 }
 
-declare module '@kestrove-ai/ravlin' {
-  interface Services {
-    workspaceRegistry: WorkspaceRegistry
+const Stored = z.object({
+  items: z.array(
+    z.object({
+      workspaceId: z.string(),
+      path: z.string(),
+      title: z.string(),
+      createdAt: z.string(),
+      sessionIds: z.array(z.string()),
+    }),
+  ),
+  pinnedSessionIds: z.array(z.string()),
+  archivedSessionIds: z.array(z.string()),
+})
+
+/** The registry as one file of the host's home, which other hosts of the same home change too. */
+export class WorkspaceFile implements WorkspaceRegistry {
+  private readonly ctx: Context
+  private readonly file: string
+  private state: WorkspaceList
+
+  constructor(ctx: Context, file: string) {
+    this.ctx = ctx
+    this.file = file
+    this.state = this.read()
   }
 
-  interface Events {
-    'workspaces/changed': () => void
+  list(): Workspace[] {
+    return this.state.items.map((item) => this.workspace(item))
   }
+
+  describe(): WorkspaceList {
+    return this.state
+  }
+
+  async create(folder: string, title?: string): Promise<Workspace> {
+    const directory = path.resolve(folder)
+    const info = await stat(directory).catch(() => undefined)
+    if (!info?.isDirectory()) throw new Error(`There is no folder ${directory}.`)
+    const known = await this.ctx.sessions.list()
+    let created: WorkspaceListItem | undefined
+    await this.change((state) => {
+      created = state.items.find((item) => samePath(item.path, directory))
+      if (created) return
+      // A folder that comes back brings its conversations along.
+      const taken = new Set(state.items.flatMap((item) => item.sessionIds))
+      const sessions = known.filter(({ header }) => header.cwd === directory && !taken.has(header.id))
+      created = {
+        workspaceId: randomUUID(),
+        path: directory,
+        title: title?.trim() || path.basename(directory) || directory,
+        createdAt: new Date().toISOString(),
+        sessionIds: sessions.map(({ header }) => header.id),
+      }
+      state.items.push(created)
+    })
+    return this.workspace(created!)
+  }
+
+  rename(id: string, title: string): Promise<void> {
+    const text = title.trim()
+    if (!text) throw new Error('A workspace needs a title.')
+    return this.changeItem(id, (item) => {
+      item.title = text
+    })
+  }
+
+  delete(id: string): Promise<void> {
+    return this.change((state) => {
+      state.items = state.items.filter((item) => item.workspaceId !== id)
+    })
+  }
+
+  pinSession(id: string): Promise<void> {
+    return this.change((state) => {
+      state.pinnedSessionIds = [id, ...without(state.pinnedSessionIds, id)]
+    })
+  }
+
+  unpinSession(id: string): Promise<void> {
+    return this.change((state) => {
+      state.pinnedSessionIds = without(state.pinnedSessionIds, id)
+    })
+  }
+
+  archiveSession(id: string): Promise<void> {
+    return this.change((state) => {
+      state.archivedSessionIds = [id, ...without(state.archivedSessionIds, id)]
+    })
+  }
+
+  unarchiveSession(id: string): Promise<void> {
+    return this.change((state) => {
+      state.archivedSessionIds = without(state.archivedSessionIds, id)
+    })
+  }
+
+  private workspace({ workspaceId: id, path, title, sessionIds }: WorkspaceListItem): Workspace {
+    return {
+      id,
+      path,
+      title,
+      sessionIds,
+      attachSession: (session) =>
+        this.changeItem(id, (item) => {
+          item.sessionIds = [session, ...without(item.sessionIds, session)]
+        }),
+      detachSession: (session) =>
+        this.changeItem(id, (item) => {
+          item.sessionIds = without(item.sessionIds, session)
+        }),
+    }
+  }
+
+  private changeItem(id: string, work: (item: WorkspaceListItem) => void): Promise<void> {
+    return this.change((state) => {
+      const item = state.items.find(({ workspaceId }) => workspaceId === id)
+      if (!item) throw new Error('This workspace no longer exists.')
+      work(item)
+    })
+  }
+
+  private async change(work: (state: WorkspaceList) => void): Promise<void> {
+    await withFileLock(this.file, async () => {
+      const state = this.read()
+      work(state)
+      await writeFileAtomic(this.file, `${JSON.stringify(state, null, 2)}\n`, { mode: 0o600, dirMode: 0o700 })
+      this.state = state
+    })
+    this.ctx.emit('workspaces/changed')
+  }
+
+  private read(): WorkspaceList {
+    let text: string
+    try {
+      text = readFileSync(this.file, 'utf8')
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+      return { items: [], pinnedSessionIds: [], archivedSessionIds: [] }
+    }
+    try {
+      return Stored.parse(JSON.parse(text))
+    } catch (error) {
+      // The conversations are elsewhere, so the application can start without this file.
+      renameSync(this.file, `${this.file}.damaged`)
+      this.ctx.logger.warn(`${this.file} was damaged and is kept as ${this.file}.damaged:`, error)
+      return this.read()
+    }
+  }
+}
+
+function without(ids: readonly string[], id: string): string[] {
+  return ids.filter((other) => other !== id)
+}
+
+function samePath(one: string, other: string): boolean {
+  return process.platform === 'win32' ? one.toLowerCase() === other.toLowerCase() : one === other
 }
