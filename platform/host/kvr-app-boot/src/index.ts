@@ -6,7 +6,6 @@ export { loadLayeredEnv } from './environment.ts'
 export { installFailLoud } from './fail-loud.ts'
 export type { RuntimePackage, RuntimePackageResolution } from './packages.ts'
 export { PluginPackages, resolveRuntimePackages } from './packages.ts'
-export type { OverrideChange } from './patches.ts'
 export { bundlePatchPaths, loadOverlayPatches, saveOverride } from './patches.ts'
 export type { ProfileContext, ProfileManifest } from './profile.ts'
 export {

@@ -23,7 +23,7 @@ export function bundlePatchPaths(packageDir: string, bundle: { patch: string | r
   return [bundle.patch].flat().map((file) => path.resolve(packageDir, file))
 }
 
-export interface OverrideChange {
+interface OverrideChange {
   id: string
   disabled?: boolean
   /** Fields to set; null takes one out. */

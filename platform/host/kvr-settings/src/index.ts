@@ -1,5 +1,6 @@
 import type { Context } from '@kestrove-ai/ravlin'
 import type {} from '@kestrove-ai/ravlin-plugin-loader'
+import { offerSettings } from './remote.ts'
 import { SettingsService } from './settings.ts'
 
 export type { SettingsRow } from './settings.ts'
@@ -19,5 +20,7 @@ export const name = 'settings'
 export const inject = ['loader', 'profileContext']
 
 export function apply(ctx: Context): void {
-  ctx.provide('settings', new SettingsService(ctx, ctx.profileContext.patchPath))
+  const settings = new SettingsService(ctx, ctx.profileContext.patchPath)
+  ctx.provide('settings', settings)
+  ctx.inject(['remotes'], (child) => offerSettings(child, settings))
 }

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promi
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import type { Remotes } from '@kestrove-ai/kvr-api-remotes'
 import type { ProfileContext } from '@kestrove-ai/kvr-app-boot'
 import {
   boot,
@@ -10,7 +11,7 @@ import {
   resolveProfileDir,
   resolveRuntimePackages,
 } from '@kestrove-ai/kvr-app-boot'
-import type {} from '@kestrove-ai/kvr-settings'
+import type { SettingsRow } from '@kestrove-ai/kvr-settings'
 import type { Context } from '@kestrove-ai/ravlin'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 
@@ -93,6 +94,24 @@ test('an update reaches live readers, the event, the file and the next start', a
   expect(shell()).toMatchObject({ value: { port: 9, tags: ['base'], width: 6 }, user: { port: 9, width: 6 } })
 })
 
+test('pages get all namespaces, again after each change, and change them', async () => {
+  let offered: Parameters<Remotes['register']> | undefined
+  const register: Remotes['register'] = (...remote) => {
+    offered = remote
+    return () => undefined
+  }
+  root.provide('remotes', { register })
+  const [name, methods, streams] = offered!
+  expect(name).toBe('settings')
+  const sent: unknown[] = []
+  const stop = streams!.describe!((rows) => void sent.push((rows as SettingsRow[]).find((row) => row.ns === 'shell')))
+  await methods.update!({ signal: new AbortController().signal }, 'shell', { port: 4 })
+  stop()
+  await root.settings.update('shell', { port: 5 })
+  const row = (port: number) => ({ ns: 'shell', value: { port, tags: ['base'], width: 5 } })
+  expect(sent).toEqual([row(7), row(4)])
+})
+
 test('what cannot be applied or stored changes nothing', async () => {
   await root.settings.update('shell', { port: 1 })
   const { revision } = shell()
@@ -103,6 +122,7 @@ test('what cannot be applied or stored changes nothing', async () => {
   await expect(root.settings.update('shell', { port: 'x' })).rejects.toThrow('no number')
   await expect(root.settings.update('shell', { width: 101 })).rejects.toThrow('too wide')
   await expect(root.settings.update('shell', { port: 3 }, revision)).rejects.toThrow('changed meanwhile')
+  await expect(root.settings.update('shell', { tags: [{ __jsExpr: '1' }] })).rejects.toThrow('no expressions')
   await expect(root.settings.update('nobody', { port: 3 })).rejects.toThrow('there are no settings of "nobody"')
   expect(loadOverlayPatches('test', patchPath)).toEqual([{ id: 'shell', config: { port: 2 } }])
   expect(await readFile(patchPath, 'utf8')).toBe(stored)

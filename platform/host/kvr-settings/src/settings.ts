@@ -49,6 +49,8 @@ export class SettingsService {
    * values have changed since.
    */
   update(ns: string, patch: Values, revision?: string): Promise<void> {
+    // Rows may hold expressions, which run as code; what comes in here is only ever data.
+    if (JSON.stringify(patch).includes('"__jsExpr":')) return Promise.reject(new Error('settings hold no expressions'))
     const change = structuredClone(patch)
     const task = this.last.then(() => this.apply(ns, change, revision))
     this.last = task.catch(() => undefined)

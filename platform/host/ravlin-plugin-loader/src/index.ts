@@ -1,6 +1,6 @@
 export type { JsExpr } from './expression.ts'
 export { evaluate, isJsExpr } from './expression.ts'
-export type { LoaderEntry, LoaderOptions, LoaderRow } from './loader.ts'
+export type { LoaderEntry, LoaderRow } from './loader.ts'
 export { Loader } from './loader.ts'
 export type { PackageLookup, PluginPackage } from './packages.ts'
 export { findPackage, packageNameOf, readPackage } from './packages.ts'

@@ -28,7 +28,7 @@ export interface LoaderEntry {
   package?: PluginPackage
 }
 
-export interface LoaderOptions {
+interface LoaderOptions {
   /** Relative module names are relative to this file. */
   rootConfig: string
   /** Package names are looked up from here. */
