@@ -72,7 +72,7 @@ export function selectDesktopMarketProvider(
   return writeDesktopMarketSelection(desktopMarketStatePath(userDataDir), provider)
 }
 
-export async function writeDesktopMarketSelection(
+async function writeDesktopMarketSelection(
   statePath: string,
   provider: DesktopMarketProvider,
 ): Promise<DesktopMarketSnapshot> {

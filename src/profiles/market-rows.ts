@@ -7,7 +7,7 @@ import { DESKTOP_PACKAGE_URL, resolveOverlayPackage } from './package-overlay.ts
 const IDENTITIES = Object.values(DESKTOP_MARKET_IDENTITIES)
 
 /** A row or an override that speaks for one of the two Markets. */
-export function isMarketProviderEntry(entry: { id?: unknown; name?: unknown }): boolean {
+function isMarketProviderEntry(entry: { id?: unknown; name?: unknown }): boolean {
   return IDENTITIES.some(({ rowId, packageName }) => entry.id === rowId || entry.name === packageName)
 }
 
@@ -31,7 +31,7 @@ export function filterMarketProviderPatches(patches: readonly LoaderPatch[]): {
   return { patches: kept, removedProviderReference }
 }
 
-export function filterMarketProviderRows(rows: readonly LoaderRow[]): {
+function filterMarketProviderRows(rows: readonly LoaderRow[]): {
   rows: LoaderRow[]
   removedProviderReference: boolean
 } {

@@ -136,9 +136,10 @@ export function prepareDesktopProfile(
   const layers = activeDesktopProfileLayers(profile, markersForLayers(disabled, requested))
   const bundles = filterMarketProviderPatches(bundlePatches(layers, desktop))
   const remoteControl = profile.layers.some((layer) => layer.packageName === REMOTE_CONTROL_PACKAGE_NAME)
-  const [own, machine] = [profile.patches, optional.patches].map((patches) =>
-    filterMarketProviderPatches(remoteControlUserPatches(patches, remoteControl)),
-  ) as [typeof bundles, typeof bundles]
+  const ofUser = (patches: readonly LoaderPatch[]) =>
+    filterMarketProviderPatches(remoteControlUserPatches(patches, remoteControl))
+  const own = ofUser(profile.patches)
+  const machine = ofUser(optional.patches)
   const userPatches = [...own.patches, ...machine.patches]
 
   const market = composeMarket(requested, {
@@ -149,8 +150,8 @@ export function prepareDesktopProfile(
   })
 
   const selected = [...bundles.patches, ...market.patches, ...userPatches]
-  const { dependencies = {} } = manifest
-  const legacyBot = [QZ_BOT_PACKAGE_NAME, LEGACY_QZ_BOT_PACKAGE_NAME].some((name) => Object.hasOwn(dependencies, name))
+  const installed = manifest.dependencies ?? {}
+  const legacyBot = [QZ_BOT_PACKAGE_NAME, LEGACY_QZ_BOT_PACKAGE_NAME].some((name) => Object.hasOwn(installed, name))
   const composed: LoaderPatch[] = [
     ...nativeBotPatches([...selected, ...legacyAgentPresetPatches(home, selected)], legacyBot),
     ...(disabled.has(RETIRED_SCHEDULE_BUNDLE) ? WITHOUT_SCHEDULE : []),
