@@ -119,6 +119,10 @@ test('a failed start names its rows and leaves nothing running', async () => {
   })
   await expect(missing).rejects.toThrow(/third: .*not-there/)
   expect(root?.fiber.state).toBe(FiberState.disposed)
+  const expression = { __jsExpr: 'nowhere.x' }
+  await expect(start([{ insert: [{ id: 'fourth', name: 'good', config: { expression } }] }])).rejects.toThrow(
+    'fourth: cannot evaluate nowhere.x: nowhere is not defined',
+  )
   await expect(start([], () => Promise.reject(new Error('unprepared')))).rejects.toThrow('unprepared')
   errors.mockRestore()
 })

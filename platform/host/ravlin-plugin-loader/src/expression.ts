@@ -9,7 +9,13 @@ export function isJsExpr(value: unknown): value is JsExpr {
 
 /** Rows are code that the user installed, so their expressions run as code too. */
 export function evaluate(expression: string, variables: { process: unknown }): unknown {
-  return new Function('process', `return (${expression})`)(variables.process)
+  try {
+    return new Function('process', `return (${expression})`)(variables.process)
+  } catch (error) {
+    throw new Error(`cannot evaluate ${expression}: ${error instanceof Error ? error.message : error}`, {
+      cause: error,
+    })
+  }
 }
 
 /** A copy of a configuration in which every expression has become its value. */

@@ -24,7 +24,7 @@ export interface LoaderEntry {
   plugin?: Plugin
   /** The instance of an enabled row. */
   fiber?: Fiber
-  /** The package whose root the row names. */
+  /** The package whose root an enabled row names. */
   package?: PluginPackage
 }
 
@@ -60,20 +60,30 @@ export class Loader {
 
   /** Loads all rows; fails, naming them, when some cannot run. A row that waits for a service can. */
   async load(rows: readonly LoaderRow[]): Promise<void> {
-    const added = flatten(rows).map(({ row, disabled }) => this.describe(row, disabled))
+    const added = flatten(rows)
     this.entries.push(...added)
     const enabled = added.filter((entry) => !entry.disabled)
     const failures = new Map<LoaderEntry, unknown>()
     const failed = (entry: LoaderEntry) => (error: unknown) => void failures.set(entry, error)
     await Promise.all(enabled.map((entry) => this.import(entry).catch(failed(entry))))
     if (!failures.size) {
-      for (const entry of enabled) this.start(entry)
+      for (const entry of enabled) {
+        try {
+          this.start(entry)
+        } catch (error) {
+          failures.set(entry, error)
+        }
+      }
       // One plugin's service may set others going, so look until nothing moves.
       while (enabled.some((entry) => entry.fiber?.inertia))
         await Promise.allSettled(enabled.map((entry) => entry.fiber?.inertia))
       for (const entry of enabled) await entry.fiber?.await().catch(failed(entry))
     }
     if (failures.size) throw new LoadError(failures)
+    for (const { id, fiber } of enabled) {
+      const missing = fiber?.inject.filter((name) => !this.ctx.has(name)) ?? []
+      if (missing.length) this.ctx.logger.info(`loader: ${id} waits for ${missing.join(', ')}`)
+    }
     this.ctx.emit('loader/changed')
   }
 
@@ -92,6 +102,7 @@ export class Loader {
 
   /** Switches a row on or off. One that fails to start stays off. */
   async setDisabled(entry: LoaderEntry, disabled: boolean): Promise<void> {
+    if (disabled === entry.disabled) return
     if (disabled) {
       await entry.fiber?.dispose()
       entry.fiber = undefined
@@ -110,27 +121,18 @@ export class Loader {
     this.ctx.emit('loader/changed')
   }
 
-  private describe(options: LoaderRow, disabled: boolean): LoaderEntry {
-    const name = packageNameOf(options.name ?? '')
-    return {
-      id: options.id ?? options.name ?? '',
-      options,
-      disabled,
-      package: name && name === options.name ? this.packageOf(name) : undefined,
-    }
-  }
-
   private packageOf(name: string): PluginPackage | undefined {
     const packages = this.ctx.get('pluginPackages')
     return packages ? packages.packageOf(name, this.root) : findPackage(name, this.root)
   }
 
   private async import(entry: LoaderEntry): Promise<void> {
+    const { name } = entry.options
+    if (!name) throw new Error('the row names no module')
+    if (packageNameOf(name) === name) entry.package = this.packageOf(name)
     const manifest = entry.package?.manifest
     const hasPageModule = Boolean((manifest?.kvr as { client?: unknown } | undefined)?.client)
     if (hasPageModule && !hasRootModule(manifest?.exports)) return
-    const { name } = entry.options
-    if (!name) throw new Error('the row names no module')
     const module = await import(this.address(name))
     const plugin = 'apply' in module ? module : module.default
     if (typeof plugin === 'function' || typeof plugin?.apply === 'function') entry.plugin = plugin
@@ -159,10 +161,12 @@ class LoadError extends Error {
   }
 }
 
-function flatten(rows: readonly LoaderRow[], off = false): { row: LoaderRow; disabled: boolean }[] {
-  return rows.flatMap((row) => {
-    const disabled = off || isDisabled(row)
-    return row.group ? flatten((row.config ?? []) as LoaderRow[], disabled) : [{ row, disabled }]
+/** The rows without their groups; what is inside a group that is off is off. */
+function flatten(rows: readonly LoaderRow[], off = false): LoaderEntry[] {
+  return rows.flatMap((options) => {
+    const disabled = off || isDisabled(options)
+    if (options.group) return flatten((options.config ?? []) as LoaderRow[], disabled)
+    return [{ id: options.id ?? options.name ?? '', options, disabled }]
   })
 }
 
