@@ -41,7 +41,7 @@ test('modules that cannot be loaded or started are named, and the others run', a
   const syncing = modules.entries.sync({ modules: cases })
   await expect(loader.await()).rejects.toThrow('throws: no luck; curious: curious asks for fs')
   await syncing
-  expect(modules.entries.state.getSnapshot().failures.map(({ id }) => id)).toEqual([
+  expect(modules.entries.state().failures.map(({ id }) => id)).toEqual([
     'throws',
     'curious',
     'failing',
@@ -90,7 +90,7 @@ test('a retry renews only what failed', async () => {
   vi.stubGlobal('ready', true)
   await modules.entries.retry()
   await loader.await()
-  expect(modules.entries.state.getSnapshot().failures).toEqual([])
+  expect(modules.entries.state().failures).toEqual([])
   expect(seen).toEqual(['+good', '+flaky'])
   vi.unstubAllGlobals()
 })

@@ -1,5 +1,3 @@
-import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
-import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { Context, Fiber } from '@kestrove-ai/ravlin'
 import { FiberState } from '@kestrove-ai/ravlin'
 import type { PageModule } from './module-scripts.ts'
@@ -41,7 +39,8 @@ export interface Modules {
   }
   importError(id: string): Error | undefined
   readonly entries: {
-    readonly state: ExternalStore<{ failures: readonly { id: string; message: string }[] }>
+    /** What does not run, and why. */
+    state(): { failures: { id: string; message: string }[] }
     /** Starts, renews and stops modules until exactly those of the graph run. */
     sync(graph: ClientGraph): Promise<void>
     /** Loads the failed modules again. */
@@ -62,7 +61,8 @@ export function createClientPlugins(
   let wanted: ClientGraph = { modules: [] }
   let running: readonly Running[] = []
   let work = Promise.resolve()
-  const state = createSnapshotStore<ReturnType<Modules['entries']['state']['getSnapshot']>>({ failures: [] })
+
+  const state = () => ({ failures: running.flatMap(failureOf) })
 
   /** Brings the page to the wanted graph, whole steps at a time; `keep` says which plugins may stay. */
   function arrange(keep: (entry: Running) => boolean): Promise<void> {
@@ -77,7 +77,6 @@ export function createClientPlugins(
       )
       running = imported.map((entry) => ('start' in entry ? entry.start() : entry))
       await settled()
-      state.set({ failures: running.flatMap(failureOf) })
     })
     work = next.catch(() => undefined)
     return next
@@ -119,7 +118,7 @@ export function createClientPlugins(
       async await() {
         await work
         await settled()
-        const failures = running.flatMap(failureOf)
+        const { failures } = state()
         if (failures.length)
           throw new Error(
             `Failed to load plugins: ${failures.map(({ id, message }) => `${id}: ${message}`).join('; ')}`,

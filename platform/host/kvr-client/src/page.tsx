@@ -73,7 +73,7 @@ void start()
 async function start(): Promise<void> {
   await modules.entries.sync(globalThis.__KVR_CLIENT_GRAPH__ ?? { modules: [] })
   if (hasFrame(slots)) return
-  const { failures } = modules.entries.state.getSnapshot()
+  const { failures } = modules.entries.state()
   const report = () => reportOnBootPage([...failures.map(({ id, message }) => `${id}: ${message}`), ...left(loader)])
   if (failures.length) report()
   else waiting = setTimeout(report, PATIENCE_MS)
