@@ -41,9 +41,7 @@ type Name = keyof PageServices | (string & {})
 type ServiceOf<N> = N extends keyof PageServices ? PageServices[N] : any
 
 /** The plugin context as a page package sees it: the same container as the host's, with the page's services. */
-export interface PageContext
-  extends PageServices,
-    Pick<Context, 'fiber' | 'effect' | 'emit' | 'parallel' | 'bail' | 'on'> {
+export interface PageContext extends PageServices, Pick<Context, 'fiber' | 'effect' | 'emit' | 'bail' | 'on'> {
   readonly root: PageContext
   readonly logger: Context['logger']
   readonly reflect: Pick<PageContext, 'provide'>

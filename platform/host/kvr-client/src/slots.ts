@@ -29,7 +29,7 @@ export interface SlotOptions {
   children?: Record<string, SlotDeclaration>
   /** Reaches the component as `useStore` and `actions`; made once per registration. */
   store?: { create(): Store<any, any> }
-  /** Further properties, asked for once per conversation in a `session` slot; `hooks` become `use<Name>`. */
+  /** Further properties, asked for when the component appears, with its conversation in a `session` slot. `hooks` become `use<Name>`. */
   inject?: (sessionId?: string) => { hooks?: Record<string, HookSource>; [property: string]: unknown }
 }
 
