@@ -39,7 +39,10 @@ const failures = []
 const started = performance.now()
 let written = 0
 
-await Promise.all((await packages()).map((dir) => buildPackage(dir)))
+const dirs = await packages()
+await Promise.all(dirs.map((dir) => buildPackage(dir, 'node')))
+// The page carries what the packages above were built into.
+await Promise.all(dirs.map((dir) => buildPackage(dir, 'page')))
 
 for (const text of failures) console.error(text)
 console.log(`built in ${Math.round(performance.now() - started)} ms, ${written} files changed`)
@@ -54,7 +57,7 @@ async function packages() {
     : found
 }
 
-async function buildPackage(dir) {
+async function buildPackage(dir, side) {
   const manifest = JSON.parse(readFileSync(path.join(root, dir, 'package.json'), 'utf8'))
   const entries = { node: {}, client: {}, page: {} }
   for (const [subpath, target] of Object.entries(manifest.exports ?? {})) {
@@ -63,14 +66,16 @@ async function buildPackage(dir) {
     entries[kind][path.basename(target.default, '.js')] = target.types
   }
   if (dir === '.') Object.assign(entries.node, programs)
-  await Promise.all([
-    bundle(dir, entries.node, {
+  if (side === 'node') {
+    return bundle(dir, entries.node, {
       format: 'esm',
       platform: 'node',
       packages: 'external',
       splitting: true,
       chunkNames: 'chunks/[name]-[hash]',
-    }),
+    })
+  }
+  await Promise.all([
     bundle(dir, entries.client, {
       format: 'cjs',
       platform: 'browser',
