@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto'
+import type {} from '@kestrove-ai/kvr-agent-preset-registry'
 import type { AssistantMessage, NewSession, Session, SessionEvent, UserMessage } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { Inbox } from './inbox.ts'
@@ -48,6 +50,7 @@ export type StepAnswer = { kind: 'continue' | 'reject' }
 export class AgentRegistry implements Agents {
   private readonly ctx: Context
   private readonly agents = new Map<string, TurnAgent>()
+  private readonly entering = new Map<string, Promise<Agent>>()
 
   constructor(ctx: Context) {
     this.ctx = ctx
@@ -62,22 +65,50 @@ export class AgentRegistry implements Agents {
     return [...this.agents.values()]
   }
 
-  async create(header: NewSession, past?: readonly SessionEvent[]): Promise<Agent> {
-    return this.enter(await this.ctx.sessions.create(header, past))
+  async create({ id = randomUUID(), ...header }: NewSession, past?: readonly SessionEvent[]): Promise<Agent> {
+    const ctx = this.contextOf(id)
+    try {
+      if (header.agentPreset) await this.ctx.agentPresets.mount(ctx, header.agentPreset)
+      return this.enter(ctx, await this.ctx.sessions.create({ id, ...header }, past))
+    } catch (error) {
+      await ctx.fiber.dispose()
+      throw error
+    }
   }
 
   async open(id: string): Promise<Agent> {
-    return this.enter(await this.ctx.sessions.open(id))
+    const session = await this.ctx.sessions.open(id)
+    const known = this.agents.get(id) ?? this.entering.get(id)
+    if (known) return known
+    const entering = this.restore(session).finally(() => this.entering.delete(id))
+    this.entering.set(id, entering)
+    return entering
   }
 
   async disposeAll(): Promise<void> {
     await Promise.all([...this.agents.keys()].map((id) => this.dispose(id)))
   }
 
-  private enter(session: Session): Agent {
-    const known = this.agents.get(session.id)
-    if (known) return known
-    const agent = new TurnAgent(this.ctx, session)
+  private async restore(session: Session): Promise<Agent> {
+    const ctx = this.contextOf(session.id)
+    const { agentPreset } = session.header
+    try {
+      if (agentPreset) await this.ctx.agentPresets.mount(ctx, agentPreset)
+    } catch (error) {
+      // The preset may be gone for good, and the conversation must not go with it.
+      this.ctx.logger.warn(`session ${session.id} goes on without its preset:`, error)
+    }
+    return this.enter(ctx, session)
+  }
+
+  /** Events, tools and prompt sections that are registered here count for this agent only. */
+  private contextOf(id: string): Context {
+    const { tools, systemPrompt } = this.ctx
+    return this.ctx.isolate(`agent ${id}`).extend({ tools: tools.extend(), systemPrompt: systemPrompt.extend() })
+  }
+
+  private enter(ctx: Context, session: Session): Agent {
+    const agent = new TurnAgent(this.ctx, ctx, session)
     this.agents.set(session.id, agent)
     this.ctx.emit('agent/created', { agent })
     return agent

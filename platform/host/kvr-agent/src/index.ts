@@ -10,7 +10,7 @@ export type { Subagents } from './subagents.ts'
 export type { PromptSection, SystemPrompt } from './system-prompt.ts'
 
 export const name = 'agents'
-export const inject = ['sessions', 'llm', 'agentDefaultModel', 'tools', 'workingDirectory']
+export const inject = ['sessions', 'llm', 'agentDefaultModel', 'tools', 'workingDirectory', 'agentPresets']
 
 export function apply(ctx: Context): void {
   const systemPrompt = new SystemPrompt()

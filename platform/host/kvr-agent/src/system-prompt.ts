@@ -8,7 +8,17 @@ export interface PromptSection {
 
 /** The service `systemPrompt`: what every agent is told before the conversation. */
 export class SystemPrompt {
+  private readonly parent: SystemPrompt | undefined
   private readonly sections = new Map<string, PromptSection>()
+
+  constructor(parent?: SystemPrompt) {
+    this.parent = parent
+  }
+
+  /** The same sections, and more for one agent only. */
+  extend(): SystemPrompt {
+    return new SystemPrompt(this)
+  }
 
   /**
    * Adds a section, in place of one that has the same name. Lower orders come first; a text function
@@ -22,11 +32,15 @@ export class SystemPrompt {
   }
 
   assemble(agent: Agent): string {
-    return [...this.sections.values()]
+    return [...this.all().values()]
       .sort((one, other) => one.order - other.order)
       .map(({ text }) => (typeof text === 'string' ? text : text(agent)).trim())
       .filter(Boolean)
       .join('\n\n')
+  }
+
+  private all(): Map<string, PromptSection> {
+    return new Map([...(this.parent?.all() ?? []), ...this.sections])
   }
 }
 

@@ -1,7 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import type { LlmMessage } from '@kestrove-ai/kvr-llm'
 import { Answer } from '@kestrove-ai/kvr-llm'
-import type { AssistantMessage, Session, SessionEvent, TurnEndReason, UserMessage } from '@kestrove-ai/kvr-session'
+import type {
+  AssistantMessage,
+  Session,
+  SessionEvent,
+  Sessions,
+  TurnEndReason,
+  UserMessage,
+} from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { Agent, AgentStatus, StepAnswer, StopReason } from './agents.ts'
 import { Inbox } from './inbox.ts'
@@ -14,14 +21,16 @@ export class TurnAgent implements Agent {
   status: AgentStatus = 'idle'
   partial: AssistantMessage | undefined
   private readonly host: Context
+  private readonly sessions: Sessions
   private stop = new AbortController()
   private work: Promise<void> | undefined
   private disposed = false
 
-  constructor(host: Context, session: Session) {
+  constructor(host: Context, ctx: Context, session: Session) {
     this.host = host
+    this.sessions = host.sessions
+    this.ctx = ctx
     this.session = session
-    this.ctx = host.isolate(`agent ${session.id}`)
     this.inbox = new Inbox(() => this.ctx.emit('agent/inbox/changed', { agent: this }))
   }
 
@@ -89,7 +98,7 @@ export class TurnAgent implements Agent {
       }
     }
     this.session.append({ type: 'turn/end', data: { turn, reason } })
-    await this.host.sessions.flush(this.session)
+    await this.sessions.flush(this.session)
     return failure
   }
 
@@ -109,14 +118,14 @@ export class TurnAgent implements Agent {
       const calls = answer.content().filter((part) => part.type === 'tool-call')
       if (!calls.length) return { kind: 'completed' }
       for (const { id: callId, name, input } of calls) {
-        const result = await this.host.tools.execute({ callId, name, input, agent: this, signal })
+        const result = await this.ctx.tools.execute({ callId, name, input, agent: this, signal })
         this.session.append({ type: 'tool/result', data: { turn, result } })
       }
     }
   }
 
   private async askModel(turn: string, signal: AbortSignal): Promise<Answer> {
-    const { llm, agentDefaultModel, systemPrompt, tools } = this.host
+    const { llm, agentDefaultModel, systemPrompt, tools } = this.ctx
     const model = agentDefaultModel.require()
     const answer = new Answer()
     const message: AssistantMessage = { id: randomUUID(), role: 'assistant', ...model, content: answer.parts }

@@ -93,7 +93,8 @@ export class JsonlPersistence implements SessionPersistence {
   }
 
   async close(): Promise<void> {
-    await Promise.all([...this.logs.values()].map((log) => log.close()))
+    // Whoever has a log open stops with this service too, and may still have something to write.
+    await Promise.all([...this.logs.values()].map((log) => log.closed))
     if (this.listed) await this.writeIndex(await this.listed)
   }
 
@@ -102,11 +103,11 @@ export class JsonlPersistence implements SessionPersistence {
     this.logs.set(id, log)
     const listed = await this.load()
     listed.set(id, { bytes: log.size, info: log.info })
-    log.onClose = () => {
+    void log.closed.then(() => {
       this.logs.delete(id)
       listed.set(id, { bytes: log.size, info: log.info })
       this.release(id)
-    }
+    })
     return log
   }
 

@@ -41,11 +41,13 @@ export class LogFile implements SessionLog {
   info: SessionInfo
   /** Bytes of whole lines on the disk. */
   size: number
-  onClose: () => void = () => undefined
+  /** Settles when the log is closed, which is up to whoever opened it. */
+  readonly closed: Promise<void>
   private readonly file: FileHandle
   private readonly logger: Logger
   private waiting: string
   private writing = Promise.resolve(true)
+  private readonly markClosed: () => void
 
   static async create(file: string, header: SessionHeader, events: readonly SessionEvent[], logger: Logger) {
     const info = events.reduce(followSession, newSessionInfo(header))
@@ -77,6 +79,9 @@ export class LogFile implements SessionLog {
     this.size = stored.end
     this.waiting = stored.unfinished
     this.logger = logger
+    const { promise, resolve } = Promise.withResolvers<void>()
+    this.closed = promise
+    this.markClosed = resolve
   }
 
   get header(): SessionHeader {
@@ -102,8 +107,7 @@ export class LogFile implements SessionLog {
 
   async close(): Promise<void> {
     await this.flush()
-    await this.file.close()
-    this.onClose()
+    await this.file.close().finally(this.markClosed)
   }
 
   /** Writes what waits. After a failure it still waits, and the next attempt begins at the same place. */

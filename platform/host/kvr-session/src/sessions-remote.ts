@@ -50,7 +50,8 @@ async function createSession(ctx: Context, { workspaceId, sessionId, agentPreset
   const workspace = workspaceId ? ctx.workspaceRegistry.list().find(({ id }) => id === workspaceId) : undefined
   if (workspaceId && !workspace) throw new RemoteError('workspace/not-found', 'This workspace no longer exists.')
   const named = (await ctx.sessions.list()).find(({ header }) => header.id === sessionId)
-  if (named?.blank && named.header.cwd === workspace?.path && named.header.agentPreset === agentPreset) {
+  const fits = named?.blank && named.header.cwd === workspace?.path
+  if (fits && (!agentPreset || named.header.agentPreset === agentPreset)) {
     return (await ctx.agents.open(named.header.id)).id
   }
   const { id } = await ctx.agents.create({ cwd: workspace?.path, agentPreset })

@@ -13,6 +13,8 @@ export interface Tools {
   describe(agent: Agent): LlmTool[]
   /** Runs one call through "tools/execute". A failure is a result too; only an abort is thrown. */
   execute(execution: ToolExecution): Promise<ToolResult>
+  /** The same tools, and more that are registered for one agent only. */
+  extend(): Tools
 }
 
 export interface Tool<P extends z.ZodType = any, O = any> {
@@ -57,10 +59,16 @@ declare module '@kestrove-ai/ravlin' {
 
 export class ToolRegistry implements Tools {
   private readonly ctx: Context
+  private readonly parent: ToolRegistry | undefined
   private readonly tools = new Map<string, Tool>()
 
-  constructor(ctx: Context) {
+  constructor(ctx: Context, parent?: ToolRegistry) {
     this.ctx = ctx
+    this.parent = parent
+  }
+
+  extend(): Tools {
+    return new ToolRegistry(this.ctx, this)
   }
 
   register(tool: Tool): () => void {
@@ -72,12 +80,12 @@ export class ToolRegistry implements Tools {
   }
 
   get(name: string, agent?: Agent): Tool | undefined {
-    const tool = this.tools.get(name)
+    const tool = this.tools.get(name) ?? this.parent?.get(name)
     return tool && agent && tool.allows?.(agent) === false ? undefined : tool
   }
 
   describe(agent: Agent): LlmTool[] {
-    return [...this.tools.keys()].flatMap((name) => {
+    return [...new Set(this.names())].flatMap((name) => {
       const tool = this.get(name, agent)
       if (!tool) return []
       const { $schema, ...parameters } = z.toJSONSchema(tool.parameters, { io: 'input' })
@@ -94,6 +102,10 @@ export class ToolRegistry implements Tools {
       signal.throwIfAborted()
       return { callId, name, text: error instanceof Error ? error.message : String(error), failed: true }
     }
+  }
+
+  private names(): string[] {
+    return [...(this.parent?.names() ?? []), ...this.tools.keys()]
   }
 
   private async run({ name, input, agent, signal }: ToolExecution): Promise<string> {

@@ -1,0 +1,164 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import * as credentials from '@kestrove-ai/kvr-credentials'
+import type { ModelCatalog } from '@kestrove-ai/kvr-session'
+import { Context } from '@kestrove-ai/ravlin'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { eventData } from './event-stream.ts'
+import type { LlmMessage } from './index.ts'
+import * as plugin from './index.ts'
+import { Answer, createUserMessage } from './index.ts'
+import type { Reply } from './scripted-endpoint.ts'
+import { scriptedEndpoint } from './scripted-endpoint.ts'
+
+let home: string
+
+beforeEach(() => {
+  home = mkdtempSync(path.join(tmpdir(), 'llm-'))
+  vi.stubEnv('KVR_HOME', home)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true })
+})
+
+async function start(config = {}): Promise<Context> {
+  const root = new Context()
+  await root.plugin(credentials)
+  await root.plugin(plugin, config as never)
+  onTestFinished(() => root.fiber.dispose())
+  return root
+}
+
+/** One endpoint in the settings, with the given script. */
+async function startScripted(...replies: Reply[]) {
+  const endpoint = await scriptedEndpoint(...replies)
+  onTestFinished(endpoint.close)
+  const provider = { id: 'mine', name: 'My models', baseUrl: `${endpoint.baseUrl}/`, models: [{ id: 'small' }] }
+  return { endpoint, root: await start({ providers: [provider] }) }
+}
+
+const question: LlmMessage = createUserMessage({ content: [{ type: 'text', text: 'Why?' }], source: { kind: 'user' } })
+
+async function ask(root: Context, messages = [question], signal = new AbortController().signal) {
+  const answer = new Answer()
+  const model = root.agentDefaultModel.require()
+  for await (const chunk of root.llm.stream({ model, system: 'Be kind.', messages, tools: [], signal })) {
+    answer.take(chunk)
+  }
+  return { finish: answer.finish, content: answer.content() }
+}
+
+test('an overloaded endpoint is asked again, until it answers', async () => {
+  const busy: Reply = { refuse: { status: 429, message: 'slow down', headers: { 'retry-after': '0' } } }
+  const { endpoint, root } = await startScripted(busy, { refuse: { ...busy.refuse!, status: 503 } }, { text: ['So.'] })
+  expect(await ask(root)).toEqual({ finish: 'stop', content: [{ type: 'text', text: 'So.' }] })
+  expect(endpoint.requests).toHaveLength(3)
+  expect(endpoint.requests[0]!.body).toMatchObject({ model: 'small', stream: true })
+})
+
+test.each<[string, Reply, string]>([
+  ['a wrong key', { refuse: { status: 401, message: 'no\nkey' } }, 'My models asks for a key: no key.'],
+  ['an unknown model', { refuse: { status: 404, message: '' } }, 'My models does not offer the model small.'],
+  ['a long conversation', { refuse: { status: 400, message: 'Too long!' } }, 'status 400: Too long!'],
+  ['a broken answer', { text: ['Wel'], broken: true }, 'My models broke off its answer.'],
+])('%s is told in a sentence', async (_, reply, sentence) => {
+  const { endpoint, root } = await startScripted(reply)
+  await expect(ask(root)).rejects.toThrow(sentence)
+  expect(endpoint.requests).toHaveLength(1)
+})
+
+test('without an endpoint, or one that is off, a person learns what to do', async () => {
+  await expect(start().then((root) => ask(root))).rejects.toThrow(
+    /^No language model is set up yet: .*KVR_LLM_BASE_URL/,
+  )
+  const { endpoint, root } = await startScripted()
+  endpoint.close()
+  await expect(ask(root)).rejects.toThrow(/My models cannot be reached at http:.* \(ECONNREFUSED\)\./)
+})
+
+test('an abort ends the answer with its reason', async () => {
+  const { root } = await startScripted({ text: ['And '], hang: true })
+  const stop = new AbortController()
+  setImmediate(() => stop.abort({ kind: 'user' }))
+  await expect(ask(root, [question], stop.signal)).rejects.toEqual({ kind: 'user' })
+})
+
+test('the conversation is sent as endpoints accept it', async () => {
+  const { endpoint, root } = await startScripted({ text: ['…'], finish: 'length' })
+  const call = (id: string) => ({ type: 'tool-call' as const, id, name: 'read', input: { path: 'a' } })
+  const said = (...content: Extract<LlmMessage, { role: 'assistant' }>['content']): LlmMessage => ({
+    id: '1',
+    role: 'assistant',
+    provider: 'mine',
+    model: 'small',
+    content,
+  })
+  const result = (text: string): LlmMessage => ({ role: 'tool', callId: 'call-0', name: 'read', text, failed: false })
+  const answer = await ask(root, [
+    question,
+    said({ type: 'reasoning', text: 'Hm.' }),
+    question,
+    said(call('call-0')),
+    result('first'),
+    said({ type: 'text', text: 'More.' }, call('call-0'), call('call-1')),
+    result('second'),
+  ])
+  expect(answer.finish).toBe('max-tokens')
+  const calls = (...ids: string[]) =>
+    ids.map((id) => ({ id, type: 'function', function: { name: 'read', arguments: '{"path":"a"}' } }))
+  expect(endpoint.requests[0]!.body.messages).toEqual([
+    { role: 'system', content: 'Be kind.' },
+    { role: 'user', content: 'Why?\n\nWhy?' },
+    { role: 'assistant', content: null, tool_calls: calls('call-0') },
+    { role: 'tool', tool_call_id: 'call-0', content: 'first' },
+    { role: 'assistant', content: 'More.', tool_calls: calls('call-0', 'call-1') },
+    { role: 'tool', tool_call_id: 'call-0', content: 'second' },
+    { role: 'tool', tool_call_id: 'call-1', content: 'The call was stopped before it had a result.' },
+  ])
+})
+
+test('events are read whole, however the network cuts them', async () => {
+  const bytes = Buffer.from(': hello\r\n\r\ndata: {"a":\r\ndata: "ö"}\r\n\r\ndata:[DONE]')
+  for (const size of [1, 7, bytes.length]) {
+    const pieces = Array.from({ length: Math.ceil(bytes.length / size) }, (_, i) =>
+      bytes.subarray(i * size, (i + 1) * size),
+    )
+    const found: string[] = []
+    for await (const data of eventData(
+      (async function* () {
+        yield* pieces
+      })(),
+    ))
+      found.push(data)
+    expect(found).toEqual(['{"a":\n"ö"}', '[DONE]'])
+  }
+})
+
+test('the page chooses a model and hands over its key, which no settings document sees', async () => {
+  const { endpoint, root } = await startScripted({ text: ['Yes.'] })
+  const updates: unknown[] = []
+  root.provide('settings', { update: async (...change: unknown[]) => void updates.push(change) } as never)
+  const remote: { methods?: any; streams?: any } = {}
+  root.provide('remotes', {
+    register: (_name: string, methods: object, streams: object) => {
+      Object.assign(remote, { methods, streams })
+      return () => undefined
+    },
+  } as never)
+  await vi.waitFor(() => expect(remote.methods).toBeDefined())
+  const catalogs: ModelCatalog[] = []
+  remote.streams.catalog((catalog: ModelCatalog) => catalogs.push(catalog))
+  await vi.waitFor(() => expect(catalogs).toHaveLength(1))
+
+  await remote.methods.select({}, { provider: 'mine', model: 'small', more: 1 })
+  await remote.methods.setKey({}, 'mine', ' my-key ')
+  await vi.waitFor(() => expect(catalogs.at(-1)?.providers[0]?.hasKey).toBe(true))
+  expect(catalogs[0]).toMatchObject({ current: { provider: 'mine', model: 'small' }, hint: null })
+  expect(JSON.stringify([catalogs, updates])).not.toContain('my-key')
+  expect(updates).toEqual([['llm', { current: { provider: 'mine', model: 'small' } }]])
+  expect(readFileSync(path.join(home, 'credentials.json'), 'utf8')).toContain('my-key')
+  await ask(root)
+  expect(endpoint.requests[0]!.authorization).toBe('Bearer my-key')
+})

@@ -1,0 +1,58 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+/** One answer of the endpoint; what is asked beyond the script gets a failure that says so. */
+export interface Reply {
+  text?: string[]
+  reasoning?: string
+  calls?: { name: string; input: unknown }[]
+  /** Leaves the answer open after its last word. */
+  hang?: boolean
+  /** Ends the connection without a word about the answer's end. */
+  broken?: boolean
+  finish?: string
+  refuse?: { status: number; message: string; headers?: Record<string, string> }
+}
+
+/** An endpoint of the chat-completions kind for tests: it answers what it was told to, in that order. */
+export async function scriptedEndpoint(...replies: Reply[]) {
+  const requests: { body: any; authorization: string | undefined }[] = []
+  const server = createServer(async (request, response) => {
+    let text = ''
+    for await (const chunk of request) text += chunk
+    requests.push({ body: JSON.parse(text), authorization: request.headers.authorization })
+    const reply = replies.shift() ?? { refuse: { status: 400, message: 'the script is over' } }
+    if (reply.refuse) {
+      response.writeHead(reply.refuse.status, { 'content-type': 'application/json', ...reply.refuse.headers })
+      response.end(JSON.stringify({ error: { message: reply.refuse.message } }))
+      return
+    }
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    const send = (delta: unknown, finish_reason: string | null = null) =>
+      response.write(`data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason }] })}\n\n`)
+    if (reply.reasoning) send({ reasoning_content: reply.reasoning })
+    for (const content of reply.text ?? []) send({ content })
+    for (const [index, { name, input }] of (reply.calls ?? []).entries()) {
+      const [first, rest] = [JSON.stringify(input).slice(0, 5), JSON.stringify(input).slice(5)]
+      send({ tool_calls: [{ index, id: `call-${index}`, function: { name, arguments: first } }] })
+      send({ tool_calls: [{ index, function: { arguments: rest } }] })
+    }
+    if (reply.hang) return
+    if (!reply.broken) {
+      send({}, reply.finish ?? (reply.calls ? 'tool_calls' : 'stop'))
+      response.write('data: [DONE]\n\n')
+    }
+    response.end()
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  return {
+    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+    requests,
+    /** Adds to the script. */
+    reply: (...more: Reply[]) => replies.push(...more),
+    close: () => {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}
