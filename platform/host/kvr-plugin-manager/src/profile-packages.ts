@@ -9,11 +9,14 @@ const APP = 'plugin-manager'
  * Runs the package manager on a profile, given its command and arguments, and brings the profile's
  * bundle list in line with what came and went. Answers the exit code.
  */
-export function changePackages(
+export async function changePackages(
   dir: string,
   args: readonly string[],
   run: (args: readonly string[]) => Promise<number>,
 ): Promise<number> {
+  // The package manager would link what does not exist, and call it done.
+  const missing = args.map(pathOfTarget).find((file) => file && !existsSync(file))
+  if (missing) throw new Error(`${missing} does not exist`)
   // The package manager writes back the manifest that it read, so nobody else may change it meanwhile.
   return withFileLock(path.join(dir, 'package.json'), async () => {
     const before = dependenciesOf(dir)
@@ -72,9 +75,14 @@ export function declaresBundle(manifest: Record<string, unknown> | undefined): b
 
 /** The package that an argument such as `name@1.2.3` or a directory means. */
 function packageOfTarget(target: string): string | undefined {
-  const directory = target.replace(/^(file|link):/, '')
-  const manifest = path.isAbsolute(directory) ? manifestIn(directory) : undefined
-  return typeof manifest?.name === 'string' ? manifest.name : /^(@[^/@]+\/)?[^/@]+/.exec(target)?.[0]
+  const file = pathOfTarget(target)
+  const name = file ? manifestIn(file)?.name : /^(@[^/@]+\/)?[^/@]+/.exec(target)?.[0]
+  return typeof name === 'string' ? name : undefined
+}
+
+function pathOfTarget(target: string): string | undefined {
+  const file = target.replace(/^(file|link):/, '')
+  return path.isAbsolute(file) ? file : undefined
 }
 
 function manifestIn(directory: string): Record<string, unknown> | undefined {

@@ -1,0 +1,40 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { findPackageJSON } from 'node:module'
+import path from 'node:path'
+import { changePackages } from '@kestrove-ai/kvr-plugin-manager'
+
+const COMMANDS = ['add', 'install', 'i', 'remove', 'rm', 'uninstall', 'update', 'up']
+
+/** Changes the packages of a profile with the package manager, which talks to the terminal itself. */
+export async function runPluginCommand(dir: string, [command = '', ...args]: string[]): Promise<number> {
+  if (!COMMANDS.includes(command)) throw new Error(`plugin needs one of ${COMMANDS.join(', ')}`)
+  return changePackages(dir, [command, ...args.map(absoluteTarget)], (given) => runPackageManager(dir, given))
+}
+
+/** Paths are meant from where the user is; the package manager runs in the profile. */
+function absoluteTarget(argument: string): string {
+  const [, protocol = '', file] = /^(file:|link:)?(\.{1,2}(?:[/\\].*)?)$/s.exec(argument) ?? []
+  return file ? `${protocol}${path.resolve(file)}` : argument
+}
+
+async function runPackageManager(dir: string, given: readonly string[]): Promise<number> {
+  const { command, args } = packageManager()
+  // An interrupt reaches the package manager too; the profile stays locked until it has ended.
+  const wait = () => undefined
+  process.on('SIGINT', wait)
+  try {
+    const child = spawn(command, [...args, ...given], { cwd: dir, stdio: 'inherit' })
+    const [exitCode] = await once(child, 'exit')
+    return exitCode ?? 1
+  } finally {
+    process.off('SIGINT', wait)
+  }
+}
+
+/** The package manager that is installed beside the host. */
+export function packageManager(): { command: string; args: string[]; env: Record<string, string> } {
+  const manifest = findPackageJSON('pnpm', import.meta.url)
+  if (!manifest) throw new Error('pnpm is not installed beside the host')
+  return { command: process.execPath, args: [path.join(manifest, '../bin/pnpm.mjs')], env: {} }
+}
