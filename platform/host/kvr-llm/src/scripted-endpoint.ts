@@ -17,11 +17,13 @@ export interface Reply {
 /** An endpoint of the chat-completions kind for tests: it answers what it was told to, in that order. */
 export async function scriptedEndpoint(...replies: Reply[]) {
   const requests: { body: any; authorization: string | undefined }[] = []
+  let choose: ((body: any) => Reply) | undefined
   const server = createServer(async (request, response) => {
     let text = ''
     for await (const chunk of request) text += chunk
-    requests.push({ body: JSON.parse(text), authorization: request.headers.authorization })
-    const reply = replies.shift() ?? { refuse: { status: 400, message: 'the script is over' } }
+    const body = JSON.parse(text)
+    requests.push({ body, authorization: request.headers.authorization })
+    const reply = replies.shift() ?? choose?.(body) ?? { refuse: { status: 400, message: 'the script is over' } }
     if (reply.refuse) {
       response.writeHead(reply.refuse.status, { 'content-type': 'application/json', ...reply.refuse.headers })
       response.end(JSON.stringify({ error: { message: reply.refuse.message } }))
@@ -50,6 +52,10 @@ export async function scriptedEndpoint(...replies: Reply[]) {
     requests,
     /** Adds to the script. */
     reply: (...more: Reply[]) => replies.push(...more),
+    /** Answers by what is asked, once the script is over. */
+    answer: (by: (body: any) => Reply) => {
+      choose = by
+    },
     close: () => {
       server.closeAllConnections()
       server.close()

@@ -25,7 +25,7 @@ export function searchTools(ctx: Context): Tool[] {
           if (found.push(entry.name) === MAX_FILES)
             return `${found.join('\n')}\n[There are more. Use a narrower pattern.]`
         }
-        return found.join('\n') || 'Nothing matches.'
+        return found.sort().join('\n') || 'Nothing matches.'
       },
     }),
     defineTool({

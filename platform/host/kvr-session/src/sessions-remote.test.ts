@@ -1,0 +1,120 @@
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import * as plugin from '@kestrove-ai/kvr-session'
+import { Context } from '@kestrove-ai/ravlin'
+import { expect, test, vi } from 'vitest'
+import { scriptedHome, startHost } from '../../kvr-agent/src/scripted-host.ts'
+
+async function start(...replies: Parameters<typeof scriptedHome>) {
+  const { home } = await scriptedHome(...replies)
+  const { root, remote } = await startHost()
+  await vi.waitFor(() => expect(remote('sessions')).toBeDefined())
+  const folder = path.join(home, 'project')
+  mkdirSync(folder)
+  const { workspaceId } = await remote('workspaces').call('create', { path: folder })
+  return { root, folder, workspaceId, sessions: remote('sessions'), workspaces: remote('workspaces') }
+}
+
+test('a page sees its conversation grow', async () => {
+  const { sessions, workspaceId } = await start({ text: ['A ', 'tale.'] }, { text: ['B'], hang: true })
+  const id = await sessions.call('create', { workspaceId })
+  const updates = sessions.watch('conversation', id)
+  await vi.waitFor(() => expect(updates[0]).toMatchObject({ type: 'snapshot', running: false, events: [] }))
+
+  const { messageId } = await sessions.call('prompt', id, { text: 'Tell me a tale' })
+  await vi.waitFor(() => expect(updates.at(-1)).toEqual({ type: 'status', running: false, queued: [] }))
+  const events = updates.flatMap((update) => (update.type === 'event' ? [update.event] : []))
+  expect(events.map((event) => event.type)).toEqual([
+    'turn/start',
+    'user/message',
+    'session/title',
+    'assistant/message',
+    'turn/end',
+  ])
+  expect(events[1].data.id).toBe(messageId)
+
+  await sessions.call('prompt', id, { text: 'Another' })
+  await vi.waitFor(() => {
+    const part = { type: 'text', text: 'B' }
+    expect(updates.at(-1)).toMatchObject({ type: 'partial', parts: [{ index: 0, part }] })
+  })
+  const late = sessions.watch('conversation', id)
+  await vi.waitFor(() => expect(late[0]).toMatchObject({ running: true, partial: { content: [{ text: 'B' }] } }))
+  await sessions.call('stop', id)
+  await vi.waitFor(() => expect(updates.at(-1)).toMatchObject({ type: 'status', running: false }))
+  await expect(sessions.call('prompt', id, { text: ' ' })).rejects.toMatchObject({ code: 'session/empty-message' })
+})
+
+test('the list follows titles, and a blank conversation is used again', async () => {
+  const { sessions, workspaceId, folder } = await start({ text: ['Yes'] })
+  const id = await sessions.call('create', { workspaceId })
+  expect(await sessions.call('create', { workspaceId, sessionId: id })).toBe(id)
+  const lists = sessions.watch('list')
+  await vi.waitFor(() =>
+    expect(lists.at(-1)).toMatchObject([{ id, blank: true, title: null, cwd: folder, workspaceId }]),
+  )
+
+  await sessions.call('prompt', id, { text: `${'long words '.repeat(9)}` })
+  await vi.waitFor(() => expect(lists.at(-1)[0]).toMatchObject({ blank: false, running: false }))
+  expect(lists.at(-1)[0].title).toBe('long words long words long words long words long words…')
+  await sessions.call('rename', id, ' My\nplan ')
+  await vi.waitFor(() => expect(lists.at(-1)[0].displayTitle).toBe('My plan'))
+
+  const next = await sessions.call('create', { workspaceId, sessionId: id })
+  expect(next).not.toBe(id)
+  const fork = await sessions.call('fork', { sessionId: id, increaseTitle: true })
+  await vi.waitFor(() => expect(lists.at(-1)).toHaveLength(3))
+  expect(lists.at(-1).find((row: any) => row.id === fork)).toMatchObject({
+    title: 'My plan (2)',
+    blank: false,
+    workspaceId,
+  })
+  await expect(sessions.call('create', { workspaceId: 'gone' })).rejects.toMatchObject({ code: 'workspace/not-found' })
+})
+
+test('what was said is found again', async () => {
+  const { root, sessions } = await start({ text: ['In "C:\\Temp" lies the Schlüssel, behind the door.'] })
+  const id = await sessions.call('create', {})
+  await sessions.call('prompt', id, { text: 'Where?' })
+  await root.agents.get(id)!.whenIdle()
+  for (const query of ['SCHLÜSSEL', '"c:\\temp"', 'where?']) {
+    const { items } = await sessions.call('search', query)
+    expect(items, query).toMatchObject([{ sessionId: id }])
+  }
+  expect(await sessions.call('search', 'assistant')).toEqual({ items: [], hasMore: false })
+
+  const quiet = new Context()
+  quiet.provide('sessionPersistence', {} as never)
+  await quiet.plugin(plugin, { search: false } as never)
+  const refusal = { name: 'SessionQueryError', code: 'SESSION_QUERY_SEARCH_DISABLED' }
+  await expect(quiet.sessionQuery.search('x')).rejects.toMatchObject(refusal)
+})
+
+test('a session is deleted once, and only while it rests', async () => {
+  const { root, sessions, workspaces, workspaceId } = await start({ text: ['Well'], hang: true })
+  const id = await sessions.call('create', { workspaceId })
+  const other = await sessions.call('create', { workspaceId })
+  const lists = sessions.watch('list')
+  const disposed = vi.fn(async () => undefined)
+  root.on('session/disposed', disposed)
+  await sessions.call('prompt', id, { text: 'Go' })
+  await expect(root.sessionController.deleteSession(id, async () => undefined)).rejects.toThrow('会话被其他任务占用')
+  await sessions.call('stop', id)
+  await root.agents.get(id)!.whenIdle()
+
+  await workspaces.call('pinSession', id)
+  await root.sessionController.deleteSession(id, async () => {
+    expect(disposed).toHaveBeenCalledOnce()
+    await expect(root.sessionController.deleteSession(id, async () => undefined)).rejects.toThrow('会话正在删除')
+    await expect(root.agents.open(id)).rejects.toThrow()
+    await root.sessionPersistence.deleteSession(id)
+    for (const workspace of root.workspaceRegistry.list()) await workspace.detachSession(id)
+    root.emit('api-session/removed', id)
+  })
+  await vi.waitFor(() => expect(lists.at(-1)).toMatchObject([{ id: other }]))
+  await vi.waitFor(() =>
+    expect(workspaces.watch('list')[0]).toMatchObject({ pinnedSessionIds: [], items: [{ sessionIds: [other] }] }),
+  )
+  const updates = sessions.watch('conversation', id)
+  await vi.waitFor(() => expect(updates).toEqual([{ type: 'unavailable', message: `session ${id} does not exist` }]))
+})
