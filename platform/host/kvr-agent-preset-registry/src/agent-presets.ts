@@ -12,7 +12,6 @@ export interface AgentPreset {
   id: string
   name?: string
   description?: string
-  /** Lower ones are listed first. */
   order?: number
   plugins: LoaderRow[]
 }
@@ -30,10 +29,6 @@ export class AgentPresets {
     if (this.presets.has(preset.id)) throw new Error(`there are two agent presets ${JSON.stringify(preset.id)}`)
     this.presets.set(preset.id, preset)
     return () => this.presets.delete(preset.id)
-  }
-
-  list(): AgentPreset[] {
-    return [...this.presets.values()].sort((one, other) => (one.order ?? 0) - (other.order ?? 0))
   }
 
   /** Starts a preset's plugins in an agent's context, with which they end. */

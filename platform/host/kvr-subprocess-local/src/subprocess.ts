@@ -7,7 +7,7 @@ import { ProcessTree } from './process-tree.ts'
 
 /** Time for the last output to arrive when a descendant holds the stream open after the child's end. */
 const DRAIN_MS = 200
-/** Time for the system to remove what was killed. */
+/** Time for the forced end. */
 const KILL_MS = 5_000
 
 /** One started child with its tree. */
@@ -71,13 +71,14 @@ export class Subprocess implements SubprocessHandle {
   }
 
   private async endTree(): Promise<void> {
-    for (const [forced, wait] of [
-      [false, this.graceMs],
-      [true, KILL_MS],
-    ] as const) {
-      if (this.finished) return
-      this.tree.end(forced)
-      if (await this.waitForExit(AbortSignal.timeout(wait))) return
+    if (this.finished) return
+    this.tree.end(false)
+    if (await this.waitForExit(AbortSignal.timeout(this.graceMs))) return
+    const deadline = AbortSignal.timeout(KILL_MS)
+    while (!deadline.aborted) {
+      // Again and again: a member may start another one just before it ends.
+      this.tree.end(true)
+      if (await this.waitForExit(AbortSignal.timeout(100))) return
     }
     throw new Error('a child process survived its forced end')
   }
