@@ -21,7 +21,7 @@ export interface MenuItem {
 export type MenuAnchor = HTMLElement | { x: number; y: number }
 
 export interface MenuProps {
-  label: string
+  label?: string
   items: readonly MenuItem[]
   anchor: MenuAnchor
   side?: Side

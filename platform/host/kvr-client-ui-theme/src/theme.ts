@@ -1,4 +1,5 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { dark, light, shared } from './tokens.ts'
 
 export interface ThemeSnapshot {
@@ -26,30 +27,42 @@ declare module '@kestrove-ai/ravlin' {
 
 export const DEFAULT_TEXT_SIZE = 15
 
-/** Follows the settings and, without a preference there, the system. */
-export function themeService(ctx: PageContext): { theme: Theme; dispose: () => void } {
-  const settings = ctx.configForms.get('ui-theme')
-  const system = matchMedia('(prefers-color-scheme: dark)')
-  let current = themeOf(settings.getSnapshot().value, system.matches)
+type Settings = Readonly<Record<string, unknown>>
 
-  const update = () => {
-    const next = themeOf(settings.getSnapshot().value, system.matches)
-    if (JSON.stringify(next) === JSON.stringify(current)) return
-    current = next
-    ctx.emit('theme/change', current)
-  }
-  system.addEventListener('change', update)
-  const off = settings.subscribe(update)
-  return {
-    theme: { getTheme: () => current },
-    dispose() {
+/** Follows the settings and, without a preference there, the system. */
+export function provideTheme(ctx: PageContext): void {
+  // The settings arrive after the first picture is drawn, so the last ones are remembered here.
+  const settings = createSnapshotStore<Settings>({}, { persist: 'kvr.theme.settings' })
+  const system = matchMedia('(prefers-color-scheme: dark)')
+  let current = themeOf(settings.getSnapshot(), system.matches)
+  ctx.provide('theme', { getTheme: () => current })
+
+  ctx.effect(() => {
+    const update = () => {
+      const next = themeOf(settings.getSnapshot(), system.matches)
+      if (JSON.stringify(next) === JSON.stringify(current)) return
+      current = next
+      ctx.emit('theme/change', current)
+    }
+    system.addEventListener('change', update)
+    const off = settings.subscribe(update)
+    return () => {
       off()
       system.removeEventListener('change', update)
-    },
-  }
+    }
+  }, 'ui-theme: colours of the system')
+  ctx.inject(['configForms'], (scope) => {
+    const form = scope.configForms.get('ui-theme')
+    const follow = () => {
+      const { status, value } = form.getSnapshot()
+      if (status === 'ready') settings.set(value ?? {})
+    }
+    follow()
+    scope.effect(() => form.subscribe(follow), 'ui-theme: settings')
+  })
 }
 
-function themeOf(value: Readonly<Record<string, unknown>> = {}, systemDark: boolean): ThemeSnapshot {
+function themeOf(value: Settings, systemDark: boolean): ThemeSnapshot {
   const preference = value.preference === 'light' || value.preference === 'dark' ? value.preference : 'system'
   const colorScheme = preference === 'system' ? (systemDark ? 'dark' : 'light') : preference
   const text = typeof value.textSize === 'number' ? value.textSize : DEFAULT_TEXT_SIZE

@@ -39,6 +39,7 @@ export const light = {
   '--qhw-alias-state-error-fill': '#c4302f',
   '--qhw-focus-ring-color': 'rgb(49 89 214 / 0.65)',
   '--qhw-specific-sidebar-fill': '#f6f6f8',
+  '--qhw-specific-choice-fill': '#ffffff',
   '--qhw-specific-tooltip-fill': '#272a31',
   '--qhw-specific-tooltip-label': '#f4f4f6',
   '--qhw-specific-backdrop': 'rgb(20 22 30 / 0.32)',
@@ -55,8 +56,8 @@ export const light = {
 
 export const dark: typeof light = {
   '--qhw-alias-bg-base': '#1b1c20',
-  '--qhw-alias-bg-raised': '#26282d',
-  '--qhw-alias-bg-sunken': '#25262b',
+  '--qhw-alias-bg-raised': '#2a2c32',
+  '--qhw-alias-bg-sunken': '#232529',
   '--qhw-alias-bg-skeleton': '#2e3036',
   '--qhw-alias-interactive-bg-hover': 'rgb(225 230 255 / 0.075)',
   '--qhw-alias-label-primary': '#ebecef',
@@ -77,6 +78,7 @@ export const dark: typeof light = {
   '--qhw-alias-state-error-fill': '#c63f3d',
   '--qhw-focus-ring-color': 'rgb(134 163 255 / 0.75)',
   '--qhw-specific-sidebar-fill': '#151619',
+  '--qhw-specific-choice-fill': '#3b3e46',
   '--qhw-specific-tooltip-fill': '#3a3d45',
   '--qhw-specific-tooltip-label': '#f4f4f6',
   '--qhw-specific-backdrop': 'rgb(0 0 0 / 0.5)',

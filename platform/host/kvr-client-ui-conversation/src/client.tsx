@@ -1,0 +1,63 @@
+import type {} from '@kestrove-ai/kvr-api-remotes/client'
+import type { PageContext } from '@kestrove-ai/kvr-client'
+import type {} from '@kestrove-ai/kvr-client-connection/client'
+import type {} from '@kestrove-ai/kvr-client-locale/client'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { ModelCatalog } from '@kestrove-ai/kvr-session'
+import css from './conversation.css?inline'
+import { dictionaries } from './dictionaries.ts'
+import markdownCss from './markdown.css?inline'
+import { ConversationPanel, type PanelHooks, type PanelServices } from './panel.tsx'
+
+const PACKAGE = '@kestrove-ai/kvr-client-ui-conversation'
+const WORKSPACE_PICKER = 'conversation.hero.workspace'
+
+export const inject = ['slots', 'locale', 'sessions', 'workspaces']
+
+export function apply(ctx: PageContext): void {
+  const { slots } = ctx
+  const models = createSnapshotStore<ModelCatalog | null>(null)
+  const services: PanelServices = {
+    binding: (sessionId) => ctx.sessions.binding(sessionId),
+    startSession: (workspaceId) => ctx.get('uiWorkspace')?.startSession(workspaceId),
+    selectModel: (choice) => void ctx.get('remote.models')?.select(choice),
+    openSettings: () => ctx.get('uiSettings')?.open('model'),
+  }
+  const hooks: PanelHooks = {
+    workspaces: ctx.workspaces.list,
+    models,
+    workspacePicker: {
+      getSnapshot: () => slots.entries(WORKSPACE_PICKER).length > 0,
+      subscribe: (listener) => slots.subscribe(WORKSPACE_PICKER, listener),
+    },
+  }
+
+  ctx.effect(() => installStyles(PACKAGE, 'conversation', css), 'ui-conversation: styles')
+  ctx.effect(() => installStyles(PACKAGE, 'markdown', markdownCss), 'ui-conversation: styles of answers')
+  ctx.effect(() => ctx.locale.register('conversation', dictionaries), 'ui-conversation: texts')
+  ctx.inject(['remote.models'], (scope) =>
+    scope.effect(() => scope.remote.$watch('models', 'catalog', [], models.set), 'ui-conversation: models'),
+  )
+  ctx.effect(
+    () =>
+      slots.inject('main', () =>
+        slots.register(
+          {
+            name: 'main',
+            key: 'conversation',
+            locale: 'conversation',
+            inject: () => ({ ...services, hooks: { ...hooks } }),
+            children: {
+              'conversation.chat.assistant-actions': { kind: 'list', scope: 'session', inline: true },
+              'conversation.input.dock': { kind: 'list', scope: 'session' },
+              'conversation.input.overlay': { kind: 'list', scope: 'session' },
+              [WORKSPACE_PICKER]: { kind: 'single', scope: 'root' },
+            },
+          },
+          ConversationPanel,
+        ),
+      ),
+    'ui-conversation: panel',
+  )
+}

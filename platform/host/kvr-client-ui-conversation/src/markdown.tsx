@@ -1,0 +1,126 @@
+import type { Token, Tokens } from 'marked'
+import { createElement, Fragment, memo, type ReactNode, useMemo } from 'react'
+import { CodeBlock } from './code-block.tsx'
+import { decodeReferences, readMarkdown, safeAddress } from './markdown-tokens.ts'
+
+/**
+ * Text of a model as elements. Markup in it stays text, and pictures from elsewhere become links: loading one would
+ * tell its server what the model put into the address.
+ */
+export const Markdown = memo(function Markdown({ text }: { text: string }) {
+  const tokens = useMemo(() => readMarkdown(text), [text])
+  return (
+    <div className="kvr-markdown">
+      {tokens.map((token, index) => (
+        <Block key={index} token={token} />
+      ))}
+    </div>
+  )
+})
+
+/** While an answer streams only its last block is new. */
+const Block = memo(
+  ({ token }: { token: Token }) => block(token),
+  (before, after) => before.token.raw === after.token.raw && before.token.type === after.token.type,
+)
+
+function block(token: Token): ReactNode {
+  switch (token.type) {
+    case 'heading':
+      return createElement(
+        `h${Math.min(token.depth + 2, 6)}`,
+        { 'data-depth': token.depth },
+        inline((token as Tokens.Heading).tokens),
+      )
+    case 'paragraph':
+      return <p>{inline(token.tokens)}</p>
+    case 'text':
+      return token.tokens ? inline(token.tokens) : decodeReferences(token.text)
+    case 'code':
+      return <CodeBlock code={token.text} language={(token as Tokens.Code).lang ?? ''} />
+    case 'blockquote':
+      return <blockquote>{blocks(token.tokens)}</blockquote>
+    case 'list':
+      return list(token as Tokens.List)
+    case 'table':
+      return table(token as Tokens.Table)
+    case 'hr':
+      return <hr />
+    case 'html':
+      return token.text.trim().startsWith('<!--') ? null : <p className="kvr-markdown-source">{token.text}</p>
+    default:
+      return null
+  }
+}
+
+function blocks(tokens: readonly Token[] = []): ReactNode {
+  return tokens.map((token, index) => <Fragment key={index}>{block(token)}</Fragment>)
+}
+
+function list({ ordered, start, items }: Tokens.List): ReactNode {
+  const entries = items.map((item, index) => (
+    <li key={index} data-task={item.task || undefined}>
+      {blocks(item.tokens)}
+    </li>
+  ))
+  return ordered ? <ol start={Number(start) || 1}>{entries}</ol> : <ul>{entries}</ul>
+}
+
+function table({ header, rows }: Tokens.Table): ReactNode {
+  const cells = (row: readonly Tokens.TableCell[], tag: 'th' | 'td') =>
+    row.map((cell, key) => createElement(tag, { key, align: cell.align ?? undefined }, inline(cell.tokens)))
+  return (
+    <div className="kvr-markdown-table">
+      <table>
+        <thead>
+          <tr>{cells(header, 'th')}</tr>
+        </thead>
+        <tbody>
+          {rows.map((row, index) => (
+            <tr key={index}>{cells(row, 'td')}</tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  )
+}
+
+function inline(tokens: readonly Token[] = []): ReactNode {
+  return tokens.map((token, index) => <Fragment key={index}>{span(token)}</Fragment>)
+}
+
+function span(token: Token): ReactNode {
+  switch (token.type) {
+    case 'strong':
+      return <strong>{inline(token.tokens)}</strong>
+    case 'em':
+      return <em>{inline(token.tokens)}</em>
+    case 'del':
+      return <del>{inline(token.tokens)}</del>
+    case 'codespan':
+      return <code>{token.text}</code>
+    case 'br':
+      return <br />
+    case 'checkbox':
+      return <input type="checkbox" checked={token.checked} disabled aria-hidden />
+    case 'link':
+      return link(token.href, token.title, inline(token.tokens))
+    case 'image':
+      return link(token.href, token.title, decodeReferences(token.text) || token.href)
+    case 'html':
+      return /^<br\s*\/?>$/i.test(token.text) ? <br /> : token.text
+    default:
+      return 'text' in token ? decodeReferences(token.text) : token.raw
+  }
+}
+
+function link(href: string, title: string | null | undefined, children: ReactNode): ReactNode {
+  const address = safeAddress(href)
+  return address ? (
+    <a href={address} title={title || address} target="_blank" rel="noreferrer">
+      {children}
+    </a>
+  ) : (
+    children
+  )
+}

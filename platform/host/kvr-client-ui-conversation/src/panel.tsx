@@ -1,0 +1,145 @@
+import type { SessionBinding, WorkspacesState } from '@kestrove-ai/kvr-api-remotes/client'
+import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
+import { type ExternalStore, useStore } from '@kestrove-ai/kvr-client-store'
+import { Button, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { ModelCatalog, ModelChoice } from '@kestrove-ai/kvr-session'
+import Clock from 'lucide-react/icons/clock'
+import { useMemo, useRef } from 'react'
+import { chatOf } from './chat.ts'
+import { ModelMenu, WorkspaceChoice } from './choices.tsx'
+import { Composer } from './composer.tsx'
+import { Question } from './question.tsx'
+import { Texts } from './texts.tsx'
+import { Timeline, type TimelineHandle } from './timeline.tsx'
+import type { TurnActions } from './turn.tsx'
+
+export interface PanelServices {
+  binding: (sessionId: string) => SessionBinding | undefined
+  /** Shows a new conversation; the one under way stays in the list. */
+  startSession: (workspaceId?: string) => void
+  selectModel: (choice: ModelChoice) => void
+  openSettings: () => void
+}
+
+export interface PanelHooks {
+  workspaces: ExternalStore<WorkspacesState>
+  models: ExternalStore<ModelCatalog | null>
+  /** Whether the user can choose another workspace. */
+  workspacePicker: ExternalStore<boolean>
+}
+
+type PanelProps = SlotProps & PanelServices & HooksOf<PanelHooks>
+
+/** The conversation that the main view shows. */
+export function ConversationPanel(props: PanelProps) {
+  const { t, useSessions, binding, startSession } = props
+  const current = useSessions(({ ids, byId }) => ids.find((id) => byId[id]?.retainedBy.mainView))
+  const open = current === undefined ? undefined : binding(current)
+  return (
+    <Texts value={t}>
+      {open ? (
+        <Conversation key={open.sessionId} {...props} open={open} />
+      ) : (
+        <div className="kvr-conversation-none">
+          <Button onClick={() => startSession()}>{t('new')}</Button>
+        </div>
+      )}
+    </Texts>
+  )
+}
+
+function Conversation({ open, ...props }: PanelProps & { open: SessionBinding }) {
+  const { t, useSessions, renderSlot, openSettings } = props
+  const { sessionId, session } = open
+  const chat = useStore(useMemo(() => chatOf(session), [session]))
+  const { phase, problem, running, queued } = useStore(session, selectStatus)
+  const title = useSessions(({ byId }) => byId[sessionId]?.displayTitle)
+  const timeline = useRef<TimelineHandle>(null)
+
+  const { send, stop, actions } = useMemo(() => {
+    const send = async (text: string) => {
+      const answer = await session.prompt({ text })
+      if (!answer.ok) throw new Error(answer.error.message)
+      timeline.current?.follow()
+    }
+    const stop = async () => {
+      const answer = await session.stop()
+      if (!answer.ok) throw new Error(answer.error.message)
+    }
+    const actions: TurnActions = {
+      send: (text) => void send(text),
+      openSettings,
+      answerActions: (messageId) => renderSlot('conversation.chat.assistant-actions', { messageId }, { sessionId }),
+    }
+    return { send, stop, actions }
+  }, [session, openSettings, renderSlot, sessionId])
+
+  if (phase === 'unavailable')
+    return (
+      <p className="kvr-conversation-none" role="alert">
+        <WarningIcon />
+        {problem}
+      </p>
+    )
+  const blank = phase === 'ready' && !chat.order.length && !queued.length
+  return (
+    <div className="kvr-conversation" data-conversation-content data-blank={blank || undefined}>
+      {blank ? <h1 className="kvr-conversation-welcome">{t('welcome')}</h1> : <header>{title}</header>}
+      {phase === 'ready' && !blank && (
+        <Timeline chat={chat} actions={actions} handle={timeline}>
+          {queued.map(({ id, content }) => (
+            <Question key={id} content={content}>
+              <small>
+                <Clock size={12} aria-hidden /> {t('queued')}
+              </small>
+            </Question>
+          ))}
+        </Timeline>
+      )}
+      <Composer
+        sessionId={sessionId}
+        running={running}
+        send={send}
+        stop={stop}
+        renderSlot={(name, owner) => renderSlot(name, owner, { sessionId })}
+        dock={<ModelNotice {...props} />}
+      >
+        {blank && <Choices {...props} sessionId={sessionId} />}
+      </Composer>
+    </div>
+  )
+}
+
+function selectStatus({ phase, problem, running, queued }: ReturnType<SessionBinding['session']['getSnapshot']>) {
+  return { phase, problem, running, queued }
+}
+
+/** Says what to do while no model can answer. */
+function ModelNotice({ t, useModels, openSettings }: PanelProps) {
+  const missing = useModels((models) => Boolean(models?.hint))
+  if (!missing) return null
+  return (
+    <div className="kvr-model-notice" role="status">
+      <span>{t('model.missing')}</span>
+      <Button look="primary" onClick={openSettings}>
+        {t('model.settings')}
+      </Button>
+    </div>
+  )
+}
+
+/** What can be settled only before the first message. */
+function Choices(props: PanelProps & { sessionId: string }) {
+  const { sessionId, useSessions, useWorkspaces, useWorkspacePicker, useModels, renderSlot, startSession } = props
+  const workspaceId = useSessions(({ byId }) => byId[sessionId]?.workspaceId)
+  const workspace = useWorkspaces(({ items }) => items.find((item) => item.workspaceId === workspaceId))
+  const pickable = useWorkspacePicker()
+  const models = useModels()
+  const several = models && models.providers.flatMap((provider) => provider.models).length > 1
+  return (
+    <>
+      {pickable && <WorkspaceChoice workspace={workspace} renderSlot={renderSlot} startSession={startSession} />}
+      {several && <ModelMenu catalog={models} select={props.selectModel} />}
+    </>
+  )
+}

@@ -1,0 +1,109 @@
+import { Button, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
+import { memo, type ReactNode } from 'react'
+import type { ChatNode, ChatTurn } from './chat.ts'
+import { CopyButton } from './copy-button.tsx'
+import { Markdown } from './markdown.tsx'
+import { Question } from './question.tsx'
+import { ReasoningStep, ToolStep } from './steps.tsx'
+import { useTexts } from './texts.tsx'
+
+export interface TurnActions {
+  /** Sends a message as if it had been typed. */
+  send: (text: string) => void
+  openSettings: () => void
+  /** What others add below an answer. */
+  answerActions: (messageId: string) => ReactNode
+}
+
+/** One question and everything that the agent did about it. */
+export const Turn = memo(function Turn({
+  turn,
+  last,
+  actions,
+}: {
+  turn: ChatTurn
+  last: boolean
+  actions: TurnActions
+}) {
+  const t = useTexts()
+  const answer = turn.nodes.filter((node) => node.kind === 'text')
+  return (
+    <section className="kvr-turn" data-last={last || undefined}>
+      {turn.nodes.map((node) => (
+        <Node key={node.id} node={node} question={last ? questionOf(turn) : ''} actions={actions} />
+      ))}
+      {!turn.end && last && <Working nodes={turn.nodes} />}
+      {turn.end === 'aborted' && <p className="kvr-turn-note">{t('turn.stopped')}</p>}
+      {turn.end === 'max-tokens' && (
+        <p className="kvr-turn-note">
+          {t('turn.cutOff')}
+          {last && (
+            <Button look="quiet" onClick={() => actions.send(t('turn.continueMessage'))}>
+              {t('turn.continue')}
+            </Button>
+          )}
+        </p>
+      )}
+      {turn.end && answer.length > 0 && (
+        <div className="kvr-turn-actions">
+          <CopyButton text={answer.map(({ text }) => text).join('\n\n')} />
+          {actions.answerActions(answer.at(-1)!.messageId)}
+        </div>
+      )}
+    </section>
+  )
+})
+
+const Node = memo(function Node({
+  node,
+  question,
+  actions,
+}: {
+  node: ChatNode
+  question: string
+  actions: TurnActions
+}) {
+  const t = useTexts()
+  switch (node.kind) {
+    case 'user-message':
+      return <Question content={node.content} />
+    case 'text':
+      return <Markdown text={node.text} />
+    case 'reasoning':
+      return <ReasoningStep text={node.text} running={node.open} />
+    case 'tool-call':
+      return <ToolStep name={node.name} input={node.input} result={node.result} />
+    case 'turn-error':
+      return (
+        <div className="kvr-turn-error" role="alert">
+          <WarningIcon />
+          <p>{node.message}</p>
+          {question && <Button onClick={() => actions.send(question)}>{t('turn.retry')}</Button>}
+          <Button look="quiet" onClick={actions.openSettings}>
+            {t('model.settings')}
+          </Button>
+        </div>
+      )
+  }
+})
+
+/** Shown until there is something else to see. */
+function Working({ nodes }: { nodes: readonly ChatNode[] }) {
+  const t = useTexts()
+  const last = nodes.at(-1)
+  const visible = last?.kind === 'text' || (last?.kind === 'reasoning' && last.open)
+  const waiting = last?.kind === 'tool-call' && !last.result
+  if (visible || waiting) return null
+  return (
+    <p className="kvr-working" role="status">
+      {t('turn.working')}
+    </p>
+  )
+}
+
+function questionOf({ nodes }: ChatTurn): string {
+  return nodes
+    .flatMap((node) => (node.kind === 'user-message' ? node.content : []))
+    .flatMap((part) => (part.type === 'text' ? part.text : []))
+    .join('\n\n')
+}

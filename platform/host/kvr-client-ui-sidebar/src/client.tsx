@@ -1,0 +1,64 @@
+import type { PageContext, ShortcutRow } from '@kestrove-ai/kvr-client'
+import type {} from '@kestrove-ai/kvr-client-locale/client'
+import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
+import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
+import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
+import css from './sidebar.css?inline'
+import { LeadingButton, Sidebar, type SidebarServices } from './sidebar.tsx'
+
+export interface SidebarHooks {
+  shortcuts: ExternalStore<readonly ShortcutRow[]>
+}
+
+export const inject = ['slots', 'locale', 'layout', 'shortcuts']
+
+export function apply(ctx: PageContext): void {
+  const { slots, layout } = ctx
+  const services: SidebarServices = {
+    toggleSidebar: layout.toggleSidebar,
+    startSession: () => ctx.get('uiWorkspace')?.startSession(),
+    openSettings: () => ctx.get('uiSettings')?.open(),
+  }
+  const given = () => ({ ...services, hooks: { shortcuts: ctx.shortcuts.catalog } })
+
+  ctx.effect(() => installStyles('@kestrove-ai/kvr-client-ui-sidebar', 'sidebar', css), 'ui-sidebar: styles')
+  ctx.effect(
+    () =>
+      ctx.locale.register('sidebar', {
+        en: {
+          label: 'Sidebar',
+          show: 'Show sidebar',
+          hide: 'Hide sidebar',
+          new: 'New conversation',
+          settings: 'Settings',
+        },
+        zh: { label: '侧边栏', show: '展开侧边栏', hide: '收起侧边栏', new: '新对话', settings: '设置' },
+      }),
+    'ui-sidebar: texts',
+  )
+  ctx.effect(
+    () =>
+      slots.inject('sidebar', () =>
+        slots.register(
+          {
+            name: 'sidebar',
+            locale: 'sidebar',
+            inject: given,
+            children: {
+              'sidebar.workspaces': { kind: 'single', scope: 'root' },
+              'sidebar.account.indicator': { kind: 'list', scope: 'root', inline: true },
+            },
+          },
+          Sidebar,
+        ),
+      ),
+    'ui-sidebar: column',
+  )
+  ctx.effect(
+    () =>
+      slots.inject('shell.leading', () =>
+        slots.register({ name: 'shell.leading', locale: 'sidebar', inject: given }, LeadingButton),
+      ),
+    'ui-sidebar: button of the closed drawer',
+  )
+}

@@ -1,0 +1,98 @@
+import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
+import { IconButton, Tooltip } from '@kestrove-ai/kvr-client-ui-primitives'
+import PanelLeft from 'lucide-react/icons/panel-left'
+import Settings from 'lucide-react/icons/settings'
+import SquarePen from 'lucide-react/icons/square-pen'
+import type { ReactNode } from 'react'
+import type { SidebarHooks } from './client.tsx'
+
+export interface SidebarServices {
+  toggleSidebar: () => void
+  startSession: () => void
+  openSettings: () => void
+}
+
+type Props = SlotProps & SidebarServices & HooksOf<SidebarHooks>
+
+/** The column at the left: as a narrow rail when it is folded, else with the list of conversations. */
+export function Sidebar(props: Props & { collapsed: boolean; drawer: boolean }) {
+  const { t, renderSlot, collapsed, drawer, toggleSidebar, startSession, openSettings, usePanelInfo } = props
+  const newKeys = useKeys(props, 'session.new')
+  const inSettings = usePanelInfo(({ activePanelId }) => activePanelId === 'settings')
+  const wide = drawer || !collapsed
+  return (
+    <nav className="kvr-sidebar" data-rail={!wide || undefined} aria-label={t('label')}>
+      <div className="kvr-sidebar-head">
+        <ToggleButton {...props} label={t(wide ? 'hide' : 'show')} />
+      </div>
+      <Entry
+        wide={wide}
+        label={t('new')}
+        keys={newKeys}
+        icon={<SquarePen size={16} aria-hidden />}
+        onClick={startSession}
+      />
+      <div className="kvr-sidebar-section">
+        {renderSlot('sidebar.workspaces', { wide, expandSidebar: () => collapsed && toggleSidebar() })}
+      </div>
+      <div className="kvr-sidebar-foot">
+        <Entry
+          wide={wide}
+          label={t('settings')}
+          icon={<Settings size={16} aria-hidden />}
+          current={inSettings}
+          onClick={openSettings}
+        />
+        {renderSlot('sidebar.account.indicator', { wide })}
+      </div>
+    </nav>
+  )
+}
+
+/** Brings the sidebar back where it leaves nothing of itself on the page. */
+export function LeadingButton(props: Props) {
+  return <ToggleButton {...props} label={props.t('show')} />
+}
+
+function ToggleButton(props: Props & { label: string }) {
+  return (
+    <IconButton
+      label={props.label}
+      keys={useKeys(props, 'sidebar.left.toggle')}
+      side="right"
+      onClick={props.toggleSidebar}
+    >
+      <PanelLeft size={17} aria-hidden />
+    </IconButton>
+  )
+}
+
+function Entry(props: {
+  wide: boolean
+  label: string
+  keys?: string
+  icon: ReactNode
+  current?: boolean
+  onClick: () => void
+}) {
+  const { wide, label, keys, icon, current, onClick } = props
+  return (
+    <Tooltip label={label} keys={keys} side="right" disabled={wide}>
+      <button
+        type="button"
+        className="kvr-sidebar-entry"
+        aria-label={label}
+        aria-current={current ? 'page' : undefined}
+        onClick={onClick}
+      >
+        {icon}
+        {wide && <span>{label}</span>}
+        {wide && keys && <kbd aria-hidden>{keys}</kbd>}
+      </button>
+    </Tooltip>
+  )
+}
+
+function useKeys({ useShortcuts }: Props, id: string): string | undefined {
+  return useShortcuts((rows) => rows.find((row) => row.id === id)?.keys)
+}
