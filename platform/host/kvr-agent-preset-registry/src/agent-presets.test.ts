@@ -32,7 +32,7 @@ test('a preset row gives an agent its plugins, for as long as the agent lives', 
   })
   const rows = [
     preset('calm', plugins),
-    preset('broken', [{ name: 'no-such-package' }]),
+    preset('broken', [...plugins, { name: 'no-such-package' }]),
     { id: 'agent-preset-registry', name: '@kestrove-ai/kvr-agent-preset-registry' },
   ]
   const profile = { dir } as never
@@ -50,6 +50,8 @@ test('a preset row gives an agent its plugins, for as long as the agent lives', 
   expect(agent.get('mood')).toBe('calm1')
   await agent.fiber.dispose()
   expect(root.get('mood')).toBeUndefined()
-  await expect(root.agentPresets.mount(agent, 'none')).rejects.toMatchObject({ code: 'agent-preset/not-found' })
-  await expect(root.agentPresets.mount(agent, 'broken')).rejects.toMatchObject({ code: 'agent-preset/invalid' })
+  const other = root.isolate('other')
+  await expect(root.agentPresets.mount(other, 'none')).rejects.toMatchObject({ code: 'agent-preset/not-found' })
+  await expect(root.agentPresets.mount(other, 'broken')).rejects.toMatchObject({ code: 'agent-preset/invalid' })
+  expect(root.get('mood')).toBeUndefined()
 })

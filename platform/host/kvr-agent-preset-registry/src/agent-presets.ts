@@ -3,7 +3,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { RemoteError } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-app-boot'
-import type { Context, Plugin } from '@kestrove-ai/ravlin'
+import type { Context, Fiber, Plugin } from '@kestrove-ai/ravlin'
 import type { LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
 import { evaluate, isJsExpr } from '@kestrove-ai/ravlin-plugin-loader'
 
@@ -31,16 +31,19 @@ export class AgentPresets {
     return () => this.presets.delete(preset.id)
   }
 
-  /** Starts a preset's plugins in an agent's context, with which they end. */
+  /** Starts a preset's plugins in an agent's context, with which they end: all of them or none. */
   async mount(agent: Context, id: string): Promise<void> {
     const preset = this.presets.get(id)
     if (!preset) throw new RemoteError('agent-preset/not-found', `there is no agent preset ${JSON.stringify(id)}`)
+    const started: Fiber[] = []
     try {
       for (const row of enabledRows(preset.plugins)) {
         const plugin = await this.import(row.name!)
-        await agent.plugin(plugin, this.ctx.loader.values({ id, options: row, disabled: false }))
+        started.push(agent.load(plugin, this.ctx.loader.values({ id, options: row, disabled: false })))
+        await started.at(-1)!.await()
       }
     } catch (error) {
+      for (const fiber of started.reverse()) await fiber.dispose()
       throw new RemoteError('agent-preset/invalid', `agent preset ${JSON.stringify(id)} does not load: ${error}`)
     }
   }
