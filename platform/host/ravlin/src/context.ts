@@ -50,6 +50,9 @@ class Core {
   readonly logs = new LogHub()
   readonly fibers = new Set<Fiber>()
 
+  /** Services that are going away: still there for whoever uses them, no longer for anybody new. */
+  readonly leaving = new Set<string>()
+
   private postponing = false
 
   /** A service came or went: every plugin looks again whether it can run. */
@@ -67,6 +70,16 @@ class Core {
       this.postponing = false
       queueMicrotask(() => this.changed())
     }
+  }
+
+  /** Takes a service away once every plugin that counts on it has unloaded. */
+  async withdraw(name: string, owner: Fiber): Promise<void> {
+    this.leaving.add(name)
+    const users = [...this.fibers].filter((fiber) => fiber.inject.includes(name) && !owner.isWithin(fiber))
+    this.changed()
+    await Promise.all(users.map((fiber) => fiber.inertia?.catch(() => undefined)))
+    this.services.delete(name)
+    this.leaving.delete(name)
   }
 
   forget(fiber: Fiber): void {
@@ -136,17 +149,14 @@ export class Context {
   }
 
   has(name: string): boolean {
-    return this.get(name) !== undefined
+    return !this.core.leaving.has(name) && this.get(name) !== undefined
   }
 
   /** Offers a service for the life of this context. */
   provide<N extends Name>(name: N, value: ServiceOf<N>): () => Promise<void> {
     if (this.core.services.has(name)) throw new Error(`service ${name} is already provided`)
     this.core.services.set(name, value)
-    const release = this.fiber.hold(`provide ${name}`, () => {
-      this.core.services.delete(name)
-      this.core.changed()
-    })
+    const release = this.fiber.hold(`provide ${name}`, () => this.core.withdraw(name, this.fiber))
     this.core.changed()
     return release
   }

@@ -64,6 +64,11 @@ export class Fiber {
     this.leave = () => parent?.drop(held)
   }
 
+  /** Whether this is `other` or was loaded, directly or not, by it. */
+  isWithin(other: Fiber): boolean {
+    return this === other || (this.parent?.isWithin(other) ?? false)
+  }
+
   /** Settles when the work under way has ended; fails when the plugin failed. */
   async await(): Promise<void> {
     while (this.inertia) await this.inertia

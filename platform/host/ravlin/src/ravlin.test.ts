@@ -59,6 +59,29 @@ test('a service with a start step is offered once it has started, and stops with
   expect(root.fiber.state).toBe(FiberState.disposed)
 })
 
+test('a service stays until its users have stopped, whoever began', async () => {
+  const root = new Context()
+  const seen: string[] = []
+  root.provide('store', { write: (text: string) => void seen.push(text) })
+  root.load({
+    inject: ['store'],
+    apply: (ctx: Context) => {
+      ctx.provide('session', {})
+      ctx.effect(() => async () => {
+        await new Promise(setImmediate)
+        ctx.get('store').write('last words')
+      })
+    },
+  })
+  root.load({
+    inject: ['session', 'store'],
+    apply: (ctx: Context) => void ctx.effect(() => () => ctx.get('store').write('first')),
+  })
+  root.effect(() => () => void seen.push('root effect'))
+  await root.fiber.dispose()
+  expect(seen).toEqual(['root effect', 'first', 'last words'])
+})
+
 test('nobody meets a service before its constructor has returned', async () => {
   const root = new Context()
   const seen: unknown[] = []
