@@ -63,12 +63,9 @@ test('the list follows titles, and a blank conversation is used again', async ()
   const next = await sessions.call('create', { workspaceId, sessionId: id })
   expect(next).not.toBe(id)
   const fork = await sessions.call('fork', { sessionId: id, increaseTitle: true })
-  await vi.waitFor(() => expect(lists.at(-1)).toHaveLength(3))
-  expect(lists.at(-1).find((row: any) => row.id === fork)).toMatchObject({
-    title: 'My plan (2)',
-    blank: false,
-    workspaceId,
-  })
+  const forked = { title: 'My plan (2)', blank: false, workspaceId }
+  await vi.waitFor(() => expect(lists.at(-1).find((row: any) => row.id === fork)).toMatchObject(forked))
+  expect(lists.at(-1)).toHaveLength(3)
   await expect(sessions.call('create', { workspaceId: 'gone' })).rejects.toMatchObject({ code: 'workspace/not-found' })
 })
 
