@@ -3,6 +3,7 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type {} from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog } from '@kestrove-ai/kvr-session'
 import css from './conversation.css?inline'
@@ -13,7 +14,7 @@ import { ConversationPanel, type PanelHooks, type PanelServices } from './panel.
 const PACKAGE = '@kestrove-ai/kvr-client-ui-conversation'
 const WORKSPACE_PICKER = 'conversation.hero.workspace'
 
-export const inject = ['slots', 'locale', 'sessions', 'workspaces']
+export const inject = ['slots', 'locale', 'sessions', 'workspaces', 'inputTriggers']
 
 export function apply(ctx: PageContext): void {
   const { slots } = ctx
@@ -27,6 +28,7 @@ export function apply(ctx: PageContext): void {
   const hooks: PanelHooks = {
     workspaces: ctx.workspaces.list,
     models,
+    inputSources: ctx.inputTriggers.sources,
     workspacePicker: {
       getSnapshot: () => slots.entries(WORKSPACE_PICKER).length > 0,
       subscribe: (listener) => slots.subscribe(WORKSPACE_PICKER, listener),

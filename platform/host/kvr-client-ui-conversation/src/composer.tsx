@@ -1,17 +1,21 @@
+import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
 import type { RenderSlot } from '@kestrove-ai/kvr-client'
+import type { InputSource, InputSpan } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { IconButton, Spinner, Toast, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import ArrowUp from 'lucide-react/icons/arrow-up'
 import Square from 'lucide-react/icons/square'
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { readDraft, writeDraft } from './drafts.ts'
 import { useTexts } from './texts.tsx'
+import { triggerAt, useTriggerMenu } from './trigger-menu.tsx'
 
 export interface ComposerProps {
-  sessionId: string
+  session: SessionBinding
   running: boolean
   /** Fails with a sentence for the user, who then keeps the text. */
   send: (text: string) => Promise<void>
   stop: () => Promise<void>
+  sources: readonly InputSource[]
   renderSlot: RenderSlot
   /** Stands above the card. */
   dock?: ReactNode
@@ -19,19 +23,43 @@ export interface ComposerProps {
   children?: ReactNode
 }
 
-export function Composer({ sessionId, running, send, stop, renderSlot, dock, children }: ComposerProps) {
+export function Composer(props: ComposerProps) {
+  const { session, running, send, stop, sources, renderSlot, dock, children } = props
   const t = useTexts()
   const card = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
-  const [text, setText] = useState(() => readDraft(sessionId))
+  const [{ text, rev }, setDraft] = useState(() => ({ text: readDraft(session.sessionId), rev: 0 }))
+  const [caret, setCaret] = useState(-1)
   const [sending, setSending] = useState(false)
   const [failure, setFailure] = useState('')
-  useEffect(() => field.current?.focus({ preventScroll: true }), [])
 
   const write = (next: string) => {
-    setText(next)
-    writeDraft(sessionId, next)
+    setDraft({ text: next, rev: rev + 1 })
+    writeDraft(session.sessionId, next)
   }
+  const replace = ({ start, end }: Omit<InputSpan, 'draftRev'>, inserted: string) => {
+    const area = field.current!
+    area.setRangeText(inserted, start, end, 'end')
+    write(area.value)
+    setCaret(area.selectionEnd)
+  }
+  const triggers = [...new Set(sources.map((source) => source.trigger))]
+  const menu = useTriggerMenu(session, sources, triggerAt(text, caret, triggers), replace, rev)
+
+  useEffect(() => field.current?.focus({ preventScroll: true }), [])
+  const insertReference = useEffectEvent((span: InputSpan, reference: string) => {
+    if (span.draftRev !== rev || sending) return false
+    replace(span, `${reference} `)
+    return true
+  })
+  useEffect(
+    () =>
+      session.scope.on('slash/input-insert-reference', ({ span, reference }) =>
+        insertReference(span, reference.clipboardText),
+      ),
+    [session],
+  )
+
   const attempt = async (work: () => Promise<void>) => {
     setFailure('')
     try {
@@ -58,6 +86,7 @@ export function Composer({ sessionId, running, send, stop, renderSlot, dock, chi
       {renderSlot('conversation.input.dock')}
       <div ref={card} className="kvr-composer-card" data-composer-card>
         {renderSlot('conversation.input.overlay')}
+        {menu.menu}
         <textarea
           ref={field}
           rows={1}
@@ -65,9 +94,11 @@ export function Composer({ sessionId, running, send, stop, renderSlot, dock, chi
           readOnly={sending}
           placeholder={t(running ? 'composer.placeholderRunning' : 'composer.placeholder')}
           aria-label={t('composer.label')}
+          {...menu.fieldProps}
           onChange={(event) => write(event.target.value)}
+          onSelect={(event) => setCaret(event.currentTarget.selectionEnd)}
           onKeyDown={(event) => {
-            if (!sends(event)) return
+            if (menu.press(event) || !sends(event)) return
             event.preventDefault()
             void submit()
           }}

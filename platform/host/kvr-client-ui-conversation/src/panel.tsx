@@ -1,6 +1,7 @@
 import type { SessionBinding, WorkspacesState } from '@kestrove-ai/kvr-api-remotes/client'
 import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
 import { type ExternalStore, useStore } from '@kestrove-ai/kvr-client-store'
+import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { Button, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, ModelChoice } from '@kestrove-ai/kvr-session'
 import Clock from 'lucide-react/icons/clock'
@@ -24,6 +25,7 @@ export interface PanelServices {
 export interface PanelHooks {
   workspaces: ExternalStore<WorkspacesState>
   models: ExternalStore<ModelCatalog | null>
+  inputSources: ExternalStore<readonly InputSource[]>
   /** Whether the user can choose another workspace. */
   workspacePicker: ExternalStore<boolean>
 }
@@ -54,6 +56,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
   const chat = useStore(useMemo(() => chatOf(session), [session]))
   const { phase, problem, running, queued } = useStore(session, selectStatus)
   const title = useSessions(({ byId }) => byId[sessionId]?.displayTitle)
+  const sources = props.useInputSources()
   const timeline = useRef<TimelineHandle>(null)
 
   const { send, stop, actions } = useMemo(() => {
@@ -97,10 +100,11 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
         </Timeline>
       )}
       <Composer
-        sessionId={sessionId}
+        session={open}
         running={running}
         send={send}
         stop={stop}
+        sources={sources}
         renderSlot={(name, owner) => renderSlot(name, owner, { sessionId })}
         dock={<ModelNotice {...props} />}
       >

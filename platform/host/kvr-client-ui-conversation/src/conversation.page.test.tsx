@@ -1,0 +1,200 @@
+import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
+import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
+import { Context } from '@kestrove-ai/ravlin'
+import { createRef, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { Chat } from './chat.ts'
+import { Composer } from './composer.tsx'
+import css from './conversation.css?inline'
+import { Markdown } from './markdown.tsx'
+import { Timeline, type TimelineHandle } from './timeline.tsx'
+
+const cleanups: (() => void)[] = []
+afterEach(() => {
+  for (const cleanup of cleanups.splice(0).reverse()) cleanup()
+  localStorage.clear()
+})
+
+/** Draws into a fresh place; call it again to draw something else there. */
+function draw(view: ReactNode): { place: HTMLElement; again: (view: ReactNode) => void } {
+  const place = document.createElement('div')
+  document.body.append(place)
+  const root = createRoot(place)
+  const again = (next: ReactNode) => flushSync(() => root.render(next))
+  again(view)
+  cleanups.push(() => {
+    flushSync(() => root.unmount())
+    place.remove()
+  })
+  return { place, again }
+}
+
+test('markup, scripts and pictures of a model never become part of the page', () => {
+  const { place } = draw(
+    <Markdown
+      text={`<img src=x onerror="window.hacked = true"> a <b>b</b> &lt;i&gt; &amp;amp;
+
+<script>window.hacked = true</script>
+
+[run](javascript:alert(1)) [file](/etc/passwd) [data](data:text/html,x) [ok](https://example.com/a?b=1&c=2)
+
+![secret](https://example.com/p.png?text=secret)`}
+    />,
+  )
+  expect(place.querySelectorAll('img, script, b, i')).toHaveLength(0)
+  expect(place.textContent).toContain('<img src=x onerror="window.hacked = true"> a <b>b</b> <i> &amp;')
+  expect([...place.querySelectorAll('a')].map((link) => [link.textContent, link.href, link.target])).toEqual([
+    ['ok', 'https://example.com/a?b=1&c=2', '_blank'],
+    ['secret', 'https://example.com/p.png?text=secret', '_blank'],
+  ])
+})
+
+test('emphasis beside Chinese text, and nowhere else than asked', () => {
+  const cases = [
+    ['**重点：**不要覆盖', '<strong>重点：</strong>不要覆盖'],
+    ['请看**“引用”**部分', '请看<strong>“引用”</strong>部分'],
+    ['2 ** 3 ** 4', '2 ** 3 ** 4'],
+    ['a**"b"**c', 'a**"b"**c'],
+  ]
+  for (const [text, html] of cases)
+    expect(draw(<Markdown text={text!} />).place.querySelector('p')!.innerHTML).toBe(html)
+})
+
+test('a growing answer leaves its finished blocks alone, and code gets its colours', async () => {
+  const { place, again } = draw(<Markdown text={'One\n\n```ts\nconst a'} />)
+  const first = place.querySelector('p')!
+  again(<Markdown text={'One\n\n```ts\nconst a = 1\n```\n\nTwo'} />)
+  expect(place.querySelector('p')).toBe(first)
+  await vi.waitFor(() => expect(place.querySelector('.hljs-keyword')?.textContent).toBe('const'))
+  expect(place.querySelector('code')!.textContent).toBe('const a = 1')
+})
+
+function drawComposer({ id = 'a', send = vi.fn(async () => {}), sources = [] as InputSource[] } = {}) {
+  const session = { sessionId: id, session: {}, scope: new Context('session') } as unknown as SessionBinding
+  const { place } = draw(
+    <Composer
+      key={id}
+      session={session}
+      running={false}
+      send={send}
+      stop={async () => {}}
+      sources={sources}
+      renderSlot={() => null}
+    />,
+  )
+  return { field: place.querySelector('textarea')!, place, send, session }
+}
+
+test('Enter sends, but not inside an input method and not with Shift', async () => {
+  const { field, send } = drawComposer()
+  await userEvent.type(field, 'one{Shift>}{Enter}{/Shift}two')
+  const enter = (rest: KeyboardEventInit) =>
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true, ...rest }))
+  enter({ isComposing: true })
+  enter({ keyCode: 229 })
+  expect(send).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Enter}')
+  expect(send).toHaveBeenCalledExactlyOnceWith('one\ntwo')
+  await vi.waitFor(() => expect(field.value).toBe(''))
+})
+
+test('a text that could not be sent stays, also for the next time that the conversation is opened', async () => {
+  const first = drawComposer({
+    send: vi.fn(async () => {
+      throw new Error('the host is away')
+    }),
+  })
+  await userEvent.type(first.field, 'important{Enter}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('the host is away')
+  expect(first.field.value).toBe('important')
+  expect(drawComposer({ id: 'b' }).field.value).toBe('')
+  expect(drawComposer({ id: 'a' }).field.value).toBe('important')
+})
+
+test('sources offer references while a word is typed', async () => {
+  const onPick = vi.fn(() => 'handled' as const)
+  const source = (name: string, rest: Partial<InputSource>): InputSource => ({
+    trigger: '@',
+    name,
+    candidates: (_session, { query }) =>
+      ['plan.md', 'notes.md'].filter((file) => file.includes(query)).map((file) => ({ name: file, value: file })),
+    ...rest,
+  })
+  const broken = source('broken', { candidates: () => Promise.reject(new Error('no')) })
+  const { field, place, send, session } = drawComposer({
+    id: 'triggers',
+    sources: [broken, source('plain', {}), source('own', { onPick })],
+  })
+  const options = () => [...place.querySelectorAll('[role=option]')].map((option) => option.textContent)
+
+  await userEvent.type(field, 'mail a@b')
+  expect(options()).toEqual([])
+  await userEvent.type(field, ' read @pl')
+  await vi.waitFor(() => expect(options()).toEqual(['plan.md', 'plan.md']))
+  await userEvent.keyboard('{Enter}')
+  expect(field.value).toBe('mail a@b read @plan.md ')
+  expect(send).not.toHaveBeenCalled()
+
+  // A source that handles its own pick puts the reference in later, unless the text has changed by then.
+  await userEvent.type(field, '@not')
+  await vi.waitFor(() => expect(options()).toHaveLength(2))
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  const [{ span }] = onPick.mock.lastCall as unknown as [{ span: { start: number; end: number; draftRev: number } }]
+  const insert = () =>
+    session.scope.bail('slash/input-insert-reference', { span, reference: { clipboardText: '@"my notes"' } })
+  expect(flushSync(insert)).toBe(true)
+  expect(field.value).toBe('mail a@b read @plan.md @"my notes" ')
+  expect(insert()).toBe(false)
+})
+
+const chat = (turns: number, lines = 3): Chat => {
+  const order = Array.from({ length: turns }, (_, index) => `t${index}`)
+  const text = 'line\n\n'.repeat(lines)
+  return {
+    order,
+    turns: Object.fromEntries(
+      order.map((id) => [id, { id, end: 'completed', nodes: [{ kind: 'text', id: `${id}x`, messageId: id, text }] }]),
+    ),
+  }
+}
+
+test('the timeline follows only a reader who is at its end, and holds the place of all others', async () => {
+  const style = document.head.appendChild(document.createElement('style'))
+  style.textContent = css
+  cleanups.push(() => style.remove())
+  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
+  const handle = createRef<TimelineHandle>()
+  const view = (shown: Chat) => (
+    <div style={{ height: 400, display: 'grid', gridTemplateRows: '1fr' }}>
+      <Timeline chat={shown} actions={actions} handle={handle} />
+    </div>
+  )
+  const { place, again } = draw(view(chat(300)))
+  const scroller = place.querySelector<HTMLElement>('[role=log]')!
+  const distance = () => Math.round(scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop)
+  const frames = async () => {
+    for (let count = 0; count < 3; count++) await new Promise(requestAnimationFrame)
+  }
+  expect(place.querySelectorAll('.kvr-turn').length).toBeLessThan(100)
+  await frames()
+  again(view(chat(301)))
+  await vi.waitFor(() => expect(distance()).toBe(0))
+
+  // Reading further up: new answers below and older turns above move nothing.
+  await userEvent.wheel(scroller, { delta: { y: -1000 } })
+  await frames()
+  const read = [...place.querySelectorAll('.kvr-turn')].find((turn) => turn.getBoundingClientRect().top > 0)!
+  const { top } = read.getBoundingClientRect()
+  const before = place.querySelectorAll('.kvr-turn').length
+  again(view(chat(302)))
+  await frames()
+  expect(place.querySelectorAll('.kvr-turn').length).toBeGreaterThan(before)
+  expect(Math.abs(read.getBoundingClientRect().top - top)).toBeLessThan(2)
+
+  await userEvent.click(place.querySelector('.kvr-timeline-latest button')!)
+  again(view(chat(303)))
+  await vi.waitFor(() => expect(distance()).toBe(0))
+})

@@ -1,0 +1,73 @@
+import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
+import type { PageContext } from '@kestrove-ai/kvr-client'
+import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
+
+/** Offers something while the user types a word that begins with `trigger`. */
+export interface InputSource {
+  trigger: string
+  name: string
+  /** Position of its candidates among those of others, ascending. */
+  order?: number
+  candidates(
+    session: SessionBinding,
+    request: InputRequest,
+  ): readonly InputCandidate[] | Promise<readonly InputCandidate[]>
+  /** Answers "handled" when it changes the text itself; else the candidate's name takes the place of the word. */
+  onPick?(pick: InputPick): 'handled' | undefined
+}
+
+export interface InputRequest {
+  /** What stands behind the trigger. */
+  query: string
+  /** The word began with a quote and may hold blanks. */
+  quoted: boolean
+  signal: AbortSignal
+}
+
+export interface InputCandidate {
+  name: string
+  section?: string
+  value: string
+}
+
+export interface InputPick {
+  session: SessionBinding
+  candidate: InputCandidate
+  span: InputSpan
+}
+
+/** A piece of the text as it was at one moment. */
+export interface InputSpan {
+  start: number
+  end: number
+  draftRev: number
+}
+
+export interface InputTriggers {
+  readonly sources: ExternalStore<readonly InputSource[]>
+  registerSource(source: InputSource): () => void
+}
+
+declare module '@kestrove-ai/kvr-client' {
+  interface PageServices {
+    inputTriggers: InputTriggers
+  }
+}
+
+declare module '@kestrove-ai/ravlin' {
+  interface Events {
+    /** Asked in a conversation's own scope: puts a reference in the place of the span, unless the text has changed. */
+    'slash/input-insert-reference': (request: { span: InputSpan; reference: { clipboardText: string } }) => boolean
+  }
+}
+
+export function apply(ctx: PageContext): void {
+  const sources = createSnapshotStore<readonly InputSource[]>([])
+  ctx.provide('inputTriggers', {
+    sources,
+    registerSource(source) {
+      sources.set([...sources.getSnapshot(), source].sort((left, right) => (left.order ?? 0) - (right.order ?? 0)))
+      return () => sources.set(sources.getSnapshot().filter((other) => other !== source))
+    },
+  })
+}
