@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { readEndpoint } from './endpoint.ts'
+
+test('addresses and model names as people type them', () => {
+  const cases = [
+    ['https://api.example.com/v1/', 'https://api.example.com/v1'],
+    ['api.example.com/v1/chat/completions', 'https://api.example.com/v1'],
+    ['localhost:11434/v1', 'http://localhost:11434/v1'],
+    ['http://127.0.0.1:8080', 'http://127.0.0.1:8080'],
+    ['', undefined],
+    ['ftp://example.com', undefined],
+    ['not an address', undefined],
+  ]
+  for (const [typed, baseUrl] of cases) {
+    const read = readEndpoint(typed!, 'a')
+    expect(typeof read === 'string' ? undefined : read.baseUrl, typed).toBe(baseUrl)
+  }
+  expect(readEndpoint('example.com', ' big, small，big,')).toEqual({
+    name: 'example.com',
+    baseUrl: 'https://example.com',
+    models: [{ id: 'big' }, { id: 'small' }],
+  })
+  expect(readEndpoint('example.com', ' ,')).toBe('endpoint.models.missing')
+})
