@@ -1,0 +1,70 @@
+import { execFile } from 'node:child_process'
+import { chmodSync, existsSync, readFileSync, statSync } from 'node:fs'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import { testFolder } from '../common/test-folder.ts'
+import { DesktopInstallRecoveryStore } from './install-recovery.ts'
+
+const CHILD = fileURLToPath(new URL('./dying-install.ts', import.meta.url))
+
+/** Runs a course until its `deadline`-th change and answers how the next start leaves the profile. */
+async function nextStartAfter(course: string, deadline = 0): Promise<{ outcome: string; changes: number }> {
+  const home = testFolder({ 'profile/package.json': 'before ü', 'profile/pnpm-lock.yaml': 'before' })
+  const profileDir = path.join(home, 'profile')
+  chmodSync(path.join(profileDir, 'package.json'), 0o640)
+  chmodSync(path.join(profileDir, 'pnpm-lock.yaml'), 0o644)
+  const changes = await new Promise<number>((resolve, reject) => {
+    execFile(process.execPath, [CHILD, course, home, `${deadline}`], (error, stdout, stderr) =>
+      error && error.signal !== 'SIGKILL' ? reject(new Error(stderr)) : resolve(Number(stdout)),
+    )
+  })
+
+  const statePath = path.join(home, 'plugin-install-recovery/state.json')
+  const store = new DesktopInstallRecoveryStore({
+    statePath,
+    profileName: 'work',
+    profileDir,
+    generationId: 'next-start',
+  })
+  const claim = await store.claim()
+  const action =
+    claim.action === 'prompt'
+      ? (await store.restore(claim.transaction.transactionId, 'startup-failed')).status
+      : claim.action
+  const files = ['package.json', 'pnpm-lock.yaml', 'pnpm-workspace.yaml'].map((name) => {
+    const file = path.join(profileDir, name)
+    return existsSync(file) ? `${readFileSync(file, 'utf8')} ${(statSync(file).mode & 0o777).toString(8)}` : '-'
+  })
+  return { outcome: `${action}: ${files.join(', ')}`, changes }
+}
+
+const BEFORE = 'before ü 640, before 644, -'
+const INSTALLED = 'installed 600, installed 600, installed 600'
+const REWRITTEN = 'rewritten 600, installed 600, installed 600'
+
+// Nobody can tell what a killed installer wrote from what a person wrote, so that is left alone.
+const UNTIL_INSTALLED = [
+  `none: ${BEFORE}`,
+  `restored: ${BEFORE}`,
+  'manual-recovery-required: installed 600, before 644, -',
+  'manual-recovery-required: installed 600, installed 600, -',
+  `manual-recovery-required: ${INSTALLED}`,
+]
+
+test.each([
+  ['failedInstall', [...UNTIL_INSTALLED, `restored: ${BEFORE}`, `terminal: ${BEFORE}`, `none: ${BEFORE}`]],
+  [
+    'healthyStart',
+    [...UNTIL_INSTALLED, `verify: ${INSTALLED}`, `restored: ${BEFORE}`, `terminal: ${REWRITTEN}`, `none: ${REWRITTEN}`],
+  ],
+  [
+    'failedStart',
+    [...UNTIL_INSTALLED, `verify: ${INSTALLED}`, `restored: ${BEFORE}`, `terminal: ${BEFORE}`, `none: ${BEFORE}`],
+  ],
+])('whenever a process dies in a %s, the next start finds its way', async (course, expected) => {
+  const { outcome, changes } = await nextStartAfter(course)
+  const deaths = await Promise.all(Array.from({ length: changes }, (_, index) => nextStartAfter(course, index + 1)))
+  const outcomes = [...deaths.map((death) => death.outcome), outcome]
+  expect(outcomes.filter((each, index) => each !== outcomes[index - 1])).toEqual(expected)
+})

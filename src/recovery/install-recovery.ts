@@ -1,0 +1,397 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { lstat, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+import { assertDesktopProfileName } from '../profiles/profile-name.ts'
+import {
+  type DesktopInstallFailureReason,
+  type DesktopInstallRecoveryClaim,
+  type DesktopInstallRecoveryTransaction,
+  type DesktopInstallRestoreResult,
+  isOpaqueId,
+  isPackageName,
+  isPackageVersion,
+  readInstallRecord,
+  writeInstallRecord,
+} from './install-record.ts'
+import { checkedStatePath, resolveAbsolute } from './install-state-path.ts'
+import { isInstallerRunning, noteInstaller } from './installer-process.ts'
+import { createPrivateDirectory, ensurePrivateDirectory } from './private-directory.ts'
+import {
+  adoptImages,
+  backUpProfile,
+  isKnownImage,
+  knownFiles,
+  type ProtectedFileName,
+  readBackups,
+  readImages,
+  restoreProfile,
+} from './protected-files.ts'
+
+export type {
+  DesktopInstallFailureReason,
+  DesktopInstallRecoveryClaim,
+  DesktopInstallRecoveryTransaction,
+  DesktopInstallRestoreResult,
+} from './install-record.ts'
+export { DESKTOP_INSTALL_RECOVERY_STATE_ENV, desktopInstallRecoveryStatePath } from './install-state-path.ts'
+
+interface StoreOptions {
+  statePath: string
+  profileName: string
+  profileDir: string
+  /** One start of the application, or one run of the command line. */
+  generationId: string
+  now?: () => number
+}
+
+/**
+ * The write-ahead log of one protected plugin install: the profile's package files as they were, and
+ * how far the install has come. At every moment a later start can tell what to do: go on, bring the
+ * files back byte for byte, or ask.
+ */
+export class DesktopInstallRecoveryStore {
+  private readonly statePath: string
+  private readonly profileName: string
+  private readonly profileDir: string
+  private readonly profileIdentity: string
+  private readonly generationId: string
+  private readonly now: () => number
+
+  constructor({ statePath, profileName, profileDir, generationId, now = Date.now }: StoreOptions) {
+    this.statePath = checkedStatePath(statePath)
+    assertDesktopProfileName(profileName)
+    this.profileName = profileName
+    this.profileDir = resolveAbsolute(profileDir, 'plugin install recovery profile directory')
+    this.profileIdentity = createHash('sha256').update(this.profileDir).digest('hex')
+    assertOpaqueId(generationId, 'generation id')
+    this.generationId = generationId
+    this.now = now
+  }
+
+  /** Takes no lock: who acts on the answer does it through the other operations, which look again. */
+  read(): Promise<DesktopInstallRecoveryTransaction | undefined> {
+    return readInstallRecord(this.statePath)
+  }
+
+  /** Keeps the profile's files before an install changes them. */
+  async begin(install: {
+    packageName: string
+    packageVersion: string
+    receiptId: string
+  }): Promise<DesktopInstallRecoveryTransaction> {
+    const { packageName, packageVersion, receiptId } = install
+    if (!isPackageName(packageName)) {
+      throw new Error('kvr-plugin-desktop: invalid plugin install recovery package name')
+    }
+    if (!isPackageVersion(packageVersion)) {
+      throw new Error('kvr-plugin-desktop: invalid plugin install recovery package version')
+    }
+    assertOpaqueId(receiptId, 'receipt id')
+    return this.locked(async (found) => {
+      if (found) throw new Error('kvr-plugin-desktop: another plugin install recovery transaction is pending')
+      if (!(await lstat(this.profileDir)).isDirectory()) {
+        throw new Error('kvr-plugin-desktop: plugin install recovery profile directory must be a real directory')
+      }
+      const transactionId = randomUUID()
+      const backupDir = this.backupDir(transactionId)
+      await createPrivateDirectory(backupDir)
+      try {
+        const files = await backUpProfile(this.profileDir, backupDir)
+        await noteInstaller(backupDir)
+        // Last, so that a record always has all of its backups.
+        return await this.write({
+          version: 1,
+          transactionId,
+          profileName: this.profileName,
+          profileIdentity: this.profileIdentity,
+          packageName,
+          packageVersion,
+          receiptId,
+          createdByGeneration: this.generationId,
+          createdAt: this.time(),
+          phase: 'prepared',
+          files,
+        })
+      } catch (error) {
+        await rm(backupDir, { recursive: true, force: true }).catch(() => undefined)
+        throw error
+      }
+    })
+  }
+
+  /** The install succeeded: the next start verifies it. */
+  seal(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
+    return this.change(transactionId, async (record) => {
+      if (record.phase === 'awaiting-restart') return record
+      if (record.phase !== 'prepared' || record.createdByGeneration !== this.generationId) {
+        throw new Error(
+          `kvr-plugin-desktop: plugin install recovery transaction cannot be sealed in phase ${record.phase}`,
+        )
+      }
+      const sealed = await this.sealed(record)
+      if (!sealed.files[0]!.after!.present) {
+        throw new Error('kvr-plugin-desktop: installed profile package.json is unavailable')
+      }
+      return this.write(sealed)
+    })
+  }
+
+  /** The install that this generation began has failed: what it left is taken back. */
+  restoreCurrentInstall(
+    transactionId: string,
+    failureReason: DesktopInstallFailureReason,
+  ): Promise<DesktopInstallRestoreResult> {
+    return this.change(transactionId, async (record) => {
+      if (record.phase !== 'prepared') return this.rollBack(record, failureReason)
+      if (record.createdByGeneration !== this.generationId) {
+        throw new Error('kvr-plugin-desktop: plugin install recovery belongs to another generation')
+      }
+      const admitted = { ...(await this.sealed(record)), rollbackStartedAt: this.time() }
+      return this.rollBack(await this.write(admitted), failureReason)
+    })
+  }
+
+  /** Takes charge of the log at a start. */
+  claim(): Promise<DesktopInstallRecoveryClaim> {
+    return this.locked(async (record) => {
+      if (!record) return { action: 'none' }
+      if (!this.owns(record)) return { action: 'deferred', reason: 'profile-mismatch', transaction: record }
+      if (isTerminal(record)) return { action: 'terminal', transaction: record }
+      const { phase } = record
+      const isVerifyingHere = record.verifyingGeneration === this.generationId
+      if (phase === 'verifying' && isVerifyingHere) return { action: 'verify', transaction: record }
+      if (
+        (phase !== 'verifying' && record.createdByGeneration === this.generationId) ||
+        (phase === 'retry-requested' && isVerifyingHere) ||
+        (phase === 'prepared' && (await this.isInstalling(record)))
+      ) {
+        return { action: 'deferred', reason: 'origin-generation', transaction: record }
+      }
+      if (phase === 'recovery-pending') return prompt(record)
+      if (phase === 'verifying') return prompt(await this.fail(record, 'startup-unconfirmed'))
+      // Half of a rollback is nothing that a start could verify.
+      if (phase === 'prepared' || record.rollbackStartedAt) {
+        return prompt(await this.fail(record, 'interrupted-install'))
+      }
+      const verifying = await this.write({
+        ...record,
+        phase: 'verifying',
+        failureReason: undefined,
+        verifyingGeneration: this.generationId,
+        verificationStartedAt: this.time(),
+      })
+      return { action: 'verify', transaction: verifying }
+    })
+  }
+
+  /** The start that verifies the install has failed. */
+  recordFailure(
+    transactionId: string,
+    failureReason: DesktopInstallFailureReason,
+  ): Promise<DesktopInstallRecoveryTransaction> {
+    return this.change(transactionId, async (record) => {
+      if (record.phase === 'recovery-pending') return record
+      this.assertVerifying(record)
+      return this.fail(record, failureReason)
+    })
+  }
+
+  /** The user wants to start with the changed profile once more. */
+  requestRetry(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
+    return this.change(transactionId, async (record) => {
+      if (record.phase !== 'recovery-pending') {
+        throw new Error('kvr-plugin-desktop: plugin install recovery transaction is not awaiting a recovery choice')
+      }
+      return this.write({
+        ...record,
+        phase: 'retry-requested',
+        verifyingGeneration: this.generationId,
+        rollbackStartedAt: undefined,
+      })
+    })
+  }
+
+  markRollbackNotified(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
+    return this.change(transactionId, async (record) => {
+      if (record.phase !== 'rolled-back') {
+        throw new Error('kvr-plugin-desktop: only a rolled-back plugin install can be marked notified')
+      }
+      return record.rollbackNotifiedAt ? record : this.write({ ...record, rollbackNotifiedAt: this.time() })
+    })
+  }
+
+  markHealthy(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
+    return this.change(transactionId, async (record) => {
+      if (record.phase === 'verified') return record
+      this.assertVerifying(record)
+      return this.write({ ...record, phase: 'verified', verifiedAt: this.time() })
+    })
+  }
+
+  /** Brings the profile's files back to how they were before the install. */
+  restore(transactionId: string, failureReason: DesktopInstallFailureReason): Promise<DesktopInstallRestoreResult> {
+    return this.change(transactionId, (record) => this.rollBack(record, failureReason))
+  }
+
+  markManualRecoveryRequired(
+    transactionId: string,
+    failureReason: DesktopInstallFailureReason,
+  ): Promise<DesktopInstallRecoveryTransaction> {
+    return this.change(transactionId, async (record) => {
+      if (record.phase === 'verified' || record.phase === 'rolled-back') {
+        throw new Error(
+          'kvr-plugin-desktop: terminal plugin install recovery transaction cannot require manual recovery',
+        )
+      }
+      return record.phase === 'manual-recovery-required' ? record : this.giveUp(record, failureReason, [])
+    })
+  }
+
+  /** Forgets an install that has ended well or was taken back. */
+  clear(transactionId: string): Promise<void> {
+    return this.change(transactionId, async ({ phase }) => {
+      if (phase !== 'verified' && phase !== 'rolled-back') {
+        throw new Error('kvr-plugin-desktop: non-terminal plugin install recovery transaction cannot be cleared')
+      }
+      await rm(this.statePath)
+      await rm(this.backupDir(transactionId), { recursive: true, force: true })
+    })
+  }
+
+  /**
+   * Runs a change that the application itself makes to the profile. Files that the log knew before
+   * stay known, so that they can still be rolled back; what others changed stays theirs. `work` runs
+   * under the log's lock and must not call this store's changing operations.
+   */
+  rewriteProfile<T>(work: () => T | Promise<T>): Promise<T> {
+    return this.locked(async (record) => {
+      if (!record || !this.owns(record) || isTerminal(record)) return work()
+      const marked = await this.write({ ...record, rewriting: await knownFiles(this.profileDir, record.files) })
+      try {
+        return await work()
+      } finally {
+        await this.adoptRewritten(marked)
+      }
+    })
+  }
+
+  private async locked<T>(work: (record: DesktopInstallRecoveryTransaction | undefined) => Promise<T> | T): Promise<T> {
+    await ensurePrivateDirectory(path.dirname(this.statePath))
+    return withFileLock(this.statePath, async () => {
+      const record = await this.read()
+      // Left by a process that died while it changed the profile.
+      return work(record?.rewriting && this.owns(record) ? await this.adoptRewritten(record) : record)
+    })
+  }
+
+  private async change<T>(
+    transactionId: string,
+    work: (record: DesktopInstallRecoveryTransaction) => Promise<T>,
+  ): Promise<T> {
+    assertOpaqueId(transactionId, 'transaction id')
+    return this.locked((record) => {
+      if (record?.transactionId !== transactionId) {
+        throw new Error('kvr-plugin-desktop: plugin install recovery transaction is unavailable')
+      }
+      if (!this.owns(record)) {
+        throw new Error('kvr-plugin-desktop: plugin install recovery transaction belongs to another profile')
+      }
+      return work(record)
+    })
+  }
+
+  private async rollBack(
+    record: DesktopInstallRecoveryTransaction,
+    failureReason: DesktopInstallFailureReason,
+  ): Promise<DesktopInstallRestoreResult> {
+    if (record.phase === 'rolled-back') return { status: 'already-restored', transaction: record }
+    if (record.phase === 'manual-recovery-required') {
+      return { status: record.phase, transaction: record, mismatchedFiles: record.mismatchedFiles ?? [] }
+    }
+    if (record.phase === 'verified') {
+      throw new Error('kvr-plugin-desktop: verified plugin install recovery transaction cannot be restored')
+    }
+    const images = await readImages(this.profileDir)
+    const mismatched = record.files.filter((file, index) => !isKnownImage(file, images[index]!))
+    if (mismatched.length) {
+      const mismatchedFiles = mismatched.map(({ name }) => name)
+      const transaction = await this.giveUp(record, failureReason, mismatchedFiles)
+      return { status: 'manual-recovery-required', transaction, mismatchedFiles }
+    }
+    const backups = await readBackups(this.backupDir(record.transactionId), record.files)
+    const begun = record.rollbackStartedAt ? record : await this.write({ ...record, rollbackStartedAt: this.time() })
+    await restoreProfile(this.profileDir, record.files, images, backups)
+    const transaction = await this.write({
+      ...begun,
+      phase: 'rolled-back',
+      rollbackStartedAt: undefined,
+      restoredAt: this.time(),
+      failureReason,
+      mismatchedFiles: [],
+    })
+    return { status: 'restored', transaction }
+  }
+
+  /** The record with the profile's files as the install has left them. */
+  private async sealed(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
+    const images = await readImages(this.profileDir)
+    const files = record.files.map((file, index) => ({ ...file, after: images[index]! }))
+    return { ...record, phase: 'awaiting-restart', files, sealedAt: this.time() }
+  }
+
+  private fail(record: DesktopInstallRecoveryTransaction, failureReason: DesktopInstallFailureReason) {
+    return this.write({ ...record, phase: 'recovery-pending', failureReason })
+  }
+
+  private giveUp(
+    record: DesktopInstallRecoveryTransaction,
+    failureReason: DesktopInstallFailureReason,
+    mismatchedFiles: ProtectedFileName[],
+  ) {
+    return this.write({ ...record, phase: 'manual-recovery-required', failureReason, mismatchedFiles })
+  }
+
+  private async adoptRewritten(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
+    const files = await adoptImages(this.profileDir, record.files, record.rewriting ?? [])
+    return this.write({ ...record, files, rewriting: undefined })
+  }
+
+  private write(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
+    return writeInstallRecord(this.statePath, record)
+  }
+
+  private assertVerifying({ phase, verifyingGeneration }: DesktopInstallRecoveryTransaction): void {
+    if (phase === 'verifying' && verifyingGeneration === this.generationId) return
+    throw new Error('kvr-plugin-desktop: plugin install recovery transaction is not verifying in this generation')
+  }
+
+  private owns(record: DesktopInstallRecoveryTransaction): boolean {
+    return record.profileName === this.profileName && record.profileIdentity === this.profileIdentity
+  }
+
+  private isInstalling({ transactionId, createdAt }: DesktopInstallRecoveryTransaction): Promise<boolean> {
+    return isInstallerRunning(this.backupDir(transactionId), this.now() - Date.parse(createdAt))
+  }
+
+  private backupDir(transactionId: string): string {
+    return path.join(path.dirname(this.statePath), 'backups', transactionId)
+  }
+
+  private time(): string {
+    return new Date(this.now()).toISOString()
+  }
+}
+
+function isTerminal({ phase }: DesktopInstallRecoveryTransaction): boolean {
+  return phase === 'verified' || phase === 'rolled-back' || phase === 'manual-recovery-required'
+}
+
+function prompt(transaction: DesktopInstallRecoveryTransaction): DesktopInstallRecoveryClaim {
+  const reason = transaction.failureReason === 'interrupted-install' ? 'interrupted-install' : 'startup-unconfirmed'
+  return { action: 'prompt', reason, transaction }
+}
+
+function assertOpaqueId(value: unknown, what: string): void {
+  if (!isOpaqueId(value)) throw new Error(`kvr-plugin-desktop: invalid plugin install recovery ${what}`)
+}
