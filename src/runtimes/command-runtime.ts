@@ -1,0 +1,117 @@
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { RUNTIME_NAME } from 'desktop-webview/constants'
+import { assertDesktopProfileName } from '../profiles/profile-name.ts'
+import { clearEnvironmentModule } from './clear-environment.ts'
+import {
+  assertOwnedDirectoryEntries,
+  preparePrivateDirectory,
+  reconcileOwnedDirectoryEntries,
+  removeStaleTemporaryFiles,
+  replaceCommandFile,
+} from './command-files.ts'
+import { posixNodeShim, posixPnpmShim, windowsKvrShim, windowsNodeShim, windowsPnpmShim } from './command-shims.ts'
+import { assertScriptValue } from './script-values.ts'
+import { installPathDirectory } from './search-path.ts'
+
+export interface DesktopPnpmRuntimeOptions {
+  platform: NodeJS.Platform
+  appExecutable: string
+  pnpmBinPath: string
+  runtimeVersion: string
+  stateDir: string
+  /** Whose search path gets the command. */
+  environment?: NodeJS.ProcessEnv
+}
+
+export interface DesktopPnpmRuntime {
+  pathDir: string
+  pnpmShimPath: string
+  /** Stands first on the search path of every pnpm run, never on the main process's own. */
+  nodeBinDir: string
+  nodeShimPath: string
+  clearEnvironmentPath: string
+  dispose(): void
+}
+
+export interface DesktopKvrRuntimeOptions {
+  platform: NodeJS.Platform
+  profileName: string
+  appExecutable: string
+  kvrBootstrapPath: string
+  homeDir: string
+  installRecoveryStatePath: string
+  stateDir: string
+  environment?: NodeJS.ProcessEnv
+}
+
+export interface DesktopKvrRuntime {
+  pathDir: string
+  kvrShimPath: string
+  dispose(): void
+}
+
+const PRIVATE_FILE = 0o600
+const PRIVATE_PROGRAM = 0o700
+
+/** Makes `pnpm` a command of this process and its children, and `node` one of the scripts that pnpm runs. */
+export function installDesktopPnpmRuntime(options: DesktopPnpmRuntimeOptions): DesktopPnpmRuntime {
+  const { platform, appExecutable, stateDir, environment = process.env } = options
+  if (platform !== 'darwin' && platform !== 'linux' && platform !== 'win32') {
+    throw new Error(`kvr-plugin-desktop: pnpm runtime is unsupported on ${platform}`)
+  }
+  assertScriptValue('application executable', appExecutable)
+  assertScriptValue('pnpm entry', options.pnpmBinPath)
+  assertScriptValue(`${RUNTIME_NAME} version`, options.runtimeVersion)
+  assertScriptValue('state directory', stateDir)
+
+  const windows = platform === 'win32'
+  const [pnpmName, nodeName, preloaderName] = [
+    windows ? 'pnpm.cmd' : 'pnpm',
+    windows ? 'node.cmd' : 'node',
+    'clear-env.mjs',
+  ]
+  const pathDir = path.join(stateDir, 'bin')
+  const privateDir = path.join(stateDir, 'private')
+  const nodeBinDir = path.join(privateDir, 'node-bin')
+  for (const directory of [stateDir, pathDir, privateDir, nodeBinDir]) preparePrivateDirectory(directory)
+  removeStaleTemporaryFiles(pathDir, pnpmName)
+  removeStaleTemporaryFiles(nodeBinDir, nodeName)
+  removeStaleTemporaryFiles(privateDir, preloaderName)
+  reconcileOwnedDirectoryEntries(pathDir, [pnpmName])
+  reconcileOwnedDirectoryEntries(nodeBinDir, [nodeName])
+
+  const pnpmShimPath = path.join(pathDir, pnpmName)
+  const nodeShimPath = path.join(nodeBinDir, nodeName)
+  const clearEnvironmentPath = path.join(privateDir, preloaderName)
+  const clearEnvironmentUrl = pathToFileURL(clearEnvironmentPath).href
+  const [nodeShim, pnpmShim, mode] = windows
+    ? [windowsNodeShim, windowsPnpmShim, PRIVATE_FILE]
+    : [posixNodeShim, posixPnpmShim, PRIVATE_PROGRAM]
+  replaceCommandFile(clearEnvironmentPath, clearEnvironmentModule(), PRIVATE_FILE)
+  replaceCommandFile(nodeShimPath, nodeShim(appExecutable, clearEnvironmentUrl), mode)
+  replaceCommandFile(pnpmShimPath, pnpmShim(options, nodeBinDir, nodeShimPath, clearEnvironmentUrl), mode)
+  const dispose = installPathDirectory(environment, pathDir, platform)
+  return { pathDir, pnpmShimPath, nodeBinDir, nodeShimPath, clearEnvironmentPath, dispose }
+}
+
+/** Makes `kvr` a command that works on the active profile. Only Windows needs it. */
+export function installDesktopKvrRuntime(options: DesktopKvrRuntimeOptions): DesktopKvrRuntime {
+  const { platform, stateDir, environment = process.env } = options
+  if (platform !== 'win32') throw new Error(`kvr-plugin-desktop: kvr runtime is unsupported on ${platform}`)
+  assertDesktopProfileName(options.profileName)
+  assertScriptValue('application executable', options.appExecutable)
+  assertScriptValue('KVR bootstrap', options.kvrBootstrapPath)
+  assertScriptValue('Vantrel home', options.homeDir)
+  assertScriptValue('install recovery state', options.installRecoveryStatePath)
+  assertScriptValue('state directory', stateDir)
+
+  const pathDir = path.join(stateDir, 'bin')
+  preparePrivateDirectory(stateDir)
+  preparePrivateDirectory(pathDir)
+  removeStaleTemporaryFiles(pathDir, 'kvr.cmd')
+  assertOwnedDirectoryEntries(pathDir, ['kvr.cmd'])
+  const kvrShimPath = path.join(pathDir, 'kvr.cmd')
+  replaceCommandFile(kvrShimPath, windowsKvrShim(options), PRIVATE_FILE)
+  return { pathDir, kvrShimPath, dispose: installPathDirectory(environment, pathDir, platform) }
+}

@@ -1,0 +1,29 @@
+/** Admits a value into a generated file: one line, and not nothing. */
+export function assertScriptValue(label: string, value: string): void {
+  if (!value) throw new Error(`kvr-plugin-desktop: command runtime ${label} must not be empty`)
+  if (/[\0\r\n]/.test(value)) {
+    throw new Error(`kvr-plugin-desktop: command runtime ${label} must not contain NUL or newlines`)
+  }
+}
+
+/** One word of a POSIX shell, whatever it holds. */
+export function quoteSh(value: string): string {
+  return `'${value.replaceAll("'", `'"'"'`)}'`
+}
+
+/** One argument on the command line of a batch file. */
+export function quoteBatchWord(value: string): string {
+  return `"${escapeBatchText(value, 'arguments')}"`
+}
+
+/** A value for a `set "NAME=…"` line, which quotes the whole assignment. */
+export function escapeBatchSetValue(value: string): string {
+  return escapeBatchText(value, 'environment values')
+}
+
+function escapeBatchText(value: string, what: string): string {
+  if (/["\r\n]/.test(value)) {
+    throw new Error(`kvr-plugin-desktop: pnpm runtime Windows ${what} must not contain quotes or newlines`)
+  }
+  return value.replaceAll('%', '%%')
+}
