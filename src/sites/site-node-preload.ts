@@ -1,0 +1,34 @@
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
+
+/**
+ * Every Node process of a site loads this before its own code. A dev server that got a run id proves it
+ * to whoever asks; any other process stays as it is. This is shipped as a file of its own outside the
+ * application, so it shares no code with the asking side in `site-run-identity.ts`.
+ */
+const runId = process.env.VLQ_DESKTOP_SITE_RUN
+
+if (runId) {
+  const { createHmac } = await import('node:crypto')
+  const http = await import('node:http')
+  const { emit } = http.Server.prototype
+
+  // However a dev server makes its listener, each request passes here before any of its own handlers.
+  http.Server.prototype.emit = function (this: Server, event: string, ...args: unknown[]) {
+    const pass = () => emit.call(this, event, ...args)
+    if (event !== 'request') return pass()
+    const [request, response] = args as [IncomingMessage, ServerResponse]
+    const challenge = request.headers['x-vlq-site-challenge']
+    if (typeof challenge !== 'string') return pass()
+
+    const proof = createHmac('sha256', runId).update(challenge).digest('hex')
+    const { writeHead } = response
+    // As late as possible: frameworks drop the headers that were set before when they answer an error.
+    response.writeHead = (...head: unknown[]) => {
+      response.setHeader('x-vlq-site-proof', proof)
+      return writeHead.apply(response, head as Parameters<typeof writeHead>)
+    }
+    if (request.method !== 'GET' || request.url?.split('?')[0] !== '/.well-known/vlq-site-run') return pass()
+    response.writeHead(204).end()
+    return true
+  }
+}

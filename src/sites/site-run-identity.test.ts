@@ -1,0 +1,100 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import http from 'node:http'
+import net from 'node:net'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, onTestFinished, test } from 'vitest'
+import {
+  createSiteRunId,
+  probeSiteRun,
+  SITE_RUN_ENV,
+  SITE_RUN_PROBE_PATH,
+  SITE_RUN_PROOF_HEADER,
+  siteRunChallenge,
+} from './site-run-identity.ts'
+
+const preload = pathToFileURL(path.join(import.meta.dirname, 'site-node-preload.ts')).href
+const never = new AbortController().signal
+
+/** A dev server whose handler knows nothing of run ids and answers every path like a framework's error page. */
+async function startDevServer(runId?: string): Promise<number> {
+  const program = `
+    const http = require('node:http')
+    class DevServer extends http.Server {}
+    const server = new DevServer((request, response) => {
+      response.setHeader('x-own', 'set')
+      for (const name of response.getHeaderNames()) response.removeHeader(name)
+      response.writeHead(404, ['content-type', 'text/html'])
+      response.end('page of ' + request.url)
+    })
+    server.listen(0, '127.0.0.1', () => console.log(server.address().port))`
+  const child = spawn(process.execPath, ['-e', program], {
+    env: { ...process.env, NODE_OPTIONS: `--import=${JSON.stringify(preload)}`, [SITE_RUN_ENV]: runId },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  onTestFinished(async () => {
+    child.kill()
+    await once(child, 'exit')
+  })
+  return Number((await once(child.stdout, 'data'))[0])
+}
+
+async function listen(server: net.Server): Promise<number> {
+  onTestFinished(() => void server.close())
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  return (server.address() as net.AddressInfo).port
+}
+
+test('a dev server proves its own run id on the probe path and on every page', async () => {
+  const runId = createSiteRunId()
+  const port = await startDevServer(runId)
+  expect(await probeSiteRun(port, runId, never)).toBe('matching')
+  expect(await probeSiteRun(port, createSiteRunId(), never)).toBe('other')
+
+  const { headers, matches } = siteRunChallenge(runId)
+  const page = await fetch(`http://127.0.0.1:${port}/about`, { headers })
+  expect([page.status, page.headers.get('content-type'), await page.text()]).toEqual([
+    404,
+    'text/html',
+    'page of /about',
+  ])
+  expect(matches(page)).toBe(true)
+  expect(siteRunChallenge(runId).matches(page)).toBe(false)
+  const unasked = await fetch(`http://127.0.0.1:${port}${SITE_RUN_PROBE_PATH}`)
+  expect([unasked.status, unasked.headers.has(SITE_RUN_PROOF_HEADER)]).toEqual([404, false])
+})
+
+test('without a run id the same server is left alone', async () => {
+  const port = await startDevServer()
+  const page = await fetch(`http://127.0.0.1:${port}${SITE_RUN_PROBE_PATH}`, siteRunChallenge('id'))
+  expect([page.status, page.headers.has(SITE_RUN_PROOF_HEADER)]).toEqual([404, false])
+  expect(await probeSiteRun(port, createSiteRunId(), never)).toBe('other')
+})
+
+test('only a proof with status 204 counts, and a redirect is not followed', async () => {
+  const runId = createSiteRunId()
+  const real = await startDevServer(runId)
+  const passOn = http.createServer(async (request, response) => {
+    const headers = { 'x-vlq-site-challenge': String(request.headers['x-vlq-site-challenge']) }
+    const answer = await fetch(`http://127.0.0.1:${real}${request.url}`, { headers })
+    response.writeHead(200, { [SITE_RUN_PROOF_HEADER]: answer.headers.get(SITE_RUN_PROOF_HEADER)! }).end()
+  })
+  expect(await probeSiteRun(await listen(passOn), runId, never)).toBe('other')
+  const redirect = http.createServer((request, response) =>
+    response.writeHead(307, { location: `http://127.0.0.1:${real}${request.url}` }).end(),
+  )
+  expect(await probeSiteRun(await listen(redirect), runId, never)).toBe('other')
+})
+
+test('a server that is not there, does not answer or is no longer asked is unavailable', async () => {
+  const sockets: net.Socket[] = []
+  const silent = net.createServer((socket) => void sockets.push(socket))
+  const port = await listen(silent)
+  expect(await probeSiteRun(port, 'id', never)).toBe('unavailable')
+  expect(await probeSiteRun(port, 'id', AbortSignal.abort())).toBe('unavailable')
+  for (const socket of sockets) socket.destroy()
+  silent.close()
+  expect(await probeSiteRun(port, 'id', never)).toBe('unavailable')
+})

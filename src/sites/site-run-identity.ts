@@ -1,0 +1,46 @@
+import { createHmac, randomBytes } from 'node:crypto'
+
+/** Hands the run id to the one dev server that it belongs to. */
+export const SITE_RUN_ENV = 'VLQ_DESKTOP_SITE_RUN'
+export const SITE_RUN_CHALLENGE_HEADER = 'x-vlq-site-challenge'
+export const SITE_RUN_PROOF_HEADER = 'x-vlq-site-proof'
+export const SITE_RUN_PROBE_PATH = '/.well-known/vlq-site-run'
+
+const PROBE_TIMEOUT_MS = 1_000
+
+export function createSiteRunId(): string {
+  return randomBytes(32).toString('hex')
+}
+
+/** Asks whoever answers a request to prove that it knows the run id, which itself never travels. */
+export function siteRunChallenge(runId: string): {
+  headers: Headers
+  matches(response: Pick<Response, 'headers'>): boolean
+} {
+  const challenge = randomBytes(32).toString('hex')
+  const proof = createHmac('sha256', runId).update(challenge).digest('hex')
+  return {
+    headers: new Headers({ [SITE_RUN_CHALLENGE_HEADER]: challenge }),
+    matches: (response) => response.headers.get(SITE_RUN_PROOF_HEADER) === proof,
+  }
+}
+
+/** Whether the server on a port is this run's ("matching"), somebody else's ("other") or not there yet. */
+export async function probeSiteRun(
+  port: number,
+  runId: string,
+  signal: AbortSignal,
+): Promise<'matching' | 'other' | 'unavailable'> {
+  const { headers, matches } = siteRunChallenge(runId)
+  try {
+    const response = await fetch(`http://127.0.0.1:${port}${SITE_RUN_PROBE_PATH}`, {
+      headers,
+      redirect: 'manual',
+      signal: AbortSignal.any([signal, AbortSignal.timeout(PROBE_TIMEOUT_MS)]),
+    })
+    response.body?.cancel().catch(() => undefined)
+    return response.status === 204 && matches(response) ? 'matching' : 'other'
+  } catch {
+    return 'unavailable'
+  }
+}
