@@ -45,8 +45,8 @@ export function apply(ctx: Context & { desktopRuntime: MenuRuntime }): void {
 
   const addProfile: ProfileCommand = {
     label: () => desktopTrayLabel(runtime.locale, 'addProfile'),
-    invoke: () => {
-      runtime.openProfileCreateWindow({
+    invoke: async () => {
+      await runtime.openProfileCreateWindow({
         onSubmit: async (newName) => {
           profiles.create(newName)
           await profiles.select(newName)
