@@ -1,2 +1,4 @@
 /** Built files of the product that are started or looked up by path instead of imported by name. */
-export const programs = {}
+export const programs = {
+  'desktop-cli': './src/runtimes/desktop-cli.ts',
+}

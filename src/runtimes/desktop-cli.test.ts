@@ -1,0 +1,195 @@
+import { spawnSync } from 'node:child_process'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import path from 'node:path'
+import { initProfile } from '@kestrove-ai/kvr-app-boot'
+import { ARCHIVE_SEGMENT, PLAIN_SCRIPT_SWITCH, UNPACKED_SEGMENT } from 'desktop-webview/constants'
+import { afterEach, expect, test } from 'vitest'
+import { packageFile } from '../common/package-paths.ts'
+import { testFolder, writeFiles } from '../common/test-folder.ts'
+import { runDesktopKvrCli } from './desktop-cli.ts'
+
+afterEach(() => {
+  process.exitCode = undefined
+})
+
+/** A home with the profile "work", the install log's place, and the variables that a terminal hands over. */
+function terminal() {
+  const folder = testFolder()
+  const dir = path.join(folder, 'home/profiles/work')
+  initProfile(dir, ['existing'])
+  const statePath = path.join(folder, 'plugin-install-recovery/state.json')
+  const env: NodeJS.ProcessEnv = {
+    KVR_HOME: path.join(folder, 'home'),
+    KVR_DESKTOP_DEFAULT_PROFILE: 'work',
+    KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH: statePath,
+    [PLAIN_SCRIPT_SWITCH]: '1',
+  }
+  const read = (file: string) => readFileSync(path.join(dir, file), 'utf8')
+  const phase = () => (existsSync(statePath) ? JSON.parse(readFileSync(statePath, 'utf8')).phase : 'none')
+  return { folder, dir, env, read, phase }
+}
+
+/** Runs the command line with a host that notes its arguments and then does `work`. */
+async function run(args: string[], env: NodeJS.ProcessEnv, work: (args: string[]) => void = () => undefined) {
+  const argv = ['app', 'desktop-cli', ...args]
+  const calls: string[] = []
+  const runCli = async () => {
+    calls.push(argv.slice(2).join(' '))
+    work(argv.slice(2))
+  }
+  const failure = await runDesktopKvrCli(env, async () => ({ runCli }), argv).then(
+    () => undefined,
+    (error: Error) => error.message,
+  )
+  return { calls, failure, after: argv.slice(2).join(' ') }
+}
+
+test.each([
+  ['', '--profile work'],
+  ['--dump-config', '--profile work --dump-config'],
+  ['plugin list', 'plugin --profile work list'],
+  ['plugin --profile=other list', 'plugin --profile=other list'],
+  ['--dump-config --profile other', '--dump-config --profile other'],
+  ['web --port 1', 'web --port 1'],
+  ['-V', '-V'],
+  ['plugin remove x -- y', 'plugin --profile work remove x --config.minimumReleaseAge=0 -- y'],
+  ['plugin rm x', 'plugin --profile work rm x --config.minimumReleaseAge=0'],
+])('kvr %s runs as kvr %s', async (typed, expected) => {
+  const { env } = terminal()
+  const { calls, after, failure } = await run(typed.split(' ').filter(Boolean), env)
+  expect({ calls, failure }).toEqual({ calls: [expected], failure: undefined })
+  expect(after).toBe(expected.replace(' --config.minimumReleaseAge=0', ''))
+  // Nothing that the host starts may take itself for the terminal's own command line.
+  expect(Object.keys(env)).toEqual(['KVR_HOME'])
+})
+
+test.each([
+  [{ kvr_desktop_default_profile: 'other' }, 'version', 'conflicting default profile environment values'],
+  [
+    { kvr_desktop_install_recovery_state_path: '/other' },
+    'version',
+    'conflicting KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH environment values',
+  ],
+  [{}, 'plugin --profile a add x --profile=b', 'conflicting plugin profile arguments'],
+  [{}, 'plugin --profile ../x add x', 'invalid desktop profile name "../x"'],
+  [
+    { KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH: '/etc/state.json' },
+    'plugin add x',
+    'must use the fixed private directory',
+  ],
+])('%j with kvr %s is refused', async (variables, typed, message) => {
+  const { env } = terminal()
+  const { calls, failure } = await run(typed.split(' '), { ...env, ...variables })
+  expect(calls).toEqual([])
+  expect(failure).toContain(message)
+})
+
+test('an add is noted for the next start; one that fails leaves the profile as it was', async () => {
+  const { dir, env, read, phase } = terminal()
+  const before = read('package.json')
+  const change = () => writeFiles(dir, { 'package.json': { changed: true }, 'pnpm-lock.yaml': 'new' })
+  const fail = () => {
+    change()
+    process.exit(2)
+  }
+  const crash = () => {
+    change()
+    throw new Error('no network')
+  }
+  const add = (work: () => void) => run(['plugin', 'add', 'x'], { ...env }, work)
+  const { exit } = process
+
+  expect(await add(fail)).toMatchObject({ failure: undefined })
+  expect([process.exitCode, phase(), read('package.json'), existsSync(path.join(dir, 'pnpm-lock.yaml'))]).toEqual([
+    2,
+    'none',
+    before,
+    false,
+  ])
+  process.exitCode = undefined
+  expect(await add(crash)).toMatchObject({ failure: 'no network' })
+  expect([phase(), read('package.json')]).toEqual(['none', before])
+
+  // Without a profile or a log there is nothing to note.
+  await run(['plugin', 'add', 'x', '--profile'], { ...env })
+  await run(['plugin', 'add', 'x'], { ...env, KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH: undefined })
+  expect(phase()).toBe('none')
+
+  expect(await add(() => process.exit(0))).toMatchObject({ failure: undefined })
+  expect([process.exitCode, phase()]).toEqual([0, 'awaiting-restart'])
+  expect(await add(change)).toMatchObject({ calls: [], failure: expect.stringContaining('transaction is pending') })
+  expect(process.exit).toBe(exit)
+})
+
+test('packages of a profile that was moved are installed again before they are changed', async () => {
+  const { dir, env } = terminal()
+  writeFiles(dir, { 'node_modules/.modules.yaml': 'virtualStoreDir: /elsewhere/node_modules/.pnpm' })
+  symlinkSync('/nowhere', path.join(dir, 'node_modules/gone'))
+  const repair = 'plugin --profile work install --frozen-lockfile'
+  const update = ['plugin', 'update', 'x']
+  const repaired = await run(update, { ...env })
+  expect(repaired).toMatchObject({ calls: [repair, 'plugin --profile work update x'], failure: undefined })
+  expect(readdirSync(path.join(dir, 'node_modules'))).toEqual(['.modules.yaml'])
+
+  const failed = await run(update, { ...env }, () => process.exit(1))
+  expect(failed).toEqual({
+    calls: [repair],
+    failure: 'kvr-desktop: moved profile dependency repair failed (exit 1)',
+    after: 'plugin --profile work update x',
+  })
+})
+
+function start(program: string, args: string[], cwd: string, env: NodeJS.ProcessEnv) {
+  const nowhere = { npm_config_registry: 'http://127.0.0.1:1/', CI: 'true' }
+  const options = { cwd, env: { ...process.env, ...nowhere, ...env }, encoding: 'utf8' } as const
+  return spawnSync(process.execPath, ['--expose-internals', program, ...args], options)
+}
+
+test('the program adds a local package with the shipped package manager', () => {
+  const { folder, env, read, phase } = terminal()
+  const manifest = { name: 'extra', version: '1.0.0', kvr: { bundle: { patch: 'patch.yml' } } }
+  writeFiles(folder, { 'extra/package.json': manifest, 'extra/patch.yml': '[]' })
+  const program = packageFile('src/runtimes/desktop-cli.ts')
+
+  expect(start(program, ['plugin', 'add', './missing'], folder, env)).toMatchObject({ status: 1 })
+  expect(phase()).toBe('none')
+  expect(start(program, ['plugin', 'add', './extra'], folder, env)).toMatchObject({ status: 0 })
+  expect(JSON.parse(read('package.json')).kvr.profile.bundles).toEqual(['existing', 'extra'])
+  expect(phase()).toBe('awaiting-restart')
+  expect(start(program, ['plugin', 'add', './extra'], folder, env)).toMatchObject({
+    status: 1,
+    stderr: expect.stringMatching(/^kvr-desktop: failed to start packaged kvr: .*transaction is pending/),
+  })
+}, 60_000)
+
+test('a host in the packed archive finds the packages of the profile', () => {
+  const { folder, dir, env } = terminal()
+  const installation = path.join(folder, ARCHIVE_SEGMENT)
+  for (const entry of ['package.json', 'src/common', 'src/profiles', 'src/recovery', 'src/runtimes']) {
+    cpSync(packageFile(entry), path.join(installation, entry), { recursive: true })
+  }
+  symlinkSync(installation, path.join(folder, UNPACKED_SEGMENT))
+  const modules = path.join(installation, 'node_modules')
+  mkdirSync(path.join(modules, '@kestrove-ai'), { recursive: true })
+  for (const scope of ['', '@kestrove-ai']) {
+    for (const name of readdirSync(packageFile('node_modules', scope))) {
+      if (name !== '@kestrove-ai' && name !== 'kvr') {
+        symlinkSync(packageFile('node_modules', scope, name), path.join(modules, scope, name))
+      }
+    }
+  }
+  writeFiles(modules, {
+    '@kestrove-ai/kvr/package.json': {
+      name: '@kestrove-ai/kvr',
+      type: 'module',
+      exports: { './package.json': './package.json' },
+    },
+    '@kestrove-ai/kvr/lib/bin.js': `
+      import { createRequire } from 'node:module'
+      export const runCli = async () => console.log(createRequire(${JSON.stringify(path.join(dir, 'ravlin.yml'))}).resolve('semver'))
+    `,
+  })
+  const { stdout, stderr } = start(path.join(installation, 'src/runtimes/desktop-cli.ts'), ['list'], folder, env)
+  expect(stderr).toBe('')
+  expect(stdout).toContain(path.join('semver', 'index.js'))
+})

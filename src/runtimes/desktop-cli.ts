@@ -1,0 +1,258 @@
+import { randomUUID } from 'node:crypto'
+import path from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
+import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
+import { stackOf } from '../common/message-of.ts'
+import { packagedDependencyPath, unpackedArchivePath } from '../profiles/archive-paths.ts'
+import { repairDanglingProfilePackageLinks } from '../profiles/dangling-links.ts'
+import { hasMovedProfileVirtualStore } from '../profiles/profile-materializer.ts'
+import { assertDesktopProfileName } from '../profiles/profile-name.ts'
+import { installProfilePackageResolver } from '../profiles/profile-package-resolver.ts'
+import {
+  DESKTOP_INSTALL_RECOVERY_STATE_ENV,
+  DesktopInstallRecoveryStore,
+  desktopInstallRecoveryStatePath,
+} from '../recovery/install-recovery.ts'
+
+interface HostCommandLine {
+  /** Reads the process's arguments; ends by returning, by setting the exit code or by the exit function. */
+  runCli(options: { allowDesktopProfile: boolean }): Promise<void>
+}
+type LoadModule = (url: string) => Promise<HostCommandLine | undefined>
+
+const KVR_ENTRY_URL = pathToFileURL(packagedDependencyPath(import.meta.url, '@kestrove-ai/kvr/lib/bin.js')).href
+
+const REMOVALS = ['remove', 'rm', 'uninstall']
+const CHANGES = ['add', ...REMOVALS, 'update', 'up']
+const INSTALLS = ['install', 'i']
+
+/**
+ * Runs the host's command line as the desktop's own `kvr`: on the profile of the terminal, with that
+ * profile's packages repaired first, and with every added plugin noted for the next start to verify.
+ */
+export async function runDesktopKvrCli(
+  environment: NodeJS.ProcessEnv = process.env,
+  load: LoadModule = (url) => import(url),
+  argv: string[] = process.argv,
+): Promise<void> {
+  const defaultProfile = takeVariable(environment, 'KVR_DESKTOP_DEFAULT_PROFILE', 'default profile')
+  const recoveryStatePath = takeVariable(environment, DESKTOP_INSTALL_RECOVERY_STATE_ENV)
+  clearPlainScriptSwitch(environment)
+  if (defaultProfile !== undefined) replaceArguments(argv, withDefaultDesktopProfile(argv.slice(2), defaultProfile))
+
+  const selected = argv.slice(2)
+  const runHost = async () => {
+    await (await load(KVR_ENTRY_URL))?.runCli({ allowDesktopProfile: true })
+  }
+  const runCommand = () => runRepaired(selected, environment, argv, runHost)
+  const run = async () => {
+    const profile = pluginCommandProfile(selected, ['add'])
+    if (recoveryStatePath === undefined || profile === undefined || !environment.KVR_HOME) return runCommand()
+    const store = new DesktopInstallRecoveryStore({
+      statePath: desktopInstallRecoveryStatePath('', { [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: recoveryStatePath }),
+      profileName: profile,
+      profileDir: profileDirectory(profile, environment),
+      generationId: `terminal:${randomUUID()}`,
+    })
+    return loadWithInstallRecovery(store, runCommand)
+  }
+
+  const profile = selectedDesktopCliProfile(selected)
+  const hostEntry = fileURLToPath(KVR_ENTRY_URL)
+  const isPacked = unpackedArchivePath(hostEntry) !== hostEntry
+  if (profile === undefined || !isPacked) return run()
+  const release = installProfilePackageResolver(desktopCliProfileManifestUrl(profile, environment))
+  process.once('exit', release)
+  try {
+    await run()
+  } catch (error) {
+    process.off('exit', release)
+    release()
+    throw error
+  }
+}
+
+/** The arguments with the profile added, unless they name one or mean a command that has none. */
+export function withDefaultDesktopProfile(args: readonly string[], profileName: string): string[] {
+  assertDesktopProfileName(profileName)
+  const [command = '', ...rest] = args
+  const isNamed = args.some((argument) => argument === '--profile' || argument.startsWith('--profile='))
+  if (isNamed || ['web', '--help', '-h', '--version', '-V'].includes(command)) return [...args]
+  return command === 'plugin' ? [command, '--profile', profileName, ...rest] : ['--profile', profileName, ...args]
+}
+
+export function selectedDesktopCliProfile(args: readonly string[]): string | undefined {
+  if (args[0] === 'web') return 'web'
+  for (const [index, argument] of args.entries()) {
+    const name = argument === '--profile' ? args[index + 1] : /^--profile=(.*)$/s.exec(argument)?.[1]
+    if (name) return name
+  }
+  return undefined
+}
+
+export function desktopCliProfileManifestUrl(profileName: string, environment: NodeJS.ProcessEnv): string {
+  return pathToFileURL(path.join(profileDirectory(profileName, environment), 'package.json')).href
+}
+
+/** What this process starts must not run in plain-script mode by itself. */
+export function clearPlainScriptSwitch(environment: NodeJS.ProcessEnv): void {
+  for (const key of keysOf(environment, PLAIN_SCRIPT_SWITCH)) delete environment[key]
+}
+
+function profileDirectory(profileName: string, environment: NodeJS.ProcessEnv): string {
+  const home = resolveKvrHome(environment)
+  const directory = resolveProfileDir(profileName, home)
+  if (path.dirname(directory) !== path.join(home, 'profiles')) {
+    throw new Error(`kvr-desktop: unsafe CLI profile path for ${JSON.stringify(profileName)}`)
+  }
+  return directory
+}
+
+/** A hand-over from the desktop is for this process alone: its children must not see it. */
+function takeVariable(environment: NodeJS.ProcessEnv, name: string, what = name): string | undefined {
+  const keys = keysOf(environment, name)
+  const values = new Set(keys.map((key) => environment[key]))
+  for (const key of keys) delete environment[key]
+  if (values.size > 1) throw new Error(`kvr-desktop: conflicting ${what} environment values`)
+  return [...values][0]
+}
+
+function keysOf(environment: NodeJS.ProcessEnv, name: string): string[] {
+  return Object.keys(environment).filter((key) => key.toUpperCase() === name)
+}
+
+/** The profile that a plugin command names, if it is one of these commands. */
+function pluginCommandProfile(args: readonly string[], subcommands: readonly string[]): string | undefined {
+  if (args[0] !== 'plugin') return undefined
+  const words: string[] = []
+  const names = new Set<string>()
+  const rest = args.slice(1).values()
+  for (const argument of rest) {
+    if (argument === '--profile') {
+      const { value, done } = rest.next()
+      if (done) return undefined
+      names.add(value)
+    } else if (argument.startsWith('--profile=')) {
+      names.add(argument.slice('--profile='.length))
+    } else {
+      words.push(argument)
+    }
+  }
+  if (names.size > 1) throw new Error('kvr-desktop: conflicting plugin profile arguments')
+  const [profile] = names
+  if (profile === undefined || !subcommands.includes(words[0] ?? '')) return undefined
+  assertDesktopProfileName(profile)
+  return profile
+}
+
+/** Puts the profile's packages in order as far as the command needs it, then runs the command as typed. */
+async function runRepaired(
+  selected: readonly string[],
+  environment: NodeJS.ProcessEnv,
+  argv: string[],
+  runHost: () => Promise<void>,
+): Promise<void> {
+  const linked = pluginCommandProfile(selected, [...CHANGES, ...INSTALLS])
+  if (linked !== undefined) {
+    const names = repairDanglingProfilePackageLinks(profileDirectory(linked, environment))
+    if (names.length) process.stderr.write(`kvr-desktop: removed dangling package links: ${names.join(', ')}\n`)
+  }
+  const changed = pluginCommandProfile(selected, CHANGES)
+  if (changed !== undefined && (await hasMovedProfileVirtualStore(profileDirectory(changed, environment)))) {
+    await repairMovedVirtualStore(changed, argv, runHost)
+  }
+  if (pluginCommandProfile(selected, REMOVALS) === undefined) return runHost()
+
+  // A removal must not fail over the age of a package that stays.
+  const end = argv.indexOf('--', 2)
+  const requested = argv.slice(2)
+  argv.splice(end < 0 ? argv.length : end, 0, '--config.minimumReleaseAge=0')
+  try {
+    await runHost()
+  } finally {
+    replaceArguments(argv, requested)
+  }
+}
+
+/** Installs the profile's packages again as its lockfile says. */
+async function repairMovedVirtualStore(profile: string, argv: string[], runHost: () => Promise<void>): Promise<void> {
+  const requested = argv.slice(2)
+  const { exitCode } = process
+  try {
+    replaceArguments(argv, ['plugin', '--profile', profile, 'install', '--frozen-lockfile'])
+    const outcome = (await captureExit(runHost)) ?? process.exitCode
+    if (Number(outcome ?? 0) !== 0) {
+      throw new Error(`kvr-desktop: moved profile dependency repair failed (exit ${outcome})`)
+    }
+  } finally {
+    replaceArguments(argv, requested)
+    process.exitCode = exitCode
+  }
+}
+
+/** Runs an install so that the next start can verify it, and takes it back when it fails. */
+async function loadWithInstallRecovery(store: DesktopInstallRecoveryStore, run: () => Promise<void>): Promise<void> {
+  const { transactionId } = await store.begin({
+    packageName: 'manual-plugin-install',
+    packageVersion: 'unresolved',
+    receiptId: `manual:${randomUUID()}`,
+  })
+  let exitCode: number | undefined
+  let isInstalled: boolean
+  try {
+    exitCode = await captureExit(run)
+    isInstalled = Number(exitCode ?? process.exitCode ?? 0) === 0
+    if (isInstalled) await store.seal(transactionId)
+  } catch (error) {
+    await takeBack(store, transactionId)
+    throw error
+  }
+  if (!isInstalled) await takeBack(store, transactionId)
+  if (exitCode !== undefined) process.exitCode = exitCode
+}
+
+async function takeBack(store: DesktopInstallRecoveryStore, transactionId: string): Promise<void> {
+  const { status } = await store.restoreCurrentInstall(transactionId, 'install-failed')
+  if (status !== 'manual-recovery-required') await store.clear(transactionId)
+}
+
+class CapturedDesktopCliExit {
+  readonly code: number
+
+  constructor(code: number) {
+    this.code = code
+  }
+}
+
+/** Keeps the process alive when the command ends it; answers the exit code that it gave then. */
+async function captureExit(run: () => Promise<void>): Promise<number | undefined> {
+  const { exit } = process
+  process.exit = (code) => {
+    const given = code ?? process.exitCode ?? 0
+    throw new CapturedDesktopCliExit(Number.isSafeInteger(given) ? Number(given) : 1)
+  }
+  try {
+    await run()
+    return undefined
+  } catch (error) {
+    if (error instanceof CapturedDesktopCliExit) return error.code
+    throw error
+  } finally {
+    process.exit = exit
+  }
+}
+
+function replaceArguments(argv: string[], args: readonly string[]): void {
+  argv.splice(2, argv.length, ...args)
+}
+
+if (import.meta.main) {
+  try {
+    await runDesktopKvrCli()
+  } catch (error) {
+    process.stderr.write(`kvr-desktop: failed to start packaged kvr: ${stackOf(error)}\n`)
+    process.exitCode = 1
+  }
+}

@@ -1,0 +1,30 @@
+import type { Context } from '@kestrove-ai/ravlin'
+import { type DesktopLocale, desktopTrayLabel } from '../window/native-texts.ts'
+
+/** What the command needs of the desktop's window runtime. */
+export interface TerminalRuntime {
+  readonly platform: string
+  readonly locale: DesktopLocale
+  registerTrayItem(item: { group: 'tools'; order: number; label(): string; invoke(): void }): { dispose(): unknown }
+  openTerminal(): void
+}
+
+export const name = 'desktop-terminal'
+export const inject = ['desktopRuntime']
+
+/** The native menu's command that opens the terminal of the running profile. */
+export function apply(ctx: Context & { desktopRuntime: TerminalRuntime }): void {
+  const { desktopRuntime: runtime } = ctx
+  if (runtime.platform !== 'darwin' && runtime.platform !== 'win32') {
+    throw new Error('kvr-plugin-desktop: the packaged terminal is supported on macOS and Windows')
+  }
+  ctx.effect(() => {
+    const item = runtime.registerTrayItem({
+      group: 'tools',
+      order: 10,
+      label: () => desktopTrayLabel(runtime.locale, 'openTerminal'),
+      invoke: () => runtime.openTerminal(),
+    })
+    return () => item.dispose()
+  }, 'kvr-plugin-desktop: native terminal command')
+}
