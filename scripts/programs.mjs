@@ -1,4 +1,5 @@
 /** Built files of the product that are started or looked up by path instead of imported by name. */
 export const programs = {
   'desktop-cli': './src/runtimes/desktop-cli.ts',
+  'profile-pnpm-preload': './src/profiles/profile-pnpm-preload.ts',
 }
