@@ -42,9 +42,9 @@ export class ProfileMaterializationError extends Error {
   }
 }
 
-export const DEFAULT_TIMEOUT_MS = 120_000
-export const DEFAULT_MAX_OUTPUT_BYTES = 256 * 1024
-export const TERMINATION_GRACE_MS = 3000
+const DEFAULT_TIMEOUT_MS = 120_000
+const DEFAULT_MAX_OUTPUT_BYTES = 256 * 1024
+const TERMINATION_GRACE_MS = 3000
 
 /** Installs again what a profile that came from elsewhere had, before anything else meets its packages. */
 export async function materializeMovedProfile(options: ProfileMaterializationOptions): Promise<void> {
@@ -105,9 +105,9 @@ export async function materializeProfile(
   }
   child.on('error', (error) => stop(error.message))
   const closed = new Promise<Pick<ProfileMaterializationResult, 'exitCode' | 'signal'>>((resolve) => {
-    child.once('close', (exitCode, signal) => {
+    child.once('close', (exitCode, endSignal) => {
       clearTimeout(killTimer)
-      resolve({ exitCode, signal })
+      resolve({ exitCode, signal: endSignal })
     })
   })
   if (!child.stdout || !child.stderr) {

@@ -66,11 +66,10 @@ export function installDesktopPnpmRuntime(options: DesktopPnpmRuntimeOptions): D
   assertScriptValue('state directory', stateDir)
 
   const windows = platform === 'win32'
-  const [pnpmName, nodeName, preloaderName] = [
-    windows ? 'pnpm.cmd' : 'pnpm',
-    windows ? 'node.cmd' : 'node',
-    'clear-env.mjs',
-  ]
+  const suffix = windows ? '.cmd' : ''
+  const pnpmName = `pnpm${suffix}`
+  const nodeName = `node${suffix}`
+  const preloaderName = 'clear-env.mjs'
   const pathDir = path.join(stateDir, 'bin')
   const privateDir = path.join(stateDir, 'private')
   const nodeBinDir = path.join(privateDir, 'node-bin')
