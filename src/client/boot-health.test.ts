@@ -15,11 +15,11 @@ test('a page whose plugins all run is healthy; anything else is named, masked an
   })
 
   const failing = { await: () => Promise.reject(new Error('token=abc')), entries: [] }
-  const failures = () => [{ id: 'm', message: `Bearer abc ${'x'.repeat(300)}` }]
+  const failures = () => [{ id: 'm', message: `Bearer abc ${'x '.repeat(150)}` }]
   expect(await rendererBootReport(failing, failures)).toEqual({
     status: 'failed',
     plugins: [],
-    failures: [{ id: 'm', message: `Bearer **** ${'x'.repeat(244)}` }],
+    failures: [{ id: 'm', message: `Bearer **** ${'x '.repeat(122)}` }],
     error: 'token=****',
   })
   const unreadable = () => [{ id: 1 as unknown as string, message: '' }]

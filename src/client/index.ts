@@ -1,7 +1,6 @@
-import type { Context } from '@kestrove-ai/ravlin'
-import type { ClientPluginLoader } from './boot-health.ts'
+import type { PageContext } from '@kestrove-ai/kvr-client'
 import { startRendererBootReporter } from './boot-health.ts'
-import { parseDesktopClientEnvironment } from './environment.ts'
+import { parseDesktopClientEnvironment } from './environment-contract.ts'
 
 export { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
 export { rendererBootReport, sendRendererBootReport, startRendererBootReporter } from './boot-health.ts'
@@ -21,17 +20,13 @@ export const inject = [
 ]
 
 /** Installs the desktop's surfaces into the host's page, and nothing outside the desktop window. */
-export function apply(ctx: Context): void {
+export function apply(ctx: PageContext): void {
   const environment = parseDesktopClientEnvironment(location.search)
   if (!environment) return
   ctx.inject(['loader'], (scope) => {
     scope.effect(
       () =>
-        startRendererBootReporter(
-          scope.get('loader') as ClientPluginLoader,
-          undefined,
-          () => scope.get('modules')?.entries.state().failures ?? [],
-        ),
+        startRendererBootReporter(scope.loader, undefined, () => scope.get('modules')?.entries.state().failures ?? []),
       'kvr-plugin-desktop: renderer boot health report',
     )
   })

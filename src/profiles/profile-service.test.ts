@@ -1,6 +1,6 @@
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, test } from 'vitest'
-import type { DesktopLocale } from '../window/native-texts.ts'
+import type { DesktopLocale } from '../common/native-texts.ts'
 import type { DesktopProfileSummary } from './profile-manager.ts'
 import { type DesktopProfileBootstrap, DesktopProfileService } from './profile-service.ts'
 import type { MenuRuntime } from './profiles.ts'

@@ -1,5 +1,5 @@
 import type { Context } from '@kestrove-ai/ravlin'
-import { type DesktopLocale, desktopTrayLabel } from '../window/native-texts.ts'
+import { type DesktopLocale, desktopTrayLabel } from '../common/native-texts.ts'
 import type { DesktopProfileSummary } from './profile-manager.ts'
 import type {} from './profile-service.ts'
 

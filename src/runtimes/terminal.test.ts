@@ -1,6 +1,6 @@
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, test } from 'vitest'
-import type { DesktopLocale } from '../window/native-texts.ts'
+import type { DesktopLocale } from '../common/native-texts.ts'
 import * as terminal from './terminal.ts'
 
 type Item = Parameters<terminal.TerminalRuntime['registerTrayItem']>[0]
