@@ -2,4 +2,6 @@
 export const programs = {
   'desktop-cli': './src/runtimes/desktop-cli.ts',
   'profile-pnpm-preload': './src/profiles/profile-pnpm-preload.ts',
+  'site-node-preload': './src/sites/site-node-preload.ts',
+  'subprocess-runner': './src/system/subprocess-runner.ts',
 }

@@ -14,7 +14,7 @@ if (runId) {
 
   // However a dev server makes its listener, each request passes here before any of its own handlers.
   http.Server.prototype.emit = function (this: Server, event: string, ...args: unknown[]) {
-    const pass = () => emit.call(this, event, ...args)
+    const pass = () => emit.apply(this, [event, ...args] as Parameters<typeof emit>)
     if (event !== 'request') return pass()
     const [request, response] = args as [IncomingMessage, ServerResponse]
     const challenge = request.headers['x-vlq-site-challenge']

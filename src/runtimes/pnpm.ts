@@ -1,0 +1,290 @@
+import type { Readable } from 'node:stream'
+import { pathToFileURL } from 'node:url'
+import type { SubprocessExit, SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
+import { type Context, Service } from '@kestrove-ai/ravlin'
+import { pnpmEnvironment } from '../profiles/pnpm-environment.ts'
+import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import {
+  assertNoNul,
+  receiptInstallOptions,
+  validatedArgs,
+  validateExternalMarketInstallArgs,
+} from './install-arguments.ts'
+import { assertAbsolutePath, type DesktopPnpmBootstrap, validateBootstrap } from './pnpm-bootstrap.ts'
+
+declare module '@kestrove-ai/ravlin' {
+  interface Services {
+    desktopPnpm: DesktopPnpmService
+  }
+}
+
+export const name = 'desktop-pnpm'
+export const inject = ['desktopPnpmBootstrap', 'subprocess']
+
+export function apply(ctx: Context): void {
+  new DesktopPnpmService(ctx, ctx.desktopPnpmBootstrap)
+}
+
+/** A running command. The caller reads the streams; `done` settles when nothing of the command runs any more. */
+export interface DesktopPnpmOperation {
+  stdout: Readable
+  stderr: Readable
+  done: Promise<SubprocessExit>
+  cancel(): void
+}
+
+/** The market's receipt for one install. */
+export interface DesktopPluginReceipt {
+  packageName: string
+  packageVersion: string
+  receiptId: string
+}
+
+export interface DesktopPluginInstallRequest {
+  /** Extra arguments for pnpm. */
+  pnpmOptions?: readonly string[]
+  invokingDir: string
+  recovery: DesktopPluginReceipt
+  signal?: AbortSignal
+}
+
+interface Command {
+  argv: string[]
+  cwd: string
+  signal?: AbortSignal
+  /** The install that this command carries out. */
+  transactionId?: string
+}
+
+interface ActiveOperation {
+  child: SubprocessHandle
+  done: Promise<SubprocessExit>
+}
+
+const REMOVALS = ['remove', 'rm', 'uninstall']
+const GRACE_MS = 3_000
+
+/** pnpm and the `kvr plugin` command for the profile of this start, one run at a time. */
+export class DesktopPnpmService extends Service {
+  private readonly bootstrap: DesktopPnpmBootstrap
+  private readonly installRecovery: DesktopInstallRecoveryStore
+  private active: ActiveOperation | undefined
+  /** A protected install that has been admitted and has no child yet. */
+  private preparation: Promise<unknown> | undefined
+  private closed = false
+
+  constructor(ctx: Context, given: DesktopPnpmBootstrap) {
+    const bootstrap = validateBootstrap(given)
+    const installRecovery = new DesktopInstallRecoveryStore({
+      statePath: bootstrap.installRecoveryStatePath,
+      profileName: bootstrap.activeProfileName,
+      profileDir: bootstrap.activeProfileDir,
+      generationId: bootstrap.generationId,
+    })
+    // Nobody must see a service that its bootstrap can't carry.
+    super(ctx, 'desktopPnpm')
+    this.bootstrap = bootstrap
+    this.installRecovery = installRecovery
+    ctx.effect(() => () => this.close(), 'kvr-plugin-desktop: active pnpm operation teardown')
+  }
+
+  /** Runs pnpm itself in the profile. */
+  run(args: readonly string[], signal?: AbortSignal): DesktopPnpmOperation {
+    const { appExecutable, clearEnvironmentPath, pnpmBinPath, activeProfileDir } = this.bootstrap
+    const [command = '', ...rest] = validatedArgs(args)
+    // A removal must not fail over the age of a package that stays.
+    const pnpmArgs = REMOVALS.includes(command)
+      ? [command, '--config.minimumReleaseAge=0', ...rest]
+      : [command, ...rest]
+    return this.start({
+      argv: [appExecutable, '--import', pathToFileURL(clearEnvironmentPath).href, pnpmBinPath, ...pnpmArgs],
+      cwd: activeProfileDir,
+      signal,
+    })
+  }
+
+  /** Runs `kvr plugin`. Only a market with its own boundary may add a package this way. */
+  runPlugin(args: readonly string[], invokingDir: string, signal?: AbortSignal): DesktopPnpmOperation {
+    const pluginArgs = validatedArgs(args)
+    if (pluginArgs[0] !== 'add') return this.startPlugin(pluginArgs, invokingDir, signal)
+    if (this.bootstrap.externalMarketInstallEnabled) {
+      return this.runExternalMarketPluginInstall(pluginArgs, invokingDir, signal)
+    }
+    throw new Error('kvr-plugin-desktop: plugin add must use the recoverable install boundary')
+  }
+
+  runExternalMarketPluginInstall(
+    args: readonly string[],
+    invokingDir: string,
+    signal?: AbortSignal,
+  ): DesktopPnpmOperation {
+    if (!this.bootstrap.externalMarketInstallEnabled) {
+      throw new Error(
+        'kvr-plugin-desktop: external Market plugin install is unavailable for the selected Market provider',
+      )
+    }
+    return this.startPlugin(validateExternalMarketInstallArgs(args), invokingDir, signal)
+  }
+
+  /** `installPlugin` for callers that bring the whole argument list. */
+  async runPluginInstall(
+    args: readonly string[],
+    invokingDir: string,
+    recovery: DesktopPluginReceipt,
+    signal?: AbortSignal,
+  ): Promise<DesktopPnpmOperation> {
+    const pnpmOptions = receiptInstallOptions(args, `${recovery.packageName}@${recovery.packageVersion}`)
+    return this.installPlugin({ pnpmOptions, invokingDir, recovery, signal })
+  }
+
+  async canInstallPlugin(): Promise<boolean> {
+    return !this.closed && !this.isBusy() && (await this.installRecovery.read()) === undefined
+  }
+
+  /** Adds one package so that the next start verifies it. A failed install is taken back before `done` settles. */
+  async installPlugin(request: DesktopPluginInstallRequest): Promise<DesktopPnpmOperation> {
+    const { pnpmOptions = [], invokingDir, signal } = request
+    const options = [...pnpmOptions]
+    assertNoNul(options)
+    assertAbsolutePath(invokingDir, 'plugin invoking directory')
+    this.admit(signal)
+    const preparation = this.startInstall(options, { ...request.recovery }, invokingDir, signal)
+    this.preparation = preparation
+    try {
+      return await preparation
+    } finally {
+      this.preparation = undefined
+    }
+  }
+
+  /** Receipts whose install was taken back at a start, for the market to forget. */
+  async recoveredInstallReceiptIds(): Promise<string[]> {
+    const transaction = await this.installRecovery.read()
+    return transaction?.phase === 'rolled-back' ? [transaction.receiptId] : []
+  }
+
+  async acknowledgeRecoveredInstall(receiptId: string): Promise<void> {
+    const transaction = await this.installRecovery.read()
+    if (transaction?.phase !== 'rolled-back' || transaction.receiptId !== receiptId) return
+    await this.installRecovery.clear(transaction.transactionId)
+  }
+
+  /** Takes back an install of this start that the host has found unfit. False when there is none with this receipt. */
+  async rollbackPluginInstall(receiptId: string): Promise<boolean> {
+    const transaction = await this.installRecovery.read()
+    if (transaction?.receiptId !== receiptId) return false
+    const { transactionId, createdByGeneration, phase } = transaction
+    if (createdByGeneration !== this.bootstrap.generationId) {
+      throw new Error('kvr-plugin-desktop: plugin install recovery belongs to another generation')
+    }
+    if (phase !== 'rolled-back') {
+      if (phase !== 'prepared' && phase !== 'awaiting-restart') {
+        throw new Error(`kvr-plugin-desktop: plugin install recovery cannot roll back phase ${phase}`)
+      }
+      const { status } = await this.installRecovery.restoreCurrentInstall(transactionId, 'install-failed')
+      if (status === 'manual-recovery-required') {
+        throw new Error('kvr-plugin-desktop: plugin install recovery requires manual repair')
+      }
+    }
+    await this.installRecovery.clear(transactionId)
+    return true
+  }
+
+  private startPlugin(
+    args: readonly string[],
+    invokingDir: string,
+    signal?: AbortSignal,
+    transactionId?: string,
+  ): DesktopPnpmOperation {
+    const { appExecutable, kvrBootstrapPath, activeProfileName } = this.bootstrap
+    assertAbsolutePath(invokingDir, 'plugin invoking directory')
+    return this.start({
+      argv: [appExecutable, '--expose-internals', kvrBootstrapPath, 'plugin', '--profile', activeProfileName, ...args],
+      cwd: invokingDir,
+      signal,
+      transactionId,
+    })
+  }
+
+  private async startInstall(
+    options: readonly string[],
+    recovery: DesktopPluginReceipt,
+    invokingDir: string,
+    signal?: AbortSignal,
+  ): Promise<DesktopPnpmOperation> {
+    const { transactionId } = await this.installRecovery.begin(recovery)
+    try {
+      const target = `${recovery.packageName}@${recovery.packageVersion}`
+      return this.startPlugin(['add', ...options, target], invokingDir, signal, transactionId)
+    } catch (error) {
+      await this.takeBack(transactionId)
+      throw error
+    }
+  }
+
+  private start({ argv, cwd, signal, transactionId }: Command): DesktopPnpmOperation {
+    this.admit(signal, transactionId !== undefined)
+    const child = this.ctx.subprocess.spawn({
+      argv,
+      cwd,
+      stdio: { stdin: 'ignore', stdout: 'pipe', stderr: 'pipe' },
+      graceMs: GRACE_MS,
+      signal,
+      env: pnpmEnvironment(this.bootstrap),
+    })
+    const { stdout, stderr } = child
+    if (!stdout || !stderr) {
+      child.terminate()
+      throw new Error('kvr-plugin-desktop: desktop pnpm subprocess did not expose piped output')
+    }
+    const done = this.settle(child, transactionId)
+    // The caller hears of a failure through `done`, or has lost interest.
+    done.catch(() => undefined)
+    this.active = { child, done }
+    return { stdout, stderr, done, cancel: () => child.terminate() }
+  }
+
+  /** Tested and taken without any wait in between, so that only one gets through. */
+  private admit(signal: AbortSignal | undefined, isPrepared = false): void {
+    if (this.closed) throw new Error('kvr-plugin-desktop: desktop pnpm generation is closed')
+    if (isPrepared ? this.active : this.isBusy()) {
+      throw new Error('kvr-plugin-desktop: another desktop pnpm operation is already running')
+    }
+    signal?.throwIfAborted()
+  }
+
+  private isBusy(): boolean {
+    return this.active !== undefined || this.preparation !== undefined
+  }
+
+  private async settle(child: SubprocessHandle, transactionId: string | undefined): Promise<SubprocessExit> {
+    let exit: SubprocessExit | undefined
+    try {
+      exit = await child.done
+      return exit
+    } finally {
+      try {
+        // What still runs could still write to the profile.
+        await child.waitForExit()
+        if (transactionId && exit?.exitCode === 0 && exit.signal === null)
+          await this.installRecovery.seal(transactionId)
+        else if (transactionId) await this.takeBack(transactionId)
+      } finally {
+        this.active = undefined
+      }
+    }
+  }
+
+  /** Files that nobody can account for stay, with the record, for the next start to ask about. */
+  private async takeBack(transactionId: string): Promise<void> {
+    const { status } = await this.installRecovery.restoreCurrentInstall(transactionId, 'install-failed')
+    if (status !== 'manual-recovery-required') await this.installRecovery.clear(transactionId)
+  }
+
+  private async close(): Promise<void> {
+    this.closed = true
+    await this.preparation?.catch(() => undefined)
+    this.active?.child.terminate()
+    await this.active?.done.catch(() => undefined)
+  }
+}
