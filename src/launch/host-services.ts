@@ -1,0 +1,127 @@
+import { pathToFileURL } from 'node:url'
+import type { LayeredEnvironment, ProfileContext, RuntimePackageResolution } from '@kestrove-ai/kvr-app-boot'
+import { provideCmdline } from '@kestrove-ai/kvr-cmdline'
+import { KVR_LAUNCH_ENVIRONMENT_KEY } from '@kestrove-ai/kvr-launch-environment'
+import type { Context } from '@kestrove-ai/ravlin'
+import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
+import { builtModule } from '../common/package-paths.ts'
+import { clearDesktopProfilePluginState, DesktopPluginsService } from '../profiles/desktop-plugins.ts'
+import { DesktopPluginPackages } from '../profiles/plugin-packages.ts'
+import type { PreparedDesktopProfile } from '../profiles/profile.ts'
+import { desktopInstallAnchor } from '../profiles/profile.ts'
+import {
+  canDeleteDesktopProfile,
+  createDesktopWebProfile,
+  deleteDesktopProfile,
+  listDesktopProfiles,
+} from '../profiles/profile-manager.ts'
+import { selectDesktopProfile } from '../profiles/profile-selection-state.ts'
+import { DesktopProfileService } from '../profiles/profile-service.ts'
+import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
+import type { DesktopNpmRuntime } from '../runtimes/npm.ts'
+import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
+import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import type { DesktopStartupGeneration } from './startup-generation.ts'
+
+declare module '@kestrove-ai/ravlin' {
+  interface Services {
+    /** The packaged Git; absent where it could not be installed. */
+    desktopGitBootstrap: { gitExecutable: string; pathDirs: string[] }
+  }
+}
+
+type Release = () => Promise<void>
+
+/** What one start hands to the host that it boots. */
+export interface DesktopHostServices {
+  prepared: PreparedDesktopProfile
+  packages: RuntimePackageResolution
+  environment: LayeredEnvironment
+  runtime: DesktopRuntime
+  generation: DesktopStartupGeneration
+  installRecovery: DesktopInstallRecoveryStore
+  pnpmBootstrap: DesktopPnpmBootstrap
+  git?: DesktopGitRuntime
+  npm?: DesktopNpmRuntime
+  /** Undo what the runtimes changed in this process. */
+  releases: { pnpm: Release; git?: Release; kvr?: Release; packageResolver: () => void }
+  profileStatePath: string
+  /** Bundles that the user, and bundles that a recovery switched off. */
+  pluginStatePath: string
+  recoveryStatePath: string
+  requestQuit(code: number): void
+}
+
+/** Puts the desktop's services into the host's root before the profile's plugins load. */
+export async function provideDesktopHostServices(ctx: Context, start: DesktopHostServices): Promise<void> {
+  const { prepared, pnpmBootstrap, generation, runtime, git, releases } = start
+  const { activeProfileName: profileName, homeDir } = pnpmBootstrap
+
+  ctx.provide('profileContext', {
+    ...prepared.profileContext,
+    packageManager: desktopProfilePackageManager(
+      pnpmBootstrap.appExecutable,
+      pnpmBootstrap.pnpmBinPath,
+      pathToFileURL(builtModule('profile-pnpm-preload')),
+    ),
+  })
+  await ctx.plugin(DesktopPluginPackages, { resolution: start.packages })
+  generation.bindHost(ctx)
+
+  ctx.effect(() => releases.pnpm, 'kvr-plugin-desktop: packaged pnpm runtime PATH')
+  if (releases.git) ctx.effect(() => releases.git, 'kvr-plugin-desktop: packaged git runtime PATH')
+  if (releases.kvr) ctx.effect(() => releases.kvr, 'kvr-plugin-desktop: packaged kvr runtime PATH')
+  ctx.effect(() => releases.packageResolver, 'kvr-plugin-desktop: profile package resolution')
+
+  ctx.provide(KVR_LAUNCH_ENVIRONMENT_KEY, start.environment)
+  ctx.provide('desktopRuntime', runtime)
+  ctx.provide('desktopPnpmBootstrap', pnpmBootstrap)
+  if (git) ctx.provide('desktopGitBootstrap', { gitExecutable: git.gitExecutable, pathDirs: git.pathDirs })
+  if (start.npm) ctx.provide('desktopNpm', start.npm)
+
+  const pluginState = { profileName, statePath: start.pluginStatePath, recoveryStatePath: start.recoveryStatePath }
+  ctx.provide('desktopPluginState', pluginState)
+  if (prepared.market.effective === 'community-market') {
+    await ctx.plugin(DesktopPluginsService, { ...pluginState, homeDir, installAnchor: desktopInstallAnchor })
+  }
+  await ctx.plugin(DesktopProfileService, profileOperations(start, profileName, homeDir))
+  provideCmdline(ctx, {
+    ready: generation,
+    args: ['--host', '127.0.0.1', '--port', String(prepared.port)],
+    exit: start.requestQuit,
+  })
+}
+
+/** How the host runs pnpm for the profile: the application executable as a plain script interpreter. */
+export function desktopProfilePackageManager(
+  executable: string,
+  pnpmBinPath: string,
+  preloader: URL,
+): NonNullable<ProfileContext['packageManager']> {
+  return { command: executable, args: ['--import', preloader.href, pnpmBinPath], env: { [PLAIN_SCRIPT_SWITCH]: '1' } }
+}
+
+function profileOperations(start: DesktopHostServices, currentProfileName: string, home: string) {
+  return {
+    current: { name: currentProfileName, dir: start.prepared.profile.dir },
+    create: (name: string) => createDesktopWebProfile(home, name),
+    list: () => listDesktopProfiles(home),
+    canDelete: (name: string) => canDeleteDesktopProfile({ home, currentProfileName }, name),
+    delete: (name: string) =>
+      deleteDesktopProfile(
+        {
+          home,
+          currentProfileName,
+          installRecovery: start.installRecovery,
+          clearDisabledState: async () => {
+            await clearDesktopProfilePluginState(start.pluginStatePath, name)
+            await clearDesktopProfilePluginState(start.recoveryStatePath, name)
+          },
+        },
+        name,
+      ),
+    persistSelection: (name: string) => void selectDesktopProfile(start.profileStatePath, home, name),
+    requestRestart: () => start.runtime.requestRestart(),
+  }
+}
