@@ -3,7 +3,7 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { createDirectory, listDirectory } from './browse.ts'
 import { pickDirectory } from './native-dialog.ts'
 
-export type { DirectoryListing } from './browse.ts'
+export { createDirectory, type DirectoryListing, listDirectory } from './browse.ts'
 
 export const name = 'directory-picker'
 export const inject = ['remotes', 'subprocess']
