@@ -17,13 +17,7 @@ function run(script: string): unknown {
   return JSON.parse(execFileSync(process.execPath, args, { cwd: packageRoot, encoding: 'utf8' }))
 }
 
-const module = (name: string, version = '1.0.0', more = {}) => ({
-  name,
-  version,
-  type: 'module',
-  main: 'index.js',
-  ...more,
-})
+const module = (name: string, version = '1.0.0') => ({ name, version, type: 'module', main: 'index.js' })
 
 test('a booted host loads the selected copies, with all that they need', () => {
   const folder = testFolder({
