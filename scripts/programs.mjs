@@ -1,5 +1,7 @@
 /** Built files of the product that are started or looked up by path instead of imported by name. */
 export const programs = {
+  main: './src/launch/main.ts',
+  bin: './src/launch/bin.ts',
   'desktop-cli': './src/runtimes/desktop-cli.ts',
   'profile-pnpm-preload': './src/profiles/profile-pnpm-preload.ts',
   'site-node-preload': './src/sites/site-node-preload.ts',
