@@ -73,7 +73,7 @@ test('the list tells which profiles can start, and why the others cannot', () =>
   expect(refusals).toEqual([
     'kvr-plugin-desktop: profile "swapped" must directly include @kestrove-ai/kvr-base before @kestrove-ai/kvr-web-app',
     'kvr-plugin-desktop: profile "owned" cannot be selected: kvr-plugin-desktop is launcher-owned and must not appear in kvr.profile.bundles',
-    'kvr-plugin-desktop: profile "odd" cannot be selected: kvr-plugin-desktop: kvr.profile.bundles must be an array of package names',
+    'kvr-plugin-desktop: profile "odd" cannot be selected: kvr.profile.bundles must be an array of package names',
     'kvr-plugin-desktop: profile "missing" does not exist',
   ])
 })

@@ -5,9 +5,10 @@ import path from 'node:path'
 import { initProfile, readProfileManifest, resolveProfileDir, writeProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { PROFILE_TEMPLATES } from '@kestrove-ai/kvr-official-bundles'
 import { messageOf } from '../common/message-of.ts'
+import { isTextList } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
 import { withDesktopPlatformDefaults } from './desktop-profile-defaults.ts'
-import { profileBundles } from './profile-manifest.ts'
+import { profileSection } from './profile-manifest.ts'
 import { assertDesktopProfileName } from './profile-name.ts'
 
 export interface DesktopProfileSummary {
@@ -22,7 +23,7 @@ export interface DesktopProfileSummary {
   problem?: string
 }
 
-export interface DesktopProfileDeletion {
+interface DesktopProfileDeletion {
   home: string
   /** The profile that runs now. */
   currentProfileName: string
@@ -142,7 +143,9 @@ function entriesOf(directory: string) {
 function summaryOf(home: string, name: string): DesktopProfileSummary {
   const dir = resolveProfileDir(name, home)
   try {
-    const bundles = profileBundles(readProfileManifest(DESKTOP_BUNDLE, dir))
+    const { bundles = [] } = profileSection(readProfileManifest(DESKTOP_BUNDLE, dir))
+    // Shown behind the refusal of the profile, so without the product's name of its own.
+    if (!isTextList(bundles)) throw new Error('kvr.profile.bundles must be an array of package names')
     const summary = { name, dir, exists: true, bundles }
     if (name === DEFAULT_PROFILE_NAME) return { ...summary, webCapable: true }
     if (bundles.includes(DESKTOP_BUNDLE)) {

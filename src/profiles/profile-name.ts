@@ -19,5 +19,5 @@ export function assertDesktopProfileName(name: unknown): asserts name is string 
   ) {
     throw new Error(`kvr-plugin-desktop: invalid desktop profile name ${JSON.stringify(name)}`)
   }
-  resolveProfileDir(name, path.parse(process.cwd()).root)
+  resolveProfileDir(name, path.resolve('/'))
 }

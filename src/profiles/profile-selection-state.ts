@@ -1,17 +1,6 @@
-import { randomUUID } from 'node:crypto'
-import {
-  chmodSync,
-  closeSync,
-  fstatSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, closeSync, fstatSync, lstatSync, mkdirSync, openSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import { replacePrivateFile } from '../common/private-file.ts'
 import { isRecord } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
 import { isSelectable, selectableProfile } from './profile-manager.ts'
@@ -82,24 +71,25 @@ function stateOf(active: string, lastKnownGood: string, pending?: string): Deskt
   return { version: 1, active, ...(pending !== undefined && { pending }), lastKnownGood }
 }
 
-function readText(statePath: string): string | undefined {
+/** Empty when there is no file that may be used. */
+function readText(statePath: string): string {
   try {
-    if (lstatSync(statePath).isSymbolicLink()) return undefined
+    if (lstatSync(statePath).isSymbolicLink()) return ''
     const file = openSync(statePath, 'r')
     try {
-      return fstatSync(file).size > MAX_STATE_BYTES ? undefined : readFileSync(file, 'utf8')
+      return fstatSync(file).size > MAX_STATE_BYTES ? '' : readFileSync(file, 'utf8')
     } finally {
       closeSync(file)
     }
   } catch (error) {
-    if (isMissing(error)) return undefined
+    if (isMissing(error)) return ''
     throw error
   }
 }
 
-function parseState(text: string | undefined): DesktopProfileSelectionState | undefined {
+function parseState(text: string): DesktopProfileSelectionState | undefined {
   try {
-    const value: unknown = JSON.parse(text ?? '')
+    const value: unknown = JSON.parse(text)
     if (!isRecord(value) || value.version !== 1) return undefined
     const { active, pending, lastKnownGood } = value
     assertDesktopProfileName(active)
@@ -118,13 +108,6 @@ function writeState(statePath: string, state: DesktopProfileSelectionState): Des
     throw new Error(`kvr-plugin-desktop: profile selection state directory is not private: ${directory}`)
   }
   chmodSync(directory, STATE_DIRECTORY_MODE)
-  const partial = path.join(directory, `.${path.basename(statePath)}.${process.pid}.${randomUUID()}.tmp`)
-  try {
-    writeFileSync(partial, `${JSON.stringify(state, null, 2)}\n`, { flag: 'wx', mode: STATE_FILE_MODE })
-    chmodSync(partial, STATE_FILE_MODE)
-    renameSync(partial, statePath)
-  } finally {
-    rmSync(partial, { force: true })
-  }
+  replacePrivateFile(statePath, `${JSON.stringify(state, null, 2)}\n`, STATE_FILE_MODE)
   return state
 }
