@@ -53,7 +53,11 @@ const UNTIL_INSTALLED = [
 ]
 
 test.each([
-  ['failedInstall', [...UNTIL_INSTALLED, `restored: ${BEFORE}`, `terminal: ${BEFORE}`, `none: ${BEFORE}`]],
+  [
+    'failedInstall',
+    // What is not yet taken back is whole, so the next start tries it like any install.
+    [...UNTIL_INSTALLED, `verify: ${INSTALLED}`, `restored: ${BEFORE}`, `terminal: ${BEFORE}`, `none: ${BEFORE}`],
+  ],
   [
     'healthyStart',
     [...UNTIL_INSTALLED, `verify: ${INSTALLED}`, `restored: ${BEFORE}`, `terminal: ${REWRITTEN}`, `none: ${REWRITTEN}`],

@@ -1,4 +1,4 @@
-import { chmod } from 'node:fs/promises'
+import { chmod, lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { messageOf } from '../common/message-of.ts'
@@ -38,7 +38,7 @@ const FAILURE_REASONS = [
   'recovery-failed',
 ] as const
 
-export type DesktopInstallRecoveryPhase = (typeof PHASES)[number]
+type DesktopInstallRecoveryPhase = (typeof PHASES)[number]
 export type DesktopInstallFailureReason = (typeof FAILURE_REASONS)[number]
 
 /** One protected plugin install. Times are ISO texts. */
@@ -63,7 +63,7 @@ export interface DesktopInstallRecoveryTransaction {
   verifyingGeneration?: string
   failureReason?: DesktopInstallFailureReason
   mismatchedFiles?: ProtectedFileName[]
-  /** There from the decision to roll back until every file is restored. */
+  /** There from the first file that is restored until the last. */
   rollbackStartedAt?: string
   /** The known files that the application itself is about to change. */
   rewriting?: ProtectedFileName[]
@@ -123,8 +123,9 @@ export async function readInstallRecord(statePath: string): Promise<DesktopInsta
   await ensurePrivateDirectory(path.dirname(statePath))
   let text: string
   try {
+    // Comes first, for a mode that forbids reading. A link is refused below and must not lead the change astray.
+    if ((await lstat(statePath)).isFile()) await chmod(statePath, 0o600)
     text = readRegularFile(statePath, MAX_STATE_BYTES, STATE).toString()
-    await chmod(statePath, 0o600)
   } catch (error) {
     if (isMissing(error)) return undefined
     throw error

@@ -86,6 +86,10 @@ test('an install is sealed, verified by the next start, and forgotten', async ()
   expect(await installing.seal(id)).toEqual(sealed)
   expect(JSON.parse(readFileSync(statePath, 'utf8'))).toEqual(sealed)
 
+  chmodSync(statePath, 0o644)
+  await installing.read()
+  expect(statSync(statePath).mode & 0o777).toBe(0o600)
+
   const next = start('generation-2')
   expect(summary(await next.claim())).toBe('verify verifying')
   expect(summary(await next.claim())).toBe('verify verifying')
@@ -189,13 +193,20 @@ test('what the application itself changes can still be taken back, what a person
   expect(edited.profile()).toMatchObject({ 'package.json': 'mine, moved', 'pnpm-lock.yaml': 'moved' })
 })
 
-test('a damaged backup stops a rollback before it writes', async () => {
-  const { start, profile, backups, transactionId } = await setUpInstalled()
+test('a damaged backup stops a rollback before it writes, and the next start tries what is there', async () => {
+  const { start, write, profile, backups } = setUp()
+  const installing = start('generation-1')
+  const { transactionId } = await installing.begin(INSTALL)
+  write(INSTALLED)
   writeFileSync(path.join(backups, transactionId, 'pnpm-lock.yaml.before'), 'other')
-  await expect(start('generation-2').restore(transactionId, 'startup-failed')).rejects.toThrow(
-    'backup for pnpm-lock.yaml is invalid',
-  )
-  expect(profile()).toEqual(INSTALLED)
+  for (const failing of [
+    () => installing.restoreCurrentInstall(transactionId, 'install-failed'),
+    () => start('generation-2').restore(transactionId, 'startup-failed'),
+  ]) {
+    await expect(failing()).rejects.toThrow('backup for pnpm-lock.yaml is invalid')
+    expect(profile()).toEqual(INSTALLED)
+  }
+  expect(summary(await start('generation-2').claim())).toBe('verify verifying')
 })
 
 test('an install that still runs in another process is left to it', async () => {
@@ -221,7 +232,9 @@ test('an install that still runs in another process is left to it', async () => 
   const claim = await next.claim()
   expect(summary(claim)).toBe('prompt interrupted-install recovery-pending')
   const { transactionId } = (await next.read())!
-  expect((await next.restore(transactionId, 'interrupted-install')).status).toBe('restored')
+  const restored = await next.restore(transactionId)
+  expect(restored.status).toBe('restored')
+  expect(restored.transaction).not.toHaveProperty('failureReason')
   expect(profile()).toEqual(BEFORE)
 })
 

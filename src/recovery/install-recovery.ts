@@ -147,8 +147,7 @@ export class DesktopInstallRecoveryStore {
       if (record.createdByGeneration !== this.generationId) {
         throw new Error('kvr-plugin-desktop: plugin install recovery belongs to another generation')
       }
-      const admitted = { ...(await this.sealed(record)), rollbackStartedAt: this.time() }
-      return this.rollBack(await this.write(admitted), failureReason)
+      return this.rollBack(await this.write(await this.sealed(record)), failureReason)
     })
   }
 
@@ -160,16 +159,18 @@ export class DesktopInstallRecoveryStore {
       if (isTerminal(record)) return { action: 'terminal', transaction: record }
       const { phase } = record
       const isVerifyingHere = record.verifyingGeneration === this.generationId
-      if (phase === 'verifying' && isVerifyingHere) return { action: 'verify', transaction: record }
+      if (phase === 'verifying') {
+        if (isVerifyingHere) return { action: 'verify', transaction: record }
+        return prompt(await this.fail(record, 'startup-unconfirmed'))
+      }
       if (
-        (phase !== 'verifying' && record.createdByGeneration === this.generationId) ||
+        record.createdByGeneration === this.generationId ||
         (phase === 'retry-requested' && isVerifyingHere) ||
         (phase === 'prepared' && (await this.isInstalling(record)))
       ) {
         return { action: 'deferred', reason: 'origin-generation', transaction: record }
       }
       if (phase === 'recovery-pending') return prompt(record)
-      if (phase === 'verifying') return prompt(await this.fail(record, 'startup-unconfirmed'))
       // Half of a rollback is nothing that a start could verify.
       if (phase === 'prepared' || record.rollbackStartedAt) {
         return prompt(await this.fail(record, 'interrupted-install'))
@@ -230,7 +231,7 @@ export class DesktopInstallRecoveryStore {
   }
 
   /** Brings the profile's files back to how they were before the install. */
-  restore(transactionId: string, failureReason: DesktopInstallFailureReason): Promise<DesktopInstallRestoreResult> {
+  restore(transactionId: string, failureReason?: DesktopInstallFailureReason): Promise<DesktopInstallRestoreResult> {
     return this.change(transactionId, (record) => this.rollBack(record, failureReason))
   }
 
@@ -261,19 +262,24 @@ export class DesktopInstallRecoveryStore {
 
   /**
    * Runs a change that the application itself makes to the profile. Files that the log knew before
-   * stay known, so that they can still be rolled back; what others changed stays theirs. `work` runs
-   * under the log's lock and must not call this store's changing operations.
+   * stay known, so that they can still be rolled back; what others changed stays theirs. The log is
+   * free meanwhile, as `work` may be a long run of the package manager.
    */
-  rewriteProfile<T>(work: () => T | Promise<T>): Promise<T> {
-    return this.locked(async (record) => {
-      if (!record || !this.owns(record) || isTerminal(record)) return work()
-      const marked = await this.write({ ...record, rewriting: await knownFiles(this.profileDir, record.files) })
-      try {
-        return await work()
-      } finally {
-        await this.adoptRewritten(marked)
-      }
+  async rewriteProfile<T>(work: () => T | Promise<T>): Promise<T> {
+    const begun = await this.locked(async (record) => {
+      if (!record || !this.owns(record) || isTerminal(record)) return undefined
+      return this.write({ ...record, rewriting: await knownFiles(this.profileDir, record.files) })
     })
+    if (!begun) return work()
+    try {
+      return await work()
+    } finally {
+      await this.locked(async (record) => {
+        if (record?.transactionId !== begun.transactionId || isTerminal(record)) return
+        // Whoever used the log meanwhile has settled for half of the change.
+        await this.adoptRewritten({ ...record, rewriting: begun.rewriting })
+      })
+    }
   }
 
   private async locked<T>(work: (record: DesktopInstallRecoveryTransaction | undefined) => Promise<T> | T): Promise<T> {
@@ -303,7 +309,7 @@ export class DesktopInstallRecoveryStore {
 
   private async rollBack(
     record: DesktopInstallRecoveryTransaction,
-    failureReason: DesktopInstallFailureReason,
+    failureReason: DesktopInstallFailureReason | undefined,
   ): Promise<DesktopInstallRestoreResult> {
     if (record.phase === 'rolled-back') return { status: 'already-restored', transaction: record }
     if (record.phase === 'manual-recovery-required') {
@@ -320,7 +326,7 @@ export class DesktopInstallRecoveryStore {
       return { status: 'manual-recovery-required', transaction, mismatchedFiles }
     }
     const backups = await readBackups(this.backupDir(record.transactionId), record.files)
-    const begun = record.rollbackStartedAt ? record : await this.write({ ...record, rollbackStartedAt: this.time() })
+    const begun = await this.write({ ...record, rollbackStartedAt: this.time() })
     await restoreProfile(this.profileDir, record.files, images, backups)
     const transaction = await this.write({
       ...begun,
@@ -346,7 +352,7 @@ export class DesktopInstallRecoveryStore {
 
   private giveUp(
     record: DesktopInstallRecoveryTransaction,
-    failureReason: DesktopInstallFailureReason,
+    failureReason: DesktopInstallFailureReason | undefined,
     mismatchedFiles: ProtectedFileName[],
   ) {
     return this.write({ ...record, phase: 'manual-recovery-required', failureReason, mismatchedFiles })

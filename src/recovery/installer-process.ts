@@ -17,7 +17,7 @@ export async function noteInstaller(backupDir: string): Promise<void> {
 /** Whether another process still runs the install that was begun `ageMs` ago. */
 export async function isInstallerRunning(backupDir: string, ageMs: number): Promise<boolean> {
   const pid = Number(await readFile(path.join(backupDir, FILE_NAME), 'utf8').catch(() => ''))
-  // Process ids are given out anew after a restart of the machine.
+  // Ids are given out again: this process's own means that the installer is gone, and so does a restart of the machine.
   if (!(pid > 0) || pid === process.pid || ageMs > uptime() * 1000) return false
   try {
     // Refused for a process of another user, which is not the installer either.
