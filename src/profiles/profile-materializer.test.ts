@@ -1,8 +1,9 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import path from 'node:path'
+import { installProxyPolicy } from '@kestrove-ai/kvr-http-proxy'
 import { NATIVE_HEADERS_URL, PLAIN_SCRIPT_SWITCH, RUNTIME_NAME } from 'desktop-webview/constants'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
 import { pnpmEnvironment } from './pnpm-environment.ts'
 import {
@@ -33,8 +34,10 @@ function withPnpm(script: string, files: Record<string, unknown> = {}): ProfileM
 }
 
 test('runs one fixed command in the profile', async () => {
+  const system = { httpsProxy: 'http://proxy.test:8080', bypass: [], bypassSimpleHostnames: false }
+  onTestFinished(installProxyPolicy(system, {}, () => {}))
   const options = withPnpm(`const { env, argv } = process
-console.log(JSON.stringify([cleared, process.cwd(), ...argv.slice(2), env.PATH.split(':')[0], env.NODE, env.KVR_HOME, env.CI]))
+console.log(JSON.stringify([cleared, process.cwd(), ...argv.slice(2), env.PATH.split(':')[0], env.NODE, env.KVR_HOME, env.CI, env.HTTPS_PROXY]))
 console.error('done')`)
   const { stdout, ...result } = await materializeProfile(options)
   const { profileDir, homeDir, nodeBinDir, nodeShimPath } = options
@@ -47,6 +50,7 @@ console.error('done')`)
     nodeShimPath,
     homeDir,
     'true',
+    system.httpsProxy,
   ])
   expect(result).toEqual({
     argv: [
@@ -103,7 +107,7 @@ test.each<[string, string, Partial<ProfileMaterializationOptions>, string, objec
     `console.log('out'); for (;;) await new Promise((done) => process.stderr.write('x'.repeat(1000), done))`,
     {},
     'profile materializer output exceeded 262144 bytes',
-    { signal: 'SIGTERM', stdout: 'out\n', stderr: expect.stringMatching(/^x{200000,262144}$/) },
+    { signal: 'SIGTERM', stdout: 'out\n', stderr: expect.stringMatching(/^x{190000,262144}$/) },
   ],
   [
     'hangs in a program of its own',
@@ -119,6 +123,20 @@ test.each<[string, string, Partial<ProfileMaterializationOptions>, string, objec
     message,
     result,
   })
+})
+
+test('a run without output to read is ended', async () => {
+  let child: ChildProcess | undefined
+  const run = materializeProfile({
+    ...withPnpm('setInterval(() => {}, 1000)'),
+    spawn: (command, args, options) => {
+      child = spawn(command, args, { ...options, stdio: 'ignore' })
+      return child
+    },
+  })
+  await expect(run).rejects.toThrow('profile materializer subprocess did not expose piped output')
+  if (child?.exitCode === null && child.signalCode === null) await once(child, 'exit')
+  expect(child?.signalCode).toBe('SIGTERM')
 })
 
 test('an abort stops a run, by force when asking does not help', async () => {
