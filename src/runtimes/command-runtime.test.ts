@@ -1,5 +1,15 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { NATIVE_HEADERS_URL, PLAIN_SCRIPT_SWITCH, RUNTIME_NAME } from 'desktop-webview/constants'
@@ -70,8 +80,10 @@ console.log(JSON.stringify({ pnpm: given, script }))`,
 
 test('the Windows commands', () => {
   const appExecutable = 'C:\\100% mine\\Velquarin.exe'
-  const runtime = pnpmRuntime({ platform: 'win32', appExecutable, pnpmBinPath: 'C:\\pnpm.mjs' })
-  const start = `"C:\\100%% mine\\Velquarin.exe" --import "${pathToFileURL(runtime.clearEnvironmentPath)}"`
+  const stateDir = path.join(testFolder(), 'user data')
+  const runtime = pnpmRuntime({ platform: 'win32', appExecutable, pnpmBinPath: 'C:\\pnpm.mjs', stateDir })
+  const preloader = pathToFileURL(path.join(stateDir, 'private/clear-env.mjs')).href.replace('user%20', 'user%%20')
+  const start = `"C:\\100%% mine\\Velquarin.exe" --import "${preloader}"`
   const batch = (...lines: string[]) =>
     ['@echo off', 'setlocal DisableDelayedExpansion', ...lines, 'exit /b %errorlevel%', ''].join('\r\n')
   expect(readFileSync(runtime.pnpmShimPath, 'utf8')).toBe(
@@ -133,6 +145,7 @@ test('every start leaves exactly its own commands, readable by their owner alone
   const other = `.clear-env.mjs.12.${UUID}.tmp.bak`
   for (const name of [stale, other]) writeFileSync(path.join(stateDir, 'private', name), '')
   writeFileSync(pnpmShimPath, 'changed')
+  for (const directory of [stateDir, pathDir]) chmodSync(directory, 0o755)
   pnpmRuntime({ stateDir })
   expect(readdirSync(pathDir)).toEqual(['pnpm'])
   expect(readdirSync(nodeBinDir)).toEqual(['node'])
