@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, existsSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
@@ -104,9 +104,12 @@ test('Windows reaches a tree with a Chinese path through a junction, made once',
   expect(install({ link: refuse, copy: refuse, remove: refuse }).runtimeAlias).toEqual(runtimeAlias)
 })
 
-test('where junctions are refused, a whole copy serves, and a damaged one is made again', () => {
+test.each([
+  ['are refused', refuse],
+  ['lead nowhere', (_target: string, file: string) => symlinkSync('/missing', file)],
+])('where junctions %s, a whole copy serves, and a damaged one is made again', (_name, link) => {
   const { root, install } = windowsRuntime()
-  const noJunctions = { link: refuse }
+  const noJunctions = { link }
   const { runtimeDir, runtimeAlias } = install(noJunctions)
   expect(runtimeAlias?.mode).toBe('copy')
   expect(readdirSync(root)).toEqual([path.basename(runtimeDir)])
@@ -135,6 +138,17 @@ test.each([
   symlinkSync(foreign, view)
   expect(realpathSync(install().runtimeDir)).toBe(staged)
   expect(readdirSync(foreign)).toContain('version.json')
+})
+
+test('a start that was overtaken uses the view of the faster one', () => {
+  const { root, install } = windowsRuntime()
+  const rename = (partial: string, view: string) => {
+    cpSync(partial, view, { recursive: true })
+    refuse()
+  }
+  const { runtimeDir, runtimeAlias } = install({ link: refuse, rename })
+  expect(runtimeAlias?.mode).toBe('copy')
+  expect(readdirSync(root)).toEqual([path.basename(runtimeDir)])
 })
 
 test('copies that other running starts are making are left alone', () => {
