@@ -6,6 +6,7 @@ import { ARCHIVE_SEGMENT, PLAIN_SCRIPT_SWITCH, UNPACKED_SEGMENT } from 'desktop-
 import { afterEach, expect, test } from 'vitest'
 import { packageFile } from '../common/package-paths.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
+import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import { runDesktopKvrCli } from './desktop-cli.ts'
 
 afterEach(() => {
@@ -30,12 +31,12 @@ function terminal() {
 }
 
 /** Runs the command line with a host that notes its arguments and then does `work`. */
-async function run(args: string[], env: NodeJS.ProcessEnv, work: (args: string[]) => void = () => undefined) {
+async function run(args: string[], env: NodeJS.ProcessEnv, work: () => void | Promise<void> = () => undefined) {
   const argv = ['app', 'desktop-cli', ...args]
   const calls: string[] = []
   const runCli = async () => {
     calls.push(argv.slice(2).join(' '))
-    work(argv.slice(2))
+    await work()
   }
   const failure = await runDesktopKvrCli(env, async () => ({ runCli }), argv).then(
     () => undefined,
@@ -119,6 +120,29 @@ test('an add is noted for the next start; one that fails leaves the profile as i
   expect([process.exitCode, phase()]).toEqual([0, 'awaiting-restart'])
   expect(await add(change)).toMatchObject({ calls: [], failure: expect.stringContaining('transaction is pending') })
   expect(process.exit).toBe(exit)
+})
+
+test('what changes between an install and its restart can be taken back with it', async () => {
+  const { dir, env, read, phase } = terminal()
+  const before = read('package.json')
+  await run(['plugin', 'add', 'x'], { ...env }, () => writeFiles(dir, { 'package.json': { added: true } }))
+  const nextStart = new DesktopInstallRecoveryStore({
+    statePath: env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH!,
+    profileName: 'work',
+    profileDir: dir,
+    generationId: 'next-start',
+  })
+  const { failure } = await run(['plugin', 'remove', 'y'], { ...env }, async () => {
+    writeFiles(dir, { 'package.json': { added: true, removing: true } })
+    // The desktop may start at any moment and must not have to wait for the package manager.
+    expect((await nextStart.claim()).action).toBe('verify')
+    writeFiles(dir, { 'package.json': { added: true, removed: true }, 'pnpm-lock.yaml': 'new' })
+    process.exit(3)
+  })
+  expect([failure, process.exitCode, phase()]).toEqual([undefined, 3, 'verifying'])
+  const { transactionId } = (await nextStart.read())!
+  expect((await nextStart.restore(transactionId, 'startup-failed')).status).toBe('restored')
+  expect([read('package.json'), existsSync(path.join(dir, 'pnpm-lock.yaml'))]).toEqual([before, false])
 })
 
 test('packages of a profile that was moved are installed again before they are changed', async () => {

@@ -25,8 +25,8 @@ type LoadModule = (url: string) => Promise<HostCommandLine | undefined>
 const KVR_ENTRY_URL = pathToFileURL(packagedDependencyPath(import.meta.url, '@kestrove-ai/kvr/lib/bin.js')).href
 
 const REMOVALS = ['remove', 'rm', 'uninstall']
-const CHANGES = ['add', ...REMOVALS, 'update', 'up']
 const INSTALLS = ['install', 'i']
+const CHANGES = ['add', ...INSTALLS, ...REMOVALS, 'update', 'up']
 
 /**
  * Runs the host's command line as the desktop's own `kvr`: on the profile of the terminal, with that
@@ -46,17 +46,12 @@ export async function runDesktopKvrCli(
   const runHost = async () => {
     await (await load(KVR_ENTRY_URL))?.runCli({ allowDesktopProfile: true })
   }
-  const runCommand = () => runRepaired(selected, environment, argv, runHost)
   const run = async () => {
-    const profile = pluginCommandProfile(selected, ['add'])
-    if (recoveryStatePath === undefined || profile === undefined || !environment.KVR_HOME) return runCommand()
-    const store = new DesktopInstallRecoveryStore({
-      statePath: desktopInstallRecoveryStatePath('', { [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: recoveryStatePath }),
-      profileName: profile,
-      profileDir: profileDirectory(profile, environment),
-      generationId: `terminal:${randomUUID()}`,
-    })
-    return loadWithInstallRecovery(store, runCommand)
+    const change = pluginChange(selected, environment)
+    if (!change) return runHost()
+    const runChange = () => runRepaired(change, argv, runHost)
+    const isLogged = recoveryStatePath !== undefined && environment.KVR_HOME
+    return isLogged ? runLogged(change, recoveryStatePath, runChange) : runChange()
   }
 
   const profile = selectedDesktopCliProfile(selected)
@@ -123,8 +118,14 @@ function keysOf(environment: NodeJS.ProcessEnv, name: string): string[] {
   return Object.keys(environment).filter((key) => key.toUpperCase() === name)
 }
 
-/** The profile that a plugin command names, if it is one of these commands. */
-function pluginCommandProfile(args: readonly string[], subcommands: readonly string[]): string | undefined {
+interface PluginChange {
+  subcommand: string
+  profileName: string
+  profileDir: string
+}
+
+/** What a plugin command is about to change, if it changes the packages of a profile that it names. */
+function pluginChange(args: readonly string[], environment: NodeJS.ProcessEnv): PluginChange | undefined {
   if (args[0] !== 'plugin') return undefined
   const words: string[] = []
   const names = new Set<string>()
@@ -141,29 +142,25 @@ function pluginCommandProfile(args: readonly string[], subcommands: readonly str
     }
   }
   if (names.size > 1) throw new Error('kvr-desktop: conflicting plugin profile arguments')
-  const [profile] = names
-  if (profile === undefined || !subcommands.includes(words[0] ?? '')) return undefined
-  assertDesktopProfileName(profile)
-  return profile
+  const [profileName] = names
+  const [subcommand = ''] = words
+  if (profileName === undefined || !CHANGES.includes(subcommand)) return undefined
+  assertDesktopProfileName(profileName)
+  return { subcommand, profileName, profileDir: profileDirectory(profileName, environment) }
 }
 
 /** Puts the profile's packages in order as far as the command needs it, then runs the command as typed. */
 async function runRepaired(
-  selected: readonly string[],
-  environment: NodeJS.ProcessEnv,
+  { subcommand, profileName, profileDir }: PluginChange,
   argv: string[],
   runHost: () => Promise<void>,
 ): Promise<void> {
-  const linked = pluginCommandProfile(selected, [...CHANGES, ...INSTALLS])
-  if (linked !== undefined) {
-    const names = repairDanglingProfilePackageLinks(profileDirectory(linked, environment))
-    if (names.length) process.stderr.write(`kvr-desktop: removed dangling package links: ${names.join(', ')}\n`)
+  const names = repairDanglingProfilePackageLinks(profileDir)
+  if (names.length) process.stderr.write(`kvr-desktop: removed dangling package links: ${names.join(', ')}\n`)
+  if (!INSTALLS.includes(subcommand) && (await hasMovedProfileVirtualStore(profileDir))) {
+    await repairMovedVirtualStore(profileName, argv, runHost)
   }
-  const changed = pluginCommandProfile(selected, CHANGES)
-  if (changed !== undefined && (await hasMovedProfileVirtualStore(profileDirectory(changed, environment)))) {
-    await repairMovedVirtualStore(changed, argv, runHost)
-  }
-  if (pluginCommandProfile(selected, REMOVALS) === undefined) return runHost()
+  if (!REMOVALS.includes(subcommand)) return runHost()
 
   // A removal must not fail over the age of a package that stays.
   const end = argv.indexOf('--', 2)
@@ -192,25 +189,43 @@ async function repairMovedVirtualStore(profile: string, argv: string[], runHost:
   }
 }
 
+/** Runs a change so that the install log can still take back what no start has verified yet. */
+async function runLogged(
+  { subcommand, profileName, profileDir }: PluginChange,
+  recoveryStatePath: string,
+  run: () => Promise<void>,
+): Promise<void> {
+  const store = new DesktopInstallRecoveryStore({
+    statePath: desktopInstallRecoveryStatePath('', { [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: recoveryStatePath }),
+    profileName,
+    profileDir,
+    generationId: `terminal:${randomUUID()}`,
+  })
+  const isInstall = subcommand === 'add'
+  const exitCode = await (isInstall ? runInstall(store, run) : store.rewriteProfile(() => captureExit(run)))
+  if (exitCode !== undefined) process.exitCode = exitCode
+}
+
 /** Runs an install so that the next start can verify it, and takes it back when it fails. */
-async function loadWithInstallRecovery(store: DesktopInstallRecoveryStore, run: () => Promise<void>): Promise<void> {
+async function runInstall(store: DesktopInstallRecoveryStore, run: () => Promise<void>): Promise<number | undefined> {
   const { transactionId } = await store.begin({
     packageName: 'manual-plugin-install',
     packageVersion: 'unresolved',
     receiptId: `manual:${randomUUID()}`,
   })
   let exitCode: number | undefined
-  let isInstalled: boolean
   try {
     exitCode = await captureExit(run)
-    isInstalled = Number(exitCode ?? process.exitCode ?? 0) === 0
-    if (isInstalled) await store.seal(transactionId)
+    if (Number(exitCode ?? process.exitCode ?? 0) === 0) {
+      await store.seal(transactionId)
+      return exitCode
+    }
   } catch (error) {
     await takeBack(store, transactionId)
     throw error
   }
-  if (!isInstalled) await takeBack(store, transactionId)
-  if (exitCode !== undefined) process.exitCode = exitCode
+  await takeBack(store, transactionId)
+  return exitCode
 }
 
 async function takeBack(store: DesktopInstallRecoveryStore, transactionId: string): Promise<void> {
