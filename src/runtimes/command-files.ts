@@ -3,10 +3,10 @@ import path from 'node:path'
 import { replacePrivateFile } from '../common/private-file.ts'
 
 /** Creates a directory that only its owner can enter, or narrows an existing one. */
-export function preparePrivateDirectory(directory: string): void {
-  mkdirSync(directory, { recursive: true, mode: 0o700 })
+export function preparePrivateDirectory(directory: string, purpose = 'command runtime'): void {
+  if (!lstatSync(directory, { throwIfNoEntry: false })) mkdirSync(directory, { recursive: true, mode: 0o700 })
   if (!lstatSync(directory).isDirectory()) {
-    throw new Error(`kvr-plugin-desktop: command runtime path is not a private directory: ${directory}`)
+    throw new Error(`kvr-plugin-desktop: ${purpose} path is not a private directory: ${directory}`)
   }
   chmodSync(directory, 0o700)
 }

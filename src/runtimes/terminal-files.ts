@@ -1,8 +1,8 @@
-import { chmodSync, lstatSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { RUNTIME_NAME } from 'desktop-webview/constants'
 import { replacePrivateFile } from '../common/private-file.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
+import { preparePrivateDirectory } from './command-files.ts'
 import { macTerminalScripts } from './mac-terminal-scripts.ts'
 import { windowsTerminalScripts } from './windows-terminal-scripts.ts'
 
@@ -50,8 +50,7 @@ export function prepareDesktopTerminalFiles(binding: DesktopTerminalBinding): De
   assertScriptValue('product version', binding.productVersion)
 
   const shimDir = path.join(stateDir, 'bin')
-  prepareStateDirectory(stateDir)
-  prepareStateDirectory(shimDir)
+  for (const directory of [stateDir, shimDir]) preparePrivateDirectory(directory, 'terminal state')
   const scripts = platform === 'win32' ? windowsTerminalScripts() : macTerminalScripts(binding, shimDir)
   for (const { name, text, mode } of scripts) replacePrivateFile(path.join(stateDir, name), text, mode)
 
@@ -72,12 +71,4 @@ export function assertScriptValue(label: string, value: string): void {
   if (/[\0\r\n]/.test(value)) {
     throw new Error(`kvr-plugin-desktop: terminal ${label} must not contain NUL or newlines`)
   }
-}
-
-function prepareStateDirectory(directory: string): void {
-  if (!lstatSync(directory, { throwIfNoEntry: false })) mkdirSync(directory, { recursive: true, mode: 0o700 })
-  if (!lstatSync(directory).isDirectory()) {
-    throw new Error(`kvr-plugin-desktop: terminal state path is not a private directory: ${directory}`)
-  }
-  chmodSync(directory, 0o700)
 }

@@ -20,6 +20,7 @@ test('the menu command opens the terminal, follows the language and goes with th
     },
   }
   const host = new Context()
+  host.logger.exporter({ export() {} })
   host.provide('desktopRuntime', runtime as never)
   const fiber = await host.plugin(terminal)
   const [item] = items

@@ -14,20 +14,18 @@ export type WindowsExecutableResolver = (
 
 /** The system's own copies first, then the search path. */
 export const defaultWindowsExecutableResolver: WindowsExecutableResolver = (command, environment, exists) => {
-  const variable = (name: string) =>
-    Object.entries(environment).find(([key]) => key.toUpperCase() === name.toUpperCase())?.[1]
-  const system = (...names: string[]) => {
-    const root = variable('SystemRoot')
-    return root ? [win32.join(root, 'System32', ...names)] : []
+  const variable = (name: string) => Object.entries(environment).find(([key]) => key.toUpperCase() === name)?.[1]
+  const systemRoot = variable('SYSTEMROOT')
+  const system = systemRoot && win32.join(systemRoot, 'System32')
+  const fixed: Record<string, (string | undefined)[]> = {
+    'powershell.exe': [system && win32.join(system, 'WindowsPowerShell', 'v1.0', command)],
+    'cmd.exe': [variable('COMSPEC'), system && win32.join(system, command)],
   }
-  const candidates = []
-  if (command === 'powershell.exe') candidates.push(...system('WindowsPowerShell', 'v1.0', 'powershell.exe'))
-  if (command === 'cmd.exe') candidates.push(variable('ComSpec') ?? [], ...system('cmd.exe'))
-  for (const entry of (variable('PATH') ?? '').split(';')) {
-    const directory = entry.replace(/^"(.*)"$/, '$1')
-    if (directory) candidates.push(win32.join(directory, command))
-  }
-  return candidates.flat().find(exists)
+  const searched = (variable('PATH') ?? '')
+    .split(';')
+    .map((entry) => entry.replace(/^"(.*)"$/, '$1'))
+    .map((directory) => directory && win32.join(directory, command))
+  return [...(fixed[command] ?? []), ...searched].find((file) => file && exists(file))
 }
 
 /** The best shell there is; `find` answers where a program lies. */
