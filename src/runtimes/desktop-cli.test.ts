@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { initProfile } from '@kestrove-ai/kvr-app-boot'
 import { ARCHIVE_SEGMENT, PLAIN_SCRIPT_SWITCH, UNPACKED_SEGMENT } from 'desktop-webview/constants'
@@ -109,6 +109,9 @@ test('an add is noted for the next start; one that fails leaves the profile as i
   ])
   process.exitCode = undefined
   expect(await add(crash)).toMatchObject({ failure: 'no network' })
+  expect([phase(), read('package.json')]).toEqual(['none', before])
+  const lost = await add(() => rmSync(path.join(dir, 'package.json')))
+  expect(lost.failure).toContain('installed profile package.json is unavailable')
   expect([phase(), read('package.json')]).toEqual(['none', before])
 
   // Without a profile or a log there is nothing to note.

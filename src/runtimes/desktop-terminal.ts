@@ -32,12 +32,12 @@ export interface DesktopTerminalOptions extends DesktopTerminalBinding {
   windowsExecutableResolver?: WindowsExecutableResolver
 }
 
-export interface WindowsTerminalHost {
+interface WindowsTerminalHost {
   executable: string
   arguments?: readonly string[]
 }
 
-export interface DesktopTerminalLaunch extends DesktopTerminalFiles {
+interface DesktopTerminalLaunch extends DesktopTerminalFiles {
   /** What opened the console, where that took a script. */
   windowsLauncherPath?: string
   child: ChildProcess
