@@ -14,7 +14,7 @@ import { ConversationPanel, type PanelHooks, type PanelServices } from './panel.
 const PACKAGE = '@kestrove-ai/kvr-client-ui-conversation'
 const WORKSPACE_PICKER = 'conversation.hero.workspace'
 
-export const inject = ['slots', 'locale', 'sessions', 'workspaces', 'inputTriggers']
+export const inject = ['slots', 'locale', 'sessions', 'workspaces', 'inputTriggers', 'connection']
 
 export function apply(ctx: PageContext): void {
   const { slots } = ctx
@@ -28,6 +28,7 @@ export function apply(ctx: PageContext): void {
   const hooks: PanelHooks = {
     workspaces: ctx.workspaces.list,
     models,
+    connection: ctx.connection.state,
     inputSources: ctx.inputTriggers.sources,
     workspacePicker: {
       getSnapshot: () => slots.entries(WORKSPACE_PICKER).length > 0,

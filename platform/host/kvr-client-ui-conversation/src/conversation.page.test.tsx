@@ -172,7 +172,7 @@ test('the timeline follows only a reader who is at its end, and holds the place 
       <Timeline chat={shown} actions={actions} handle={handle} />
     </div>
   )
-  const { place, again } = draw(view(chat(300)))
+  const { place, again } = draw(view(chat(2000)))
   const scroller = place.querySelector<HTMLElement>('[role=log]')!
   const distance = () => Math.round(scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop)
   const frames = async () => {
@@ -180,21 +180,21 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   }
   expect(place.querySelectorAll('.kvr-turn').length).toBeLessThan(100)
   await frames()
-  again(view(chat(301)))
+  again(view(chat(2001)))
   await vi.waitFor(() => expect(distance()).toBe(0))
 
   // Reading further up: new answers below and older turns above move nothing.
-  await userEvent.wheel(scroller, { delta: { y: -1000 } })
+  scroller.scrollBy(0, -1000)
   await frames()
-  const read = [...place.querySelectorAll('.kvr-turn')].find((turn) => turn.getBoundingClientRect().top > 0)!
+  const read = [...place.querySelectorAll('.kvr-turn')].find(
+    (turn) => turn.checkVisibility({ contentVisibilityAuto: true }) && turn.getBoundingClientRect().top > 0,
+  )!
   const { top } = read.getBoundingClientRect()
-  const before = place.querySelectorAll('.kvr-turn').length
-  again(view(chat(302)))
-  await frames()
-  expect(place.querySelectorAll('.kvr-turn').length).toBeGreaterThan(before)
+  again(view(chat(2002)))
+  await vi.waitFor(() => expect(place.querySelectorAll('.kvr-turn')).toHaveLength(2002))
   expect(Math.abs(read.getBoundingClientRect().top - top)).toBeLessThan(2)
 
   await userEvent.click(place.querySelector('.kvr-timeline-latest button')!)
-  again(view(chat(303)))
+  again(view(chat(2003)))
   await vi.waitFor(() => expect(distance()).toBe(0))
 })

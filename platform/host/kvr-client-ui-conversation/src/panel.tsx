@@ -1,8 +1,9 @@
 import type { SessionBinding, WorkspacesState } from '@kestrove-ai/kvr-api-remotes/client'
 import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
+import type { Connection } from '@kestrove-ai/kvr-client-connection/client'
 import { type ExternalStore, useStore } from '@kestrove-ai/kvr-client-store'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
-import { Button, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, Spinner, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, ModelChoice } from '@kestrove-ai/kvr-session'
 import Clock from 'lucide-react/icons/clock'
 import { useMemo, useRef } from 'react'
@@ -25,6 +26,7 @@ export interface PanelServices {
 export interface PanelHooks {
   workspaces: ExternalStore<WorkspacesState>
   models: ExternalStore<ModelCatalog | null>
+  connection: Connection['state']
   inputSources: ExternalStore<readonly InputSource[]>
   /** Whether the user can choose another workspace. */
   workspacePicker: ExternalStore<boolean>
@@ -106,7 +108,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
         stop={stop}
         sources={sources}
         renderSlot={(name, owner) => renderSlot(name, owner, { sessionId })}
-        dock={<ModelNotice {...props} />}
+        dock={<Notice {...props} />}
       >
         {blank && <Choices {...props} sessionId={sessionId} />}
       </Composer>
@@ -118,13 +120,21 @@ function selectStatus({ phase, problem, running, queued }: ReturnType<SessionBin
   return { phase, problem, running, queued }
 }
 
-/** Says what to do while no model can answer. */
-function ModelNotice({ t, useModels, openSettings }: PanelProps) {
-  const missing = useModels((models) => Boolean(models?.hint))
-  if (!missing) return null
+/** Says why no answer can come, and what to do about it. */
+function Notice({ t, useModels, useConnection, openSettings }: PanelProps) {
+  const modelMissing = useModels((models) => Boolean(models?.hint))
+  const cutOff = useConnection() === 'disconnected'
+  if (cutOff)
+    return (
+      <div className="kvr-composer-notice" role="status">
+        {t('disconnected')}
+        <Spinner />
+      </div>
+    )
+  if (!modelMissing) return null
   return (
-    <div className="kvr-model-notice" role="status">
-      <span>{t('model.missing')}</span>
+    <div className="kvr-composer-notice" role="status">
+      {t('model.missing')}
       <Button look="primary" onClick={openSettings}>
         {t('model.settings')}
       </Button>

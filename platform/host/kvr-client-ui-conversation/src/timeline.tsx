@@ -1,13 +1,14 @@
 import { IconButton } from '@kestrove-ai/kvr-client-ui-primitives'
 import ArrowDown from 'lucide-react/icons/arrow-down'
 import type { ReactNode, RefObject } from 'react'
-import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
-import type { Chat } from './chat.ts'
+import { memo, startTransition, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import type { Chat, ChatTurn } from './chat.ts'
 import { useTexts } from './texts.tsx'
 import { Turn, type TurnActions } from './turn.tsx'
 
-/** Turns drawn at first, and added each time the reader comes near the oldest one. */
-const BATCH = 24
+/** Turns that are drawn, compared and laid out together, so that a long conversation streams like a short one. */
+const PAGE = 12
+const NOTHING: readonly ChatTurn[] = []
 
 export interface TimelineHandle {
   /** Goes to the end and stays there while the answer grows. */
@@ -26,30 +27,38 @@ export function Timeline({ chat, actions, handle, children }: TimelineProps) {
   const t = useTexts()
   const scroller = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
-  const [first, setFirst] = useState(() => Math.max(0, chat.order.length - BATCH))
+  const pages = Math.ceil(chat.order.length / PAGE)
+  const [first, setFirst] = useState(() => Math.max(0, pages - 2))
   const { atEnd, follow } = useFollowing(scroller, content)
   useImperativeHandle(handle, () => ({ follow }), [follow])
 
-  // The browser keeps the reader's place when turns appear above it.
-  const earlier = useRef<HTMLDivElement>(null)
+  // The earlier pages have their room from the start and are filled while nothing else is to be done.
   useEffect(() => {
-    if (first === 0) return
-    const observer = new IntersectionObserver(
-      ([entry]) => entry!.isIntersecting && setFirst((index) => Math.max(0, index - BATCH)),
-      { root: scroller.current, rootMargin: '1200px 0px 0px' },
-    )
-    observer.observe(earlier.current!)
-    return () => observer.disconnect()
+    if (first > 0) startTransition(() => setFirst(first - 1))
   }, [first])
 
   return (
     <div className="kvr-timeline">
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard. */}
-      <div ref={scroller} className="kvr-timeline-scroller" role="log" aria-label={t('timeline')} tabIndex={0}>
+      <div
+        ref={scroller}
+        className="kvr-timeline-scroller"
+        role="log"
+        aria-label={t('timeline')}
+        // An answer is read out when it is complete, not piece by piece.
+        aria-busy={!chat.turns[chat.order.at(-1)!]?.end}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard.
+        tabIndex={0}
+      >
         <div ref={content} className="kvr-column">
-          {first > 0 && <div key={first} ref={earlier} className="kvr-timeline-earlier" />}
-          {chat.order.slice(first).map((id, index, shown) => (
-            <Turn key={id} turn={chat.turns[id]!} last={index === shown.length - 1} actions={actions} />
+          {Array.from({ length: pages }, (_, page) => (
+            <Page
+              key={page}
+              turns={
+                page < first ? NOTHING : chat.order.slice(page * PAGE, (page + 1) * PAGE).map((id) => chat.turns[id]!)
+              }
+              last={page === pages - 1}
+              actions={actions}
+            />
           ))}
           {children}
         </div>
@@ -64,6 +73,27 @@ export function Timeline({ chat, actions, handle, children }: TimelineProps) {
     </div>
   )
 }
+
+interface PageProps {
+  turns: readonly ChatTurn[]
+  last: boolean
+  actions: TurnActions
+}
+
+const Page = memo(
+  ({ turns, last, actions }: PageProps) => (
+    <div className="kvr-timeline-page" data-empty={turns.length ? undefined : true}>
+      {turns.map((turn, index) => (
+        <Turn key={turn.id} turn={turn} last={last && index === turns.length - 1} actions={actions} />
+      ))}
+    </div>
+  ),
+  (before, after) =>
+    before.last === after.last &&
+    before.actions === after.actions &&
+    before.turns.length === after.turns.length &&
+    before.turns.every((turn, index) => turn === after.turns[index]),
+)
 
 /** Stays at the end while the reader is there, and leaves everyone else alone. */
 function useFollowing(scroller: RefObject<HTMLElement | null>, content: RefObject<HTMLElement | null>) {
