@@ -38,7 +38,7 @@ const PATHS = {
   installRecoveryStatePath: 'install recovery state',
 } as const
 
-export function validateBootstrap(bootstrap: DesktopPnpmBootstrap): DesktopPnpmBootstrap {
+export function validateBootstrap(bootstrap: DesktopPnpmBootstrap): void {
   const { runtimeVersion, generationId } = bootstrap
   assertDesktopProfileName(bootstrap.activeProfileName)
   if (typeof bootstrap.externalMarketInstallEnabled !== 'boolean') {
@@ -51,7 +51,6 @@ export function validateBootstrap(bootstrap: DesktopPnpmBootstrap): DesktopPnpmB
   if (generationId.length < 8 || generationId.includes('\0')) {
     throw new Error('kvr-plugin-desktop: desktop pnpm generation id is invalid')
   }
-  return bootstrap
 }
 
 export function assertAbsolutePath(value: string, label: string): void {

@@ -106,6 +106,9 @@ test('the shipped pnpm installs a plugin, which can be verified or taken back by
   expect(JSON.parse(textOf(statePath)!).phase).toBe('awaiting-restart')
   expect(await pnpm.canInstallPlugin()).toBe(false)
   expect((await outputOf(pnpm.run(['list', '--json']))).text).toContain('"demo"')
+  const removed = await outputOf(pnpm.run(['remove', 'demo']))
+  expect(removed.exitCode, removed.text).toBe(0)
+  expect(files()[0]).not.toContain('file:')
 
   expect(await pnpm.rollbackPluginInstall('kvr-market:2')).toBe(false)
   expect(await pnpm.rollbackPluginInstall(receipt.receiptId)).toBe(true)

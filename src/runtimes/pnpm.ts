@@ -73,8 +73,8 @@ export class DesktopPnpmService extends Service {
   private preparation: Promise<unknown> | undefined
   private closed = false
 
-  constructor(ctx: Context, given: DesktopPnpmBootstrap) {
-    const bootstrap = validateBootstrap(given)
+  constructor(ctx: Context, bootstrap: DesktopPnpmBootstrap) {
+    validateBootstrap(bootstrap)
     const installRecovery = new DesktopInstallRecoveryStore({
       statePath: bootstrap.installRecoveryStatePath,
       profileName: bootstrap.activeProfileName,
@@ -258,20 +258,25 @@ export class DesktopPnpmService extends Service {
   }
 
   private async settle(child: SubprocessHandle, transactionId: string | undefined): Promise<SubprocessExit> {
+    const finished = this.finish(child, transactionId)
+    // An earlier install may still await its restart. It stays one that can be taken back, with what this
+    // command changes; a log that can't be read is for the next start to tell.
+    const followed = transactionId ? undefined : this.installRecovery.rewriteProfile(() => finished)
+    await Promise.allSettled([finished, followed])
+    this.active = undefined
+    return finished
+  }
+
+  private async finish(child: SubprocessHandle, transactionId: string | undefined): Promise<SubprocessExit> {
     let exit: SubprocessExit | undefined
     try {
       exit = await child.done
       return exit
     } finally {
-      try {
-        // What still runs could still write to the profile.
-        await child.waitForExit()
-        if (transactionId && exit?.exitCode === 0 && exit.signal === null)
-          await this.installRecovery.seal(transactionId)
-        else if (transactionId) await this.takeBack(transactionId)
-      } finally {
-        this.active = undefined
-      }
+      // What still runs could still write to the profile.
+      await child.waitForExit()
+      if (transactionId && exit?.exitCode === 0 && exit.signal === null) await this.installRecovery.seal(transactionId)
+      else if (transactionId) await this.takeBack(transactionId)
     }
   }
 
