@@ -1,4 +1,5 @@
-const PACKAGE_NAME = /^(?:@[a-z0-9][a-z0-9._-]*\/)?[a-z0-9][a-z0-9._-]*$/
+import { isSafePackageName } from '../profiles/profile-bundles.ts'
+
 const EXACT_VERSION = /^\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?(?:\+[0-9A-Za-z.-]+)?$/
 
 export function validatedArgs(args: readonly string[]): string[] {
@@ -20,14 +21,14 @@ export function validateExternalMarketInstallArgs(given: readonly string[]): str
   if (command !== 'add' || !rest.length) {
     throw new Error('kvr-plugin-desktop: external Market plugin install requires add with one exact npm package target')
   }
-  const [target = '', ...others] = rest.filter((argument) => !isFlag(argument))
-  if (!target || others.length) {
+  const [target, ...others] = rest.filter((argument) => !isFlag(argument))
+  if (target === undefined || others.length) {
     throw new Error(
       'kvr-plugin-desktop: external Market plugin install accepts exactly one npm package target and flag options',
     )
   }
   const at = target.lastIndexOf('@')
-  if (at < 1 || !PACKAGE_NAME.test(target.slice(0, at)) || !EXACT_VERSION.test(target.slice(at + 1))) {
+  if (at < 1 || !isSafePackageName(target.slice(0, at)) || !EXACT_VERSION.test(target.slice(at + 1))) {
     throw new Error('kvr-plugin-desktop: external Market plugin install requires an exact npm package target')
   }
   return args

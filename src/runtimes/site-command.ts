@@ -79,10 +79,9 @@ async function confirmExit(
     if (exit) {
       phase = 'waitForExit'
       if (await child.waitForExit(AbortSignal.any([AbortSignal.timeout(EXIT_MS), signal]))) return
-      phase = 'cleanup'
-      terminate()
     }
     phase = 'cleanup'
+    if (exit) terminate()
     if (!(await child.waitForExit(AbortSignal.timeout(CLEANUP_MS)))) throw new Error('npm process tree did not stop')
   } catch (failure) {
     const cleanup = [failure]
