@@ -1,6 +1,12 @@
-import { existsSync, lstatSync, readdirSync, rmSync } from 'node:fs'
+import { type Dirent, existsSync, lstatSync, readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import { initProfile, readProfileManifest, resolveProfileDir, writeProfileManifest } from '@kestrove-ai/kvr-app-boot'
+import {
+  initProfile,
+  type ProfileManifest,
+  readProfileManifest,
+  resolveProfileDir,
+  writeProfileManifest,
+} from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { withDesktopPlatformDefaults } from './desktop-profile-defaults.ts'
 import {
@@ -33,17 +39,14 @@ export function ensureDesktopProfile(home: string = resolveKvrHome()): string {
   const created = !existsSync(path.join(directory, 'package.json'))
   if (created) initProfile(directory, DESKTOP_BASE_BUNDLES)
 
-  const manifest = readProfileManifest(DESKTOP_PACKAGE_NAME, directory)
-  const current = profileBundles(manifest)
+  const found = readProfileManifest(DESKTOP_PACKAGE_NAME, directory)
+  const current = profileBundles(found)
   const bundles = desktopBundleList(current)
-  const { desktopAgentTeamEnabled } = profileSection(manifest)
-  if (created || desktopAgentTeamEnabled === undefined || !isSameList(current, bundles)) {
-    const repaired = withProfileSection(manifest, {
-      bundles,
-      desktopAgentTeamEnabled: desktopAgentTeamEnabled ?? (created || current.includes(RETIRED_TEAM_BUNDLE)),
-      ...(current.includes(RETIRED_SCHEDULE_BUNDLE) && { desktopScheduleEnabled: true }),
-    })
-    writeProfileManifest(directory, created ? withDesktopPlatformDefaults(repaired) : repaired)
+  if (created || profileSection(found).desktopAgentTeamEnabled === undefined || !isSameList(current, bundles)) {
+    const manifest = created
+      ? withDesktopPlatformDefaults(withProfileSection(found, { desktopAgentTeamEnabled: true }))
+      : found
+    writeProfileManifest(directory, withBundles(manifest, bundles))
   }
   return directory
 }
@@ -55,6 +58,17 @@ export function desktopBundleList(current: readonly string[]): string[] {
     ...current.filter((name) => name === IMAGEGEN_PACKAGE_NAME),
     ...current.filter((name) => !PLACED_OR_DROPPED.has(name)),
   ]
+}
+
+/** The manifest with another bundle list; a retired bundle of the old list leaves its feature switched on. */
+export function withBundles(manifest: ProfileManifest, bundles: readonly string[]): ProfileManifest {
+  const former = profileBundles(manifest)
+  const { desktopAgentTeamEnabled = former.includes(RETIRED_TEAM_BUNDLE) } = profileSection(manifest)
+  return withProfileSection(manifest, {
+    bundles,
+    desktopAgentTeamEnabled,
+    ...(former.includes(RETIRED_SCHEDULE_BUNDLE) && { desktopScheduleEnabled: true }),
+  })
 }
 
 export function isSameList(one: readonly string[], other: readonly string[]): boolean {
@@ -69,19 +83,20 @@ export function cleanDesktopProfilesFallback(home: string): void {
   const directory = path.join(home, 'profiles', 'node_modules')
   // A link may lead to the user's own packages.
   if (!lstatSync(directory, { throwIfNoEntry: false })?.isDirectory()) return
-  for (const name of copiesIn(directory)) {
-    const entry = path.join(directory, name)
-    if (!name.startsWith('@') || !lstatSync(entry).isDirectory()) remove(entry)
-    else for (const scoped of copiesIn(entry)) remove(path.join(entry, scoped))
+  for (const entry of copiesIn(directory)) {
+    if (entry.name.startsWith('@') && entry.isDirectory()) copiesIn(pathOf(entry)).forEach(remove)
+    else remove(entry)
   }
 }
 
-function copiesIn(directory: string): string[] {
-  return readdirSync(directory, { withFileTypes: true })
-    .filter((entry) => !entry.isSymbolicLink())
-    .map((entry) => entry.name)
+function copiesIn(directory: string): Dirent[] {
+  return readdirSync(directory, { withFileTypes: true }).filter((entry) => !entry.isSymbolicLink())
 }
 
-function remove(entry: string): void {
-  rmSync(entry, { recursive: true, force: true })
+function remove(entry: Dirent): void {
+  rmSync(pathOf(entry), { recursive: true, force: true })
+}
+
+function pathOf({ parentPath, name }: Dirent): string {
+  return path.join(parentPath, name)
 }

@@ -14,11 +14,17 @@ import { PROFILE_TEMPLATES } from '@kestrove-ai/kvr-official-bundles'
 import { messageOf } from '../common/message-of.ts'
 import { isRecord, isTextList } from '../common/records.ts'
 import { DESKTOP_MARKET_IDENTITIES, type DesktopMarketProvider } from './desktop-market-state.ts'
-import { desktopBundleList, isSameList, RETIRED_SCHEDULE_BUNDLE, RETIRED_TEAM_BUNDLE } from './desktop-profile.ts'
-import { desktopPluginBundleMutable } from './disabled-bundles.ts'
+import {
+  desktopBundleList,
+  isSameList,
+  RETIRED_SCHEDULE_BUNDLE,
+  RETIRED_TEAM_BUNDLE,
+  withBundles,
+} from './desktop-profile.ts'
 import { DESKTOP_PACKAGE_URL, resolveOverlayPackage } from './package-overlay.ts'
 import { loadDesktopOverlayPatches, loadPatchesIfPresent } from './patch-file.ts'
 import { DESKTOP_PACKAGE_NAME, QZ_BOT_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from './product-bundles.ts'
+import { activeDesktopProfileLayers } from './profile-bundles.ts'
 import { profileBundles, profileSection, withProfileSection } from './profile-manifest.ts'
 import { migrateRemoteControlSelection } from './remote-control.ts'
 
@@ -79,12 +85,12 @@ export function loadRecoveryFilteredProfile(
   writeMigration(profileDir, manifest, current, migrated)
 
   const selected = selectBundles(desktopBundleList(migrated), marketProvider)
+  // Remote control is switched by the bundle list, the Market by the user's choice: no mark counts for them.
+  const marks = new Set(disabledBundles).difference(new Set([REMOTE_CONTROL_PACKAGE_NAME, KVR_MARKET]))
+  const active = activeDesktopProfileLayers({ layers: selected.map((packageName) => ({ packageName })) }, marks)
   const layers: DesktopProfileLayer[] = []
   let kvrMarketFailure: string | undefined
-  for (const packageName of selected) {
-    // Remote control is switched by the bundle list, the Market by the user's choice: no marker counts for them.
-    const switchable = packageName !== KVR_MARKET && packageName !== REMOTE_CONTROL_PACKAGE_NAME
-    if (switchable && disabledBundles.has(packageName) && desktopPluginBundleMutable(packageName)) continue
+  for (const { packageName } of active) {
     try {
       layers.push(loadLayer(packageName, pathToFileURL(manifestPath).href))
     } catch (error) {
@@ -121,21 +127,12 @@ function writeMigration(
   migrated: readonly string[],
 ): void {
   const { desktopRemoteControlMigrated, desktopAgentTeamEnabled } = profileSection(manifest)
+  const bundles = migrated.filter((name) => !RETIRED_BUNDLES.includes(name))
   const settled =
-    desktopRemoteControlMigrated === true &&
-    desktopAgentTeamEnabled !== undefined &&
-    isSameList(current, migrated) &&
-    !current.some((name) => RETIRED_BUNDLES.includes(name))
+    desktopRemoteControlMigrated === true && desktopAgentTeamEnabled !== undefined && isSameList(current, bundles)
   if (settled) return
-  writeProfileManifest(
-    profileDir,
-    withProfileSection(manifest, {
-      desktopRemoteControlMigrated: true,
-      bundles: migrated.filter((name) => !RETIRED_BUNDLES.includes(name)),
-      desktopAgentTeamEnabled: desktopAgentTeamEnabled ?? current.includes(RETIRED_TEAM_BUNDLE),
-      ...(current.includes(RETIRED_SCHEDULE_BUNDLE) && { desktopScheduleEnabled: true }),
-    }),
-  )
+  const changed = withProfileSection(manifest, { desktopRemoteControlMigrated: true })
+  writeProfileManifest(profileDir, withBundles(changed, bundles))
 }
 
 function selectBundles(bundles: readonly string[], marketProvider: DesktopMarketProvider): string[] {

@@ -26,9 +26,9 @@ import {
   RETIRED_SCHEDULE_BUNDLE,
 } from './desktop-profile.ts'
 import { usesDesktopPlatformDefaults } from './desktop-profile-defaults.ts'
-import { activeDesktopProfileLayers, readDesktopDisabledBundles } from './disabled-bundles.ts'
+import { readDesktopDisabledBundles } from './disabled-bundles.ts'
+import { launcherOverrides } from './launcher-overrides.ts'
 import { legacyAgentPresetPatches } from './legacy-agent-presets.ts'
-import { launcherOverrides } from './loader-overrides.ts'
 import { assertUniqueEntryIds, composeRows } from './loader-rows.ts'
 import { composeMarket } from './market-provider.ts'
 import { assertEffectiveMarketRows, filterMarketProviderPatches } from './market-rows.ts'
@@ -88,7 +88,7 @@ export interface PreparedDesktopProfile extends DesktopStartupSettings {
   marketFailure?: string
 }
 
-export interface CompositionHooks {
+interface CompositionHooks {
   /** Stand in for the profile's own patches. */
   profilePatches?: readonly LoaderPatch[]
   onSettingsDocumentResolved?: (file: string) => void
@@ -133,8 +133,7 @@ export function prepareDesktopProfile(
   const manifest = readProfileManifest(DESKTOP_PACKAGE_NAME, dir)
   const optional = omitUnresolvedOptionalEntries(machinePatches, bareModuleBaseUrl)
   const desktop = desktopLayer(manifest, disabled, [...profile.patches, ...optional.patches])
-  const layers = activeDesktopProfileLayers(profile, markersForLayers(disabled, requested))
-  const bundles = filterMarketProviderPatches(bundlePatches(layers, desktop))
+  const bundles = filterMarketProviderPatches(bundlePatches(profile.layers, desktop))
   const remoteControl = profile.layers.some((layer) => layer.packageName === REMOTE_CONTROL_PACKAGE_NAME)
   const ofUser = (patches: readonly LoaderPatch[]) =>
     filterMarketProviderPatches(remoteControlUserPatches(patches, remoteControl))
@@ -145,7 +144,7 @@ export function prepareDesktopProfile(
   const market = composeMarket(requested, {
     conflict: [bundles, own, machine].some((filtered) => filtered.removedProviderReference),
     profilePackageUrl: bareModuleBaseUrl,
-    kvrMarketPatches: layers.find((layer) => layer.packageName === KVR_MARKET)?.patches,
+    kvrMarketPatches: profile.layers.find((layer) => layer.packageName === KVR_MARKET)?.patches,
     kvrMarketFailure: loaded.kvrMarketFailure,
   })
 
@@ -236,12 +235,6 @@ function disabledBundles(
   return recovered.union(
     marked.intersection(new Set([REMOTE_CONTROL_PACKAGE_NAME, LEGACY_REMOTE_CONTROL_PACKAGE_NAME])),
   )
-}
-
-/** Remote control is switched by the bundle list and the Market by its own choice, not by marks. */
-function markersForLayers(disabled: ReadonlySet<string>, requested: DesktopMarketProvider): ReadonlySet<string> {
-  const exempt = [REMOTE_CONTROL_PACKAGE_NAME, ...(requested === 'kvr-market' ? [KVR_MARKET] : [])]
-  return new Set(disabled).difference(new Set(exempt))
 }
 
 function bundlePatches(layers: readonly DesktopProfileLayer[], desktop: readonly LoaderPatch[]): LoaderPatch[] {

@@ -1,7 +1,7 @@
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/kvr-app-boot'
 import { expect, test } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
-import { launcherOverrides } from './loader-overrides.ts'
+import { launcherOverrides } from './launcher-overrides.ts'
 import { composeRows } from './loader-rows.ts'
 
 const host = (name: string) => `@kestrove-ai/kvr-${name}`

@@ -14,7 +14,7 @@ import {
 /** The composed top-level rows by id, as they are before the launcher changes them. */
 type Rows = ReadonlyMap<string, LoaderRow>
 
-export interface LauncherOverrides extends DesktopStartupSettings {
+interface LauncherOverrides extends DesktopStartupSettings {
   patches: LoaderPatch[]
   settingsDocument: string
 }
