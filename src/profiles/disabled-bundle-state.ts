@@ -9,7 +9,7 @@ import { isSafePackageName } from './profile-bundles.ts'
 import { assertDesktopProfileName } from './profile-name.ts'
 
 /** Which bundles of which profiles are switched off for the next start. */
-export interface DisabledBundleState {
+interface DisabledBundleState {
   version: 1
   profiles: { profileName: string; disabledBundles: string[] }[]
 }

@@ -35,7 +35,7 @@ export interface DesktopBundleInventoryItem {
 }
 
 /** The caller's last word, under the lock; it refuses by throwing. */
-export type Authorize = () => void | Promise<void>
+type Authorize = () => void | Promise<void>
 
 const MESSAGES = {
   'invalid-target': 'The Desktop plugin target is no longer available.',
@@ -138,18 +138,18 @@ export async function clearDesktopProfilePluginState(statePath: string, profileN
 
 /** Runs a change whose failures callers see as plain refusals, except for what `authorize` throws itself. */
 async function change<T>(authorize: Authorize, work: (authorizeNow: Authorize) => Promise<T>): Promise<T> {
-  let refusal: { reason: unknown } | undefined
+  let refused = false
   try {
     return await work(async () => {
       try {
         await authorize()
-      } catch (reason) {
-        refusal = { reason }
-        throw reason
+      } catch (error) {
+        refused = true
+        throw error
       }
     })
   } catch (error) {
-    if (refusal || error instanceof DesktopPluginsError) throw error
+    if (refused || error instanceof DesktopPluginsError) throw error
     throw new DesktopPluginsError('persistence-failed', undefined, { cause: error })
   }
 }

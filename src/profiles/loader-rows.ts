@@ -2,10 +2,7 @@ import { composeEntries, type LoaderPatch, type LoaderRow } from '@kestrove-ai/k
 import { evaluate, isJsExpr } from '@kestrove-ai/ravlin-plugin-loader'
 import { isRecord } from '../common/records.ts'
 
-export type InsertPatch = Extract<LoaderPatch, { insert: unknown }>
-export type OverridePatch = Exclude<LoaderPatch, InsertPatch>
-
-export function isInsert(patch: LoaderPatch): patch is InsertPatch {
+export function isInsert(patch: LoaderPatch): patch is { insert: LoaderRow[] } {
   return 'insert' in patch
 }
 

@@ -4,7 +4,7 @@ import { DESKTOP_MARKET_IDENTITIES, type DesktopMarketProvider } from './desktop
 import { validateKvrMarketBundlePatches, validateMarketPackage } from './market-rows.ts'
 
 /** The Market that this start runs, with the rows that it brings. */
-export interface ComposedMarket {
+interface ComposedMarket {
   effective: DesktopMarketProvider
   patches: readonly LoaderPatch[]
   /** Why the requested one does not run. */

@@ -1,7 +1,7 @@
 import type { ProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { isTextList } from '../common/records.ts'
 
-export type ProfileSection = NonNullable<NonNullable<ProfileManifest['kvr']>['profile']>
+type ProfileSection = NonNullable<NonNullable<ProfileManifest['kvr']>['profile']>
 
 /** What the manifest says about the profile itself. */
 export function profileSection(manifest: ProfileManifest): ProfileSection {

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { ARCHIVE_SEGMENT, UNPACKED_SEGMENT } from 'desktop-webview/constants'
 import { expect, test } from 'vitest'
 import { packageRoot } from '../common/package-paths.ts'
 import { testFolder } from '../common/test-folder.ts'
@@ -84,4 +85,23 @@ test('require asks the same, and everything ends with the release', () => {
   expect([own, onlyHere]).toEqual([path.join(packages, 'yaml/index.js'), path.join(packages, 'only-here/index.js')])
   expect(marks).toEqual([2, 1, null, null, null])
   expect(restored).toBe(path.join(packages, 'semver', 'index.js'))
+})
+
+test('a program of the packed application is found on the disk', () => {
+  const programs = [
+    '@dataiku/uv-win32-x64',
+    'ploverix-router-darwin-arm64',
+    '@trycua/cua-driver-win32-arm64-msvc',
+    '@kestrove-ai/libreoffice-kit-darwin-x64',
+  ]
+  const names = [...programs, 'script']
+  const manifests = names.map((name) => [`${ARCHIVE_SEGMENT}/node_modules/${name}/package.json`, { name }])
+  const folder = testFolder({ 'profile/package.json': {}, ...Object.fromEntries(manifests) })
+  const found = run(`
+    installProfilePackageResolver(${JSON.stringify(pathToFileURL(path.join(folder, 'profile', 'package.json')).href)})
+    const { resolve } = createRequire(${JSON.stringify(path.join(folder, ARCHIVE_SEGMENT, 'main.js'))})
+    console.log(JSON.stringify(${JSON.stringify(names)}.map((name) => resolve(name + '/package.json'))))
+  `)
+  const at = (segment: string, name: string) => path.join(folder, segment, 'node_modules', name, 'package.json')
+  expect(found).toEqual([...programs.map((name) => at(UNPACKED_SEGMENT, name)), at(ARCHIVE_SEGMENT, 'script')])
 })

@@ -28,7 +28,7 @@ export function installProfilePackageResolver(profileBaseUrl: string): () => voi
 }
 
 /** Tells the host's package discovery that profile packages are answered here. */
-export function retainArchiveModuleResolver(): () => void {
+function retainArchiveModuleResolver(): () => void {
   count(1)
   let held = true
   return () => {

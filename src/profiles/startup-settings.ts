@@ -6,7 +6,7 @@ import { isRecord } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
 import { DESKTOP_DEFAULT_WEB_PORT } from './product-bundles.ts'
 
-export type DesktopShellMode = 'compatibility'
+type DesktopShellMode = 'compatibility'
 
 export interface DesktopStartupSettings {
   mode: DesktopShellMode
