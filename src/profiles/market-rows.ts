@@ -1,7 +1,7 @@
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/kvr-app-boot'
 import { messageOf } from '../common/message-of.ts'
 import { DESKTOP_MARKET_IDENTITIES, type DesktopMarketProvider } from './desktop-market-state.ts'
-import { composeRows, groupRows, isInsert } from './loader-rows.ts'
+import { allRows, composeRows, groupRows, isInsert } from './loader-rows.ts'
 import { DESKTOP_PACKAGE_URL, resolveOverlayPackage } from './package-overlay.ts'
 
 const IDENTITIES = Object.values(DESKTOP_MARKET_IDENTITIES)
@@ -16,37 +16,23 @@ export function filterMarketProviderPatches(patches: readonly LoaderPatch[]): {
   patches: LoaderPatch[]
   removedProviderReference: boolean
 } {
-  let removedProviderReference = false
-  const kept = patches.flatMap((patch): LoaderPatch[] => {
-    if (!isInsert(patch)) {
-      if (!isMarketProviderEntry(patch)) return [patch]
-      removedProviderReference = true
-      return []
-    }
-    const filtered = filterMarketProviderRows(patch.insert)
-    if (!filtered.removedProviderReference) return [patch]
-    removedProviderReference = true
-    return [{ ...patch, insert: filtered.rows }]
-  })
-  return { patches: kept, removedProviderReference }
+  const entries = patches.flatMap((patch) => (isInsert(patch) ? [...allRows(patch.insert)] : [patch]))
+  return {
+    patches: patches.flatMap((patch): LoaderPatch[] => {
+      if (isInsert(patch)) return [{ ...patch, insert: withoutMarkets(patch.insert) }]
+      return isMarketProviderEntry(patch) ? [] : [patch]
+    }),
+    removedProviderReference: entries.some(isMarketProviderEntry),
+  }
 }
 
-function filterMarketProviderRows(rows: readonly LoaderRow[]): {
-  rows: LoaderRow[]
-  removedProviderReference: boolean
-} {
-  let removedProviderReference = false
-  const kept = rows.flatMap((row) => {
-    if (isMarketProviderEntry(row)) {
-      removedProviderReference = true
-      return []
-    }
-    const children = filterMarketProviderRows(groupRows(row) ?? [])
-    if (!children.removedProviderReference) return [row]
-    removedProviderReference = true
-    return [{ ...row, config: children.rows }]
-  })
-  return { rows: kept, removedProviderReference }
+function withoutMarkets(rows: readonly LoaderRow[]): LoaderRow[] {
+  return rows
+    .filter((row) => !isMarketProviderEntry(row))
+    .map((row) => {
+      const children = groupRows(row)
+      return children ? { ...row, config: withoutMarkets(children) } : row
+    })
 }
 
 /** The first-party Market may bring its own row and nothing else. */

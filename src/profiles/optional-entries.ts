@@ -22,7 +22,7 @@ export function omitUnresolvedOptionalEntries(
   const keep = (rows: readonly LoaderRow[]): LoaderRow[] =>
     rows.flatMap((row) => {
       const { id, name } = row
-      if (name && isOptionalClientPackage(name) && !findOverlayPackage(name, sides)) {
+      if (typeof name === 'string' && isOptionalClientPackage(name) && !findOverlayPackage(name, sides)) {
         skipped.push({ ...(typeof id === 'string' && { id }), name })
         return []
       }

@@ -145,7 +145,7 @@ test.each<[string, DesktopMarketProvider, Record<string, string>, string, string
 })
 
 test('a client package that only another profile has does not stop the start', () => {
-  const patch = '- insert: [{ id: gone, name: "@me/kvr-client-ui-gone" }, { id: kept, name: x }]'
+  const patch = '- insert: [{ id: gone, name: "@me/kvr-client-ui-gone" }, { id: kept, name: x }, { id: odd, name: 5 }]'
   const home = testFolder({ 'ravlin.patch.yml': patch })
   const prepared = compose(home)
   expect(prepared.skippedOptionalEntries).toEqual([{ id: 'gone', name: '@me/kvr-client-ui-gone' }])
