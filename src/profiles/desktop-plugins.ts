@@ -36,7 +36,14 @@ export interface DesktopPluginsBootstrap extends DesktopPluginStateBootstrap {
   recoveryStatePath?: string
   /** The desktop package's own manifest. */
   installAnchor: string
+  installRecovery: ProfileInstallLog
   now?: () => number
+}
+
+/** Knows the profile's files from before an install, and takes them back only if nobody else has changed them. */
+export interface ProfileInstallLog {
+  /** Runs a change of the application's own, which the log then knows too. */
+  rewriteProfile<T>(work: () => Promise<T>): Promise<T>
 }
 
 export interface DesktopBundleRow extends DesktopBundleInventoryItem {
@@ -182,8 +189,11 @@ export class DesktopPluginsService extends Service {
       // Much may have changed since the preview.
       const row = this.inventory().find((other) => other.packageName === packageName)
       assertChangeable(action, row)
-      const { profileName, homeDir } = this.bootstrap
-      return await CHANGES[action]({ profileName, homeDir, statePath }, packageName, () => this.assertLive())
+      const { profileName, homeDir, installRecovery } = this.bootstrap
+      // Remote control is switched in the profile's manifest.
+      return await installRecovery.rewriteProfile(() =>
+        CHANGES[action]({ profileName, homeDir, statePath }, packageName, () => this.assertLive()),
+      )
     } catch (error) {
       if (error instanceof DesktopPluginsError) throw error
       throw new DesktopPluginsError('persistence-failed', undefined, { cause: error })

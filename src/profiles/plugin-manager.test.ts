@@ -4,6 +4,7 @@ import type { PluginChange } from '@kestrove-ai/kvr-plugin-manager'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
+import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import DesktopPluginManager, { summarizePluginChange } from './plugin-manager.ts'
 
 const REMOTE = 'kvr-plugin-velquarin-remote'
@@ -21,9 +22,18 @@ async function managing(bundles: string[], modules: string[] = []) {
   ctx.provide('pluginPackages', { packageOf: (name: string) => ({ name, dir: folder, manifest }) } as never)
   const entries = modules.map((name, index) => ({ id: `row${index}`, options: { id: `row${index}`, name } }))
   ctx.provide('loader', { entries } as never)
+  const statePath = path.join(folder, 'user/state.json')
+  const recoveryStatePath = path.join(folder, 'recovery/state.json')
+  const installRecovery = new DesktopInstallRecoveryStore({
+    statePath: path.join(folder, 'plugin-install-recovery/state.json'),
+    profileName: 'work',
+    profileDir: dir,
+    generationId: 'generation-1',
+  })
+  ctx.provide('desktopPluginState', { profileName: 'work', statePath, recoveryStatePath, installRecovery })
   await ctx.plugin(DesktopPluginManager)
   const listed = (): string[] => JSON.parse(readFileSync(path.join(dir, 'package.json'), 'utf8')).kvr.profile.bundles
-  return { ctx, folder, manager: ctx.pluginManager, listed }
+  return { folder, manager: ctx.pluginManager, listed, statePath, recoveryStatePath, installRecovery }
 }
 
 function warnings(): string[] {
@@ -67,23 +77,15 @@ test("the product's own parts are out of reach", async () => {
 })
 
 test('a bundle that is switched on loses the marks that would keep it from loading', async () => {
-  const { ctx, folder, manager } = await managing(['x', 'y'])
-  const [statePath, recoveryStatePath] = ['user/state.json', 'recovery/state.json'].map((file) =>
-    path.join(folder, file),
-  )
+  const { folder, manager, statePath, recoveryStatePath } = await managing(['x', 'y'])
   writeFiles(folder, { 'user/state.json': marked('x', 'y'), 'recovery/state.json': marked('x') })
-  ctx.provide('desktopPluginState', {
-    profileName: 'work',
-    statePath: statePath!,
-    recoveryStatePath: recoveryStatePath!,
-  })
   const shown = async () => (await manager.listBundles()).map((entry) => entry.enabled)
   expect(await shown()).toEqual([false, true])
 
   const result = { stage: 'enable', target: 'x', enabled: true }
   expect(await manager.setBundleEnabled('x', true)).toEqual({ ...result, changed: true, application: 'restart' })
-  expect(JSON.parse(readFileSync(statePath!, 'utf8'))).toEqual(marked('y'))
-  expect(JSON.parse(readFileSync(recoveryStatePath!, 'utf8')).profiles).toEqual([])
+  expect(JSON.parse(readFileSync(statePath, 'utf8'))).toEqual(marked('y'))
+  expect(JSON.parse(readFileSync(recoveryStatePath, 'utf8')).profiles).toEqual([])
   expect(await shown()).toEqual([true, true])
   expect(await manager.setBundleEnabled('x', true)).toMatchObject({ changed: false, application: 'restart' })
 
@@ -94,6 +96,17 @@ test('a bundle that is switched on loses the marks that would keep it from loadi
     application: 'failed',
     error: { code: 'enable-failed', diagnostic: 'Unable to persist the Desktop plugin change.' },
   })
+})
+
+test('bundles that are switched before a restart do not keep an install from being taken back', async () => {
+  const { manager, listed, installRecovery } = await managing(['x', 'y'])
+  const receipt = { packageName: 'demo', packageVersion: '1.0.0', receiptId: 'kvr-market:1' }
+  const { transactionId } = await installRecovery.begin(receipt)
+  await installRecovery.seal(transactionId)
+  await manager.setBundleEnabled('x', false)
+  expect(listed()).toEqual(['y'])
+  expect((await installRecovery.restore(transactionId)).status).toBe('restored')
+  expect(listed()).toEqual(['x', 'y'])
 })
 
 const secret = 'a1b2c3d4e5f6a1b2c3d4e5f6a1b2c3d4'

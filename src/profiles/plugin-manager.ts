@@ -7,7 +7,7 @@ import {
 } from '@kestrove-ai/kvr-plugin-manager'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
-import type {} from './desktop-plugins.ts'
+import type { ProfileInstallLog } from './desktop-plugins.ts'
 import {
   type DesktopPluginStateBootstrap,
   DesktopPluginsError,
@@ -20,13 +20,22 @@ import { desktopPluginBundleMutable } from './profile-bundles.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
-    /** The files that mark bundles of the running profile as switched off: the user's and a recovery's. */
-    desktopPluginState: { profileName: string; statePath: string; recoveryStatePath: string }
+    /** What is kept about the running profile outside of it. */
+    desktopPluginState: {
+      profileName: string
+      /** Marks the bundles that the user switched off. */
+      statePath: string
+      /** Marks the bundles that a recovery switched off. */
+      recoveryStatePath: string
+      installRecovery: ProfileInstallLog
+    }
   }
 }
 
 /** The host's plugin manager, with the product's own parts out of reach and notices that fit a line. */
 export default class DesktopPluginManager extends PluginManager {
+  static override readonly inject = [...PluginManager.inject, 'desktopPluginState']
+
   override async listBundles(): Promise<BundleEntry[]> {
     const marked = this.markedBundles()
     return (await super.listBundles())
@@ -62,7 +71,7 @@ export default class DesktopPluginManager extends PluginManager {
       const error = { code: 'management-required' }
       return { changed: false, application: 'failed', stage: 'enable', target: name, enabled, error }
     }
-    const result = await super.setBundleEnabled(name, enabled)
+    const result = await this.rewriteProfile(() => super.setBundleEnabled(name, enabled))
     const isOn = enabled && result.application !== 'failed'
     return summarizePluginChange(isOn ? await this.withoutMarks(result) : result)
   }
@@ -71,24 +80,36 @@ export default class DesktopPluginManager extends PluginManager {
     return summarizePluginChange(await super.setPluginEnabled(patchId, enabled))
   }
 
+  override install(target: string): Promise<PluginChange> {
+    return this.rewriteProfile(() => super.install(target))
+  }
+
+  override remove(name: string): Promise<PluginChange> {
+    return this.rewriteProfile(() => super.remove(name))
+  }
+
+  private rewriteProfile(change: () => Promise<PluginChange>): Promise<PluginChange> {
+    return this.ctx.desktopPluginState.installRecovery.rewriteProfile(change)
+  }
+
   /** What the next start leaves out although the profile lists it. */
   private markedBundles(): readonly string[] {
+    const { profileName, recoveryStatePath } = this.ctx.desktopPluginState
     // Without the community Market, whose service this is, only a recovery's marks count.
-    const marked = this.ctx.get('desktopPlugins')?.disabledPackageNames()
-    const state = this.ctx.get('desktopPluginState')
-    return marked ?? (state ? [...readDesktopDisabledBundles(state.recoveryStatePath, state.profileName)] : [])
+    const plugins = this.ctx.get('desktopPlugins')
+    return plugins?.disabledPackageNames() ?? [...readDesktopDisabledBundles(recoveryStatePath, profileName)]
   }
 
   /** A mark outweighs the profile's list, so a bundle that was switched on has to lose it too. */
   private async withoutMarks(result: PluginChange): Promise<PluginChange> {
-    const state = this.ctx.get('desktopPluginState')
-    if (!state || !desktopPluginBundleMutable(result.target)) return result
-    const { profileName } = state
+    if (!desktopPluginBundleMutable(result.target)) return result
+    const { profileName, statePath, recoveryStatePath } = this.ctx.desktopPluginState
+    const homeDir = this.ctx.profileContext.home
     let { changed } = result
     try {
-      for (const statePath of [state.statePath, state.recoveryStatePath]) {
-        const bootstrap = { profileName, homeDir: this.ctx.profileContext.home, statePath }
-        changed = (await takeBackMark(bootstrap, result.target)) || changed
+      for (const file of [statePath, recoveryStatePath]) {
+        const isMarked = await takeBackMark({ profileName, homeDir, statePath: file }, result.target)
+        changed ||= isMarked
       }
     } catch (error) {
       return {
