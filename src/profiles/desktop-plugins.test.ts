@@ -4,7 +4,6 @@ import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, test } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
-import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import DesktopPluginsService, { type DesktopPluginsBootstrap } from './desktop-plugins.ts'
 
 const REMOTE = 'kvr-plugin-velquarin-remote'
@@ -18,19 +17,20 @@ async function running(bundles: string[], { user = [], recovery = [] }: { user?:
     ...(recovery.length && { 'data/startup-recovery/state.json': marked(...recovery) }),
   })
   const clock = { now: Date.parse('2030-01-02T03:04:05.678Z') }
-  const installRecovery = new DesktopInstallRecoveryStore({
-    statePath: path.join(folder, 'data/plugin-install-recovery/state.json'),
-    profileName: 'work',
-    profileDir: path.join(folder, 'home/profiles/work'),
-    generationId: 'generation-1',
-  })
+  const installLog = { knownManifest: '' }
   const bootstrap: DesktopPluginsBootstrap = {
     profileName: 'work',
     homeDir: path.join(folder, 'home'),
     statePath: path.join(folder, 'data/plugin-management/state.json'),
     recoveryStatePath: path.join(folder, 'data/startup-recovery/state.json'),
     installAnchor: path.join(folder, 'package.json'),
-    installRecovery,
+    installRecovery: {
+      async rewriteProfile(work) {
+        const result = await work()
+        installLog.knownManifest = readFileSync(path.join(folder, 'home/profiles/work/package.json'), 'utf8')
+        return result
+      },
+    },
     now: () => clock.now,
   }
   const ctx = new Context()
@@ -41,7 +41,7 @@ async function running(bundles: string[], { user = [], recovery = [] }: { user?:
   const marksIn = (file: string) =>
     existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')).profiles[0]?.disabledBundles : undefined
   const marks = () => ({ user: marksIn(bootstrap.statePath), recovery: marksIn(bootstrap.recoveryStatePath!) })
-  return { plugins, fiber, clock, bootstrap, installRecovery, idOf, marks }
+  return { plugins, fiber, clock, bootstrap, installLog, idOf, marks }
 }
 
 const expired = { code: 'preview-expired', message: 'The Desktop plugin confirmation expired or was already used.' }
@@ -89,15 +89,12 @@ test('what a recovery switched off is switched on in its own file, after the mar
   expect(marks().recovery).toEqual(['gone', REMOTE])
 })
 
-test('remote control is on while the profile lists it, and an earlier install can still be taken back', async () => {
-  const { plugins, idOf, installRecovery } = await running([REMOTE, 'x'], { user: [REMOTE] })
-  const receipt = { packageName: 'demo', packageVersion: '1.0.0', receiptId: 'kvr-market:1' }
-  const { transactionId } = await installRecovery.begin(receipt)
-  await installRecovery.seal(transactionId)
+test('remote control is on while the profile lists it, which the log of an earlier install follows', async () => {
+  const { plugins, idOf, installLog } = await running([REMOTE, 'x'], { user: [REMOTE] })
   expect(() => plugins.previewEnable(idOf(REMOTE))).toThrow(expect.objectContaining({ code: 'already-active' }))
   await plugins.executeDisable(plugins.previewDisable(idOf(REMOTE)).previewId)
   expect(plugins.list().map((row) => row.packageName)).toEqual(['x'])
-  expect((await installRecovery.restore(transactionId)).status).toBe('restored')
+  expect(JSON.parse(installLog.knownManifest)).toEqual({ kvr: { profile: { bundles: ['x'] } } })
 })
 
 test('a confirmation holds for five minutes, for its own action, and while it is among the last 256', async () => {

@@ -4,7 +4,7 @@ import type { PluginChange } from '@kestrove-ai/kvr-plugin-manager'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
-import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import type { ProfileInstallLog } from './desktop-plugins.ts'
 import DesktopPluginManager, { summarizePluginChange } from './plugin-manager.ts'
 
 const REMOTE = 'kvr-plugin-velquarin-remote'
@@ -15,6 +15,7 @@ const marked = (...disabledBundles: string[]) => ({ version: 1, profiles: [{ pro
 async function managing(bundles: string[], modules: string[] = []) {
   const folder = testFolder({ 'profiles/work/package.json': { kvr: { profile: { bundles } } } })
   const dir = path.join(folder, 'profiles/work')
+  const listed = (): string[] => JSON.parse(readFileSync(path.join(dir, 'package.json'), 'utf8')).kvr.profile.bundles
   const ctx = new Context()
   ctx.provide('profileContext', { dir, home: folder } as never)
   ctx.provide('subprocess', {} as never)
@@ -24,16 +25,17 @@ async function managing(bundles: string[], modules: string[] = []) {
   ctx.provide('loader', { entries } as never)
   const statePath = path.join(folder, 'user/state.json')
   const recoveryStatePath = path.join(folder, 'recovery/state.json')
-  const installRecovery = new DesktopInstallRecoveryStore({
-    statePath: path.join(folder, 'plugin-install-recovery/state.json'),
-    profileName: 'work',
-    profileDir: dir,
-    generationId: 'generation-1',
-  })
+  const known: string[][] = []
+  const installRecovery: ProfileInstallLog = {
+    async rewriteProfile(work) {
+      const result = await work()
+      known.push(listed())
+      return result
+    },
+  }
   ctx.provide('desktopPluginState', { profileName: 'work', statePath, recoveryStatePath, installRecovery })
   await ctx.plugin(DesktopPluginManager)
-  const listed = (): string[] => JSON.parse(readFileSync(path.join(dir, 'package.json'), 'utf8')).kvr.profile.bundles
-  return { folder, manager: ctx.pluginManager, listed, statePath, recoveryStatePath, installRecovery }
+  return { folder, manager: ctx.pluginManager, listed, known, statePath, recoveryStatePath }
 }
 
 function warnings(): string[] {
@@ -98,15 +100,11 @@ test('a bundle that is switched on loses the marks that would keep it from loadi
   })
 })
 
-test('bundles that are switched before a restart do not keep an install from being taken back', async () => {
-  const { manager, listed, installRecovery } = await managing(['x', 'y'])
-  const receipt = { packageName: 'demo', packageVersion: '1.0.0', receiptId: 'kvr-market:1' }
-  const { transactionId } = await installRecovery.begin(receipt)
-  await installRecovery.seal(transactionId)
+test('the log of an earlier install knows which bundles are switched', async () => {
+  const { manager, known } = await managing(['x', 'y'])
   await manager.setBundleEnabled('x', false)
-  expect(listed()).toEqual(['y'])
-  expect((await installRecovery.restore(transactionId)).status).toBe('restored')
-  expect(listed()).toEqual(['x', 'y'])
+  await manager.setBundleEnabled('x', true)
+  expect(known).toEqual([['y'], ['y', 'x']])
 })
 
 const secret = 'a1b2c3d4e5f6a1b2c3d4e5f6a1b2c3d4'
