@@ -29,13 +29,14 @@ export function readState(statePath: string): DisabledBundleState {
     if (!lstatSync(path.dirname(statePath)).isDirectory()) throw notPrivate()
     bytes = readRegularFile(statePath, MAX_STATE_BYTES, `kvr-plugin-desktop: ${STATE}`)
   } catch (error) {
-    if (!isMissing(error)) throw error
-    return { version: STATE_VERSION, profiles: [] }
+    if (isMissing(error)) return { version: STATE_VERSION, profiles: [] }
+    // The system's own refusals don't say what the file is for.
+    throw (error as NodeJS.ErrnoException).code ? invalid(statePath, error) : error
   }
   try {
     return parseState(JSON.parse(bytes.toString()))
   } catch (error) {
-    throw new Error(`kvr-plugin-desktop: invalid ${STATE} at ${statePath}: ${messageOf(error)}`, { cause: error })
+    throw invalid(statePath, error)
   }
 }
 
@@ -103,6 +104,10 @@ function stateOf(profiles: ReadonlyMap<string, string[]>): DisabledBundleState {
     version: STATE_VERSION,
     profiles: names.map((profileName) => ({ profileName, disabledBundles: profiles.get(profileName)! })),
   }
+}
+
+function invalid(statePath: string, cause: unknown): Error {
+  return new Error(`kvr-plugin-desktop: invalid ${STATE} at ${statePath}: ${messageOf(cause)}`, { cause })
 }
 
 function notPrivate(): Error {

@@ -124,6 +124,9 @@ test('links and manifests that make no sense are refused', () => {
   expect(() => readDesktopDisabledBundles(path.join(folder, 'real/link.json'), 'work')).toThrow(
     'must be a regular file',
   )
+  expect(() => readDesktopDisabledBundles(path.join(folder, 'real/state.json/no/state.json'), 'work')).toThrow(
+    /^kvr-plugin-desktop: invalid plugin-management state at .*: ENOTDIR/,
+  )
 
   const inventoryOf = (manifest: unknown) => {
     writeFiles(folder, { 'home/profiles/work/package.json': manifest })
