@@ -1,0 +1,422 @@
+/**
+ * Everything that the desktop web-view runtime offers. Addresses are absolute, sizes and positions are
+ * in device-independent pixels, and whatever registers returns the function that undoes it.
+ */
+
+export type Release = () => void
+
+export interface Emits<Events> {
+  on<Name extends keyof Events>(event: Name, listener: (event: Events[Name]) => void): Release
+  once<Name extends keyof Events>(event: Name, listener: (event: Events[Name]) => void): Release
+}
+
+/** A listener cancels by calling `cancel` before it returns. */
+export interface Cancellable {
+  cancel(): void
+}
+
+// ---- application
+
+export type PathName = 'home' | 'appData' | 'userData' | 'sessionData' | 'logs' | 'crashDumps'
+
+export interface ChildExit {
+  /** "browser", "gpu-process", "utility" … as the browser names its processes. */
+  type: string
+  name?: string
+  serviceName?: string
+  reason: ExitReason
+  exitCode: number
+}
+
+export type ExitReason = 'clean-exit' | 'abnormal-exit' | 'crashed' | 'killed' | 'oom' | 'launch-failed'
+
+export interface AppEvents {
+  /** Another start of this application gave up its place and handed over what it was called with. */
+  secondInstance: { arguments: string[]; workingDirectory: string; data: unknown }
+  /** The last window has closed. Without a listener the application then quits. */
+  windowsClosed: undefined
+  /** `quit` was asked for, by the application or by the system. */
+  beforeQuit: Cancellable
+  /** Nothing can stop the end any more. */
+  willQuit: undefined
+  childGone: ChildExit
+  pageCreated: Page
+  /** A file or folder opened with the application; only a packaged macOS application hears of it. */
+  openFile: Cancellable & { path: string }
+  /** The user turned to the application as a whole (a click on its dock icon). */
+  activated: undefined
+}
+
+export interface App extends Emits<AppEvents> {
+  /** Decides the default user-data folder; read it before changing it. */
+  name: string
+  /** Whether the main module runs from a packed application. */
+  readonly isPackaged: boolean
+  /** Whether the main module was named on the command line, as its first argument. */
+  readonly isDefaultApp: boolean
+  /** What native modules build against. */
+  readonly version: string
+  readonly scriptVersion: string
+  readonly executable: string
+  readonly resourcesPath: string
+  /** The executable, then what followed it. */
+  readonly arguments: readonly string[]
+  readonly locale: string
+  readonly preferredLanguages: readonly string[]
+  readonly online: boolean
+
+  path(name: PathName): string
+  /** `userData` and `sessionData` must be set before the browser starts. */
+  setPath(name: Exclude<PathName, 'home' | 'appData'>, path: string): void
+
+  /** False when another instance runs; it has received `data` then. The browser starts with a granted lock. */
+  requestSingleInstanceLock(data?: unknown): Promise<boolean>
+  /** Rejects with one clear sentence when no browser can be found. */
+  whenReady(): Promise<void>
+  isReady(): boolean
+
+  /** Asks (`beforeQuit`), closes every window, tells (`willQuit`), then exits with 0. */
+  quit(): void
+  /** Ends the browser, gives up the lock and ends the process. Asks nobody. */
+  exit(code?: number): Promise<never>
+  /** Starts the application anew once `exit` has given up the lock. */
+  relaunch(args?: readonly string[]): void
+
+  /** The number on the dock icon; where there is no dock, windows ask for attention instead. */
+  setBadgeCount(count: number): void
+}
+
+// ---- windows
+
+export interface WindowOptions {
+  title?: string
+  width?: number
+  height?: number
+  minWidth?: number
+  minHeight?: number
+  icon?: Image
+  resizable?: boolean
+  /** Without the system's title bar and border. */
+  frameless?: boolean
+  alwaysOnTop?: boolean
+  skipTaskbar?: boolean
+  /** A CSS colour, shown until the page paints its own. */
+  background?: string
+  page?: PageOptions
+}
+
+/** Pages are always sandboxed, and their scripts never share a world with a bridge script. */
+export interface PageOptions {
+  /** Storage and schemes of its own. In a window it may show the pages of private schemes only. */
+  partition?: string
+  /** A script that runs before the page's own, in the main frame, while it shows `origin`. */
+  bridge?: { script: string; origin: string }
+}
+
+export interface Rectangle {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface WindowEvents {
+  /** The user or `close` wants the window gone. */
+  close: Cancellable
+  closed: undefined
+  /** The first document has been painted. Raised once. */
+  readyToShow: undefined
+  show: undefined
+  hide: undefined
+  focus: undefined
+  blur: undefined
+  minimize: undefined
+  restore: undefined
+  /** The page has stopped answering, and answers again. */
+  unresponsive: undefined
+  responsive: undefined
+}
+
+/** A window is created hidden. Its operations act in the order in which they are called. */
+export interface Window extends Emits<WindowEvents> {
+  readonly id: number
+  readonly page: Page
+  title: string
+  /** What the system and assistive technology call a window whose title is empty. */
+  accessibleTitle: string
+  readonly bounds: Rectangle
+  readonly destroyed: boolean
+  readonly visible: boolean
+  readonly minimized: boolean
+  readonly focused: boolean
+  /** False while a dialog of this window is open. */
+  readonly enabled: boolean
+  /** The dialogs of this window. */
+  readonly children: readonly { visible: boolean; modal: boolean }[]
+  readonly views: readonly View[]
+
+  /** Shows and focuses. */
+  show(): void
+  showInactive(): void
+  hide(): void
+  focus(): void
+  minimize(): void
+  restore(): void
+  setBounds(bounds: Partial<Rectangle>): void
+  flash(on: boolean): void
+  addView(view: View): void
+  removeView(view: View): void
+  /** Like the user's close button. */
+  close(): void
+  /** Closes without asking anyone. */
+  destroy(): void
+}
+
+/** A page of its own, laid over an area of a window's content. */
+export interface View {
+  readonly page: Page
+  readonly bounds: Rectangle
+  readonly visible: boolean
+  setBounds(bounds: Rectangle): void
+  setVisible(visible: boolean): void
+}
+
+// ---- pages
+
+export interface Frame {
+  readonly name: string
+  readonly url: string
+  readonly isMain: boolean
+  readonly detached: boolean
+  readonly children: readonly Frame[]
+}
+
+export interface Navigation extends Cancellable {
+  url: string
+  mainFrame: boolean
+  /** The frame that will change. */
+  frame: Frame
+  /** The frame whose link or script asked for it. */
+  initiator?: Frame
+  redirect: boolean
+}
+
+export interface KeyPress {
+  key: string
+  code: string
+  control: boolean
+  shift: boolean
+  alt: boolean
+  meta: boolean
+}
+
+export interface PageEvents {
+  /** A frame is about to leave its document, by a link, a script, a form or a redirect, never by `load`. */
+  willNavigate: Navigation
+  /** The page asked for a window of its own. It never gets one. */
+  newWindow: { url: string }
+  navigationStarted: { url: string; mainFrame: boolean; sameDocument: boolean }
+  /** The main frame shows a new document. */
+  navigated: { url: string }
+  navigatedInPage: { url: string; mainFrame: boolean }
+  loadStarted: undefined
+  loadStopped: undefined
+  /** The main document and what it needs have arrived. */
+  loadFinished: undefined
+  /** Code -3 means that something newer took this load's place. */
+  loadFailed: { code: number; description: string; url: string; mainFrame: boolean }
+  titleChanged: Cancellable & { title: string }
+  rendererGone: { reason: ExitReason; exitCode: number }
+  console: { level: 'debug' | 'info' | 'warning' | 'error'; text: string }
+  /** Reaches the window before the page's own listeners run. */
+  keyDown: KeyPress
+  mouseDown: undefined
+  destroyed: undefined
+}
+
+export interface Page extends Emits<PageEvents> {
+  readonly url: string
+  readonly title: string
+  readonly loading: boolean
+  readonly destroyed: boolean
+  readonly mainFrame: Frame
+  readonly session: Session
+  /** The operating system's id of the process that draws the page, once known. */
+  readonly processId: number | undefined
+  readonly history: { entries: readonly { url: string; title: string }[]; index: number }
+  readonly canGoBack: boolean
+  readonly canGoForward: boolean
+  /** 0 is the natural size; every step is a factor of 1.2. */
+  zoomLevel: number
+  readonly zoomFactor: number
+  readonly debugger: PageDebugger
+
+  /** Settles at the end of the load. Rejects with a `LoadError`, also when the renderer dies. */
+  load(url: string): Promise<void>
+  reload(): void
+  back(): void
+  forward(): void
+  close(): void
+  runScript<Value = unknown>(script: string, options?: { userGesture?: boolean }): Promise<Value>
+  capture(area?: Rectangle): Promise<Image>
+  toggleDeveloperTools(): void
+  /** One-way message to the page's bridge script. */
+  send(channel: string, ...values: unknown[]): void
+  /**
+   * Takes keys away from the page. `choose` runs inside the page and may use nothing but its argument;
+   * a key for which it answers anything goes to `act` instead of the page.
+   */
+  interceptKeys<Choice extends string>(
+    choose: (key: KeyPress) => Choice | undefined,
+    act: (choice: Choice) => void,
+  ): Release
+}
+
+/** The DevTools protocol of one page, beside the runtime's own use of it. */
+export interface PageDebugger
+  extends Emits<{
+    message: { method: string; params: Record<string, unknown>; sessionId?: string }
+    detached: undefined
+  }> {
+  readonly attached: boolean
+  attach(): Promise<void>
+  detach(): void
+  send(method: string, params?: Record<string, unknown>, sessionId?: string): Promise<any>
+}
+
+// ---- messages between a page's bridge script and the main process
+
+export interface MessageSender {
+  page: Page
+  frame: Frame
+}
+
+export interface Channels {
+  /** Answers the bridge's `call`. A rejection reaches the caller with its message. */
+  handle(channel: string, answer: (sender: MessageSender, ...values: any[]) => unknown): Release
+  /** Hears the bridge's `send`. */
+  on(channel: string, listener: (sender: MessageSender, ...values: any[]) => void): Release
+}
+
+/**
+ * What a bridge script finds as the global `desktopBridge`. Values cross by copy, byte arrays included.
+ */
+export interface Bridge {
+  call(channel: string, ...values: unknown[]): Promise<any>
+  send(channel: string, ...values: unknown[]): void
+  listen(channel: string, listener: (...values: any[]) => void): Release
+  /** Makes functions, or an object of functions, a global of the page's own world. They may take and return functions. */
+  expose(name: string, api: unknown): void
+  /** Runs a self-contained function in the page's own world. Functions among its arguments lead back here. */
+  runInPage(run: (...values: any[]) => void, ...values: unknown[]): void
+  /** The disk path of a page's file object, "" when there is none. */
+  pathForFile(file: File): string
+}
+
+// ---- storage sessions
+
+export interface Cookie {
+  url: string
+  name: string
+  value: string
+  path?: string
+  secure?: boolean
+  httpOnly?: boolean
+  sameSite?: 'none' | 'lax' | 'strict'
+  /** Seconds since the epoch; without it the cookie lasts as long as the browser runs. */
+  expirationDate?: number
+}
+
+export interface PermissionRequest {
+  /** "media" for the microphone and the camera, else the browser's own name ("notifications", "geolocation" …). */
+  permission: string
+  mediaTypes: readonly ('audio' | 'video')[]
+  origin: string
+}
+
+export interface RequestOutcome {
+  page: Page
+  frame: Frame
+  /** "document", "script", "stylesheet", "fetch" … */
+  type: string
+  method: string
+  url: string
+  status?: number
+  /** "net::ERR_…", when no answer came. */
+  error?: string
+}
+
+export interface Session {
+  readonly partition: string | undefined
+  /** Serves `<scheme>://<host>/…` to the pages of this session as a secure origin. */
+  handleScheme(scheme: string, answer: (request: Request) => Response | Promise<Response>): Release
+  removeSchemeHandler(scheme: string): void
+  /** Rejects when the cookie was not stored. */
+  setCookie(cookie: Cookie): Promise<void>
+  removeCookie(url: string, name: string): Promise<void>
+  /** Decides what the pages of this session may use. Without a decision nobody is asked and nothing is granted. */
+  decidePermissions(decide: (request: PermissionRequest) => boolean | Promise<boolean>): Release
+  /** `urls` begin what is observed, for example "http://127.0.0.1:8080/". */
+  onCompleted(urls: readonly string[], listener: (outcome: RequestOutcome) => void): Release
+  onFailed(urls: readonly string[], listener: (outcome: RequestOutcome) => void): Release
+}
+
+// ---- dialogs, menus, tray, notifications, images, screen
+
+export interface MessageBoxOptions {
+  type?: 'info' | 'warning' | 'error' | 'question'
+  title?: string
+  message: string
+  detail?: string
+  buttons: readonly string[]
+  defaultId?: number
+  /** What Escape and closing the box answer. */
+  cancelId?: number
+}
+
+export interface OpenDialogOptions {
+  title?: string
+  /** What may be chosen; files when neither is set. */
+  files?: boolean
+  folders?: boolean
+  multiple?: boolean
+}
+
+export interface MenuItem {
+  type?: 'normal' | 'separator' | 'header' | 'checkbox' | 'radio'
+  label?: string
+  enabled?: boolean
+  checked?: boolean
+  submenu?: readonly MenuItem[]
+  click?: () => void
+}
+
+export interface Tray extends Emits<{ click: undefined }> {
+  setToolTip(text: string): void
+  setMenu(items: readonly MenuItem[]): void
+  destroy(): void
+}
+
+export interface Notice {
+  title: string
+  body: string
+}
+
+export interface Image {
+  readonly isEmpty: boolean
+  readonly size: { width: number; height: number }
+  /** The same picture, drawn for a denser display. */
+  addRepresentation(scale: number, image: Image): void
+  /** Blue, green, red, opacity: four bytes a pixel, row by row. */
+  bitmap(): Buffer
+  resize(size: { width: number; height: number }): Image
+  png(): Buffer
+}
+
+export interface Display {
+  bounds: Rectangle
+  workArea: Rectangle
+  scaleFactor: number
+}
+
+export type ThemeSource = 'system' | 'light' | 'dark'
