@@ -27,15 +27,11 @@ export function siteEnvironment(
   const windows = options.platform === 'win32'
   const { delimiter, dirname, join } = windows ? path.win32 : path.posix
   const comparable = (name: string) => (windows ? name.toUpperCase() : name)
-  const replaced = new Set([...APPLICATION_ONLY, ...OWN, comparable('npm_config_cache')])
+  const replaced = ['PATH', ...APPLICATION_ONLY, ...OWN, comparable('npm_config_cache')]
+  const isReplaced = (name: string) =>
+    replaced.includes(comparable(name)) || BUILD_SETTINGS.includes(name.toLowerCase())
+  const inheritedPath = Object.entries(parent).findLast(([name]) => comparable(name) === 'PATH')?.[1]
 
-  const removed = new Set([...APPLICATION_ONLY, ...BUILD_SETTINGS])
-  let inheritedPath = ''
-  for (const [name, value = ''] of Object.entries(parent)) {
-    if (comparable(name) === 'PATH') inheritedPath = value
-    else if (!replaced.has(comparable(name)) && !BUILD_SETTINGS.includes(name.toLowerCase())) continue
-    removed.add(name)
-  }
   const set = {
     PATH: [dirname(nodeExecutable), commandsDir, inheritedPath].filter(Boolean).join(delimiter),
     NODE: nodeExecutable,
@@ -45,7 +41,8 @@ export function siteEnvironment(
     npm_config_cache: join(stateDir, 'cache'),
     VELQUARIN_HOME: homeDir,
   }
+  const removed = [...Object.keys(parent).filter(isReplaced), ...APPLICATION_ONLY, ...BUILD_SETTINGS]
   // Windows takes one variable in any spelling, so what is set must come after what is removed.
-  const gone = [...removed].filter((name) => !Object.hasOwn(set, name)).map((name) => [name, undefined])
+  const gone = removed.filter((name) => !Object.hasOwn(set, name)).map((name) => [name, undefined])
   return { ...Object.fromEntries(gone), ...set }
 }

@@ -13,14 +13,14 @@ const WORKER = '/host/process.js'
 const MEMORY = '--max-old-space-size=64'
 
 test.each([
-  ['the worker', [APP, MEMORY, WORKER, 'x'], true],
-  ['the worker with modules', [APP, MEMORY, '--experimental-vm-modules', WORKER], true],
-  ['the worker behind another program', ['/bin/nice', APP, MEMORY, WORKER], true],
-  ['the worker of another program', ['/usr/bin/node', MEMORY, WORKER], false],
-  ['the worker without a memory limit', [APP, '--inspect', WORKER], false],
-  ['the worker alone', [WORKER], false],
-  ['another script', [APP, MEMORY, '/other.js'], false],
-])('%s: plain-script mode %#', (_name, argv, isSwitched) => {
+  ['runs the worker', [APP, MEMORY, WORKER, 'x'], true],
+  ['runs the worker with modules', [APP, MEMORY, '--experimental-vm-modules', WORKER], true],
+  ['is itself run by another program', ['/bin/nice', APP, MEMORY, WORKER], true],
+  ['is not what runs the worker', ['/usr/bin/node', MEMORY, WORKER], false],
+  ['runs the worker without a memory limit', [APP, '--inspect', WORKER], false],
+  ['is missing', [WORKER], false],
+  ['runs another script', [APP, MEMORY, '/other.js'], false],
+])("plain-script mode is for the worker only: the desktop's program %s", (_name, argv, isSwitched) => {
   const env = { [PLAIN_SCRIPT_SWITCH.toLowerCase()]: '0', OTHER: '1' }
   const spec = { argv, cwd: '/', stdio: STDIO, graceMs: 1, env }
   const adapted = adaptWorkflowWorker(spec, APP, WORKER)
