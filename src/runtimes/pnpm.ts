@@ -259,8 +259,8 @@ export class DesktopPnpmService extends Service {
 
   private async settle(child: SubprocessHandle, transactionId: string | undefined): Promise<SubprocessExit> {
     const finished = this.finish(child, transactionId)
-    // An earlier install may still await its restart. It stays one that can be taken back, with what this
-    // command changes; a log that can't be read is for the next start to tell.
+    // An earlier install that still awaits its restart is taken back together with what this command changes.
+    // The log looks at the files long before the command can write; if it can't be read, the next start tells.
     const followed = transactionId ? undefined : this.installRecovery.rewriteProfile(() => finished)
     await Promise.allSettled([finished, followed])
     this.active = undefined
