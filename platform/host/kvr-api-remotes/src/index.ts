@@ -50,3 +50,19 @@ export type RemoteStream = (send: (data: unknown) => void, ...args: any[]) => ()
 export interface Remotes {
   register(name: string, methods: Record<string, RemoteMethod>, streams?: Record<string, RemoteStream>): () => void
 }
+
+/**
+ * Images take their own way: POST one as the whole body, with `?name=` if it has a name, and the answer
+ * is its `ImageAttachment`, or `{ message }` with a failure status. GET with `?id=` answers the image.
+ */
+export const ATTACHMENTS_PATH = '/api/attachments'
+
+/** What a message may carry. */
+export const IMAGE_LIMITS = {
+  mediaTypes: ['image/png', 'image/jpeg', 'image/webp', 'image/gif'],
+  maxImagesPerMessage: 10,
+  maxImageDimension: 8_000,
+  maxImagePixels: 40_000_000,
+  maxImageBytes: 10 * 1024 * 1024,
+  maxMessageImageBytes: 20 * 1024 * 1024,
+} as const

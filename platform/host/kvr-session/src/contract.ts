@@ -39,7 +39,17 @@ export interface AssistantMessage {
   content: AssistantPart[]
 }
 
-export type ContentPart = { type: 'text'; text: string } | { type: 'image'; mediaType: string; attachmentId: string }
+export type ContentPart = { type: 'text'; text: string } | { type: 'image'; attachment: ImageAttachment }
+
+/** An image that the host keeps. Its bytes are at `ATTACHMENTS_PATH`. */
+export interface ImageAttachment {
+  attachmentId: string
+  mediaType: string
+  bytes: number
+  width: number
+  height: number
+  name?: string
+}
 
 export type AssistantPart =
   | { type: 'text'; text: string }
@@ -92,7 +102,10 @@ export interface SessionsRemote {
   /** Answers the id of the new session, or of the blank one that it reuses. */
   create(input: { workspaceId?: string; sessionId?: string; agentPreset?: string }): string
   rename(id: string, title: string): void
-  /** Queues a message; the agent takes it in its next turn. */
+  /**
+   * Queues a message; the agent takes it in its next turn. The ids are those of images that were sent
+   * to `ATTACHMENTS_PATH`; with one of them the text may be empty.
+   */
   prompt(id: string, input: { text: string; attachmentIds?: string[] }): { messageId: string }
   stop(id: string): void
   fork(input: { sessionId: string; increaseTitle?: boolean }): string
