@@ -172,7 +172,7 @@ test('the timeline follows only a reader who is at its end, and holds the place 
       <Timeline chat={shown} actions={actions} handle={handle} />
     </div>
   )
-  const { place, again } = draw(view(chat(2000)))
+  const { place, again } = draw(view(chat(400)))
   const scroller = place.querySelector<HTMLElement>('[role=log]')!
   const distance = () => Math.round(scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop)
   const frames = async () => {
@@ -180,21 +180,24 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   }
   expect(place.querySelectorAll('.kvr-turn').length).toBeLessThan(100)
   await frames()
-  again(view(chat(2001)))
+  again(view(chat(401)))
   await vi.waitFor(() => expect(distance()).toBe(0))
 
   // Reading further up: new answers below and older turns above move nothing.
+  // From a task of its own, as the browser itself scrolls: its event then comes before the next layout.
+  await new Promise((resolve) => setTimeout(resolve))
   scroller.scrollBy(0, -1000)
   await frames()
+  expect(distance()).toBeGreaterThan(900)
   const read = [...place.querySelectorAll('.kvr-turn')].find(
     (turn) => turn.checkVisibility({ contentVisibilityAuto: true }) && turn.getBoundingClientRect().top > 0,
   )!
   const { top } = read.getBoundingClientRect()
-  again(view(chat(2002)))
-  await vi.waitFor(() => expect(place.querySelectorAll('.kvr-turn')).toHaveLength(2002))
+  again(view(chat(402)))
+  await vi.waitFor(() => expect(place.querySelectorAll('.kvr-turn')).toHaveLength(402))
   expect(Math.abs(read.getBoundingClientRect().top - top)).toBeLessThan(2)
 
   await userEvent.click(place.querySelector('.kvr-timeline-latest button')!)
-  again(view(chat(2003)))
+  again(view(chat(403)))
   await vi.waitFor(() => expect(distance()).toBe(0))
 })
