@@ -80,7 +80,12 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
   if (git) ctx.provide('desktopGitBootstrap', { gitExecutable: git.gitExecutable, pathDirs: git.pathDirs })
   if (start.npm) ctx.provide('desktopNpm', start.npm)
 
-  const pluginState = { profileName, statePath: start.pluginStatePath, recoveryStatePath: start.recoveryStatePath }
+  const pluginState = {
+    profileName,
+    statePath: start.pluginStatePath,
+    recoveryStatePath: start.recoveryStatePath,
+    installRecovery: start.installRecovery,
+  }
   ctx.provide('desktopPluginState', pluginState)
   if (prepared.market.effective === 'community-market') {
     await ctx.plugin(DesktopPluginsService, { ...pluginState, homeDir, installAnchor: desktopInstallAnchor })

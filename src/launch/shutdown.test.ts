@@ -77,12 +77,12 @@ test('signals and the quit event ask for their codes until removed', () => {
     },
     (code) => codes.push(code),
   )
-  const preventDefault = vi.fn()
+  const cancel = vi.fn()
   signals.emit('SIGINT')
   signals.emit('SIGTERM')
-  app.emit('before-quit', { preventDefault })
+  app.emit('beforeQuit', { cancel })
   remove()
   expect(codes).toEqual([130, 143, 0])
-  expect(preventDefault).toHaveBeenCalledOnce()
+  expect(cancel).toHaveBeenCalledOnce()
   expect([signals.eventNames(), app.eventNames()]).toEqual([[], []])
 })

@@ -76,7 +76,7 @@ interface Signals {
 }
 
 interface QuitSource {
-  on(event: 'before-quit', listener: (event: { preventDefault(): void }) => void): () => void
+  on(event: 'beforeQuit', listener: (event: { cancel(): void }) => void): () => void
 }
 
 export function installShutdownRequests(
@@ -88,8 +88,8 @@ export function installShutdownRequests(
   const terminated = () => requestQuit(143)
   signals.on('SIGINT', interrupted)
   signals.on('SIGTERM', terminated)
-  const offQuit = app.on('before-quit', (event) => {
-    event.preventDefault()
+  const offQuit = app.on('beforeQuit', (event) => {
+    event.cancel()
     requestQuit(0)
   })
   return () => {

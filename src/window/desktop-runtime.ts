@@ -1,14 +1,20 @@
-import { app } from 'desktop-webview'
+import { spawn } from 'node:child_process'
+import { app, showErrorBox } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
+import { builtModule } from '../common/package-paths.ts'
+import { desktopProductVersion } from '../common/product-version.ts'
+import { packagedDependencyPath } from '../profiles/archive-paths.ts'
+import { desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
+import { desktopTerminalStateDirectory, openDesktopTerminal } from '../runtimes/desktop-terminal.ts'
 import type { RendererBootReport } from './renderer-boot-contract.ts'
 import type { RendererBootVerdict, RendererFailureReason } from './renderer-health.ts'
 import { DesktopRendererHealthGate } from './renderer-health.ts'
 import { DesktopShellGeneration } from './shell-generation.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
 import type { DesktopTrayItem } from './tray-menu.ts'
-import { TrayItems } from './tray-menu.ts'
+import { DesktopMenus } from './tray-menu.ts'
 
 const RENDERER_BOOT_TIMEOUT_MS = 30_000
 
@@ -17,6 +23,12 @@ declare module '@kestrove-ai/ravlin' {
     /** Absent when the host runs without the desktop. */
     desktopRuntime: DesktopRuntime
   }
+}
+
+interface DesktopTerminalProfile {
+  profileName: string
+  profileDir: string
+  homeDir: string
 }
 
 export interface DesktopRuntimeOptions {
@@ -33,16 +45,18 @@ export class DesktopRuntime {
   readonly platform = process.platform as 'win32' | 'darwin' | 'linux'
 
   private readonly options: DesktopRuntimeOptions
-  private readonly trayItems = new TrayItems()
+  private readonly menus: DesktopMenus
   private currentLocale: DesktopLocale = 'en'
   private scheduled: DesktopShellSpec | undefined
   private generation: DesktopShellGeneration | undefined
   private mountTask: Promise<void> | undefined
   private healthGate: DesktopRendererHealthGate | undefined
+  private terminalProfile: DesktopTerminalProfile | undefined
   private quitting = false
 
   constructor(options: DesktopRuntimeOptions) {
     this.options = options
+    this.menus = new DesktopMenus((text) => options.logger.error(text))
   }
 
   get locale(): DesktopLocale {
@@ -112,14 +126,14 @@ export class DesktopRuntime {
 
   /** Without a preference the application's own language decides. */
   setLocalePreference(preference: DesktopLocale | undefined): void {
-    const locale = preference ?? desktopLocaleFromLanguageTag(app.locale())
+    const locale = preference ?? desktopLocaleFromLanguageTag(app.locale)
     if (locale === this.currentLocale) return
     this.currentLocale = locale
     this.rebuildMenus()
   }
 
   registerTrayItem(item: DesktopTrayItem): { refresh(): void; dispose(): void } {
-    const remove = this.trayItems.add(item)
+    const remove = this.menus.add(item)
     this.rebuildMenus()
     let live = true
     return {
@@ -132,6 +146,34 @@ export class DesktopRuntime {
         remove()
         this.rebuildMenus()
       },
+    }
+  }
+
+  configureTerminal(profile: DesktopTerminalProfile): void {
+    if (this.terminalProfile) throw new Error('kvr-plugin-desktop: terminal profile is already configured')
+    this.terminalProfile = { ...profile }
+  }
+
+  /** Opens the system's terminal for the running profile. A failure is shown, never thrown. */
+  openTerminal(): void {
+    try {
+      if (!this.terminalProfile) throw new Error('kvr-plugin-desktop: terminal profile is not configured')
+      const userData = app.path('userData')
+      openDesktopTerminal({
+        ...this.terminalProfile,
+        platform: this.platform,
+        appExecutable: app.executable,
+        kvrBootstrapPath: builtModule('desktop-cli'),
+        pnpmBinPath: packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs'),
+        runtimeVersion: app.version,
+        productVersion: desktopProductVersion(),
+        installRecoveryStatePath: desktopInstallRecoveryStatePath(userData),
+        stateDir: desktopTerminalStateDirectory(userData, this.terminalProfile.profileName),
+        spawn,
+        onLaunchError: (error) => this.reportTerminalLaunchError(error),
+      })
+    } catch (error) {
+      this.reportTerminalLaunchError(error)
     }
   }
 
@@ -157,7 +199,11 @@ export class DesktopRuntime {
       platform: this.platform,
       isQuitting: () => this.quitting,
       buildTrayTemplate: () =>
-        this.trayItems.trayTemplate(spec, this.currentLocale, () => this.show(), this.options.logger),
+        this.menus.tray(this.currentLocale, {
+          productName: spec.productName,
+          show: () => this.show(),
+          quit: () => spec.requestQuit(0),
+        }),
       abortRendererBootMonitoring: (cause) => this.healthGate?.stop(cause),
       failRendererBoot: (detail) => this.healthGate?.fail('renderer-failed', detail),
       logError: (text) => this.options.logger.error(text),
@@ -181,6 +227,14 @@ export class DesktopRuntime {
     } catch (error) {
       this.options.logger.error(`kvr-plugin-desktop: failed to persist renderer boot health: ${messageOf(error)}`)
     }
+  }
+
+  private reportTerminalLaunchError(cause: unknown): void {
+    const { logger } = this.options
+    logger.error(`kvr-plugin-desktop: failed to open terminal: ${messageOf(cause)}`)
+    showErrorBox('Unable to Open KVR Terminal', messageOf(cause)).catch((error) =>
+      logger.error(`kvr-plugin-desktop: failed to show terminal error: ${messageOf(error)}`),
+    )
   }
 
   private rebuildMenus(): void {

@@ -1,0 +1,109 @@
+import path from 'node:path'
+import { app } from 'desktop-webview'
+import { messageOf } from '../common/message-of.ts'
+import { builtModule, packageFile } from '../common/package-paths.ts'
+import { unpackedArchivePath } from '../profiles/archive-paths.ts'
+import { installDesktopKvrRuntime, installDesktopPnpmRuntime } from '../runtimes/command-runtime.ts'
+import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
+import { installDesktopGitRuntime, resolveDesktopGitRuntimeDir } from '../runtimes/git-runtime.ts'
+import { desktopGitRuntimeAliasRoots, isAsciiGitRuntimePath } from '../runtimes/git-runtime-alias.ts'
+import type { DesktopNpmRuntime } from '../runtimes/npm.ts'
+import { prepareDesktopNpmRuntime } from '../runtimes/npm.ts'
+import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
+import type { DesktopStartupGeneration } from './startup-generation.ts'
+
+interface Logger {
+  error(text: string): void
+}
+
+interface RuntimesOptions {
+  userData: string
+  pnpmBinPath: string
+  generation: DesktopStartupGeneration
+  logger: Logger
+}
+
+/** Makes the shipped pnpm and Git commands of this process and its children, until the generation ends. */
+export function installDesktopRuntimes({ userData, pnpmBinPath, generation, logger }: RuntimesOptions) {
+  const { platform } = process
+  const pnpm = installDesktopPnpmRuntime({
+    platform,
+    appExecutable: app.executable,
+    pnpmBinPath,
+    runtimeVersion: app.version,
+    stateDir: path.join(userData, 'runtime-commands'),
+  })
+  const releasePnpm = generation.own(() => pnpm.dispose())
+  const git = installGit(logger)
+  return {
+    pnpm,
+    git,
+    releases: { pnpm: releasePnpm, git: git && generation.own(() => git.dispose()) },
+    /** The host's own command for the profile that starts; the other platforms reach it through the terminal. */
+    installHostCommand(bootstrap: DesktopPnpmBootstrap): (() => Promise<void>) | undefined {
+      if (platform !== 'win32') return undefined
+      const kvr = installDesktopKvrRuntime({
+        platform,
+        appExecutable: bootstrap.appExecutable,
+        kvrBootstrapPath: bootstrap.kvrBootstrapPath,
+        profileName: bootstrap.activeProfileName,
+        homeDir: bootstrap.homeDir,
+        stateDir: path.join(userData, 'host-commands', bootstrap.activeProfileName),
+        installRecoveryStatePath: bootstrap.installRecoveryStatePath,
+      })
+      return generation.own(() => kvr.dispose())
+    },
+  }
+}
+
+/** A start without Git goes on: only cloning sites needs it. */
+function installGit(logger: Logger): DesktopGitRuntime | undefined {
+  try {
+    const runtimeDir = resolveDesktopGitRuntimeDir(process.env, app.isPackaged ? app.resourcesPath : undefined)
+    const git = installDesktopGitRuntime({
+      platform: process.platform,
+      runtimeDir,
+      aliasRoots: desktopGitRuntimeAliasRoots(process.env, process.platform),
+    })
+    if (git.runtimeAlias) {
+      logger.error(
+        `kvr-plugin-desktop: git runtime is staged below a non-ASCII path; using a ${git.runtimeAlias.mode} view at ${git.runtimeDir}`,
+      )
+    } else if (!isAsciiGitRuntimePath(runtimeDir)) {
+      logger.error(
+        `kvr-plugin-desktop: git runtime path is not ASCII and no ASCII view could be created: ${runtimeDir}`,
+      )
+    }
+    return git
+  } catch (error) {
+    logger.error(
+      `kvr-plugin-desktop: packaged git runtime is unavailable; site cloning is disabled: ${messageOf(error)}`,
+    )
+    return undefined
+  }
+}
+
+/** The shipped Node and npm of site commands. Linux has none. */
+export async function prepareSiteRuntime(options: {
+  userData: string
+  home: string
+  logger: Logger
+}): Promise<DesktopNpmRuntime | undefined> {
+  const { platform, arch } = process
+  if (platform === 'linux') return undefined
+  const resources = app.isPackaged ? app.resourcesPath : packageFile('.local')
+  const nodeRoot = path.join(resources, 'site-node', ...(app.isPackaged ? [arch] : [platform, arch]))
+  try {
+    return await prepareDesktopNpmRuntime({
+      platform,
+      nodeExecutable: path.join(nodeRoot, platform === 'win32' ? 'node.exe' : 'node'),
+      npmCli: path.join(resources, 'site-npm', 'bin', 'npm-cli.js'),
+      preloadPath: unpackedArchivePath(builtModule('site-node-preload')),
+      stateDir: path.join(options.userData, 'site-runtime'),
+      homeDir: options.home,
+    })
+  } catch (error) {
+    options.logger.error(`kvr-plugin-desktop: site Node/npm is unavailable: ${messageOf(error)}`)
+    return undefined
+  }
+}
