@@ -43,17 +43,33 @@ type EventName = keyof Events | (string & {})
 type ListenerOf<E> = E extends keyof Events ? Events[E] : (...args: any[]) => any
 type ArgumentsOf<E> = Parameters<ListenerOf<E>>
 
+interface Offer {
+  value: unknown
+  /** Still there for whoever uses it, no longer for anybody new. */
+  leaving: boolean
+}
+
 /** What all contexts of one tree share. */
 class Core {
-  readonly services = new Map<string, unknown>()
   readonly events = new EventBus()
   readonly logs = new LogHub()
   readonly fibers = new Set<Fiber>()
 
-  /** Services that are going away: still there for whoever uses them, no longer for anybody new. */
-  readonly leaving = new Set<string>()
-
+  /** By name: the service in place, and behind one that is leaving the next. */
+  private readonly offers = new Map<string, Offer[]>()
   private postponing = false
+
+  service(name: string): Offer | undefined {
+    return this.offers.get(name)?.[0]
+  }
+
+  offer(name: string, value: unknown): Offer {
+    const before = this.offers.get(name) ?? []
+    if (before.some((other) => !other.leaving)) throw new Error(`service ${name} is already provided`)
+    const offer = { value, leaving: false }
+    this.offers.set(name, [...before, offer])
+    return offer
+  }
 
   /** A service came or went: every plugin looks again whether it can run. */
   changed(): void {
@@ -73,13 +89,17 @@ class Core {
   }
 
   /** Takes a service away once every plugin that counts on it has unloaded. */
-  async withdraw(name: string, owner: Fiber): Promise<void> {
-    this.leaving.add(name)
-    const users = [...this.fibers].filter((fiber) => fiber.inject.includes(name) && !owner.isWithin(fiber))
-    this.changed()
-    await Promise.all(users.map((fiber) => fiber.inertia?.catch(() => undefined)))
-    this.services.delete(name)
-    this.leaving.delete(name)
+  async withdraw(name: string, offer: Offer, owner: Fiber): Promise<void> {
+    offer.leaving = true
+    if (this.service(name) === offer) {
+      const users = [...this.fibers].filter((fiber) => fiber.inject.includes(name) && !owner.isWithin(fiber))
+      this.changed()
+      await Promise.all(users.map((fiber) => fiber.inertia?.catch(() => undefined)))
+    }
+    const rest = this.offers.get(name)!.filter((other) => other !== offer)
+    if (rest.length) this.offers.set(name, rest)
+    else this.offers.delete(name)
+    if (this.service(name)) this.changed()
   }
 
   forget(fiber: Fiber): void {
@@ -140,7 +160,8 @@ export class Context {
   /** The service, or nothing; never waits. */
   get<N extends Name>(name: N): ServiceOf<N> | undefined {
     if (Object.hasOwn(this.overrides, name)) return this.overrides[name] as ServiceOf<N>
-    if (this.core.services.has(name)) return this.core.services.get(name) as ServiceOf<N>
+    const service = this.core.service(name)
+    if (service) return service.value as ServiceOf<N>
     const dot = name.lastIndexOf('.')
     if (dot < 0) return undefined
     return (this.get(name.slice(0, dot)) as Record<string, unknown> | undefined)?.[name.slice(dot + 1)] as
@@ -149,14 +170,13 @@ export class Context {
   }
 
   has(name: string): boolean {
-    return !this.core.leaving.has(name) && this.get(name) !== undefined
+    return !this.core.service(name)?.leaving && this.get(name) !== undefined
   }
 
-  /** Offers a service for the life of this context. */
+  /** Offers a service for the life of this context, or from the moment when a leaving one of that name has gone. */
   provide<N extends Name>(name: N, value: ServiceOf<N>): () => Promise<void> {
-    if (this.core.services.has(name)) throw new Error(`service ${name} is already provided`)
-    this.core.services.set(name, value)
-    const release = this.fiber.hold(`provide ${name}`, () => this.core.withdraw(name, this.fiber))
+    const offer = this.core.offer(name, value)
+    const release = this.fiber.hold(`provide ${name}`, () => this.core.withdraw(name, offer, this.fiber))
     this.core.changed()
     return release
   }
@@ -201,9 +221,8 @@ export class Context {
   }
 
   on<E extends EventName>(event: E, listener: ListenerOf<E>, options: ListenerOptions = {}): () => void {
-    const off = this.core.events.add(event, listener as never, this.scope, options)
-    void this.fiber.hold(`on ${event}`, off)
-    return off
+    const release = this.fiber.hold(`on ${event}`, this.core.events.add(event, listener as never, this.scope, options))
+    return () => void release()
   }
 
   /** Tells every listener; one that fails is logged and does not stop the others. */

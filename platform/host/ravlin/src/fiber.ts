@@ -5,6 +5,9 @@ import { Service } from './service.ts'
 export const FiberState = { pending: 0, loading: 1, active: 2, failed: 3, disposed: 4, unloading: 5 } as const
 export type FiberState = (typeof FiberState)[keyof typeof FiberState]
 
+/** States in which nothing of a plugin runs. */
+const IDLE: readonly FiberState[] = [FiberState.pending, FiberState.failed, FiberState.disposed]
+
 interface Held {
   label: string
   release: Disposer
@@ -58,10 +61,9 @@ export class Fiber {
     this.body = body
     this.raw = raw
     if (!body) this.state = FiberState.active
-    if (parent?.state === FiberState.disposed) throw new Error(`${parent.name} is disposed and cannot hold ${name}`)
     const held: Held = { label: name, release: () => this.dispose(), vital: true }
-    parent?.held.push(held)
     this.leave = () => parent?.drop(held)
+    parent?.keep(held)
   }
 
   /** Whether this is `other` or was loaded, directly or not, by it. */
@@ -97,12 +99,21 @@ export class Fiber {
   }
 
   /** Keeps one thing to release with the fiber; the answer releases it now, once. */
-  hold(label: string, release: Disposer, vital = false): () => Promise<void> {
-    const held: Held = { label, release, vital }
-    this.held.push(held)
+  hold(label: string, release: Disposer): () => Promise<void> {
+    const held: Held = { label, release, vital: false }
+    this.keep(held)
     return async () => {
       if (this.drop(held)) await release()
     }
+  }
+
+  /** What a plugin's unfinished work brings after the plugin has ended is undone at once. */
+  private keep(held: Held): void {
+    if (IDLE.includes(this.state)) {
+      void this.release(held)
+      throw new Error(`${this.name} has ended and cannot hold ${held.label}`)
+    }
+    this.held.push(held)
   }
 
   private drop(held: Held): boolean {
@@ -238,19 +249,24 @@ export class Fiber {
     this.offered = undefined
     while (this.held.length) {
       const held = this.held.pop()!
-      try {
-        await held.release()
-      } catch (error) {
-        if (held.vital) {
-          failures.push(error)
-          kept.unshift(held)
-        }
-        this.ctx.logger.error(`${held.label}: release failed:`, error)
-      }
+      const failure = await this.release(held)
+      if (!failure || !held.vital) continue
+      failures.push(failure.error)
+      kept.unshift(held)
     }
     this.held = kept
     this.state = FiberState.pending
     return failures
+  }
+
+  private async release({ label, release }: Held): Promise<{ error: unknown } | undefined> {
+    try {
+      await release()
+      return undefined
+    } catch (error) {
+      this.ctx.logger.error(`${label}: release failed:`, error)
+      return { error }
+    }
   }
 }
 

@@ -82,6 +82,50 @@ test('a service stays until its users have stopped, whoever began', async () => 
   expect(seen).toEqual(['root effect', 'first', 'last words'])
 })
 
+test('the next service of a name takes over once the users of the first have stopped', async () => {
+  const root = new Context()
+  const seen: string[] = []
+  const stopping = Promise.withResolvers<void>()
+  const first = root.provide('store', 'first')
+  const user = root.load({
+    inject: ['store'],
+    apply(ctx: Context) {
+      seen.push(`uses ${ctx.get('store')}`)
+      ctx.effect(() => async () => {
+        await stopping.promise
+        seen.push(`leaves ${ctx.get('store')}`)
+      })
+    },
+  })
+  await user.await()
+  const gone = first()
+  root.provide('store', 'second')
+  expect(() => root.provide('store', 'third')).toThrow('already provided')
+  stopping.resolve()
+  await gone
+  await user.await()
+  expect(seen).toEqual(['uses first', 'leaves first', 'uses second'])
+})
+
+test('what a plugin brings after its end is undone', async () => {
+  const root = new Context()
+  const contexts: Context[] = []
+  const plugin = await root.plugin((ctx: Context) => void contexts.push(ctx))
+  await plugin.dispose()
+  const late = contexts[0]!
+  const heard = vi.fn()
+  const released = vi.fn()
+  expect(() => late.on('event', heard)).toThrow('has ended')
+  expect(() => late.effect(() => released)).toThrow('has ended')
+  expect(() => late.provide('late', 1)).toThrow('has ended')
+  expect(() => late.plugin({ apply: heard })).toThrow('has ended')
+  root.emit('event')
+  await Promise.resolve()
+  expect(heard).not.toHaveBeenCalled()
+  expect(released).toHaveBeenCalledOnce()
+  expect(root.get('late')).toBeUndefined()
+})
+
 test('nobody meets a service before its constructor has returned', async () => {
   const root = new Context()
   const seen: unknown[] = []
