@@ -66,13 +66,19 @@ export class ConfigSchema<F extends Fields> {
         try {
           return [key, ('live' in field ? field.live : field).parse(source[key])]
         } catch (error) {
-          throw new Error(`invalid configuration field ${key}: ${error instanceof Error ? error.message : error}`, {
-            cause: error,
-          })
+          throw new Error(`invalid configuration field ${key}: ${problemOf(error)}`, { cause: error })
         }
       }),
     )
   }
+}
+
+/** Schema libraries list their findings in `issues`; their message is that list in a form for programs. */
+function problemOf(error: unknown): string {
+  const { issues } = error as { issues?: readonly { path: readonly PropertyKey[]; message: string }[] }
+  if (Array.isArray(issues))
+    return issues.map(({ path, message }) => [...path, message].map(String).join(': ')).join('; ')
+  return error instanceof Error ? error.message : String(error)
 }
 
 function same(left: unknown, right: unknown): boolean {

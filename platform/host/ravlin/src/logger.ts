@@ -11,8 +11,6 @@ export interface LogRecord {
 export interface LogExporter {
   /** The longest text that `formatRecord` makes of one record. */
   maxLength?: number
-  formatters?: Record<string, (value: unknown) => string>
-  levels?: Record<string, number>
   export(record: LogRecord): void
   close?(): void
 }
@@ -75,7 +73,10 @@ export class LogHub {
 
 function formatValue(value: unknown): string {
   if (typeof value === 'string') return value
-  if (value instanceof Error) return value.stack ?? `${value.name}: ${value.message}`
+  if (value instanceof Error) {
+    const text = value.stack ?? `${value.name}: ${value.message}`
+    return value.cause === undefined ? text : `${text}\ncaused by ${formatValue(value.cause)}`
+  }
   try {
     return JSON.stringify(value) ?? String(value)
   } catch {
