@@ -62,6 +62,15 @@ test('a page works through an interruption: calls fail, streams begin anew, remo
   await vi.waitFor(() => expect(host.get('watching')).toBeUndefined())
 })
 
+test('a closed link ignores what was still on its way', () => {
+  const socket = { close() {}, send() {} } as unknown as WebSocket
+  const heard = vi.fn()
+  const link = new HostLink(() => socket, { state: heard, host: heard })
+  link.close()
+  socket.onmessage!({ data: '{"type":"host","host":{},"remotes":[]}' } as MessageEvent)
+  expect(heard).not.toHaveBeenCalled()
+})
+
 async function startHost(port: number, name: string): Promise<Context> {
   const root = new Context()
   root.logger.exporter({ export: () => undefined })

@@ -89,7 +89,10 @@ export class HostLink {
     this.retry = undefined
     const socket = this.open()
     this.socket = socket
-    socket.onmessage = ({ data }) => this.take(JSON.parse(data) as HostFrame)
+    socket.onmessage = ({ data }) => {
+      // What was on its way when the link closed must not bring it back.
+      if (this.socket === socket) this.take(JSON.parse(data) as HostFrame)
+    }
     socket.onclose = () => {
       if (this.socket !== socket) return
       this.retry = setTimeout(() => this.connect(), this.delay)
