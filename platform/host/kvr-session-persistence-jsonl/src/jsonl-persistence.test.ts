@@ -58,7 +58,7 @@ test.each([
     const log = await persistence.open('damaged')
     expect(titlesOf(log.events)).toEqual(titles)
     log.append(titled(3, 'three'))
-    expect(await persistence.flush()).toBe(true)
+    expect(await log.flush()).toBe(true)
     expect((await persistence.list())[0]?.title).toBe('three')
     await log.close()
   })
@@ -73,13 +73,22 @@ test.each([
 
 test('the list reads only the logs that have changed', async () => {
   const [unread, read] = [await store('unread', 'before'), await store('read', 'before')]
-  writeFileSync(unread, readFileSync(unread, 'utf8').replace('before', 'hidden'))
-  appendFileSync(read, `${JSON.stringify(titled(2, 'after'))}\n`)
   const titles = async (persistence: SessionPersistence) =>
     Object.fromEntries((await persistence.list()).map((info) => [info.header.id, info.title]))
+  await life(titles)
+  writeFileSync(unread, readFileSync(unread, 'utf8').replace('before', 'hidden'))
+  appendFileSync(read, `${JSON.stringify(titled(2, 'after'))}\n`)
   expect(await life(titles)).toEqual({ unread: 'before', read: 'after' })
   rmSync(path.join(root, 'index.json'))
   expect(await life(titles)).toEqual({ unread: 'hidden', read: 'after' })
+
+  // Another host of the same home adds and removes sessions too.
+  await life(async (persistence) => {
+    expect(await persistence.list()).toHaveLength(2)
+    rmSync(path.dirname(unread), { recursive: true })
+    await store('new', 'begun')
+    expect(await titles(persistence)).toEqual({ read: 'after', new: 'begun' })
+  })
 })
 
 test('a session belongs to one process until that process ends', async () => {

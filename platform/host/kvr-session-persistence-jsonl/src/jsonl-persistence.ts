@@ -14,6 +14,7 @@ const INDEX_NAME = 'index.json'
 const SQLITE_BUSY = 5
 
 interface Listed {
+  folder: string
   bytes: number
   info: SessionInfo
 }
@@ -24,7 +25,8 @@ export class JsonlPersistence implements SessionPersistence {
   private readonly logger: Logger
   private readonly logs = new Map<string, LogFile>()
   private readonly owned = new Map<string, DatabaseSync>()
-  private listed: Promise<Map<string, Listed>> | undefined
+  /** What was found last, so that only the logs that have changed since are read again. */
+  private known: Map<string, Listed> | undefined
 
   constructor(root: string, logger: Logger) {
     this.root = root
@@ -32,7 +34,23 @@ export class JsonlPersistence implements SessionPersistence {
   }
 
   async list(): Promise<SessionInfo[]> {
-    return [...(await this.load())].map(([id, { info }]) => this.logs.get(id)?.info ?? info)
+    const known = this.known ?? (await this.readIndex())
+    const found = new Map<string, Listed>()
+    for (const folder of await folders(this.root)) {
+      const ids = await folders(path.join(this.root, folder))
+      await Promise.all(
+        ids.map(async (id) => {
+          const listed = await this.look(folder, id, known.get(id))
+          if (listed?.info.header.id === id) found.set(id, listed)
+        }),
+      )
+    }
+    const first = !this.known
+    this.known = found
+    if (first && (found.size !== known.size || [...found].some(([id, listed]) => listed !== known.get(id)))) {
+      await this.writeIndex()
+    }
+    return Array.from(found.values(), ({ info }) => info)
   }
 
   async create(header: SessionHeader, events: readonly SessionEvent[]): Promise<SessionLog> {
@@ -41,16 +59,16 @@ export class JsonlPersistence implements SessionPersistence {
     const directory = path.join(this.root, folderName(header.cwd), id)
     await mkdir(directory, { recursive: true, mode: 0o700 })
     await this.claim(id)
-    return this.keep(
-      await this.orRelease(id, LogFile.create(path.join(directory, LOG_NAME), header, events, this.logger)),
-    )
+    const file = path.join(directory, LOG_NAME)
+    return this.keep(id, directory, LogFile.create(file, header, events, this.logger))
   }
 
   async open(id: string): Promise<SessionLog> {
     const directory = await this.locate(id)
-    if (!directory) throw new Error(`session ${id} does not exist`)
+    const file = path.join(directory ?? '', LOG_NAME)
+    if (!directory || !(await exists(file))) throw new Error('This conversation no longer exists.')
     await this.claim(id)
-    return this.keep(await this.orRelease(id, LogFile.open(path.join(directory, LOG_NAME), this.logger)))
+    return this.keep(id, directory, LogFile.open(file, this.logger))
   }
 
   /** The lock belongs to the operating system, which frees it when this process dies. */
@@ -62,7 +80,7 @@ export class JsonlPersistence implements SessionPersistence {
       lock.exec('PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE')
     } catch (error) {
       lock.close()
-      throw (error as { errcode?: number }).errcode === SQLITE_BUSY ? new SessionAlreadyOwnedError(id) : error
+      throw (error as { errcode?: number }).errcode === SQLITE_BUSY ? new SessionAlreadyOwnedError() : error
     }
     this.owned.set(id, lock)
     return () => this.release(id)
@@ -74,46 +92,36 @@ export class JsonlPersistence implements SessionPersistence {
     return directory && readIfThere(path.join(directory, LOG_NAME))
   }
 
-  async flush(): Promise<boolean> {
-    const answers = await Promise.all([...this.logs.values()].map((log) => log.flush()))
-    return answers.every(Boolean)
-  }
-
   async deleteSession(id: string): Promise<void> {
     const directory = await this.locate(id)
-    const listed = await this.load()
-    if (directory) {
-      if (!this.owned.has(id)) await this.claim(id)
-      await this.logs.get(id)?.close()
-      // Windows removes no file that is open.
-      this.release(id)
-      await rm(directory, { recursive: true, force: true, maxRetries: 5 })
-    }
-    listed.delete(id)
+    if (!directory) return
+    if (!this.owned.has(id)) await this.claim(id)
+    await this.logs.get(id)?.close()
+    // Without its log nobody can open the session any more. The lock has to go before the rest,
+    // because Windows removes no file that is open.
+    await rm(path.join(directory, LOG_NAME), { force: true, maxRetries: 5 })
+    this.release(id)
+    await rm(directory, { recursive: true, force: true, maxRetries: 5 })
   }
 
   async close(): Promise<void> {
     // Whoever has a log open stops with this service too, and may still have something to write.
     await Promise.all([...this.logs.values()].map((log) => log.closed))
-    if (this.listed) await this.writeIndex(await this.listed)
+    if (!this.known) return
+    await this.list()
+    await this.writeIndex()
   }
 
-  private async keep(log: LogFile): Promise<SessionLog> {
-    const { id } = log.header
-    this.logs.set(id, log)
-    const listed = await this.load()
-    listed.set(id, { bytes: log.size, info: log.info })
-    void log.closed.then(() => {
-      this.logs.delete(id)
-      listed.set(id, { bytes: log.size, info: log.info })
-      this.release(id)
-    })
-    return log
-  }
-
-  private async orRelease<T>(id: string, opening: Promise<T>): Promise<T> {
+  private async keep(id: string, directory: string, opening: Promise<LogFile>): Promise<SessionLog> {
     try {
-      return await opening
+      const log = await opening
+      this.logs.set(id, log)
+      void log.closed.then(() => {
+        this.logs.delete(id)
+        this.known?.set(id, { folder: path.basename(path.dirname(directory)), bytes: log.size, info: log.info })
+        this.release(id)
+      })
+      return log
     } catch (error) {
       this.release(id)
       throw error
@@ -127,58 +135,40 @@ export class JsonlPersistence implements SessionPersistence {
 
   private async locate(id: string): Promise<string | undefined> {
     SessionId(id)
-    for (const folder of await folders(this.root)) {
+    const likely = this.known?.get(id)?.folder
+    for (const folder of [...(likely ? [likely] : []), ...(await folders(this.root))]) {
       const directory = path.join(this.root, folder, id)
       if (await exists(directory)) return directory
     }
     return undefined
   }
 
-  private load(): Promise<Map<string, Listed>> {
-    this.listed ??= this.scan()
-    return this.listed
-  }
-
-  /** Reads the logs that have changed since the index was written, and of the others only the size. */
-  private async scan(): Promise<Map<string, Listed>> {
-    const index = await this.readIndex()
-    const found = new Map<string, Listed>()
-    let changed = false
-    for (const folder of await folders(this.root)) {
-      for (const id of await folders(path.join(this.root, folder))) {
-        const known = index[id]
-        const listed = await this.look(path.join(this.root, folder, id, LOG_NAME), known)
-        if (listed?.info.header.id === id) found.set(id, listed)
-        changed ||= listed !== known
-      }
-    }
-    if (changed) await this.writeIndex(found)
-    return found
-  }
-
-  private async look(file: string, known: Listed | undefined): Promise<Listed | undefined> {
+  private async look(folder: string, id: string, known: Listed | undefined): Promise<Listed | undefined> {
+    const log = this.logs.get(id)
+    if (log) return { folder, bytes: log.size, info: log.info }
+    const file = path.join(this.root, folder, id, LOG_NAME)
     try {
       const { size } = await stat(file)
-      if (known?.bytes === size) return known
+      if (known?.bytes === size && known.folder === folder) return known
       const info = parseLog(await readFile(file))?.info
-      return info && { bytes: size, info }
+      return info && { folder, bytes: size, info }
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') this.logger.warn(`${file} could not be read:`, error)
       return undefined
     }
   }
 
-  private async readIndex(): Promise<Record<string, Listed | undefined>> {
+  private async readIndex(): Promise<Map<string, Listed>> {
     try {
-      return JSON.parse(await readFile(path.join(this.root, INDEX_NAME), 'utf8')) ?? {}
+      return new Map(Object.entries(JSON.parse(await readFile(path.join(this.root, INDEX_NAME), 'utf8'))))
     } catch {
-      return {}
+      return new Map()
     }
   }
 
-  private async writeIndex(listed: Map<string, Listed>): Promise<void> {
+  private async writeIndex(): Promise<void> {
     try {
-      const text = JSON.stringify(Object.fromEntries(listed))
+      const text = JSON.stringify(Object.fromEntries(this.known!))
       await writeFileAtomic(path.join(this.root, INDEX_NAME), text, { mode: 0o600, dirMode: 0o700 })
     } catch (error) {
       this.logger.warn('the index of the sessions could not be written:', error)

@@ -11,8 +11,6 @@ export interface SessionPersistence {
   claim(id: string): Promise<() => void>
   /** The log as it is stored, or nothing. */
   read(id: string): Promise<string | undefined>
-  /** Whether every event so far has reached the disk. */
-  flush(): Promise<boolean>
   /** Succeeds for a session that is gone already, whole or in part. */
   deleteSession(id: string): Promise<void>
 }
@@ -56,8 +54,8 @@ export function followSession(info: SessionInfo, event: SessionEvent): SessionIn
 }
 
 export class SessionAlreadyOwnedError extends Error {
-  constructor(id: string) {
-    super(`Session ${id} is open in another process. Close the window that uses it and try again.`)
+  constructor() {
+    super('This conversation is open in another process. Close the window that uses it and try again.')
     this.name = 'SessionAlreadyOwnedError'
   }
 }
