@@ -22,7 +22,8 @@ export type ChatNode =
   | { kind: 'tool-call'; id: string; name: string; input: unknown; result?: ToolResult }
   | { kind: 'turn-error'; id: string; message: string }
 
-type TurnEvent = Exclude<SessionEvent, { type: 'session/title' }>
+/** What a turn consists of. Other events speak of the whole session. */
+type TurnEvent = Extract<SessionEvent, { data: { turn: string } }>
 
 /** Follows a session. Changes are told once a frame, however fast an answer streams. */
 export function chatOf(session: ExternalStore<SessionState>): ExternalStore<Chat> {
@@ -79,7 +80,7 @@ export function chatReader(): (state: SessionState) => Chat {
     }
     const changed = new Set<string>()
     for (const event of state.events.slice(read)) {
-      if (event.type === 'session/title') continue
+      if (!isTurnEvent(event)) continue
       const turn = event.data.turn
       const known = byTurn.get(turn)
       if (known) known.push(event)
@@ -102,6 +103,10 @@ export function chatReader(): (state: SessionState) => Chat {
     chat = { order: order.length === chat.order.length && continued ? chat.order : order, turns }
     return chat
   }
+}
+
+function isTurnEvent(event: SessionEvent): event is TurnEvent {
+  return 'turn' in event.data
 }
 
 function turnOf(id: string, events: readonly TurnEvent[], partial?: AssistantMessage): ChatTurn {

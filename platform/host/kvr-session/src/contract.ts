@@ -8,6 +8,9 @@ export type SessionEventBody =
   | { type: 'tool/result'; data: { turn: string; result: ToolResult } }
   | { type: 'turn/end'; data: { turn: string; reason: TurnEndReason } }
   | { type: 'session/title'; data: { title: string; source: { kind: 'user' | 'automatic' | 'fork' } } }
+  | { type: 'session/feedback'; data: { text?: string; category?: string } }
+  /** What the user thinks of an answer; the last one for a message counts, and null takes it back. */
+  | { type: 'message/feedback'; data: { messageId: string; feedback: MessageFeedback | null } }
 
 /** "aborted" is a stop by whoever may stop the agent; "max-tokens" an answer cut off by its model. */
 export type TurnEndReason =
@@ -55,6 +58,12 @@ export type AssistantPart =
   | { type: 'text'; text: string }
   | { type: 'reasoning'; text: string }
   | { type: 'tool-call'; id: string; name: string; input: unknown }
+
+export interface MessageFeedback {
+  rating: 'positive' | 'negative'
+  note?: string
+  category?: string
+}
 
 export interface ToolResult {
   callId: string

@@ -1,0 +1,83 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
+import type { ImageAttachment } from '@kestrove-ai/kvr-session'
+import { imageFormat } from './image-format.ts'
+
+/** The service `attachments`: the images that messages carry. */
+export interface Attachments {
+  /** Fails with a sentence for the user when no message could carry the image. Its bytes say what kind it is. */
+  saveImage(image: { data: Uint8Array; mediaType?: string; name?: string }): Promise<ImageAttachment>
+  /** Nothing when there is no such image. */
+  find(id: string): Promise<ImageAttachment | undefined>
+  read(id: string): Promise<Buffer | undefined>
+}
+
+/** Keeps each image in a file of its own, beside its record. */
+export class AttachmentStore implements Attachments {
+  private readonly root: string
+  /** Saved by this process and not part of any conversation yet. */
+  private readonly unsent = new Set<string>()
+
+  constructor(root: string) {
+    this.root = root
+  }
+
+  async saveImage({ data, name }: { data: Uint8Array; name?: string }): Promise<ImageAttachment> {
+    const format = imageFormat(Buffer.from(data.buffer, data.byteOffset, data.byteLength))
+    if (!format) throw new Error('Only PNG, JPEG, WebP and GIF images can be attached.')
+    const { width, height } = format
+    const { maxImageBytes, maxImageDimension, maxImagePixels } = IMAGE_LIMITS
+    if (data.byteLength > maxImageBytes) {
+      throw new Error(`An image can have at most ${maxImageBytes / 1024 / 1024} MB.`)
+    }
+    if (Math.max(width, height) > maxImageDimension || width * height > maxImagePixels) {
+      throw new Error(`An image of ${width} × ${height} pixels is too large.`)
+    }
+    const image: ImageAttachment = { attachmentId: randomUUID(), ...format, bytes: data.byteLength, name }
+    this.unsent.add(image.attachmentId)
+    await mkdir(this.root, { recursive: true, mode: 0o700 })
+    await writeFile(this.file(image.attachmentId), data, { mode: 0o600, flush: true })
+    // Only now is it there: whoever asks for an image asks for its record first.
+    await writeFile(this.file(image.attachmentId, '.json'), JSON.stringify(image), { mode: 0o600, flush: true })
+    return image
+  }
+
+  async find(id: string): Promise<ImageAttachment | undefined> {
+    const record = await readIfThere(this.file(id, '.json'))
+    return record && JSON.parse(record.toString())
+  }
+
+  async read(id: string): Promise<Buffer | undefined> {
+    return readIfThere(this.file(id))
+  }
+
+  /** From now on the conversation's log speaks for the image. */
+  markSent(id: string): void {
+    this.unsent.delete(id)
+  }
+
+  /** Removes every image that is in none of the conversations and in no draft of this process. */
+  async removeUnused(findUsed: () => Promise<ReadonlySet<string>>): Promise<void> {
+    const names = await readdir(this.root).catch(() => [])
+    const used = names.length ? await findUsed() : undefined
+    for (const name of names) {
+      const id = path.parse(name).name
+      if (!used?.has(id) && !this.unsent.has(id)) await rm(path.join(this.root, name), { force: true })
+    }
+  }
+
+  /** Ids come from outside, and none of them may lead elsewhere. */
+  private file(id: string, extension = ''): string {
+    if (!/^[0-9a-f-]{36}$/.test(id)) throw new Error('invalid attachment id')
+    return path.join(this.root, id + extension)
+  }
+}
+
+async function readIfThere(file: string): Promise<Buffer | undefined> {
+  return readFile(file).catch((error) => {
+    if (error.code === 'ENOENT') return undefined
+    throw error
+  })
+}
