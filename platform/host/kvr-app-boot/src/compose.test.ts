@@ -43,9 +43,15 @@ test.each<[string, LoaderPatch[], unknown]>([
 test('rows keep the order of insertion, and overrides reach the rows of a group', () => {
   const rows = composeEntries([
     base,
-    [{ id: 'b', config: { deep: true } }, { id: 'g', disabled: true }, { insert: [{ id: 'last' }] }],
+    [
+      { id: 'b', config: { deep: true } },
+      { id: 'g', disabled: true },
+      { id: 'no-id', config: { named: true } },
+      { insert: [{ id: 'last' }] },
+    ],
   ])
   expect(rows.map((row) => row.id ?? row.name)).toEqual(['a', 'g', 'no-id', 'last'])
+  expect(rows[2]).toEqual({ name: 'no-id', config: { named: true } })
   expect(rows[1]).toEqual({
     id: 'g',
     group: true,

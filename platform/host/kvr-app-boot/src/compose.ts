@@ -16,7 +16,8 @@ export function composeEntries(lists: readonly (readonly LoaderPatch[])[]): Load
 function override(rows: LoaderRow[], patch: Exclude<LoaderPatch, { insert: unknown }>): void {
   for (const row of rows) {
     if (row.group && Array.isArray(row.config)) override(row.config, patch)
-    if (row.id !== patch.id || (patch.name !== undefined && patch.name !== row.name)) continue
+    // A row without an id goes by its module's name, as in the loader.
+    if ((row.id ?? row.name) !== patch.id || (patch.name !== undefined && patch.name !== row.name)) continue
     // A key that a patch file leaves empty reads as null and changes nothing.
     if (patch.disabled !== undefined && patch.disabled !== null) row.disabled = patch.disabled
     if (patch.config && !row.group) row.config = { ...(row.config as object), ...patch.config }

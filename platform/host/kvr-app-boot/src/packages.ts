@@ -61,6 +61,11 @@ function linkAll(from: string, to: string): void {
     // A real directory is somebody's own copy.
     if (found && (!found.isSymbolicLink() || path.resolve(readlinkSync(link)) === target)) continue
     rmSync(link, { force: true })
-    symlinkSync(target, link, 'junction')
+    try {
+      symlinkSync(target, link, 'junction')
+    } catch (error) {
+      // Another host that starts right now has made it.
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
   }
 }

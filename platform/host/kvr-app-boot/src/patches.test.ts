@@ -14,11 +14,21 @@ test('patch files are read with their expressions, and refused when they hold an
     { insert: [{ id: 'a', disabled: { __jsExpr: 'process.platform === "linux"' } }] },
     { id: 'b' },
   ])
-  for (const text of ['a: 1', '- 5', '- insert: [null]', '- name: x', '- [', '- id: a\n  id: b']) {
+  for (const text of ['a: 1', '- 5', '- insert: [null]', '- disabled: true', '- [', '- id: a\n  id: b', '- *a']) {
     await writeFile(file, text)
-    expect(() => loadOverlayPatches('app', file)).toThrow(`app: `)
+    expect(() => loadOverlayPatches('app', file)).toThrow(new RegExp(`^app: .*${file}`))
   }
   expect(bundlePatchPaths('/pkg', { patch: ['a.yml', 'b/c.yml'] })).toEqual(['/pkg/a.yml', '/pkg/b/c.yml'])
+})
+
+test('the plugin list of an agent preset reads like a patch file', async () => {
+  await writeFile(file, '- name: ./tool.js\n- group: true\n  config:\n    - name: other\n')
+  expect(loadOverlayPatches('app', file)).toEqual([{ name: './tool.js' }, { group: true, config: [{ name: 'other' }] }])
+})
+
+test('the problem of a file is named by its place, without what the file holds', async () => {
+  await writeFile(file, '- id: web\n  config:\n    apiKey: "sk-1234\n')
+  expect(() => loadOverlayPatches('app', file)).toThrow(/line 4, column 1: (?!.*sk-1234)/s)
 })
 
 test('a saved override leaves the rest of the file alone', async () => {

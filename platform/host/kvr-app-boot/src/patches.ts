@@ -4,9 +4,12 @@ import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
 import type { Document, ScalarTag } from 'yaml'
-import { isAlias, isMap, isSeq, parseDocument, YAMLMap, YAMLSeq } from 'yaml'
+import { isAlias, isMap, isSeq, LineCounter, parseDocument, YAMLMap, YAMLSeq } from 'yaml'
 
-/** Reads one patch file. `!!js` marks an expression that is evaluated when its row loads. */
+/**
+ * Reads one patch file, or the plugin list of an agent preset, whose entries are written like patches.
+ * `!!js` marks an expression that is evaluated when its row loads.
+ */
 export function loadOverlayPatches(app: string, file: string): LoaderPatch[] {
   const patches = readList(app, file)
   if (!patches.every(isPatch)) throw new Error(`${app}: ${file} must hold a list of patches`)
@@ -73,14 +76,25 @@ function isOwn(item: YAMLMap, id: string): boolean {
 
 function readList(app: string, file: string): unknown[] {
   const expression = { tag: 'tag:yaml.org,2002:js', resolve: (text: string) => ({ __jsExpr: text }) }
-  return parseList(app, file, readFileSync(file, 'utf8'), [expression]).toJS()
+  const document = parseList(app, file, readFileSync(file, 'utf8'), [expression])
+  try {
+    return document.toJS()
+  } catch (error) {
+    // An alias without its anchor.
+    throw new Error(`${app}: cannot read ${file}: ${error instanceof Error ? error.message : error}`, { cause: error })
+  }
 }
 
 /** The document of a file that holds a list, or nothing yet. */
 function parseList(app: string, file: string, text: string, customTags: ScalarTag[] = []): Document {
-  const document = parseDocument(text, { customTags })
-  if (document.errors.length)
-    throw new Error(`${app}: cannot read ${file}: ${document.errors.map((error) => error.message).join('; ')}`)
+  const lineCounter = new LineCounter()
+  // The parser's pretty messages quote the file, which may hold keys and passwords.
+  const document = parseDocument(text, { customTags, lineCounter, prettyErrors: false })
+  const [error] = document.errors
+  if (error) {
+    const { line, col } = lineCounter.linePos(error.pos[0])
+    throw new Error(`${app}: cannot read ${file}: line ${line}, column ${col}: ${error.message}`)
+  }
   if (document.contents === null) document.contents = new YAMLSeq() as never
   if (!isSeq(document.contents)) throw new Error(`${app}: ${file} must hold a list`)
   return document
@@ -88,7 +102,8 @@ function parseList(app: string, file: string, text: string, customTags: ScalarTa
 
 function isPatch(value: unknown): value is LoaderPatch {
   if (!isRecord(value)) return false
-  return 'insert' in value ? Array.isArray(value.insert) && value.insert.every(isRecord) : typeof value.id === 'string'
+  if ('insert' in value) return Array.isArray(value.insert) && value.insert.every(isRecord)
+  return typeof (value.id ?? value.name) === 'string' || value.group === true
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {
