@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { Remotes } from '@kestrove-ai/kvr-api-remotes'
-import type { ProfileContext } from '@kestrove-ai/kvr-app-boot'
+import type { LoaderRow, ProfileContext } from '@kestrove-ai/kvr-app-boot'
 import {
   boot,
   initProfile,
@@ -43,6 +43,19 @@ await writeFile(
    }`,
 )
 
+/** Counts its own starts and stops in the settings. */
+await writeFile(
+  path.join(dir, 'busy.mjs'),
+  `import { defineConfig, live } from '@kestrove-ai/ravlin'
+   export const inject = ['settings']
+   export const Config = defineConfig({ count: live({ parse: (value = 0) => value }), size: { parse: (value) => value } })
+   export async function apply(ctx, { count }) {
+     const add = () => ctx.settings.update('busy', { count: count.get() + 1 })
+     ctx.effect(() => add)
+     await add()
+   }`,
+)
+
 let root: Context
 beforeEach(async () => {
   await rm(patchPath, { force: true })
@@ -50,10 +63,11 @@ beforeEach(async () => {
 })
 afterEach(() => root.fiber.dispose())
 
-function start(): Promise<Context> {
+function start(...more: LoaderRow[]): Promise<Context> {
   const rows = [
     { id: 'settings', name: '@kestrove-ai/kvr-settings' },
     { id: 'shell', name: 'shell', config: { tags: ['base'], width: 5 } },
+    ...more,
   ]
   let own: ReturnType<typeof loadOverlayPatches> = []
   try {
@@ -92,6 +106,27 @@ test('an update reaches live readers, the event, the file and the next start', a
   await root.fiber.dispose()
   root = await start()
   expect(shell()).toMatchObject({ value: { port: 9, tags: ['base'], width: 6 }, user: { port: 9, width: 6 } })
+})
+
+test('what somebody writes into the document meanwhile stays, and is never taken for the known state', async () => {
+  await root.settings.update('shell', { port: 1 })
+  const { revision } = shell()
+  await writeFile(patchPath, '# mine\n- id: shell\n  config: { port: 2 }\n')
+  await expect(root.settings.update('shell', { port: 3 }, revision)).rejects.toThrow('changed meanwhile')
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  await expect(root.settings.update('shell', { port: 3, width: 101 })).rejects.toThrow('too wide')
+  errors.mockRestore()
+  await root.settings.update('shell', { tags: ['new'] })
+  expect(await readFile(patchPath, 'utf8')).toBe('# mine\n- id: shell\n  config: { port: 2, tags: [ new ] }\n')
+})
+
+test('a plugin may change its own settings while it starts and while it stops', async () => {
+  await root.fiber.dispose()
+  root = await start({ id: 'busy', name: './busy.mjs' })
+  const count = () => root.settings.describe().find((row) => row.ns === 'busy')?.value.count
+  expect(count()).toBe(1)
+  await root.settings.update('busy', { size: 2 })
+  expect(count()).toBe(3)
 })
 
 test('pages get all namespaces, again after each change, and change them', async () => {

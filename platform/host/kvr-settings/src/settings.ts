@@ -24,14 +24,14 @@ export interface SettingsRow {
 export class SettingsService {
   readonly documentPath: string
   private readonly ctx: Context
-  private readonly user = new Map<string, Values>()
-  private last: Promise<void> = Promise.resolve()
+  /** By namespace, as the document was last read: people edit it while the host runs. */
+  private user: Map<string, Values>
+  private last: Promise<unknown> = Promise.resolve()
 
   constructor(ctx: Context, documentPath: string) {
     this.ctx = ctx
     this.documentPath = documentPath
-    for (const patch of existsSync(documentPath) ? loadOverlayPatches('settings', documentPath) : [])
-      if (!('insert' in patch)) this.user.set(patch.id, { ...this.user.get(patch.id), ...patch.config })
+    this.user = readUserValues(documentPath)
   }
 
   describe(): SettingsRow[] {
@@ -48,17 +48,26 @@ export class SettingsService {
    * settles, the change is stored and every reader sees it. With a `revision` it fails if the user's
    * values have changed since.
    */
-  update(ns: string, patch: Values, revision?: string): Promise<void> {
+  async update(ns: string, patch: Values, revision?: string): Promise<void> {
     // Rows may hold expressions, which run as code; what comes in here is only ever data.
-    if (JSON.stringify(patch).includes('"__jsExpr":')) return Promise.reject(new Error('settings hold no expressions'))
+    if (JSON.stringify(patch).includes('"__jsExpr":')) throw new Error('settings hold no expressions')
     const change = structuredClone(patch)
-    const task = this.last.then(() => this.apply(ns, change, revision))
-    this.last = task.catch(() => undefined)
-    return task
+    const stored = this.last.then(() => this.store(ns, change, revision))
+    this.last = stored.catch(() => undefined)
+    const { applied, undo } = await stored
+    // Outside the queue: a plugin that loads anew may change settings itself, and wait for that.
+    try {
+      await applied
+    } catch (error) {
+      await undo()
+      throw error
+    }
+    this.ctx.emit('settings/document-updated', ns)
   }
 
-  private async apply(ns: string, patch: Values, revision?: string): Promise<void> {
+  private async store(ns: string, patch: Values, revision?: string) {
     const entry = this.entry(ns)
+    this.user = readUserValues(this.documentPath)
     const user = this.user.get(ns) ?? {}
     if (revision !== undefined && revision !== revisionOf(user))
       throw new Error(`settings of ${JSON.stringify(ns)} have changed meanwhile`)
@@ -67,17 +76,17 @@ export class SettingsService {
     // The plugin checks the values before they reach the file, or the next start would fail on them.
     this.ctx.loader.values(entry, next)
     await saveOverride('settings', this.documentPath, { id: ns, config: patch })
-    try {
-      await this.ctx.loader.configure(entry, next)
-    } catch (error) {
-      // The same for values that pass the check but with which the plugin cannot run.
-      const undo = Object.fromEntries(Object.keys(patch).map((key) => [key, user[key]]))
-      await saveOverride('settings', this.documentPath, { id: ns, config: undo })
-      await this.ctx.loader.configure(entry, former)
-      throw error
-    }
     this.user.set(ns, merge(user, patch))
-    this.ctx.emit('settings/document-updated', ns)
+    return {
+      applied: this.ctx.loader.configure(entry, next),
+      /** For values that pass the check but with which the plugin cannot run. */
+      undo: async () => {
+        const config = Object.fromEntries(Object.keys(patch).map((key) => [key, user[key]]))
+        await saveOverride('settings', this.documentPath, { id: ns, config })
+        this.user.set(ns, user)
+        await this.ctx.loader.configure(entry, former)
+      },
+    }
   }
 
   private entry(ns: string): LoaderEntry {
@@ -85,6 +94,13 @@ export class SettingsService {
     if (!entry) throw new Error(`there are no settings of ${JSON.stringify(ns)}`)
     return entry
   }
+}
+
+function readUserValues(documentPath: string): Map<string, Values> {
+  const user = new Map<string, Values>()
+  for (const patch of existsSync(documentPath) ? loadOverlayPatches('settings', documentPath) : [])
+    if (!('insert' in patch)) user.set(patch.id, { ...user.get(patch.id), ...patch.config })
+  return user
 }
 
 function merge(values: Values | undefined, patch: Values): Values {

@@ -82,12 +82,15 @@ export class Fiber {
     const former = this.raw
     this.raw = raw
     try {
-      if (this.state === FiberState.active && this.follow && !forced && this.follow(this.resolveConfig())) return
+      const isRunning = this.state === FiberState.active || this.state === FiberState.loading
+      if (isRunning && !forced && this.follow?.(this.resolveConfig())) return
     } catch (error) {
       // The plugin goes on with what it has, also when it loads again later.
       this.raw = former
       throw error
     }
+    // What is on its way out loads with the new one anyway, and its last words may be what brings it.
+    if (this.state === FiberState.unloading) return
     while (this.inertia) await this.inertia
     if (this.state === FiberState.active || this.state === FiberState.failed) {
       await this.run(async () => {
