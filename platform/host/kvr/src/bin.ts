@@ -23,7 +23,8 @@ export async function runCli({ allowDesktopProfile = false } = {}): Promise<void
   try {
     process.exitCode = await run(process.argv.slice(2), allowDesktopProfile)
   } catch (error) {
-    process.stderr.write(`kvr: ${error instanceof Error ? error.message : error}\n`)
+    const message = error instanceof Error ? error.message : String(error)
+    process.stderr.write(`${message.startsWith('kvr: ') ? '' : 'kvr: '}${message}\n`)
     process.exitCode = 1
   }
 }

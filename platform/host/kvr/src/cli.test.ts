@@ -64,6 +64,8 @@ test.each([
   [['--profile', '../web', '--dump-config'], 1, 'invalid profile name'],
   [['--profile', 'unknown', '--dump-config'], 1, 'there is no profile "unknown"'],
   [['--profile', 'desktop', 'plugin', 'add', 'x'], 1, 'belongs to the desktop application'],
+  [['web', '--port', '1e3'], 1, '--port must be a whole number'],
+  [['web', '--port', '0'], 1, 'has no page'],
   [['fly'], 2, 'unknown command fly'],
 ])('%j ends with %i', async (args, exitCode, text) => {
   const result = await run(...args)

@@ -52,13 +52,22 @@ export function readLayers({ dir }: Profile): Layer[] {
   })
 }
 
-/** What the user has changed in the profile and, over it, for all profiles of the home. */
-export function readOwnPatches({ dir, home }: Profile): LoaderPatch[] {
-  return [dir, home]
-    .map((directory) => path.join(directory, PROFILE_PATCH_FILENAME))
-    .flatMap((file) => (existsSync(file) ? loadOverlayPatches('kvr', file) : []))
+/** What the user has changed in the profile. */
+export function readProfilePatches({ dir }: Profile): LoaderPatch[] {
+  return readPatchFile(dir)
+}
+
+/** What the user has changed for all profiles of the home; it wins over the profile's own. */
+export function readMachinePatches({ home }: Profile): LoaderPatch[] {
+  return readPatchFile(home)
 }
 
 export function composedRows(profile: Profile): LoaderRow[] {
-  return composeEntries([...readLayers(profile).map((layer) => layer.patches), readOwnPatches(profile)])
+  const layers = readLayers(profile).map((layer) => layer.patches)
+  return composeEntries([...layers, readProfilePatches(profile), readMachinePatches(profile)])
+}
+
+function readPatchFile(directory: string): LoaderPatch[] {
+  const file = path.join(directory, PROFILE_PATCH_FILENAME)
+  return existsSync(file) ? loadOverlayPatches('kvr', file) : []
 }

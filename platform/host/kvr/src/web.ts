@@ -10,14 +10,14 @@ import {
   PROFILE_PATCH_FILENAME,
   resolveRuntimePackages,
 } from '@kestrove-ai/kvr-app-boot'
-import { provideCmdline } from '@kestrove-ai/kvr-cmdline'
+import type {} from '@kestrove-ai/kvr-cmdline'
 import type {} from '@kestrove-ai/kvr-connection'
 import { installProxyPolicy } from '@kestrove-ai/kvr-http-proxy'
 import { KVR_LAUNCH_ENVIRONMENT_KEY } from '@kestrove-ai/kvr-launch-environment'
 import type { Context } from '@kestrove-ai/ravlin'
 import { packageManager } from './plugin-command.ts'
 import type { Profile } from './profile.ts'
-import { readLayers, readOwnPatches } from './profile.ts'
+import { readLayers, readMachinePatches, readProfilePatches } from './profile.ts'
 
 /** Runs a profile for a browser until somebody ends it; answers the exit code. */
 export async function runWeb(profile: Profile, args: string[]): Promise<number> {
@@ -26,7 +26,11 @@ export async function runWeb(profile: Profile, args: string[]): Promise<number> 
   for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => end.resolve(0))
   const report = (message: string) => process.stderr.write(`kvr: ${message}\n`)
   const releaseProxy = installProxyPolicy({ bypass: [], bypassSimpleHostnames: false }, process.env, report)
-  const root = await start(profile, port, end.resolve)
+  const root = await start(profile, port === undefined ? undefined : parsePort(port), end.resolve)
+  if (!root.has('connection')) {
+    await root.fiber.dispose()
+    throw new Error(`the profile ${profile.name} has no page: its bundles bring no connection`)
+  }
   process.stdout.write(`${root.connection.authenticatedUrl(root.webServer.origin)}\n`)
   const exitCode = await end.promise
   await root.fiber.dispose()
@@ -34,19 +38,19 @@ export async function runWeb(profile: Profile, args: string[]): Promise<number> 
   return exitCode
 }
 
-async function start(profile: Profile, port: string | undefined, exit: (code: number) => void): Promise<Context> {
+async function start(profile: Profile, port: number | undefined, exit: (code: number) => void): Promise<Context> {
   const { dir, home } = profile
   const layers = readLayers(profile)
-  const compose = (own: readonly LoaderPatch[]): LoaderPatch[] => [
+  const compose = (own: readonly LoaderPatch[] = readProfilePatches(profile)): LoaderPatch[] => [
     ...layers.flatMap((layer) => layer.patches),
     ...own,
-    ...(port === undefined ? [] : [{ id: 'webserver', config: { port: Number(port) } }]),
+    ...readMachinePatches(profile),
+    ...(port === undefined ? [] : [{ id: 'webserver', config: { port } }]),
   ]
   const installAnchor = fileURLToPath(import.meta.url)
   const resolution = await resolveRuntimePackages({ installAnchor, home, profile: { ...profile, layers } })
   const rootConfig = path.join(dir, 'ravlin.yml')
   writeFileSync(rootConfig, '[]\n')
-  const booted = Promise.withResolvers<void>()
   const prepare = async (root: Context) => {
     root.provide('profileContext', {
       ...profile,
@@ -55,23 +59,18 @@ async function start(profile: Profile, port: string | undefined, exit: (code: nu
       cwd: process.cwd(),
       startedBundles: layers.map((layer) => layer.packageName),
       overlays: [],
-      readPatches: (candidate) => compose(candidate?.patches ?? readOwnPatches(profile)),
+      readPatches: (candidate) => compose(candidate?.patches),
       packageManager: packageManager(),
     })
     await root.plugin(PluginPackages, { resolution })
     root.provide(KVR_LAUNCH_ENVIRONMENT_KEY, loadLayeredEnv('kvr', process.cwd()))
-    provideCmdline(root, { ready: { onReady: (listener) => onceSettled(booted.promise, listener) }, args: [], exit })
+    root.provide('appExit', exit)
   }
-  const base = pathToFileURL(path.join(dir, 'package.json')).href
-  const root = await boot('kvr', rootConfig, compose(readOwnPatches(profile)), prepare, base)
-  booted.resolve()
-  return root
+  return boot('kvr', rootConfig, compose(), prepare, pathToFileURL(path.join(dir, 'package.json')).href)
 }
 
-function onceSettled(event: Promise<void>, listener: () => void): () => void {
-  let wanted = true
-  void event.then(() => wanted && listener())
-  return () => {
-    wanted = false
-  }
+function parsePort(text: string): number {
+  const port = /^\d{1,5}$/.test(text) ? Number(text) : Number.NaN
+  if (!(port <= 65535)) throw new Error(`--port must be a whole number from 0 to 65535, not ${JSON.stringify(text)}`)
+  return port
 }
