@@ -10,10 +10,18 @@ export interface Agents {
   /** The agent of an open session; its id is the session's. */
   get(id: string): Agent | undefined
   list(): Agent[]
-  /** Starts a session and its agent. `past` is what the session goes on from. */
-  create(header: NewSession, past?: readonly SessionEvent[]): Promise<Agent>
+  /** Starts a session and its agent. */
+  create(options: NewAgent): Promise<{ agent: Agent }>
   /** The agent of a stored session, which is opened when it is not open yet. */
   open(id: string): Promise<Agent>
+}
+
+export interface NewAgent {
+  sessionId?: string
+  /** What the session's header says of it. */
+  meta: Omit<NewSession, 'id'>
+  /** What the session goes on from. */
+  past?: readonly SessionEvent[]
 }
 
 export interface Agent {
@@ -51,6 +59,7 @@ export class AgentRegistry implements Agents {
   private readonly ctx: Context
   private readonly agents = new Map<string, TurnAgent>()
   private readonly entering = new Map<string, Promise<Agent>>()
+  private readonly leaving = new Map<string, Promise<void>>()
 
   constructor(ctx: Context) {
     this.ctx = ctx
@@ -65,11 +74,11 @@ export class AgentRegistry implements Agents {
     return [...this.agents.values()]
   }
 
-  async create({ id = randomUUID(), ...header }: NewSession, past?: readonly SessionEvent[]): Promise<Agent> {
+  async create({ sessionId: id = randomUUID(), meta, past }: NewAgent): Promise<{ agent: Agent }> {
     const ctx = this.contextOf(id)
     try {
-      if (header.agentPreset) await this.ctx.agentPresets.mount(ctx, header.agentPreset)
-      return this.enter(ctx, await this.ctx.sessions.create({ id, ...header }, past))
+      if (meta.agentPreset) await this.ctx.agentPresets.mount(ctx, meta.agentPreset)
+      return { agent: this.enter(ctx, await this.ctx.sessions.create({ id, ...meta }, past)) }
     } catch (error) {
       await ctx.fiber.dispose()
       throw error
@@ -111,13 +120,21 @@ export class AgentRegistry implements Agents {
     const agent = new TurnAgent(this.ctx, ctx, session)
     this.agents.set(session.id, agent)
     this.ctx.emit('agent/created', { agent })
+    // What waited when the host stopped has its turn now, unless a listener took it out.
+    agent.wake()
     return agent
   }
 
   private async dispose(id: string): Promise<void> {
     const agent = this.agents.get(id)
-    if (!agent) return
-    await agent.dispose()
-    if (this.agents.delete(id)) this.ctx.emit('agent/disposed', { agent })
+    if (agent) {
+      this.agents.delete(id)
+      const gone = agent.dispose().then(() => this.ctx.emit('agent/disposed', { agent }))
+      this.leaving.set(
+        id,
+        gone.finally(() => this.leaving.delete(id)),
+      )
+    }
+    await this.leaving.get(id)
   }
 }

@@ -1,20 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import * as agents from '@kestrove-ai/kvr-agent'
 import type { RemoteMethod, RemoteStream } from '@kestrove-ai/kvr-api-remotes'
-import * as credentials from '@kestrove-ai/kvr-credentials'
-import * as llm from '@kestrove-ai/kvr-llm'
-import * as sessions from '@kestrove-ai/kvr-session'
-import * as persistence from '@kestrove-ai/kvr-session-persistence-jsonl'
-import subprocess from '@kestrove-ai/kvr-subprocess-local'
-import * as tools from '@kestrove-ai/kvr-tools'
-import * as workspaces from '@kestrove-ai/kvr-workspace'
-import type { Plugin } from '@kestrove-ai/ravlin'
 import { Context } from '@kestrove-ai/ravlin'
 import { onTestFinished, vi } from 'vitest'
 import type { Reply } from '../../kvr-llm/src/scripted-endpoint.ts'
 import { scriptedEndpoint } from '../../kvr-llm/src/scripted-endpoint.ts'
+import { loadHost } from './test-host.ts'
 
 /** For tests: a home of its own, and a scripted endpoint that is the model of every host started in it. */
 export async function scriptedHome(...replies: Reply[]) {
@@ -38,11 +30,10 @@ export interface PageRemote {
   watch(stream: string, ...args: unknown[]): any[]
 }
 
-/** For tests: everything that a conversation needs, and the remotes as a page calls them. */
+/** For tests: a host, and its remotes as a page calls them. */
 export async function startHost() {
   const root = new Context()
   const remotes = new Map<string, PageRemote>()
-  root.provide('agentPresets', { mount: async () => undefined } as never)
   root.provide('remotes', {
     register(name: string, methods: Record<string, RemoteMethod>, streams: Record<string, RemoteStream> = {}) {
       remotes.set(name, {
@@ -56,8 +47,7 @@ export async function startHost() {
       return () => remotes.delete(name)
     },
   })
-  const plugins = [credentials, subprocess, llm, tools, persistence, sessions, workspaces, agents]
-  for (const plugin of plugins) await root.plugin(plugin as Plugin)
+  await loadHost(root)
   onTestFinished(() => root.fiber.dispose())
   return { root, remote: (name: string) => remotes.get(name)! }
 }

@@ -15,7 +15,8 @@ export class Subagents {
   /** Starts a child; when it is done it sends its parent a message of the kind "subagent-settled". */
   async start(parent: Agent, { title, prompt }: { title: string; prompt: string }): Promise<Agent> {
     const { cwd, agentPreset } = parent.session.header
-    const child = await this.ctx.agents.create({ cwd, agentPreset, parentSession: parent.id, origin: 'subagent' })
+    const meta = { cwd, agentPreset, parentSession: parent.id, origin: 'subagent' } as const
+    const { agent: child } = await this.ctx.agents.create({ meta })
     child.session.append({ type: 'session/title', data: { title, source: { kind: 'automatic' } } })
     this.ctx.emit('subagent/start', { id: child.id, parentSessionId: parent.id })
     child.followup(createUserMessage({ content: [{ type: 'text', text: prompt }], source: { kind: 'parent-agent' } }))

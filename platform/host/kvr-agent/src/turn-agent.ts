@@ -3,6 +3,7 @@ import type { LlmMessage } from '@kestrove-ai/kvr-llm'
 import { Answer } from '@kestrove-ai/kvr-llm'
 import type {
   AssistantMessage,
+  ModelChoice,
   Session,
   SessionEvent,
   Sessions,
@@ -31,7 +32,7 @@ export class TurnAgent implements Agent {
     this.sessions = host.sessions
     this.ctx = ctx
     this.session = session
-    this.inbox = new Inbox(() => this.ctx.emit('agent/inbox/changed', { agent: this }))
+    this.inbox = new Inbox(session, () => this.ctx.emit('agent/inbox/changed', { agent: this }))
   }
 
   get id(): string {
@@ -42,8 +43,12 @@ export class TurnAgent implements Agent {
     if (this.disposed) throw new Error('This conversation has been closed.')
     this.inbox.insert(message)
     this.ctx.emit('agent/inbox/inserted', { agent: this, message })
-    // A listener may have taken it out again.
-    if (this.status === 'running' || !this.inbox.nextTurn.length) return
+    this.wake()
+  }
+
+  /** Goes to work when something waits. A listener may have taken out what had come. */
+  wake(): void {
+    if (this.disposed || this.status === 'running' || !this.inbox.nextTurn.length) return
     this.stop = new AbortController()
     this.work = this.takeTurns()
     // Who cares for a failure asks with `whenIdle`.
@@ -61,7 +66,6 @@ export class TurnAgent implements Agent {
 
   async dispose(): Promise<void> {
     this.disposed = true
-    for (const { id } of [...this.inbox.nextTurn]) this.inbox.remove(id)
     this.cancel({ kind: 'shutdown' })
     await this.whenIdle().catch(() => undefined)
     await this.ctx.fiber.dispose()
@@ -71,7 +75,9 @@ export class TurnAgent implements Agent {
     let failure: unknown
     // Whoever queued the message goes on first.
     await null
-    for (let message = this.inbox.take(); message; message = this.inbox.take()) {
+    while (!this.disposed) {
+      const message = this.inbox.take()
+      if (!message) break
       failure = await this.runTurn(message, this.stop.signal)
       this.stop = new AbortController()
     }
@@ -87,7 +93,7 @@ export class TurnAgent implements Agent {
     let failure: unknown
     this.session.append({ type: 'turn/start', data: { turn } })
     try {
-      reason = await this.takeSteps(turn, [message], signal)
+      reason = await this.takeSteps(turn, message, signal)
     } catch (error) {
       reason = { kind: 'aborted' }
       if (!signal.aborted) {
@@ -102,15 +108,9 @@ export class TurnAgent implements Agent {
     return failure
   }
 
-  private async takeSteps(turn: string, messages: UserMessage[], signal: AbortSignal): Promise<TurnEndReason> {
-    for (let first = true; ; first = false) {
-      const proceed = async (): Promise<StepAnswer> => ({ kind: 'continue' })
-      const { kind } = await this.ctx.waterfall('agent/pre-step', { agent: this, messages, signal }, proceed)
-      if (kind === 'reject' || (first && !messages.length)) return { kind: 'aborted' }
-      for (const message of messages.splice(0)) {
-        this.ctx.emit('agent/inbox/claimed', { agent: this, message, turn })
-        this.session.append({ type: 'user/message', data: { turn, ...message } })
-      }
+  private async takeSteps(turn: string, message: UserMessage, signal: AbortSignal): Promise<TurnEndReason> {
+    for (let messages = [message]; ; messages = []) {
+      if (!(await this.prepareStep(turn, messages, signal))) return { kind: 'aborted' }
       signal.throwIfAborted()
       await this.host.workingDirectory.ensure(this, signal)
       const answer = await this.askModel(turn, signal)
@@ -124,9 +124,27 @@ export class TurnAgent implements Agent {
     }
   }
 
+  /** Asks the handlers what becomes of the messages, and takes those that stay. Answers whether the turn goes on. */
+  private async prepareStep(turn: string, messages: UserMessage[], signal: AbortSignal): Promise<boolean> {
+    const given = [...messages]
+    const proceed = async (): Promise<StepAnswer> => ({ kind: 'continue' })
+    try {
+      const { kind } = await this.ctx.waterfall('agent/pre-step', { agent: this, messages, signal }, proceed)
+      if (kind === 'reject') messages.length = 0
+      return kind !== 'reject' && (messages.length > 0 || !given.length)
+    } finally {
+      // What the user wrote stays in the conversation, also when a handler failed.
+      for (const message of messages) {
+        this.ctx.emit('agent/inbox/claimed', { agent: this, message, turn })
+        this.session.append({ type: 'user/message', data: { turn, ...message } })
+      }
+      for (const message of given) if (!messages.includes(message)) this.inbox.giveUp(message)
+    }
+  }
+
   private async askModel(turn: string, signal: AbortSignal): Promise<Answer> {
-    const { llm, agentDefaultModel, systemPrompt, tools } = this.ctx
-    const model = agentDefaultModel.require()
+    const { llm, systemPrompt, tools } = this.ctx
+    const model = await this.chooseModel()
     const answer = new Answer()
     const message: AssistantMessage = { id: randomUUID(), role: 'assistant', ...model, content: answer.parts }
     const request = {
@@ -151,6 +169,17 @@ export class TurnAgent implements Agent {
         this.session.append({ type: 'assistant/message', data: { turn, message: { ...message, content } } })
       }
     }
+  }
+
+  /** A conversation keeps the model that it began with, while that is still offered. */
+  private async chooseModel(): Promise<ModelChoice> {
+    const { llm, agentDefaultModel } = this.ctx
+    const { request } = this.session
+    const models = await llm
+      .providers()
+      .find(({ id }) => id === request?.provider)
+      ?.models()
+    return request && models?.some(({ id }) => id === request.model) ? request : agentDefaultModel.require()
   }
 
   private setStatus(status: AgentStatus): void {

@@ -1,7 +1,10 @@
-/** One line of a session's log. `seq` rises by one from line to line. */
+/** One line of a session's log. `seq` rises from line to line. */
 export type SessionEvent = { seq: number; time: string } & SessionEventBody
 
 export type SessionEventBody =
+  /** A message waits for a turn, until "user/message" or "inbox/removed" names its id. */
+  | { type: 'inbox/inserted'; data: { message: UserMessage } }
+  | { type: 'inbox/removed'; data: { messageId: string } }
   | { type: 'turn/start'; data: { turn: string } }
   | { type: 'user/message'; data: { turn: string } & UserMessage }
   | { type: 'assistant/message'; data: { turn: string; message: AssistantMessage } }

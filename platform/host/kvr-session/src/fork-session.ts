@@ -9,8 +9,12 @@ export async function forkSession(
   { sessionId, increaseTitle }: { sessionId: string; increaseTitle?: boolean },
 ): Promise<Session> {
   const { header, events, info } = await ctx.sessions.open(sessionId)
-  const past = events.slice(0, events.findLastIndex((event) => event.type === 'turn/end') + 1)
-  const { session } = await ctx.agents.create({ cwd: header.cwd, agentPreset: header.agentPreset }, past)
+  const past = events
+    .slice(0, events.findLastIndex((event) => event.type === 'turn/end') + 1)
+    // What waits for a turn waits in one conversation only.
+    .filter((event) => event.type !== 'inbox/inserted')
+  const { cwd, agentPreset } = header
+  const { session } = (await ctx.agents.create({ meta: { cwd, agentPreset }, past })).agent
   const title = info.title && (increaseTitle ? nextTitle(info.title) : info.title)
   if (title) session.append({ type: 'session/title', data: { title, source: { kind: 'fork' } } })
   const workspace = ctx.workspaceRegistry.list().find(({ sessionIds }) => sessionIds.includes(sessionId))

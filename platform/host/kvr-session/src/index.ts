@@ -29,5 +29,5 @@ export function apply(ctx: Context, config: ConfigOf<typeof Config>): void {
   ctx.provide('sessionTitle', new SessionTitle(ctx))
   ctx.provide('sessionQuery', new SessionQuery(ctx, config.search))
   ctx.provide('sessionController', new SessionController(ctx))
-  ctx.inject(['remotes', 'agents', 'workspaceRegistry'], offerSessions)
+  ctx.inject(['remotes', 'agents', 'attachments', 'workspaceRegistry'], offerSessions)
 }

@@ -45,7 +45,7 @@ export function followSession(info: SessionInfo, event: SessionEvent): SessionIn
   switch (event.type) {
     case 'session/title':
       return { ...info, title: event.data.title }
-    case 'user/message':
+    case 'inbox/inserted':
     case 'turn/end':
       return { ...info, blank: false, updatedAt: Math.max(info.updatedAt, Date.parse(event.time)) }
     default:

@@ -12,9 +12,10 @@ export class SessionController {
 
   /**
    * Closes the session and runs `remove` while nobody can open it. Refuses a session that works, that
-   * is being deleted already, or that another process has open.
+   * is being deleted already, or that another process has open. `_owner` names who may hold the session
+   * besides its user; here nobody can.
    */
-  async deleteSession(id: string, remove: () => Promise<void>): Promise<void> {
+  async deleteSession(id: string, remove: () => Promise<void>, _owner?: unknown): Promise<void> {
     if (this.deleting.has(id)) throw new Error('会话正在删除，请稍后重试。')
     if (this.ctx.get('agents')?.get(id)?.status === 'running') {
       throw new Error('会话被其他任务占用，请结束该任务后重试。')

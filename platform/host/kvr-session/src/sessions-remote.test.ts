@@ -25,13 +25,14 @@ test('a page sees its conversation grow', async () => {
   await vi.waitFor(() => expect(updates.at(-1)).toEqual({ type: 'status', running: false, queued: [] }))
   const events = updates.flatMap((update) => (update.type === 'event' ? [update.event] : []))
   expect(events.map((event) => event.type)).toEqual([
+    'inbox/inserted',
     'turn/start',
     'user/message',
     'session/title',
     'assistant/message',
     'turn/end',
   ])
-  expect(events[1].data.id).toBe(messageId)
+  expect(events[2].data.id).toBe(messageId)
 
   await sessions.call('prompt', id, { text: 'Another' })
   await vi.waitFor(() => {
@@ -113,5 +114,7 @@ test('a session is deleted once, and only while it rests', async () => {
     expect(workspaces.watch('list')[0]).toMatchObject({ pinnedSessionIds: [], items: [{ sessionIds: [other] }] }),
   )
   const updates = sessions.watch('conversation', id)
-  await vi.waitFor(() => expect(updates).toEqual([{ type: 'unavailable', message: `session ${id} does not exist` }]))
+  await vi.waitFor(() =>
+    expect(updates).toEqual([{ type: 'unavailable', message: 'This conversation no longer exists.' }]),
+  )
 })

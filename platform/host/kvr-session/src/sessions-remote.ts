@@ -1,10 +1,11 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
-import { RemoteError } from '@kestrove-ai/kvr-api-remotes'
+import { IMAGE_LIMITS, RemoteError } from '@kestrove-ai/kvr-api-remotes'
+import type {} from '@kestrove-ai/kvr-attachments'
 import type {} from '@kestrove-ai/kvr-connection'
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
-import type { ConversationUpdate, SessionSummary } from './contract.ts'
+import type { ContentPart, ConversationUpdate, SessionSummary } from './contract.ts'
 import { forkSession } from './fork-session.ts'
 
 /** The page hears of changes at most this often; what it hears is always whole. */
@@ -12,6 +13,7 @@ const PAUSE_MS = 40
 
 type Send<T> = (data: T) => void
 type Create = { workspaceId?: string; sessionId?: string; agentPreset?: string }
+type Prompt = { text: string; attachmentIds?: string[] }
 
 /** The remote `sessions`. */
 export function offerSessions(ctx: Context): void {
@@ -24,12 +26,12 @@ export function offerSessions(ctx: Context): void {
       {
         create: (_call, input: Create) => createSession(ctx, input),
         rename: async (_call, id: string, title: string) => ctx.sessionTitle.rename(await sessions.open(id), title),
-        prompt: async (_call, id: string, { text, attachmentIds }: { text: string; attachmentIds?: string[] }) => {
-          if (attachmentIds?.length) throw new RemoteError('session/attachments', 'Files cannot be attached here.')
-          if (!text.trim()) throw new RemoteError('session/empty-message', 'The message is empty.')
-          const message = createUserMessage({ content: [{ type: 'text', text }], source: { kind: 'user' } })
+        prompt: async (_call, id: string, input: Prompt) => {
+          const message = createUserMessage({ content: await contentOf(ctx, input), source: { kind: 'user' } })
           const agent = await agents.open(id)
           agent.followup(message)
+          // Once the page lets go of the text, it must be safe here.
+          await sessions.flush(agent.session)
           return { messageId: message.id }
         },
         stop: (_call, id: string) => agents.get(id)?.cancel({ kind: 'user' }),
@@ -45,6 +47,22 @@ export function offerSessions(ctx: Context): void {
   )
 }
 
+async function contentOf({ attachments }: Context, { text, attachmentIds = [] }: Prompt): Promise<ContentPart[]> {
+  const images = await Promise.all(attachmentIds.map((id) => attachments.find(id)))
+  const content = images.map((attachment): ContentPart => {
+    if (!attachment)
+      throw new RemoteError('session/attachments', 'An image is no longer there. Please attach it again.')
+    return { type: 'image', attachment }
+  })
+  const bytes = images.reduce((sum, image) => sum + image!.bytes, 0)
+  if (images.length > IMAGE_LIMITS.maxImagesPerMessage || bytes > IMAGE_LIMITS.maxMessageImageBytes) {
+    throw new RemoteError('session/attachments', 'These are too many images for one message.')
+  }
+  if (text.trim()) content.push({ type: 'text', text })
+  if (!content.length) throw new RemoteError('session/empty-message', 'The message is empty.')
+  return content
+}
+
 /** Answers the blank session that the page names, when it can be used as it is. */
 async function createSession(ctx: Context, { workspaceId, sessionId, agentPreset }: Create): Promise<string> {
   const workspace = workspaceId ? ctx.workspaceRegistry.list().find(({ id }) => id === workspaceId) : undefined
@@ -54,7 +72,7 @@ async function createSession(ctx: Context, { workspaceId, sessionId, agentPreset
   if (fits && (!agentPreset || named.header.agentPreset === agentPreset)) {
     return (await ctx.agents.open(named.header.id)).id
   }
-  const { id } = await ctx.agents.create({ cwd: workspace?.path, agentPreset })
+  const { id } = (await ctx.agents.create({ meta: { cwd: workspace?.path, agentPreset } })).agent
   await workspace?.attachSession(id)
   return id
 }
