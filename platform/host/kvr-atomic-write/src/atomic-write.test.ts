@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
@@ -53,6 +53,24 @@ test('one holder at a time, across processes, of a file that need not exist', as
   expect(codes).toEqual([0, 0, 0, 0])
   expect(await readFile(counter, 'utf8')).toBe('80')
   expect(await readdir(folder)).toEqual(before)
+})
+
+test('two ways to one file share its lock, also while its directory is being made', async () => {
+  const real = path.join(folder, 'real')
+  const link = path.join(folder, 'link')
+  await mkdir(real)
+  await symlink(real, link)
+  const order: string[] = []
+  let second: Promise<void> | undefined
+  await withFileLock(path.join(link, 'new/state.json'), async () => {
+    await mkdir(path.join(real, 'new'))
+    second = withFileLock(path.join(real, 'new/state.json'), () => void order.push('second'))
+    // Time enough for it to enter, if it could.
+    for (const name of ['other', 'third']) await withFileLock(path.join(real, name), () => undefined)
+    order.push('first')
+  })
+  await second
+  expect(order).toEqual(['first', 'second'])
 })
 
 test('a killed holder frees the lock, a failing one too', async () => {

@@ -30,11 +30,12 @@ export async function withFileLock<T>(file: string, work: () => Promise<T> | T):
   }
 }
 
-/** One text for one file, whatever links lead to its directory. */
+/** One text for one file, whatever links lead to its directory, and whether that exists yet or not. */
 async function identity(file: string): Promise<string> {
   const absolute = path.resolve(file)
   const directory = path.dirname(absolute)
-  return path.join(await realpath(directory).catch(() => directory), path.basename(absolute))
+  if (directory === absolute) return absolute
+  return path.join(await realpath(directory).catch(() => identity(directory)), path.basename(absolute))
 }
 
 /** Linux and Windows: an address without a file that only one process can listen on. */
