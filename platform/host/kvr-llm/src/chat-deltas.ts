@@ -42,6 +42,7 @@ export class ChatDeltas {
 
   private *text(kind: 'text' | 'reasoning', text: string | null | undefined): Iterable<LlmChunk> {
     if (!text) return
+    if (typeof text !== 'string') throw new TypeError('the answer is no text')
     if (this.open?.kind !== kind) {
       this.open = { index: this.blocks++, kind }
       yield { type: 'block-start', ...this.open }

@@ -1,11 +1,14 @@
+const LONGEST_LINE = 16 * 1024 * 1024
+
 /** The data of each server-sent event. */
-export async function* eventData(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
+export async function* eventData(body: Iterable<Uint8Array> | AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   let rest = ''
   let data: string[] = []
   for await (const bytes of body) {
     const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
     rest = lines.pop()!
+    if (rest.length > LONGEST_LINE) throw new RangeError('the line does not end')
     for (const line of lines.map((text) => text.replace(/\r$/, ''))) {
       if (line.startsWith('data:')) data.push(line.slice(line[5] === ' ' ? 6 : 5))
       else if (!line && data.length) {

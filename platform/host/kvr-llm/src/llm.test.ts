@@ -63,6 +63,9 @@ test.each<[string, Reply, string]>([
   ['an unknown model', { refuse: { status: 404, message: '' } }, 'My models does not offer the model small.'],
   ['a long conversation', { refuse: { status: 400, message: 'Too long!' } }, 'status 400: Too long!'],
   ['a broken answer', { text: ['Wel'], broken: true }, 'My models broke off its answer.'],
+  ['a page instead of an answer', { raw: '<html>\n' }, 'did not answer like a language model. Check its address.'],
+  ['rubbish', { raw: 'data: {"choices":[\n\n' }, 'My models sent an answer that cannot be read.'],
+  ['a refusal on the way', { text: ['We'], finish: 'content_filter' }, 'held its answer back'],
 ])('%s is told in a sentence', async (_, reply, sentence) => {
   const { endpoint, root } = await startScripted(reply)
   await expect(ask(root)).rejects.toThrow(sentence)
@@ -78,11 +81,54 @@ test('without an endpoint, or one that is off, a person learns what to do', asyn
   await expect(ask(root)).rejects.toThrow(/My models cannot be reached at http:.* \(ECONNREFUSED\)\./)
 })
 
-test('an abort ends the answer with its reason', async () => {
-  const { root } = await startScripted({ text: ['And '], hang: true })
+test.each<[string, Reply]>([
+  ['while the endpoint says nothing more', { text: ['And '], hang: true }],
+  ['in the pause before another attempt', { refuse: { status: 503, message: '', headers: { 'retry-after': '60' } } }],
+])('an abort ends the answer with its reason, %s', async (_, reply) => {
+  const { endpoint, root } = await startScripted(reply)
   const stop = new AbortController()
-  setImmediate(() => stop.abort({ kind: 'user' }))
-  await expect(ask(root, [question], stop.signal)).rejects.toEqual({ kind: 'user' })
+  const answer = ask(root, [question], stop.signal)
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(1))
+  stop.abort({ kind: 'user' })
+  await expect(answer).rejects.toEqual({ kind: 'user' })
+})
+
+test('an error never repeats a secret', async () => {
+  const provider = {
+    id: 'mine',
+    name: 'Mine',
+    baseUrl: 'http://me:secret@127.0.0.1:9/v1?key=secret',
+    models: [{ id: 'a' }],
+  }
+  const root = await start({ providers: [provider] })
+  await expect(ask(root)).rejects.toThrow(/^Mine cannot be reached at http:\/\/127\.0\.0\.1:9\/v1\.$/)
+  await root.credentials.store('llm/mine', 'secret\nkey')
+  await expect(ask(root)).rejects.toThrow(/^The key for Mine has characters that no key can have/)
+})
+
+test('images are shown to a model, unless it refuses them', async () => {
+  const blind: Reply = { refuse: { status: 404, message: 'no endpoint supports image input' } }
+  const { endpoint, root } = await startScripted({ text: ['A cat.'] }, blind, { text: ['I see nothing.'] })
+  root.provide('attachments', { read: async () => Buffer.from('cat') } as never)
+  const attachment = { attachmentId: '1', mediaType: 'image/png', bytes: 3, width: 1, height: 1 }
+  const source = { kind: 'user' }
+  const shown = createUserMessage({
+    content: [
+      { type: 'image', attachment },
+      { type: 'text', text: 'What?' },
+    ],
+    source,
+  })
+  for (const expected of ['A cat.', 'I see nothing.']) {
+    expect((await ask(root, [question, shown])).content).toEqual([{ type: 'text', text: expected }])
+  }
+  const text = (words: string) => ({ type: 'text', text: words })
+  const image = { type: 'image_url', image_url: { url: 'data:image/png;base64,Y2F0' } }
+  expect(endpoint.requests.map(({ body }) => body.messages[1].content)).toEqual([
+    [text('Why?'), image, text('What?')],
+    [text('Why?'), image, text('What?')],
+    'Why?\n\n[An image that you cannot see.]\nWhat?',
+  ])
 })
 
 test('the conversation is sent as endpoints accept it', async () => {

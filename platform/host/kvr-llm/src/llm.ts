@@ -1,3 +1,5 @@
+import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
+import type {} from '@kestrove-ai/kvr-attachments'
 import type { AssistantMessage, ModelChoice, ToolResult, UserMessage } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { streamChat } from './chat-completions.ts'
@@ -72,6 +74,22 @@ export class EndpointLlm implements Llm {
     const endpoint = this.endpoints.list().find(({ id }) => id === request.model.provider)
     if (!endpoint) throw new Error(`The model provider "${request.model.provider}" is not set up any more.`)
     const key = (await this.ctx.credentials.resolve(endpoint.keyReference))?.value
-    yield* streamChat({ ...endpoint, key }, request)
+    yield* streamChat({ ...endpoint, key }, request, await this.imagesOf(request.messages))
+  }
+
+  /** The latest images. A long conversation cannot send all of its own again with every request. */
+  private async imagesOf(messages: readonly LlmMessage[]): Promise<Map<string, string>> {
+    const images = new Map<string, string>()
+    const shown = messages.flatMap((message) => (message.role === 'user' ? message.content : []))
+    let room: number = IMAGE_LIMITS.maxMessageImageBytes
+    for (const part of shown.toReversed()) {
+      if (part.type !== 'image' || images.has(part.attachment.attachmentId)) continue
+      const { attachmentId, mediaType, bytes } = part.attachment
+      room -= bytes
+      if (room < 0) break
+      const data = await this.ctx.get('attachments')?.read(attachmentId)
+      if (data) images.set(attachmentId, `data:${mediaType};base64,${data.toString('base64')}`)
+    }
+    return images
   }
 }

@@ -11,6 +11,8 @@ export interface Reply {
   /** Ends the connection without a word about the answer's end. */
   broken?: boolean
   finish?: string
+  /** Sent as the whole body, whatever it is. */
+  raw?: string
   refuse?: { status: number; message: string; headers?: Record<string, string> }
 }
 
@@ -30,6 +32,10 @@ export async function scriptedEndpoint(...replies: Reply[]) {
       return
     }
     response.writeHead(200, { 'content-type': 'text/event-stream' })
+    if (reply.raw !== undefined) {
+      response.end(reply.raw)
+      return
+    }
     const send = (delta: unknown, finish_reason: string | null = null) =>
       response.write(`data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason }] })}\n\n`)
     if (reply.reasoning) send({ reasoning_content: reply.reasoning })
