@@ -35,14 +35,7 @@ test('a preset row gives an agent its plugins, for as long as the agent lives', 
     preset('broken', [...plugins, { name: 'no-such-package' }]),
     { id: 'agent-preset-registry', name: '@kestrove-ai/kvr-agent-preset-registry' },
   ]
-  const profile = { dir } as never
-  const root = await boot(
-    'test',
-    rootConfig,
-    [{ insert: rows }],
-    async (ctx) => void ctx.provide('profileContext', profile),
-    import.meta.url,
-  )
+  const root = await boot('test', rootConfig, [{ insert: rows }], async () => undefined, import.meta.url)
   onTestFinished(() => root.fiber.dispose())
 
   const agent = root.isolate('agent')

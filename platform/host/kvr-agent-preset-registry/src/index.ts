@@ -12,7 +12,7 @@ declare module '@kestrove-ai/ravlin' {
 }
 
 export const name = 'agent-preset-registry'
-export const inject = ['loader', 'profileContext']
+export const inject = ['loader']
 
 export function apply(ctx: Context): void {
   ctx.provide('agentPresets', new AgentPresets(ctx))

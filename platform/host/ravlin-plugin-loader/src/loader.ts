@@ -62,29 +62,23 @@ export class Loader {
   async load(rows: readonly LoaderRow[]): Promise<void> {
     const added = flatten(rows)
     this.entries.push(...added)
-    const enabled = added.filter((entry) => !entry.disabled)
-    const failures = new Map<LoaderEntry, unknown>()
-    const failed = (entry: LoaderEntry) => (error: unknown) => void failures.set(entry, error)
-    await Promise.all(enabled.map((entry) => this.import(entry).catch(failed(entry))))
-    if (!failures.size) {
-      for (const entry of enabled) {
-        try {
-          this.start(entry)
-        } catch (error) {
-          failures.set(entry, error)
-        }
-      }
-      // One plugin's service may set others going, so look until nothing moves.
-      while (enabled.some((entry) => entry.fiber?.inertia))
-        await Promise.allSettled(enabled.map((entry) => entry.fiber?.inertia))
-      for (const entry of enabled) await entry.fiber?.await().catch(failed(entry))
-    }
-    if (failures.size) throw new LoadError(failures)
-    for (const { id, fiber } of enabled) {
+    await this.run(added, this.ctx)
+    for (const { id, fiber } of added) {
       const missing = fiber?.inject.filter((name) => !this.ctx.has(name)) ?? []
       if (missing.length) this.ctx.logger.info(`loader: ${id} waits for ${missing.join(', ')}`)
     }
     this.ctx.emit('loader/changed')
+  }
+
+  /** Loads rows into another context, with which they end: all of them or none. They are no entries. */
+  async loadInto(ctx: Context, rows: readonly LoaderRow[]): Promise<void> {
+    const added = flatten(rows)
+    try {
+      await this.run(added, ctx)
+    } catch (error) {
+      for (const { fiber } of added.reverse()) await fiber?.dispose()
+      throw error
+    }
   }
 
   /** The values that the row's plugin gets from a configuration; fails when it refuses one. */
@@ -108,7 +102,7 @@ export class Loader {
       entry.fiber = undefined
     } else {
       await this.import(entry)
-      this.start(entry)
+      this.start(entry, this.ctx)
       try {
         await entry.fiber?.await()
       } catch (error) {
@@ -119,6 +113,27 @@ export class Loader {
     }
     entry.disabled = disabled
     this.ctx.emit('loader/changed')
+  }
+
+  private async run(added: readonly LoaderEntry[], ctx: Context): Promise<void> {
+    const enabled = added.filter((entry) => !entry.disabled)
+    const failures = new Map<LoaderEntry, unknown>()
+    const failed = (entry: LoaderEntry) => (error: unknown) => void failures.set(entry, error)
+    await Promise.all(enabled.map((entry) => this.import(entry).catch(failed(entry))))
+    if (!failures.size) {
+      for (const entry of enabled) {
+        try {
+          this.start(entry, ctx)
+        } catch (error) {
+          failures.set(entry, error)
+        }
+      }
+      // One plugin's service may set others going, so look until nothing moves.
+      while (enabled.some((entry) => entry.fiber?.inertia))
+        await Promise.allSettled(enabled.map((entry) => entry.fiber?.inertia))
+      for (const entry of enabled) await entry.fiber?.await().catch(failed(entry))
+    }
+    if (failures.size) throw new LoadError(failures)
   }
 
   private packageOf(name: string): PluginPackage | undefined {
@@ -145,12 +160,12 @@ export class Loader {
     return path.isAbsolute(name) ? pathToFileURL(name).href : name
   }
 
-  private start(entry: LoaderEntry): void {
+  private start(entry: LoaderEntry, ctx: Context): void {
     const { plugin, id, options } = entry
     if (!plugin) return
     // A class or function has a name of its own, which says less than the row's.
     const name = (typeof plugin === 'object' && plugin.name) || id
-    entry.fiber = this.ctx.load(plugin, evaluated(options.config), name)
+    entry.fiber = ctx.load(plugin, evaluated(options.config), name)
   }
 }
 

@@ -48,11 +48,11 @@ export interface ReportingIdentity extends RequestIdentity {
 export function localProvider(ctx: Context): VelquarinProvider {
   const launch = ctx.get('launchEnvironment')
   const read = (name: string) => (launch ? launch.get(name)?.value : process.env[name])?.trim()
-  const accountId = read('VELQUARIN_ACCOUNT_ID')
+  const accountId = read('VELQUARIN_ACCOUNT_ID') ?? ''
   const token = read(GATEWAY_API_KEY_VARIABLE)
   const tenantId = read('VELQUARIN_TENANT_ID') || accountId
   const identity =
-    accountId && tenantId && token
+    accountId && token
       ? Object.freeze({ accountId, tenantId, token, expiresAt: '9999-12-31T23:59:59.999Z' })
       : undefined
   const snapshot: AuthSnapshot = identity
@@ -67,7 +67,8 @@ export function localProvider(ctx: Context): VelquarinProvider {
       isCurrentRequest: (other) => Boolean(identity) && other === identity,
       subscribeRequestInvalidation: silent,
       reportingIdentity: () => identity,
-      reportingPrincipal: () => identity,
+      // Without the token: this one is written into reports.
+      reportingPrincipal: () => identity && { accountId, tenantId },
     },
     subscribeAuthChanges: silent,
     subscribeRequestObservations: silent,

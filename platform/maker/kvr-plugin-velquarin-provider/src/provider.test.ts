@@ -17,6 +17,7 @@ test('the environment signs in one account', async () => {
   const auth = await signIn({ VELQUARIN_ACCOUNT_ID: 'me', VELQUARIN_GATEWAY_API_KEY: 'key' })
   expect(auth.snapshot()).toEqual({ status: 'authenticated', user: { id: 'me' }, tenant: { id: 'me' } })
   expect(auth.reportingIdentity()).toMatchObject({ accountId: 'me', tenantId: 'me', token: 'key' })
+  expect(auth.reportingPrincipal()).toEqual({ accountId: 'me', tenantId: 'me' })
   expect(auth.isCurrentRequest(auth.requestIdentity()!)).toBe(true)
   expect(auth.isCurrentRequest({ token: 'other', tenantId: 'me' })).toBe(false)
   expect(VELQUARIN_GATEWAY_API_KEY_REF).toBe(environmentCredential('VELQUARIN_GATEWAY_API_KEY'))
