@@ -94,12 +94,13 @@ test('plugins of real packages run after the preparation, with their configurati
   const changed = vi.fn()
   root.on('loader/changed', changed)
   const waits = root.loader.entries[4]!
-  await root.loader.setDisabled(waits, false)
+  // Impatient clicks.
+  await Promise.all([false, false, true, false].map((off) => root.loader.setDisabled(waits, off)))
   expect(waits.fiber?.state).toBe(FiberState.active)
   await root.loader.setDisabled(waits, true)
-  expect(changed).toHaveBeenCalledTimes(2)
+  expect(changed).toHaveBeenCalledTimes(4)
   await root.fiber.dispose()
-  expect(seen.filter((value) => value === 'released')).toHaveLength(2)
+  expect(seen.filter((value) => value === 'released')).toHaveLength(3)
 })
 
 test('a failed start names its rows and leaves nothing running', async () => {

@@ -36,6 +36,7 @@ test('a child gets its folder, input and environment, and gives its output and e
   vi.stubEnv('KEPT', 'kept')
   vi.stubEnv('DROPPED', 'dropped')
   vi.stubEnv('SERVICE_API_KEY', 'secret')
+  vi.stubEnv('SERVICE_API_PASS', 'secret')
   vi.stubEnv('KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH', '/elsewhere')
   const child = run(
     script('cat; env | grep -E "^(KEPT|ADDED|DROPPED|SERVICE_API|KVR_DESKTOP)"; pwd -P; echo bad >&2; exit 3'),

@@ -3,7 +3,7 @@ export const KVR_ENV_PREFIX = 'KVR_'
 
 /** Matches the name of a variable that holds a credential. */
 export const SENSITIVE_ENV_PATTERN =
-  /TOKEN(?!IZER)|SECRET|PASSWORD|PASSWD|PASSPHRASE|CREDENTIAL|API_?KEY|ACCESS_?KEY|PRIVATE_?KEY|_KEY$|_AUTH$/i
+  /TOKEN(?!IZER)|SECRET|PASSWORD|PASSWD|PASSPHRASE|CREDENTIAL|API_?KEY|ACCESS_?KEY|PRIVATE_?KEY|_(KEY|AUTH|PASS|PAT)$/i
 
 /** Handed from one process to exactly one other: whoever inherits them by accident acts on a foreign transaction. */
 const HAND_OFFS = ['KVR_DESKTOP_DEFAULT_PROFILE', 'KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH']

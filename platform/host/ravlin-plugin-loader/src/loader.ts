@@ -50,6 +50,7 @@ export class Loader {
   readonly entries: LoaderEntry[] = []
   private readonly ctx: Context
   private readonly root: URL
+  private readonly switching = new WeakMap<LoaderEntry, Promise<void>>()
 
   constructor(ctx: Context, options: LoaderOptions) {
     this.ctx = ctx
@@ -94,8 +95,18 @@ export class Loader {
     await entry.fiber?.update(evaluated(config))
   }
 
-  /** Switches a row on or off. One that fails to start stays off. */
-  async setDisabled(entry: LoaderEntry, disabled: boolean): Promise<void> {
+  /** Switches a row on or off, one request after the other. One that fails to start stays off. */
+  setDisabled(entry: LoaderEntry, disabled: boolean): Promise<void> {
+    const before = this.switching.get(entry) ?? Promise.resolve()
+    const done = before.then(() => this.switch(entry, disabled))
+    this.switching.set(
+      entry,
+      done.catch(() => undefined),
+    )
+    return done
+  }
+
+  private async switch(entry: LoaderEntry, disabled: boolean): Promise<void> {
     if (disabled === entry.disabled) return
     if (disabled) {
       await entry.fiber?.dispose()
