@@ -53,8 +53,14 @@ test('a saved override leaves the rest of the file alone', async () => {
 
 test.each(['', '[]\n', '# only a comment\n', undefined])('the first override of a file that holds %j', async (text) => {
   await (text === undefined ? rm(file) : writeFile(file, text))
-  await saveOverride('app', file, { id: 'a', config: { b: 1 } })
+  for (const b of [0, null, 1]) await saveOverride('app', file, { id: 'a', config: { b } })
   expect(await readFile(file, 'utf8')).toMatch(/^(# only a comment\n\n)?- id: a\n {2}config:\n {4}b: 1\n$/)
+})
+
+test('a field that is taken back is gone, however often it was set', async () => {
+  await writeFile(file, '- id: a\n  config: { b: 1, c: 1 }\n- id: a\n  config: { b: 2 }\n')
+  await saveOverride('app', file, { id: 'a', config: { b: null } })
+  expect(loadOverlayPatches('app', file)).toEqual([{ id: 'a', config: { c: 1 } }, { id: 'a' }])
 })
 
 test('a file that cannot be read is never overwritten', async () => {

@@ -52,7 +52,8 @@ export async function saveOverride(app: string, file: string, change: OverrideCh
 
 function applyChange(document: Document, { id, disabled, config = {} }: OverrideChange): void {
   const list = document.contents as YAMLSeq
-  let override = list.items.findLast((item): item is YAMLMap => isMap(item) && isOwn(item, id))
+  const former = list.items.filter((item): item is YAMLMap => isMap(item) && isOwn(item, id))
+  let override = former.at(-1)
   if (!override) {
     override = new YAMLMap()
     override.set('id', id)
@@ -62,11 +63,17 @@ function applyChange(document: Document, { id, disabled, config = {} }: Override
   }
   if (disabled !== undefined) override.set('disabled', disabled)
   for (const [key, value] of Object.entries(config)) {
+    if (value === undefined || value === null) {
+      // Whoever edits by hand may have set it more than once.
+      for (const item of former) if (isMap(item.get('config'))) item.deleteIn(['config', key])
+      continue
+    }
     if (!isMap(override.get('config'))) override.set('config', new YAMLMap())
-    if (value === undefined || value === null) override.deleteIn(['config', key])
     // A plain value goes into the node that is there, which keeps the comment behind it.
-    else override.setIn(['config', key], typeof value === 'object' ? document.createNode(value) : value)
+    override.setIn(['config', key], typeof value === 'object' ? document.createNode(value) : value)
   }
+  // Written as `{}`, it would hold later fields in that style too.
+  if ((override.get('config') as YAMLMap | undefined)?.items.length === 0) override.delete('config')
 }
 
 /** An override that may be changed: one with a name has a narrower meaning, and an alias is shared. */
