@@ -59,7 +59,7 @@ export const ATTACHMENTS_PATH = '/api/attachments'
 
 /** What a message may carry. */
 export const IMAGE_LIMITS = {
-  mediaTypes: ['image/png', 'image/jpeg', 'image/webp', 'image/gif'],
+  mediaTypes: ['image/png', 'image/jpeg', 'image/webp', 'image/gif'] as readonly string[],
   maxImagesPerMessage: 10,
   maxImageDimension: 8_000,
   maxImagePixels: 40_000_000,
