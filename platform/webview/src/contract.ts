@@ -20,7 +20,7 @@ export interface Cancellable {
 export type PathName = 'home' | 'appData' | 'userData' | 'sessionData' | 'logs' | 'crashDumps'
 
 export interface ChildExit {
-  /** "browser", "gpu-process", "utility" … as the browser names its processes. */
+  /** "browser": what its own helpers go through stays with it. */
   type: string
   name?: string
   serviceName?: string
@@ -144,7 +144,6 @@ export interface Window extends Emits<WindowEvents> {
   title: string
   /** What the system and assistive technology call a window whose title is empty. */
   accessibleTitle: string
-  readonly bounds: Rectangle
   readonly destroyed: boolean
   readonly visible: boolean
   readonly minimized: boolean
@@ -241,8 +240,6 @@ export interface Page extends Emits<PageEvents> {
   readonly destroyed: boolean
   readonly mainFrame: Frame
   readonly session: Session
-  /** The operating system's id of the process that draws the page, once known. */
-  readonly processId: number | undefined
   readonly history: { entries: readonly { url: string; title: string }[]; index: number }
   readonly canGoBack: boolean
   readonly canGoForward: boolean

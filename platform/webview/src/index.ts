@@ -1,1 +1,7 @@
+export { app } from './app.ts'
+export { channels } from './channels.ts'
 export type * from './contract.ts'
+export { imageFromBitmap, imageFromFile } from './image.ts'
+export { LoadError } from './page/net-errors.ts'
+export { session } from './session.ts'
+export { createWindow } from './window.ts'

@@ -1,0 +1,99 @@
+import { spawn } from 'node:child_process'
+import { networkInterfaces } from 'node:os'
+import { findChromium } from './browser/find.ts'
+import type { App, PathName, Release } from './contract.ts'
+import { cancelled } from './emitter.ts'
+import { lockInstance } from './instance-lock.ts'
+import { choosePlace, isPackaged, placeOf, resourcesPath } from './places.ts'
+import { appEvents, browserStarted, endBrowser, identity, onBrowserLost, startedBrowser, windows } from './runtime.ts'
+
+const [executable = process.execPath, main = '', ...rest] = process.argv
+const locale = Intl.DateTimeFormat().resolvedOptions().locale
+const listed = process.env.LANGUAGE?.split(':').filter(Boolean) ?? []
+const preferredLanguages = listed.length ? listed.map((language) => language.replace('_', '-')) : [locale]
+
+let ready = false
+let readiness: Promise<void> | undefined
+let release: Release | undefined
+let successor: readonly string[] | undefined
+let exiting: Promise<never> | undefined
+
+export const app: App = {
+  on: (event, listener) => appEvents.on(event, listener),
+  once: (event, listener) => appEvents.once(event, listener),
+
+  get name() {
+    return identity.name
+  },
+  set name(name) {
+    identity.name = name
+  },
+  isPackaged,
+  isDefaultApp: !isPackaged,
+  version: process.versions.node,
+  scriptVersion: process.version,
+  executable: process.execPath,
+  resourcesPath,
+  // A packed application is its executable; the main module's path is a detail of how it starts.
+  arguments: isPackaged ? [executable, ...rest] : [executable, main, ...rest],
+  locale,
+  preferredLanguages,
+  get online() {
+    return Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
+  },
+
+  path: (name) => placeOf(name, identity.name),
+  setPath: (name: PathName, path) => {
+    if ((name === 'userData' || name === 'sessionData') && browserStarted())
+      throw new Error(`The path for ${name} must be set before the browser starts`)
+    choosePlace(name, path)
+  },
+
+  requestSingleInstanceLock: async (data) => {
+    const handOver = { arguments: [...app.arguments], workingDirectory: process.cwd(), data }
+    release = await lockInstance(app.path('userData'), handOver, (second) => appEvents.emit('secondInstance', second))
+    // The browser gets going while the application still thinks.
+    if (release) startedBrowser().catch(() => undefined)
+    return release !== undefined
+  },
+  whenReady: () => {
+    readiness ??= (async () => {
+      findChromium()
+      ready = true
+    })()
+    return readiness
+  },
+  isReady: () => ready,
+
+  quit: () => {
+    if (exiting || cancelled({}, (event) => appEvents.emit('beforeQuit', event))) return
+    for (const window of [...windows]) {
+      window.close()
+      if (!window.destroyed) return
+    }
+    appEvents.emit('willQuit', undefined)
+    void app.exit(0)
+  },
+  exit: (code = 0) => {
+    exiting ??= (async () => {
+      await endBrowser()
+      release?.()
+      if (successor) spawn(process.execPath, successor, { detached: true, stdio: 'inherit' }).unref()
+      process.exit(code)
+    })()
+    return exiting
+  },
+  relaunch: (args = app.arguments.slice(1)) => {
+    successor = isPackaged ? [main, ...args] : args
+  },
+
+  setBadgeCount: (count) => {
+    if (process.platform === 'darwin' && browserStarted())
+      startedBrowser()
+        .then((browser) => browser.tell('Browser.setDockTile', { badgeLabel: count ? String(count) : '' }))
+        .catch(() => undefined)
+    else for (const window of windows) window.flash(count > 0)
+  },
+}
+
+onBrowserLost(() => app.quit())

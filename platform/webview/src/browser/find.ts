@@ -1,0 +1,59 @@
+import { accessSync, constants, existsSync } from 'node:fs'
+import path from 'node:path'
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge']
+
+const USUAL_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
+  linux: ['/usr/lib/chromium/chromium', '/usr/lib64/chromium-browser/chromium-browser', '/snap/bin/chromium'],
+  darwin: [
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  ],
+  win32: [
+    'Chromium\\Application\\chrome.exe',
+    'Google\\Chrome\\Application\\chrome.exe',
+    'Microsoft\\Edge\\Application\\msedge.exe',
+  ],
+}
+
+/** Some systems start the program by a script that takes longer than the program itself. */
+const BEHIND_SCRIPTS: Record<string, string> = { '/usr/bin/chromium': '/usr/lib/chromium/chromium' }
+
+/** The installed Chromium: as `KVR_CHROMIUM` says, else on the search path, else in the usual places. */
+export function findChromium(environment = process.env, platform = process.platform): string {
+  const chosen = environment.KVR_CHROMIUM
+  if (chosen) {
+    if (runs(chosen)) return chosen
+    throw plainError(`KVR_CHROMIUM names no program: ${chosen}`)
+  }
+  const folders = (environment.PATH ?? '').split(path.delimiter).filter(path.isAbsolute)
+  const named = platform === 'win32' ? [] : NAMES.flatMap((name) => folders.map((folder) => path.join(folder, name)))
+  const roots = [environment.ProgramFiles, environment['ProgramFiles(x86)'], environment.LOCALAPPDATA].filter(Boolean)
+  const usual = (USUAL_PLACES[platform] ?? []).flatMap((place) =>
+    platform === 'win32' ? roots.map((root) => path.win32.join(root!, place)) : [place],
+  )
+  const found = [...named, ...usual].find(runs)
+  if (!found)
+    throw plainError(
+      'No Chromium was found: install one ("apt install chromium" on Debian and Ubuntu), or name it in KVR_CHROMIUM.',
+    )
+  const behind = BEHIND_SCRIPTS[found]
+  return behind && existsSync(behind) ? behind : found
+}
+
+function runs(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** The reader needs the sentence, not where it was thrown. */
+function plainError(message: string): Error {
+  const error = new Error(message)
+  error.stack = message
+  return error
+}

@@ -1,0 +1,94 @@
+import type { ProtocolSession } from '../browser/protocol.ts'
+import { cancelled } from '../emitter.ts'
+import type { PageFrame } from './frames.ts'
+import { loadFailure } from './net-errors.ts'
+import type { DesktopPage } from './page.ts'
+import { fromBrowser, privateScheme, SUBSTITUTE_PATTERN } from './private-address.ts'
+
+/**
+ * Follows what the frames of one browser process show and are about to show. `root` is the topmost frame
+ * that this process draws: the page's main frame, or a frame of another site inside it.
+ */
+export function watchNavigation(page: DesktopPage, session: ProtocolSession, root: PageFrame) {
+  const { frames } = page
+  /** Frames whose next document a link, a script or a form of this process asked for. */
+  const requested = new Set<string>()
+  const documents = new Map<string, { frameId: string; url: string }>()
+
+  session.on('Page.frameAttached', ({ frameId, parentFrameId }) => frames.attached(frameId, parentFrameId))
+  session.on('Page.frameDetached', ({ frameId, reason }) => {
+    if (reason === 'remove') frames.detached(frameId)
+  })
+  session.on('Page.frameRequestedNavigation', ({ frameId }) => {
+    requested.add(frameId)
+    if (frames.find(frameId)?.isMain) page.leaving = true
+  })
+  session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+    const mainFrame = frames.find(frameId)?.isMain ?? false
+    const sameDocument = /samedocument/i.test(navigationType)
+    if (mainFrame && !sameDocument) page.leaving = true
+    page.emit('navigationStarted', { url: fromBrowser(url), mainFrame, sameDocument })
+  })
+  session.on('Page.frameNavigated', async ({ frame }) => {
+    if (!frames.navigated(frame).isMain) return
+    page.leaving = false
+    await page.readHistory()
+    page.emit('navigated', { url: page.url })
+  })
+  session.on('Page.navigatedWithinDocument', async ({ frameId, url }) => {
+    const frame = frames.find(frameId)
+    if (!frame) return
+    frame.url = fromBrowser(url)
+    const event = { url: frame.url, mainFrame: frame.isMain }
+    if (frame.isMain) await page.readHistory()
+    page.emit('navigatedInPage', event)
+  })
+  if (root.isMain) {
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId === root.id) page.startedLoading()
+    })
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === root.id) page.stoppedLoading()
+    })
+    session.on('Page.loadEventFired', () => {
+      if (!page.url.startsWith('chrome-error:')) page.emit('loadFinished', undefined)
+    })
+  }
+
+  session.on('Network.requestWillBeSent', ({ requestId, type, frameId, request }) => {
+    if (type === 'Document') documents.set(requestId, { frameId, url: request.url })
+  })
+  session.on('Network.loadingFinished', ({ requestId }) => void documents.delete(requestId))
+  session.on('Network.loadingFailed', ({ requestId, errorText }) => {
+    const failed = documents.get(requestId)
+    if (!failed || !documents.delete(requestId)) return
+    const mainFrame = frames.find(failed.frameId)?.isMain ?? false
+    page.emit('loadFailed', { ...loadFailure(errorText), url: fromBrowser(failed.url), mainFrame })
+  })
+
+  session.on('Fetch.requestPaused', ({ requestId, request, frameId, resourceType, redirectedRequestId }) => {
+    const isDocument = resourceType === 'Document'
+    const redirect = redirectedRequestId !== undefined
+    const asked = isDocument && requested.delete(frameId)
+    const frame = frames.find(frameId) ?? root
+    const details = {
+      url: fromBrowser(request.url),
+      mainFrame: frame.isMain,
+      frame,
+      initiator: asked ? (root.isMain ? frame : root) : undefined,
+      redirect,
+    }
+    if (isDocument && (asked || redirect) && cancelled(details, (event) => page.emit('willNavigate', event))) {
+      if (frame.isMain) page.leaving = false
+      session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    } else if (privateScheme(request.url)) void page.session.serve(request, requestId, session)
+    else session.tell('Fetch.continueRequest', { requestId })
+  })
+
+  session.tell('Page.enable')
+  // Nobody here reads what requests carry.
+  session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 })
+  session.tell('Fetch.enable', {
+    patterns: [{ urlPattern: '*', resourceType: 'Document' }, { urlPattern: SUBSTITUTE_PATTERN }],
+  })
+}

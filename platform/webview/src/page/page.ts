@@ -1,0 +1,307 @@
+import type { OpenedPage } from '../browser/browser.ts'
+import type { ProtocolSession } from '../browser/protocol.ts'
+import { answerCall, deliver } from '../channels.ts'
+import type { ExitReason, Image, KeyPress, Page, PageEvents, Rectangle, Release } from '../contract.ts'
+import { cancelled, Emitter } from '../emitter.ts'
+import { imageFromPng } from '../image.ts'
+import type { StorageSession } from '../session.ts'
+import { watchConsole } from './console.ts'
+import { ProtocolClient } from './debugger.ts'
+import type { PageFrame } from './frames.ts'
+import { FrameTree } from './frames.ts'
+import { watchNavigation } from './navigation.ts'
+import { ABORTED, LoadError, loadFailure } from './net-errors.ts'
+import { fromBrowser, toBrowser } from './private-address.ts'
+import type { BridgeScript } from './world-link.ts'
+import { answerFilePaths, WorldLink } from './world-link.ts'
+
+/** The browser's own steps around 100 %, which its zoom keys take. */
+const ZOOM_FACTORS = [0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75]
+const NATURAL_ZOOM = 4
+
+/** What a window does for the page that it shows. A page without one answers for itself. */
+export interface PageHost {
+  /** The page is about to close: answers whether it may. */
+  mayClose(): boolean
+  painted(): void
+  /** Whether the keyboard is with the page or one of its frames. */
+  focused(focused: boolean): void
+}
+
+export class DesktopPage extends Emitter<PageEvents> implements Page {
+  readonly session: StorageSession
+  readonly debugger: ProtocolClient
+  readonly frames = new FrameTree()
+  /** Resolves when the browser has the page, and rejects when it could not be opened. */
+  readonly opened: Promise<OpenedPage>
+  /** The main frame leaves its document for another one, so the page isn't closing. */
+  leaving = false
+  history: Page['history'] = { entries: [], index: 0 }
+  title = ''
+  loading = false
+  destroyed = false
+
+  readonly #host: PageHost | undefined
+  readonly #world = new WorldLink(this.frames, (frame, message) => this.#hear(frame, message))
+  #fixedTitle: string | undefined
+  #zoomLevel = 0
+
+  constructor(opening: Promise<OpenedPage>, session: StorageSession, bridge?: Promise<BridgeScript>, host?: PageHost) {
+    super()
+    this.session = session
+    this.#host = host
+    this.opened = Promise.all([opening, bridge]).then(([page, script]) => this.#begin(page, script))
+    this.opened.catch(() => this.gone())
+    this.debugger = new ProtocolClient(this.opened)
+  }
+
+  get url(): string {
+    return this.frames.main.url
+  }
+  get mainFrame(): PageFrame {
+    return this.frames.main
+  }
+  get canGoBack(): boolean {
+    return this.history.index > 0
+  }
+  get canGoForward(): boolean {
+    return this.history.index < this.history.entries.length - 1
+  }
+  get zoomFactor(): number {
+    return ZOOM_FACTORS[NATURAL_ZOOM + this.#zoomLevel]!
+  }
+  get zoomLevel(): number {
+    return this.#zoomLevel
+  }
+  set zoomLevel(level: number) {
+    const wanted = Math.max(-NATURAL_ZOOM, Math.min(NATURAL_ZOOM, Math.round(level)))
+    const steps = wanted - this.#zoomLevel
+    this.#zoomLevel = wanted
+    this.#pressForBrowser(wanted ? Array(Math.abs(steps)).fill(steps > 0 ? '=' : '-') : ['0']).catch(() => undefined)
+  }
+
+  async load(url: string): Promise<void> {
+    const { session } = await this.opened
+    const lost = Promise.withResolvers<never>()
+    lost.promise.catch(() => undefined)
+    const fail = () => lost.reject(new LoadError('net::ERR_FAILED', url))
+    const releases = [this.once('rendererGone', fail), this.once('destroyed', fail)]
+    try {
+      if (this.destroyed) fail()
+      else this.startedLoading()
+      const navigation = session.send('Page.navigate', { url: toBrowser(url) })
+      const { errorText } = await Promise.race([navigation, lost.promise])
+      if (errorText && loadFailure(errorText).code !== ABORTED) throw new LoadError(errorText, url)
+      // A load that a newer one has overtaken ends with that one.
+      await Promise.race([this.#idle(), lost.promise])
+    } finally {
+      for (const release of releases) release()
+    }
+  }
+
+  reload() {
+    this.startedLoading()
+    this.#tell('Page.reload')
+  }
+
+  back() {
+    if (this.canGoBack) this.#goTo(this.history.index - 1)
+  }
+
+  forward() {
+    if (this.canGoForward) this.#goTo(this.history.index + 1)
+  }
+
+  close() {
+    this.opened
+      .then(({ session, targetId }) => session.session().tell('Target.closeTarget', { targetId }))
+      .catch(() => undefined)
+    this.gone()
+  }
+
+  async runScript<Value>(script: string, { userGesture = false } = {}): Promise<Value> {
+    const { session } = await this.opened
+    const evaluation = { expression: script, userGesture, awaitPromise: true, returnByValue: true }
+    for (let attempt = 1; ; attempt += 1)
+      try {
+        const { result, exceptionDetails } = await session.send('Runtime.evaluate', evaluation)
+        if (!exceptionDetails) return result.value
+        throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+      } catch (error) {
+        // The page went on to another document meanwhile, and the script is meant for that one.
+        const left = /context was destroyed|cannot find.*context|navigated or closed/i.test((error as Error).message)
+        if (!left || attempt === 3 || this.destroyed) throw error
+        await this.#idle()
+      }
+  }
+
+  async capture(area?: Rectangle): Promise<Image> {
+    const { session } = await this.opened
+    const clip = area && { ...area, scale: 1 }
+    const { data } = await session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true })
+    return imageFromPng(Buffer.from(data, 'base64'))
+  }
+
+  toggleDeveloperTools() {
+    const toggle = async () => {
+      const { session, targetId } = await this.opened
+      const browser = session.session()
+      const open = await browser.send('Target.getDevToolsTarget', { targetId })
+      if (open.targetId) await browser.send('Target.closeTarget', { targetId: open.targetId })
+      else await browser.send('Target.openDevTools', { targetId })
+    }
+    toggle().catch(() => undefined)
+  }
+
+  send(channel: string, ...values: unknown[]) {
+    this.#world.speak('message', channel, values)
+  }
+
+  interceptKeys<Choice extends string>(
+    choose: (key: KeyPress) => Choice | undefined,
+    act: (choice: Choice) => void,
+  ): Release {
+    return this.#world.interceptKeys(choose, act)
+  }
+
+  // ---- for the rest of the runtime
+
+  /** The window's title, whatever the page says, until one of the page's own is let through. */
+  keepTitle(title: string) {
+    this.#fixedTitle = title
+    this.#world.speak('title', title)
+  }
+
+  startedLoading() {
+    if (this.loading) return
+    this.loading = true
+    this.emit('loadStarted', undefined)
+  }
+
+  stoppedLoading() {
+    this.leaving = false
+    if (!this.loading) return
+    this.loading = false
+    this.emit('loadStopped', undefined)
+  }
+
+  async readHistory() {
+    const { session } = await this.opened
+    // Nothing leads back to the empty page that every window opens with.
+    if (!this.history.entries.length) session.tell('Page.resetNavigationHistory')
+    const found = await session.send('Page.getNavigationHistory').catch(() => undefined)
+    if (!found) return
+    const entries = found.entries.map((entry: { url: string }) => ({ ...entry, url: fromBrowser(entry.url) }))
+    this.history = { entries, index: found.currentIndex }
+  }
+
+  crashed(status: string, exitCode: number) {
+    const known: ExitReason[] = ['oom', 'killed', 'crashed']
+    this.stoppedLoading()
+    this.emit('rendererGone', { reason: known.find((reason) => reason === status) ?? 'abnormal-exit', exitCode })
+  }
+
+  gone() {
+    if (this.destroyed) return
+    this.destroyed = true
+    this.loading = false
+    this.emit('destroyed', undefined)
+  }
+
+  // ---- the page in the browser
+
+  #begin(page: OpenedPage, bridge: BridgeScript | undefined): OpenedPage {
+    const { session, targetId } = page
+    this.frames.begin(targetId)
+    this.#follow(session, this.frames.main, bridge)
+    session.on('Inspector.detached', () => this.gone())
+    session.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
+      const leaves = type === 'beforeunload' && (this.leaving || (this.#host?.mayClose() ?? true))
+      if (type === 'beforeunload') this.leaving = false
+      // A dialog that nobody can see would hold the page for ever.
+      if (type === 'beforeunload' || !hasBrowserHandler || !this.#host)
+        session.tell('Page.handleJavaScriptDialog', { accept: leaves })
+    })
+    if (bridge) {
+      answerFilePaths(session)
+      // Not needed before the page holds files, and costly while it starts.
+      this.on('loadFinished', () => session.tell('Debugger.enable'))
+    }
+    // A page that was never touched may not ask before it goes.
+    if (this.#host) this.on('navigated', () => session.tell('Runtime.evaluate', { expression: '0', userGesture: true }))
+    return page
+  }
+
+  /** Frames of other sites are drawn by processes, and reported by sessions, of their own. */
+  #follow(session: ProtocolSession, root: PageFrame, bridge?: BridgeScript) {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const frame = this.frames.attached(targetInfo.targetId, targetInfo.parentFrameId ?? root.id)
+      this.#follow(session.session(sessionId), frame)
+    })
+    watchNavigation(this, session, root)
+    watchConsole(this, session)
+    this.session.watch(this, session)
+    this.#world.enter(session, bridge)
+    const filter = [{ type: 'iframe' }]
+    session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+    session.tell('Runtime.runIfWaitingForDebugger')
+  }
+
+  #hear(frame: PageFrame, [kind, ...message]: any[]) {
+    const sender = { page: this, frame }
+    if (kind === 'call') {
+      const [id, channel, values] = message
+      answerCall(sender, channel, values).then(
+        (value) => this.#world.speak('answer', id, undefined, value),
+        (error) => this.#world.speak('answer', id, error instanceof Error ? error.message : String(error)),
+      )
+    } else if (kind === 'send') deliver(sender, message[0], message[1])
+    else if (kind === 'title') this.#changeTitle(message[0])
+    else if (kind === 'painted') this.#host?.painted()
+    else if (kind === 'focus') this.#host?.focused(message[0])
+    else if (kind === 'key') this.emit('keyDown', message[0])
+    else if (kind === 'mouse') this.emit('mouseDown', undefined)
+    else if (kind === 'open') this.emit('newWindow', { url: message[0] })
+    else if (kind === 'navigate') {
+      const details = { url: message[0], mainFrame: frame.isMain, frame, initiator: frame, redirect: false }
+      cancelled(details, (event) => this.emit('willNavigate', event))
+    }
+  }
+
+  #changeTitle(title: string) {
+    const stays = cancelled({ title }, (event) => this.emit('titleChanged', event)) || !title
+    if (!stays) this.title = title
+    if (stays && this.#fixedTitle !== undefined) this.keepTitle(this.#fixedTitle)
+  }
+
+  #goTo(index: number) {
+    this.startedLoading()
+    const entry = this.history.entries[index] as { id?: number }
+    this.#tell('Page.navigateToHistoryEntry', { entryId: entry.id })
+  }
+
+  /** Presses Control with each key where the browser hears it and the page doesn't. */
+  async #pressForBrowser(keys: string[]) {
+    const { session } = await this.opened
+    await this.#world.speak('keysForBrowser', true)
+    for (const key of keys)
+      for (const type of ['rawKeyDown', 'keyUp'])
+        await session.send('Input.dispatchKeyEvent', {
+          type,
+          key,
+          modifiers: 2,
+          windowsVirtualKeyCode: KEY_CODES[key],
+        })
+    await this.#world.speak('keysForBrowser', false)
+  }
+
+  #tell(method: string, params?: Record<string, unknown>) {
+    this.opened.then(({ session }) => session.tell(method, params)).catch(() => undefined)
+  }
+
+  #idle(): Promise<void> {
+    return this.loading ? new Promise((resolve) => this.once('loadStopped', () => resolve())) : Promise.resolve()
+  }
+}
+
+const KEY_CODES: Record<string, number> = { '0': 48, '=': 187, '-': 189 }

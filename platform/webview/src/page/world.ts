@@ -1,0 +1,304 @@
+/**
+ * What runs inside a page. Both functions are sent there as text: they may use nothing but their
+ * arguments and what a page offers.
+ */
+import type { Bridge, KeyPress } from '../contract.ts'
+
+export interface WorldOptions {
+  /** The function that carries text to the main process. It is taken off the global object at once. */
+  binding: string
+  /** The function through which the main process speaks to this world. */
+  hear: string
+  /** Present for the page that a bridge script belongs to; the names are those of the link's events. */
+  bridge?: { origin: string; toPage: string; fromPage: string }
+  pieceLength: number
+}
+
+type Link = (kind: string, ...values: unknown[]) => unknown
+
+/** The runtime's own world in every frame of a page. Answers whether the bridge script may run. */
+export function runtimeWorld(options: WorldOptions, linkWorlds: (outgoing: string, incoming: string) => Link): boolean {
+  const world = globalThis as any
+  const binding = world[options.binding] as ((text: string) => void) | undefined
+  delete world[options.binding]
+  if (!binding) return false
+  const isMain = window === window.top
+
+  const mark = (value: any): any => {
+    if (value === undefined) return { $: 'undefined' }
+    if (typeof value === 'number' && !Number.isFinite(value)) return { $: String(value) }
+    if (typeof value !== 'object' || value === null) return value
+    if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) {
+      const bytes = value instanceof ArrayBuffer ? new Uint8Array(value) : bytesOf(value)
+      const parts: string[] = []
+      for (let at = 0; at < bytes.length; at += 0x6000)
+        parts.push(btoa(String.fromCharCode(...bytes.subarray(at, at + 0x6000))))
+      return { $: 'bytes', data: parts.join('') }
+    }
+    if (Array.isArray(value)) return value.map(mark)
+    if (value instanceof Date) return value.toJSON()
+    const entries = Object.entries(value).map(([name, field]) => [name, mark(field)])
+    return '$' in value ? { $: 'record', entries } : Object.fromEntries(entries)
+  }
+  const bytesOf = (view: ArrayBufferView) => new Uint8Array(view.buffer, view.byteOffset, view.byteLength)
+  const unmark = (value: any): any => {
+    if (typeof value !== 'object' || value === null) return value
+    if (Array.isArray(value)) return value.map(unmark)
+    if (value.$ === 'undefined') return undefined
+    if (value.$ === 'bytes') return Uint8Array.from(atob(value.data), (letter) => letter.charCodeAt(0))
+    if (value.$ === 'record')
+      return Object.fromEntries(value.entries.map(([name, field]: any) => [name, unmark(field)]))
+    if (value.$ !== undefined) return Number(value.$)
+    return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, unmark(field)]))
+  }
+  const tell = (...message: unknown[]) => {
+    const text = JSON.stringify(mark(message))
+    for (let at = 0; at < text.length; at += options.pieceLength) {
+      const end = at + options.pieceLength
+      binding((end < text.length ? '+' : '.') + text.slice(at, end))
+    }
+  }
+
+  // ---- what the main process wants to know of every page
+
+  const keyOf = (event: KeyboardEvent): KeyPress => ({
+    key: event.key,
+    code: event.code,
+    control: event.ctrlKey,
+    shift: event.shiftKey,
+    alt: event.altKey,
+    meta: event.metaKey,
+  })
+  const interceptors = new Map<number, (key: KeyPress) => string | undefined>()
+  /** Keys that the main process itself presses are for the browser. */
+  let forBrowser = false
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (forBrowser) event.stopImmediatePropagation()
+      if (!event.isTrusted || forBrowser) return
+      const key = keyOf(event)
+      tell('key', key)
+      for (const [id, choose] of interceptors) {
+        const choice = choose(key)
+        if (choice === undefined) continue
+        event.preventDefault()
+        event.stopImmediatePropagation()
+        tell('choice', id, choice)
+        return
+      }
+    },
+    true,
+  )
+  addEventListener('mousedown', (event) => event.isTrusted && tell('mouse'), { capture: true, passive: true })
+
+  // The browser's own shortcuts open tabs, histories and sources, which this window doesn't have.
+  addEventListener('keydown', (event) => {
+    const shortcut = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase()
+    if (shortcut && 'nthjuodp'.includes(shortcut) && shortcut.length === 1) event.preventDefault()
+  })
+
+  // Addresses that no web page has are messages to the application. Left alone, the browser would
+  // ask whether to start another program.
+  ;(world.navigation as any)?.addEventListener('navigate', (event: any) => {
+    const { url } = event.destination
+    if (/^(https?|about|blob|data|javascript):/.test(url) || !event.cancelable) return
+    event.preventDefault()
+    tell('navigate', url)
+  })
+
+  const openElsewhere = (event: MouseEvent) => {
+    if (event.defaultPrevented || event.button > 1) return
+    const link = event.composedPath().find((node) => node instanceof Element && node.matches('a[href], area[href]'))
+    if (!link) return
+    const { href, target } = link as HTMLAnchorElement
+    const opensHere =
+      !target ||
+      /^_(self|top|parent)$/i.test(target) ||
+      (!/^_blank$/i.test(target) && !!document.querySelector(`iframe[name=${CSS.escape(target)}]`))
+    const another = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
+    if ((opensHere && !another) || href.startsWith('javascript:')) return
+    event.preventDefault()
+    tell('open', href)
+  }
+  addEventListener('click', openElsewhere)
+  addEventListener('auxclick', openElsewhere)
+
+  let title: string | undefined
+  if (isMain) {
+    // A click into another frame takes the focus from here, but not from the page.
+    const reportFocus = () => setTimeout(() => tell('focus', document.hasFocus()))
+    addEventListener('focus', reportFocus)
+    addEventListener('blur', reportFocus)
+
+    // Only a page that the user has touched may ask before it goes; the main process touches it.
+    addEventListener('beforeunload', (event) => event.preventDefault())
+
+    const reportTitle = () => {
+      if (document.title === title) return
+      title = document.title
+      tell('title', title)
+    }
+    const watchTitle = () => {
+      reportTitle()
+      const watched = { childList: true, characterData: true, subtree: true }
+      if (document.head) new MutationObserver(reportTitle).observe(document.head, watched)
+    }
+    if (document.readyState === 'loading') addEventListener('DOMContentLoaded', watchTitle)
+    else watchTitle()
+    addEventListener('DOMContentLoaded', () =>
+      requestAnimationFrame(() => requestAnimationFrame(() => tell('painted'))),
+    )
+  }
+
+  // ---- messages
+
+  const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const listeners = new Map<string, Set<(...values: any[]) => void>>()
+  let last = 0
+  let pieces = ''
+  const hear = (text: string) => {
+    if (text[0] === '+') {
+      pieces += text.slice(1)
+      return
+    }
+    const [kind, ...message] = unmark(JSON.parse(pieces + text.slice(1)))
+    pieces = ''
+    if (kind === 'answer') {
+      const [id, error, value] = message
+      const call = calls.get(id)
+      calls.delete(id)
+      if (error === undefined) call?.resolve(value)
+      else call?.reject(new Error(error))
+    } else if (kind === 'message') {
+      const [channel, values] = message
+      for (const listener of [...(listeners.get(channel) ?? [])]) listener(...values)
+    } else if (kind === 'title') {
+      // Without a title the browser would show the page's address.
+      title = message[0] || '\u200b'
+      document.title = title!
+    } else if (kind === 'keysForBrowser') {
+      forBrowser = message[0]
+    }
+  }
+  world[options.hear] = Object.assign(hear, { interceptors })
+
+  const { bridge } = options
+  if (!bridge || !isMain || location.origin !== bridge.origin) return false
+
+  // ---- the bridge
+
+  const page = globalThis as unknown as { desktopBridge: Bridge }
+  const link = linkWorlds(bridge.toPage, bridge.fromPage)
+  page.desktopBridge = {
+    call: (channel, ...values) =>
+      new Promise((resolve, reject) => {
+        last += 1
+        calls.set(last, { resolve, reject })
+        tell('call', last, channel, values)
+      }),
+    send: (channel, ...values) => tell('send', channel, values),
+    listen: (channel, listener) => {
+      const all = listeners.get(channel) ?? new Set()
+      listeners.set(channel, all)
+      const call = (...values: any[]) => listener(...values)
+      all.add(call)
+      return () => void all.delete(call)
+    },
+    expose: (name, api) => void link('expose', name, api),
+    runInPage: (run, ...values) => void link('run', String(run), ...values),
+    // The main process hears of this stop, looks at the file and writes its path into `answer`.
+    pathForFile: function pathForFile(file) {
+      // biome-ignore lint/style/useConst: written from outside while the function stands still
+      let answer = ''
+      // biome-ignore lint/suspicious/noDebugger: see above
+      if (file instanceof File) debugger
+      return answer
+    },
+  }
+  return true
+}
+
+/**
+ * One end of the link between the page's own world and the runtime's. They share the document but no
+ * objects: values cross as copies inside events, functions and promises as numbers.
+ */
+export function linkWorlds(outgoing: string, incoming: string): Link {
+  const functions = new Map<number, (...values: unknown[]) => unknown>()
+  const promises = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  let last = 0
+  let returned: any
+
+  const post = (detail: unknown) => dispatchEvent(new CustomEvent(outgoing, { detail }))
+  const isPlain = (value: object) => [Object.prototype, null].includes(Object.getPrototypeOf(value))
+  const pack = (value: any): any => {
+    if (typeof value === 'function') {
+      last += 1
+      functions.set(last, value)
+      return { kind: 'function', id: last }
+    }
+    if (value instanceof Promise) {
+      last += 1
+      const id = last
+      value.then(
+        (result) => post({ settle: id, value: pack(result) }),
+        (error) => post({ settle: id, error: String(error?.message ?? error) }),
+      )
+      return { kind: 'promise', id }
+    }
+    if (Array.isArray(value)) return { kind: 'list', items: value.map(pack) }
+    if (typeof value === 'object' && value !== null && isPlain(value))
+      return { kind: 'record', fields: Object.entries(value).map(([name, field]) => [name, pack(field)]) }
+    return { kind: 'value', value }
+  }
+  const unpack = (packed: any): any => {
+    if (packed.kind === 'value') return packed.value
+    if (packed.kind === 'list') return packed.items.map(unpack)
+    if (packed.kind === 'record')
+      return Object.fromEntries(packed.fields.map(([name, field]: any) => [name, unpack(field)]))
+    if (packed.kind === 'promise') return new Promise((resolve, reject) => promises.set(packed.id, { resolve, reject }))
+    return (...values: unknown[]) => ask({ call: packed.id, values: values.map(pack) })
+  }
+  // An event is delivered before `dispatchEvent` returns, so the answer is there at once.
+  const ask = (detail: unknown) => {
+    const before = returned
+    returned = undefined
+    post(detail)
+    const answer = returned as any
+    returned = before
+    if (answer?.error !== undefined) throw new Error(answer.error)
+    return answer ? unpack(answer.value) : undefined
+  }
+
+  addEventListener(incoming, (event) => {
+    event.stopImmediatePropagation()
+    const { detail } = event as CustomEvent
+    if (detail.answer) {
+      returned = detail.answer
+    } else if (detail.settle !== undefined) {
+      const promise = promises.get(detail.settle)
+      promises.delete(detail.settle)
+      if (detail.error === undefined) promise?.resolve(unpack(detail.value))
+      else promise?.reject(new Error(detail.error))
+    } else {
+      let answer: unknown
+      try {
+        const values = detail.values.map(unpack)
+        const run = functions.get(detail.call) ?? handlers[detail.call as string]!
+        answer = { value: pack(run(...values)) }
+      } catch (error) {
+        answer = { error: String((error as Error)?.message ?? error) }
+      }
+      post({ answer })
+    }
+  })
+  const handlers: Record<string, (...values: any[]) => unknown> = {
+    expose: (name: string, api: unknown) => {
+      const value = typeof api === 'object' ? Object.freeze(api) : api
+      Object.defineProperty(globalThis, name, { value, enumerable: true })
+    },
+    // biome-ignore lint/security/noGlobalEval: the text is a function of the application's own bridge script
+    run: (source: string, ...values: unknown[]) => void globalThis.eval(`(${source})`)(...values),
+  }
+  return (kind, ...values) => ask({ call: kind, values: values.map(pack) })
+}

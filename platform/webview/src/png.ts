@@ -1,0 +1,120 @@
+import { crc32, deflateSync, inflateSync } from 'node:zlib'
+
+const SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10])
+const CHANNELS: Record<number, number> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 }
+
+interface Picture {
+  /** Blue, green, red, opacity. */
+  pixels: Buffer
+  width: number
+  height: number
+}
+
+/** Reads every PNG that isn't interlaced. */
+export function decodePng(file: Buffer): Picture {
+  if (!file.subarray(0, 8).equals(SIGNATURE)) throw new Error('Not a PNG image')
+  const chunks = new Map<string, Buffer[]>()
+  for (let at = 8; at + 8 <= file.length; ) {
+    const length = file.readUInt32BE(at)
+    const type = file.toString('latin1', at + 4, at + 8)
+    chunks.set(type, [...(chunks.get(type) ?? []), file.subarray(at + 8, at + 8 + length)])
+    at += 12 + length
+  }
+  const header = chunks.get('IHDR')?.[0]
+  if (!header) throw new Error('The PNG image has no header')
+  const [width, height] = [header.readUInt32BE(0), header.readUInt32BE(4)]
+  const [depth, type, , , interlaced] = header.subarray(8)
+  const channels = CHANNELS[type!]
+  if (!channels || interlaced) throw new Error('This kind of PNG image is not supported')
+
+  const rowLength = Math.ceil((width * channels * depth!) / 8)
+  const rows = inflateSync(Buffer.concat(chunks.get('IDAT') ?? []), { maxOutputLength: (rowLength + 1) * height })
+  unfilter(rows, rowLength, height, Math.max(1, (channels * depth!) / 8))
+  const palette = chunks.get('PLTE')?.[0]
+  const opacities = chunks.get('tRNS')?.[0]
+
+  const pixels = Buffer.alloc(width * height * 4)
+  const highest = 2 ** depth! - 1
+  for (let y = 0; y < height; y += 1) {
+    const row = rows.subarray(y * (rowLength + 1) + 1, (y + 1) * (rowLength + 1))
+    const sample = (index: number) => {
+      if (depth === 8) return row[index]!
+      if (depth === 16) return row[index * 2]!
+      const bit = index * depth!
+      const value = (row[bit >> 3]! >> (8 - depth! - (bit & 7))) & highest
+      return type === 3 ? value : Math.round((value * 255) / highest)
+    }
+    for (let x = 0; x < width; x += 1) {
+      const first = x * channels
+      const at = (y * width + x) * 4
+      if (type === 3) {
+        const index = sample(first)
+        for (let part = 0; part < 3; part += 1) pixels[at + 2 - part] = palette?.[index * 3 + part] ?? 0
+        pixels[at + 3] = opacities?.[index] ?? 255
+      } else {
+        const colours = channels > 2 ? 3 : 1
+        for (let part = 0; part < 3; part += 1) pixels[at + 2 - part] = sample(first + (colours === 3 ? part : 0))
+        pixels[at + 3] = channels > colours ? sample(first + colours) : 255
+      }
+    }
+  }
+  return { pixels, width, height }
+}
+
+export function encodePng(pixels: Buffer, { width, height }: { width: number; height: number }): Buffer {
+  const rows = Buffer.alloc((width * 4 + 1) * height)
+  for (let y = 0; y < height; y += 1)
+    for (let x = 0; x < width; x += 1) {
+      const from = (y * width + x) * 4
+      const to = y * (width * 4 + 1) + 1 + x * 4
+      rows[to] = pixels[from + 2]!
+      rows[to + 1] = pixels[from + 1]!
+      rows[to + 2] = pixels[from]!
+      rows[to + 3] = pixels[from + 3]!
+    }
+  const header = Buffer.alloc(13)
+  header.writeUInt32BE(width, 0)
+  header.writeUInt32BE(height, 4)
+  header.set([8, 6], 8)
+  return Buffer.concat([
+    SIGNATURE,
+    chunk('IHDR', header),
+    chunk('IDAT', deflateSync(rows)),
+    chunk('IEND', Buffer.alloc(0)),
+  ])
+}
+
+function chunk(type: string, data: Buffer): Buffer {
+  const body = Buffer.concat([Buffer.from(type, 'latin1'), data])
+  const frame = Buffer.alloc(8)
+  frame.writeUInt32BE(data.length, 0)
+  frame.writeUInt32BE(crc32(body), 4)
+  return Buffer.concat([frame.subarray(0, 4), body, frame.subarray(4)])
+}
+
+/** Each row was stored as its difference from what lies left of and above it. */
+function unfilter(rows: Buffer, length: number, height: number, step: number) {
+  for (let y = 0; y < height; y += 1) {
+    const start = y * (length + 1) + 1
+    const filter = rows[start - 1]!
+    if (filter === 0) continue
+    for (let x = 0; x < length; x += 1) {
+      const at = start + x
+      const left = x >= step ? rows[at - step]! : 0
+      const up = y ? rows[at - length - 1]! : 0
+      let guess = left
+      if (filter === 2) guess = up
+      else if (filter === 3) guess = (left + up) >> 1
+      else if (filter === 4) guess = nearest(left, up, x >= step && y ? rows[at - length - 1 - step]! : 0)
+      rows[at] = rows[at]! + guess
+    }
+  }
+}
+
+function nearest(left: number, up: number, corner: number): number {
+  const byLeft = Math.abs(up - corner)
+  const byUp = Math.abs(left - corner)
+  const byCorner = Math.abs(left + up - 2 * corner)
+  if (byLeft <= byUp && byLeft <= byCorner) return left
+  return byUp <= byCorner ? up : corner
+}

@@ -1,0 +1,274 @@
+import { readFile } from 'node:fs/promises'
+import { app } from './app.ts'
+import type { OpenedWindow } from './browser/browser.ts'
+import type { Image, Rectangle, View, Window, WindowEvents, WindowOptions } from './contract.ts'
+import { cancelled, Emitter } from './emitter.ts'
+import { DesktopPage } from './page/page.ts'
+import { appEvents, pages, startedBrowser, windows } from './runtime.ts'
+import { session } from './session.ts'
+
+const ANSWER_INTERVAL_MS = 5000
+const ICON_SIZES = [16, 32, 48, 128]
+
+let lastId = 0
+
+export function createWindow(options: WindowOptions = {}): Window {
+  return new DesktopWindow(options)
+}
+
+export class DesktopWindow extends Emitter<WindowEvents> implements Window {
+  readonly id: number
+  readonly page: DesktopPage
+  readonly views: View[] = []
+  /** The open dialogs of this window. */
+  readonly children: { visible: boolean; modal: boolean }[] = []
+  destroyed = false
+  visible = false
+  minimized = false
+  focused = false
+
+  readonly #options: WindowOptions
+  readonly #opening: Promise<OpenedWindow>
+  /** Ends when everything asked for so far has been done. */
+  #done: Promise<unknown>
+  #title: string
+  #accessibleTitle = ''
+  #painted = false
+  #answers: ReturnType<typeof setInterval> | undefined
+
+  constructor(options: WindowOptions) {
+    super()
+    lastId += 1
+    this.id = lastId
+    this.#options = options
+    this.#title = options.title ?? ''
+    this.#opening = startedBrowser().then((browser) => browser.openWindow())
+    const { bridge, partition } = options.page ?? {}
+    const script = bridge && readFile(bridge.script, 'utf8').then((source) => ({ source, origin: bridge.origin }))
+    this.page = new DesktopPage(this.#opening, session(partition), script, {
+      mayClose: () => !cancelled({}, (event) => this.emit('close', event)),
+      painted: () => {
+        if (this.#painted) return
+        this.#painted = true
+        this.emit('readyToShow', undefined)
+      },
+      // The display knows better, where it can be asked.
+      focused: (focused) => void this.#opening.then(({ native }) => native ?? this.#focusChanged(focused)),
+    })
+    windows.add(this)
+    pages.add(this.page)
+    this.page.once('destroyed', () => this.#closed())
+    this.#done = this.page.opened.then(() => this.#furnish()).catch(() => undefined)
+    appEvents.emit('pageCreated', this.page)
+  }
+
+  get title(): string {
+    return this.#title
+  }
+  set title(title: string) {
+    this.#title = title
+    this.#showTitle()
+  }
+
+  get accessibleTitle(): string {
+    return this.#accessibleTitle
+  }
+  set accessibleTitle(title: string) {
+    this.#accessibleTitle = title
+    this.#showTitle()
+  }
+
+  get enabled(): boolean {
+    return !this.children.some(({ modal }) => modal)
+  }
+
+  show() {
+    this.#show(true)
+  }
+
+  showInactive() {
+    this.#show(false)
+  }
+
+  hide() {
+    if (!this.visible) return
+    this.visible = false
+    this.#do(async ({ native, session, targetId }) => {
+      if (native) native.hide()
+      else await setWindowState(session, targetId, 'minimized')
+      this.#focusChanged(false)
+      this.emit('hide', undefined)
+    })
+  }
+
+  focus() {
+    this.#do(async ({ native, session, targetId }) => {
+      if (native) native.activate()
+      else await session.session().send('Target.activateTarget', { targetId })
+    })
+  }
+
+  minimize() {
+    this.#do(({ session, targetId }) => setWindowState(session, targetId, 'minimized'))
+    this.#minimizedChanged(true)
+  }
+
+  restore() {
+    if (!this.minimized) return
+    this.#do(async ({ native, session, targetId }) => {
+      if (native) native.show(false)
+      else await setWindowState(session, targetId, 'normal')
+    })
+    this.#minimizedChanged(false)
+  }
+
+  setBounds(bounds: Partial<Rectangle>) {
+    this.#do(({ session, targetId }) => place(session, targetId, bounds))
+  }
+
+  flash(on: boolean) {
+    this.#do(async ({ native }) => native?.flash(on))
+  }
+
+  addView(view: View) {
+    if (!this.views.includes(view)) this.views.push(view)
+  }
+
+  removeView(view: View) {
+    const at = this.views.indexOf(view)
+    if (at >= 0) this.views.splice(at, 1)
+  }
+
+  close() {
+    if (!this.destroyed && !cancelled({}, (event) => this.emit('close', event))) this.destroy()
+  }
+
+  destroy() {
+    this.page.close()
+  }
+
+  #show(activate: boolean) {
+    const appears = !this.visible
+    this.visible = true
+    this.#minimizedChanged(false)
+    this.#do(async ({ native, session, targetId }) => {
+      // While hidden, the page draws only because it is told that someone looks.
+      session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
+      if (native) native.show(activate)
+      else {
+        await setWindowState(session, targetId, 'normal')
+        if (activate) await session.session().send('Target.activateTarget', { targetId })
+        if (activate) this.#focusChanged(true)
+      }
+      if (appears) this.emit('show', undefined)
+    })
+    this.#answers ??= setInterval(() => void this.#watchAnswers(), ANSWER_INTERVAL_MS).unref()
+  }
+
+  /** Before anyone sees it: size and place, title, icon, and what the window manager should know. */
+  async #furnish() {
+    const { native, session, targetId } = await this.#opening
+    const { width = 800, height = 600, minWidth = 0, minHeight = 0, resizable = true, icon, background } = this.#options
+    session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
+    if (background) session.tell('Emulation.setDefaultBackgroundColorOverride', { color: colourOf(background) })
+    native?.setSizeLimits(
+      resizable ? { minWidth, minHeight } : { minWidth: width, minHeight: height, maxWidth: width, maxHeight: height },
+    )
+    if (this.#options.frameless) native?.setFrameless()
+    native?.setStates({ above: this.#options.alwaysOnTop, skipTaskbar: this.#options.skipTaskbar })
+    if (icon && !icon.isEmpty) native?.setIcon(ICON_SIZES.map((size) => iconOf(icon, size)))
+    if (native)
+      native.events = { focused: (on) => this.#focusChanged(on), minimized: (on) => this.#minimizedChanged(on) }
+    this.#showTitle()
+    const { screenInfos } = await session.send('Emulation.getScreenInfos')
+    const screen = screenInfos.find(({ isPrimary }: { isPrimary: boolean }) => isPrimary) ?? screenInfos[0]
+    await place(session, targetId, {
+      x: screen.availLeft + Math.max(0, Math.round((screen.availWidth - width) / 2)),
+      y: screen.availTop + Math.max(0, Math.round((screen.availHeight - height) / 2)),
+      width,
+      height,
+    })
+  }
+
+  #showTitle() {
+    this.page.keepTitle(this.#title || this.#accessibleTitle)
+  }
+
+  #do(work: (window: OpenedWindow) => Promise<unknown>) {
+    this.#done = this.#done
+      .then(() => this.#opening)
+      .then((window) => (this.destroyed ? undefined : work(window)))
+      .catch(() => undefined)
+  }
+
+  #focusChanged(focused: boolean) {
+    if (focused === this.focused || this.destroyed || (focused && !this.visible)) return
+    this.focused = focused
+    this.emit(focused ? 'focus' : 'blur', undefined)
+  }
+
+  #minimizedChanged(minimized: boolean) {
+    if (minimized === this.minimized || this.destroyed || !this.visible) return
+    this.minimized = minimized
+    this.emit(minimized ? 'minimize' : 'restore', undefined)
+  }
+
+  #unanswered = false
+  async #watchAnswers() {
+    if (this.#unanswered || !this.visible) return
+    const { session } = await this.#opening
+    const late = setTimeout(() => {
+      this.#unanswered = true
+      this.emit('unresponsive', undefined)
+    }, ANSWER_INTERVAL_MS).unref()
+    await session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
+    clearTimeout(late)
+    if (this.#unanswered && !this.destroyed) this.emit('responsive', undefined)
+    this.#unanswered = false
+  }
+
+  #closed() {
+    if (this.destroyed) return
+    clearInterval(this.#answers)
+    this.#opening.then(({ native }) => native?.release()).catch(() => undefined)
+    this.visible = false
+    this.focused = false
+    this.destroyed = true
+    windows.delete(this)
+    pages.delete(this.page)
+    for (const view of this.views.splice(0)) view.page.close()
+    this.emit('closed', undefined)
+    if (!windows.size && !appEvents.emit('windowsClosed', undefined)) app.quit()
+  }
+}
+
+type PageSession = OpenedWindow['session']
+
+async function place(session: PageSession, targetId: string, { x: left, y: top, width, height }: Partial<Rectangle>) {
+  const browser = session.session()
+  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
+  const whole = { left, top, width, height }
+  const bounds = Object.fromEntries(
+    Object.entries(whole).flatMap(([name, value]) => (value === undefined ? [] : [[name, Math.round(value)]])),
+  )
+  await browser.send('Browser.setWindowBounds', { windowId, bounds })
+}
+
+async function setWindowState(session: PageSession, targetId: string, windowState: 'normal' | 'minimized') {
+  const browser = session.session()
+  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
+  await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+}
+
+function iconOf(icon: Image, side: number) {
+  const resized = icon.resize({ width: side, height: side })
+  return { ...resized.size, bitmap: resized.bitmap() }
+}
+
+/** From "#rrggbb", with opacity in two more digits where wanted. */
+function colourOf(text: string) {
+  const [r, g, b, a = 255] = (text.match(/[0-9a-f]{2}/gi) ?? ['ff', 'ff', 'ff']).map((part) =>
+    Number.parseInt(part, 16),
+  )
+  return { r, g, b, a: a / 255 }
+}
