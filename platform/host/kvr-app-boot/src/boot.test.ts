@@ -125,6 +125,10 @@ test('a failed start names its rows and leaves nothing running', async () => {
     'fourth: cannot evaluate nowhere.x: nowhere is not defined',
   )
   await expect(start([], () => Promise.reject(new Error('unprepared')))).rejects.toThrow('unprepared')
+  const quit = start([{ insert: rows.slice(0, 1) }], async (context) => {
+    context.on('internal/plugin', () => void context.fiber.dispose())
+  })
+  await expect(quit).rejects.toThrow('app: the host was stopped while it started')
   errors.mockRestore()
 })
 

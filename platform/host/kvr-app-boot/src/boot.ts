@@ -1,4 +1,4 @@
-import { Context } from '@kestrove-ai/ravlin'
+import { Context, FiberState } from '@kestrove-ai/ravlin'
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
 import { Loader } from '@kestrove-ai/ravlin-plugin-loader'
 import { composeEntries } from './compose.ts'
@@ -20,6 +20,7 @@ export async function boot(
     const rows: LoaderRow[] = composeEntries([[{ insert: readRootRows(app, rootConfig) }], patches])
     await prepare(root)
     await new Loader(root, { rootConfig, bareModuleBaseUrl }).load(rows)
+    if (root.fiber.state !== FiberState.active) throw new Error(`${app}: the host was stopped while it started`)
     return root
   } catch (error) {
     // What fails to stop is in the log; the caller needs the reason of the failed start.
