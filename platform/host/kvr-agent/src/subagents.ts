@@ -1,7 +1,6 @@
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
-import { defineTool } from '@kestrove-ai/kvr-tools'
+import { defineTool, textOutput } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
-import { z } from 'zod'
 import type { Agent } from './agents.ts'
 
 /** The service `subagents`: child sessions that work for an agent beside its own turns. */
@@ -47,10 +46,11 @@ export function subagentTool(subagents: Subagents) {
     name: 'subagent',
     description:
       'Let another agent do a task of its own beside your work. It sees nothing of this conversation, so tell it everything it needs. Its result comes to you as a message: do not wait for it, end your turn when nothing else is left to do.',
-    parameters: z.object({
-      title: z.string().min(1).describe('The task in a few words.'),
-      prompt: z.string().min(1).describe('The whole task.'),
-    }),
+    parameters: {
+      title: { type: 'string', required: true, description: 'The task in a few words.' },
+      prompt: { type: 'string', required: true, description: 'The whole task.' },
+    },
+    output: textOutput,
     // One level is enough, and a model cannot fill the machine with agents.
     allows: ({ session }) => session.header.origin !== 'subagent',
     execute: async (task, { agent }) => {

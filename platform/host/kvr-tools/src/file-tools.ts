@@ -1,67 +1,90 @@
-import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
-import path from 'node:path'
+import { isUtf8 } from 'node:buffer'
+import { access, constants, readFile, stat } from 'node:fs/promises'
+import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { Context } from '@kestrove-ai/ravlin'
-import { z } from 'zod'
-import { resolvePath } from './folder.ts'
+import { pathWithin } from './folder.ts'
 import type { Tool } from './tools.ts'
-import { defineTool } from './tools.ts'
+import { defineTool, textOutput } from './tools.ts'
 
 const MAX_FILE_BYTES = 10 * 1024 * 1024
 const MAX_LINES = 2_000
 const MAX_CHARACTERS = 60_000
 
-const file = z.string().min(1).describe('Path of the file, absolute or relative to the working directory.')
+const file = {
+  type: 'string',
+  required: true,
+  description: 'Path of the file within the working directory, relative to it or absolute.',
+} as const
 
 export function fileTools(ctx: Context): Tool[] {
   return [
     defineTool({
       name: 'read',
       description: 'Read a text file, whole or from a line on.',
-      parameters: z.object({
+      parameters: {
         path: file,
-        offset: z.int().min(1).default(1).describe('First line to read.'),
-        limit: z.int().min(1).max(MAX_LINES).default(MAX_LINES).describe('How many lines.'),
-      }),
+        offset: { type: 'integer', description: 'First line to read, 1 unless given.' },
+        limit: { type: 'integer', description: `How many lines, at most ${MAX_LINES}.` },
+      },
+      output: textOutput,
       execute: async (input, call) => {
-        const text = await readText(await resolvePath(ctx, call, input.path))
-        return excerpt(text, input.offset, input.limit)
+        const text = (await readText(await pathWithin(ctx, call, input.path))).toString()
+        const limit = Math.min(Math.max(1, input.limit ?? MAX_LINES), MAX_LINES)
+        return excerpt(text, Math.max(1, input.offset ?? 1), limit)
       },
     }),
     defineTool({
       name: 'write',
       description: 'Create a file, or replace its whole content. Missing folders are made.',
-      parameters: z.object({ path: file, content: z.string() }),
+      parameters: { path: file, content: { type: 'string', required: true } },
+      output: textOutput,
       execute: async (input, call) => {
-        const target = await resolvePath(ctx, call, input.path)
-        await mkdir(path.dirname(target), { recursive: true })
-        await writeFile(target, input.content)
+        const target = await pathWithin(ctx, call, input.path)
+        await writeText(target, input.content)
         return `Wrote ${target}.`
       },
     }),
     defineTool({
       name: 'edit',
       description: 'Replace a piece of a text file. The old text must stand in the file exactly once.',
-      parameters: z.object({
+      parameters: {
         path: file,
-        oldText: z.string().min(1).describe('The text to replace, exactly as it stands in the file.'),
-        newText: z.string(),
-        all: z.boolean().default(false).describe('Replace every occurrence.'),
-      }),
+        oldText: { type: 'string', required: true, description: 'The text to replace, exactly as in the file.' },
+        newText: { type: 'string', required: true },
+        all: { type: 'boolean', description: 'Replace every occurrence.' },
+      },
+      output: textOutput,
       execute: async (input, call) => {
-        const target = await resolvePath(ctx, call, input.path)
-        const text = await readText(target)
-        await writeFile(target, replaceText(text, input))
+        const target = await pathWithin(ctx, call, input.path)
+        const bytes = await readText(target)
+        // What is read as another encoding cannot be written back.
+        if (!isUtf8(bytes)) throw new Error(`${target} is not in UTF-8 and would be damaged. Change it in the shell.`)
+        await writeText(target, replaceText(bytes.toString(), input))
         return `Changed ${target}.`
       },
     }),
   ]
 }
 
-async function readText(target: string): Promise<string> {
-  if ((await stat(target)).size > MAX_FILE_BYTES) throw new Error(`${target} is too large to be read as a whole.`)
+async function readText(target: string): Promise<Buffer> {
+  const info = await stat(target)
+  // Reading a pipe or a device may never end.
+  if (!info.isFile()) throw new Error(`${target} is not a file.`)
+  if (info.size > MAX_FILE_BYTES) throw new Error(`${target} is too large to be read as a whole.`)
   const bytes = await readFile(target)
   if (bytes.includes(0)) throw new Error(`${target} is not a text file.`)
-  return bytes.toString('utf8')
+  return bytes
+}
+
+/** Also when the host dies meanwhile, the file has its former text or the new one. */
+async function writeText(target: string, text: string): Promise<void> {
+  const info = await stat(target).catch((error) => {
+    if (error.code === 'ENOENT') return undefined
+    throw error
+  })
+  if (info && !info.isFile()) throw new Error(`${target} is not a file.`)
+  if (info) await access(target, constants.W_OK)
+  await writeFileAtomic(target, text, { mode: info ? info.mode & 0o7777 : 0o666 & ~process.umask() })
 }
 
 function excerpt(text: string, offset: number, limit: number): string {
@@ -73,17 +96,19 @@ function excerpt(text: string, offset: number, limit: number): string {
     size += line.length + 1
     return size <= MAX_CHARACTERS
   })
-  if (!shown.length && wanted[0]) return `${wanted[0].slice(0, MAX_CHARACTERS)}\n[The rest of this line is left out.]`
+  if (!shown.length && wanted[0])
+    return `${wanted[0].slice(0, MAX_CHARACTERS)}\n[The rest of this line is left out; go on with offset ${offset + 1}.]`
   const next = offset + shown.length
   return next > lines.length
     ? shown.join('\n')
     : `${shown.join('\n')}\n[${lines.length} lines in all; go on with offset ${next}.]`
 }
 
-function replaceText(text: string, { oldText, newText, all }: { oldText: string; newText: string; all: boolean }) {
+function replaceText(text: string, { oldText, newText, all }: { oldText: string; newText: string; all?: boolean }) {
+  if (!oldText) throw new Error('The old text is empty. Use "write" for a new file.')
   // Models write line feeds, also where the file has both characters.
   const likeFile = (piece: string) => (text.includes('\r\n') ? piece.replace(/\r?\n/g, '\r\n') : piece)
-  const pieces = text.split(likeFile(oldText))
+  const pieces = text.split(text.includes(oldText) ? oldText : likeFile(oldText))
   if (pieces.length === 1) throw new Error('The old text does not stand in the file. Read the file again.')
   if (pieces.length > 2 && !all) {
     throw new Error(`The old text stands in the file ${pieces.length - 1} times. Add lines around it, or set "all".`)

@@ -1,3 +1,4 @@
+import { readlink, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import type {} from '@kestrove-ai/kvr-workspace'
@@ -9,6 +10,30 @@ export async function folderOf(ctx: Context, { agent, signal }: ToolCall): Promi
   return (agent && (await ctx.workingDirectory.ensure(agent, signal))) ?? homedir()
 }
 
-export async function resolvePath(ctx: Context, call: ToolCall, file = '.'): Promise<string> {
-  return path.resolve(await folderOf(ctx, call), file)
+/**
+ * Where a path of a call leads in the end. It stays within the call's folder: neither `..` nor a link
+ * of a foreign project takes a file tool to files that the user did not hand over.
+ */
+export async function pathWithin(ctx: Context, call: ToolCall, file = '.'): Promise<string> {
+  const folder = await realpath(await folderOf(ctx, call))
+  const target = await follow(path.resolve(folder, file.replace(/^~(?=$|[\\/])/, homedir())))
+  if (!isWithin(folder, target)) throw new Error(`${file} lies outside the working directory ${folder}.`)
+  return target
+}
+
+export function isWithin(folder: string, target: string): boolean {
+  const way = path.relative(folder, target)
+  return way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way)
+}
+
+/** Follows every link on the way, also to what does not exist yet. */
+async function follow(file: string): Promise<string> {
+  try {
+    return await realpath(file)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    const parent = await follow(path.dirname(file))
+    const link = await readlink(path.join(parent, path.basename(file))).catch(() => undefined)
+    return link === undefined ? path.join(parent, path.basename(file)) : follow(path.resolve(parent, link))
+  }
 }

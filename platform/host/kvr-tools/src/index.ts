@@ -6,8 +6,9 @@ import { searchTools } from './search-tools.ts'
 import { shellTool } from './shell-tool.ts'
 import { ToolRegistry } from './tools.ts'
 
+export type { Parameter, Parameters } from './parameters.ts'
 export type { Tool, ToolCall, ToolExecution, Tools } from './tools.ts'
-export { defineTool } from './tools.ts'
+export { defineTool, textOutput } from './tools.ts'
 
 export const name = 'tools'
 

@@ -1,29 +1,30 @@
-import { glob, readFile, stat } from 'node:fs/promises'
+import { glob, readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Context } from '@kestrove-ai/ravlin'
-import { z } from 'zod'
-import { resolvePath } from './folder.ts'
+import { isWithin, pathWithin } from './folder.ts'
 import type { Tool } from './tools.ts'
-import { defineTool } from './tools.ts'
+import { defineTool, textOutput } from './tools.ts'
 
 const MAX_FILES = 500
 const MAX_MATCHES = 200
 const MAX_SEARCHED_BYTES = 1024 * 1024
 const LEFT_OUT = new Set(['node_modules', '.git'])
 
-const folder = z.string().optional().describe('Folder to look in; without it the working directory.')
+const folder = { type: 'string', description: 'Folder to look in; without it the working directory.' } as const
 
 export function searchTools(ctx: Context): Tool[] {
   return [
     defineTool({
       name: 'list',
       description: 'List files and folders whose path matches a pattern such as "*" or "src/**/*.ts".',
-      parameters: z.object({ pattern: z.string().default('*'), path: folder }),
-      execute: async (input, call) => {
+      parameters: { pattern: { type: 'string', description: '"*" unless given.' }, path: folder },
+      output: textOutput,
+      execute: async ({ path, pattern = '*' }, call) => {
         const found: string[] = []
-        for await (const entry of files(await resolvePath(ctx, call, input.path), input.pattern, call.signal)) {
-          if (found.push(entry.name) === MAX_FILES)
+        for await (const entry of files(await pathWithin(ctx, call, path), pattern, call.signal)) {
+          if (found.push(entry.name) === MAX_FILES) {
             return `${found.join('\n')}\n[There are more. Use a narrower pattern.]`
+          }
         }
         return found.sort().join('\n') || 'Nothing matches.'
       },
@@ -31,15 +32,16 @@ export function searchTools(ctx: Context): Tool[] {
     defineTool({
       name: 'search',
       description: 'Find the lines of text files that hold a text, exactly as written.',
-      parameters: z.object({
-        text: z.string().min(1),
-        pattern: z.string().default('**/*').describe('Which files to search, such as "**/*.ts".'),
+      parameters: {
+        text: { type: 'string', required: true },
+        pattern: { type: 'string', description: 'Which files to search, such as "**/*.ts"; all unless given.' },
         path: folder,
-      }),
-      execute: async (input, call) => {
+      },
+      output: textOutput,
+      execute: async ({ text, path, pattern = '**/*' }, call) => {
         const found: string[] = []
-        for await (const entry of files(await resolvePath(ctx, call, input.path), input.pattern, call.signal)) {
-          for (const line of await matchingLines(entry.file, input.text)) {
+        for await (const entry of files(await pathWithin(ctx, call, path), pattern, call.signal)) {
+          for (const line of entry.link ? [] : await matchingLines(entry.file, text)) {
             if (found.push(`${entry.name}:${line}`) === MAX_MATCHES) {
               return `${found.join('\n')}\n[There are more. Search for a longer text or in fewer files.]`
             }
@@ -54,10 +56,16 @@ export function searchTools(ctx: Context): Tool[] {
 async function* files(directory: string, pattern: string, signal: AbortSignal) {
   await stat(directory)
   const exclude = (entry: { name: string }) => LEFT_OUT.has(entry.name)
+  const within = new Map<string, boolean>()
   for await (const entry of glob(pattern, { cwd: directory, withFileTypes: true, exclude })) {
     signal.throwIfAborted()
-    const file = path.join(entry.parentPath, entry.name)
-    yield { file, name: path.relative(directory, file) + (entry.isDirectory() ? path.sep : '') }
+    const { parentPath, name } = entry
+    // A pattern can lead out of the folder too, by itself or through a link.
+    if (!within.has(parentPath)) within.set(parentPath, isWithin(directory, await realpath(parentPath)))
+    if (!within.get(parentPath)) continue
+    const file = path.join(parentPath, name)
+    const shown = path.relative(directory, file) + (entry.isDirectory() ? path.sep : '')
+    yield { file, name: shown, link: entry.isSymbolicLink() }
   }
 }
 

@@ -1,19 +1,23 @@
+import path from 'node:path'
 import type { SubprocessExit, SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import type { Context } from '@kestrove-ai/ravlin'
-import { z } from 'zod'
-import { resolvePath } from './folder.ts'
+import { folderOf } from './folder.ts'
 import type { Tool } from './tools.ts'
 import { defineTool } from './tools.ts'
 
 const DEFAULT_TIMEOUT_MS = 120_000
 const LONGEST_TIMEOUT_MS = 3_600_000
 const OUTPUT_BYTES = 30_000
+/** For the rest of a stopped command's processes to end. */
+const LONGEST_END_MS = 3_000
 
 interface Run {
   output: string
   exit: SubprocessExit
   /** Set when the command was stopped because its time was over. */
   timeoutMs?: number
+  /** Something that the command started is still there. */
+  goesOn: boolean
 }
 
 /** `bash`, or `pwsh` on Windows. Every command gets a shell of its own. */
@@ -22,37 +26,42 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
   return defineTool({
     name,
     description: `Run a command in a new ${platform === 'win32' ? 'PowerShell' : 'bash'} and read its output. It cannot ask questions.`,
-    parameters: z.object({
-      command: z.string().min(1),
-      description: z.string().optional().describe('What the command does, in a few words for the user.'),
-      workdir: z.string().optional().describe('Folder to run in; without it the working directory.'),
-      timeoutMs: z.int().min(1).max(LONGEST_TIMEOUT_MS).default(DEFAULT_TIMEOUT_MS),
-    }),
-    execute: async ({ command, workdir, timeoutMs }, call): Promise<Run> => {
-      const timeout = AbortSignal.timeout(timeoutMs)
+    parameters: {
+      command: { type: 'string', required: true },
+      description: { type: 'string', description: 'What the command does, in a few words for the user.' },
+      workdir: { type: 'string', description: 'Folder to run in; without it the working directory.' },
+      timeoutMs: { type: 'integer', description: `How long it may take, ${DEFAULT_TIMEOUT_MS} unless given.` },
+    },
+    output: { render: (run: Run) => [{ type: 'text', text: textOf(run) }] },
+    execute: async ({ command, workdir = '.', timeoutMs = DEFAULT_TIMEOUT_MS }, call): Promise<Run> => {
+      const timeout = AbortSignal.timeout(Math.min(Math.max(1, timeoutMs), LONGEST_TIMEOUT_MS))
       const handle = ctx.subprocess.spawn({
         argv: [...(await shell(ctx, platform)), command],
-        cwd: await resolvePath(ctx, call, workdir),
+        cwd: path.resolve(await folderOf(ctx, call), workdir),
         stdio: { stdin: 'ignore', stdout: { maxBytes: OUTPUT_BYTES }, stderr: { maxBytes: OUTPUT_BYTES } },
         graceMs: 2_000,
-        signal: AbortSignal.any([call.signal, timeout]),
       })
+      // Only until the command ends: a server that it left behind runs on, and ends with the application.
+      const limit = AbortSignal.any([call.signal, timeout])
+      const stop = () => handle.terminate()
+      limit.addEventListener('abort', stop)
+      if (limit.aborted) stop()
       const exit = await handle.done
-      return { output: outputOf(handle), exit, timeoutMs: timeout.aborted ? timeoutMs : undefined }
-    },
-    render: ({ output, exit, timeoutMs }) => {
-      const end = timeoutMs
-        ? `Stopped after ${timeoutMs} ms.`
-        : exit.exitCode === null
-          ? `Ended by ${exit.signal}.`
-          : exit.exitCode
-            ? `Failed with exit code ${exit.exitCode}.`
-            : output
-              ? ''
-              : 'Done, without output.'
-      return [output.trimEnd(), end && `[${end}]`].filter(Boolean).join('\n')
+      limit.removeEventListener('abort', stop)
+      const goesOn = !(await handle.waitForExit(AbortSignal.timeout(limit.aborted ? LONGEST_END_MS : 20)))
+      return { output: outputOf(handle), exit, timeoutMs: timeout.aborted ? timeoutMs : undefined, goesOn }
     },
   })
+}
+
+function textOf({ output, exit, timeoutMs, goesOn }: Run): string {
+  const notes: string[] = []
+  if (timeoutMs) notes.push(`Stopped after ${timeoutMs} ms.`)
+  else if (exit.exitCode === null) notes.push(`Ended by ${exit.signal}.`)
+  else if (exit.exitCode) notes.push(`Failed with exit code ${exit.exitCode}.`)
+  else if (!output) notes.push('Done, without output.')
+  if (goesOn) notes.push('Something that it started is still running.')
+  return [output.trimEnd(), notes.length && `[${notes.join(' ')}]`].filter(Boolean).join('\n')
 }
 
 async function shell({ subprocess }: Context, platform: NodeJS.Platform): Promise<string[]> {

@@ -1,13 +1,23 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync, spawnSync } from 'node:child_process'
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import subprocess from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { z } from 'zod'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import * as plugin from './index.ts'
-import { defineTool } from './index.ts'
+import { defineTool, textOutput } from './index.ts'
 
 let folder: string
 let root: Context
@@ -51,6 +61,43 @@ test('files are written, read in pieces and changed where they are meant to be',
   expect(await run('read', { path: 'none' })).toContain('FAILED ENOENT')
 })
 
+test('file tools stay in the folder, whatever a path or a link says', async () => {
+  const outside = mkdtempSync(path.join(tmpdir(), 'outside-'))
+  onTestFinished(() => rmSync(outside, { recursive: true }))
+  writeFileSync(path.join(outside, 'secret.txt'), 'secret')
+  symlinkSync(outside, path.join(folder, 'docs'))
+  symlinkSync(path.join(outside, 'new.txt'), path.join(folder, 'new.txt'))
+  symlinkSync('inner', path.join(folder, 'link'))
+  const relative = path.relative(folder, outside)
+  for (const file of ['docs/secret.txt', `${relative}/secret.txt`, path.join(outside, 'secret.txt'), '~/.profile']) {
+    expect(await run('read', { path: file })).toBe(`FAILED ${file} lies outside the working directory ${folder}.`)
+  }
+  for (const file of ['docs/new.txt', 'new.txt', `${relative}/new.txt`]) {
+    expect(await run('write', { path: file, content: 'x' })).toContain('lies outside the working directory')
+  }
+  for (const pattern of ['docs/*', `${relative}/*`, `${outside}/*`]) {
+    expect(await run('list', { pattern })).toBe('Nothing matches.')
+    expect(await run('search', { text: 'secret', pattern })).toBe('Nothing found.')
+  }
+  expect(readdirSync(outside)).toEqual(['secret.txt'])
+  expect(await run('write', { path: 'link/a.txt', content: 'x' })).toBe(`Wrote ${path.join(folder, 'inner', 'a.txt')}.`)
+})
+
+test('a file is never damaged by a change', async () => {
+  const file = path.join(folder, 'script')
+  const latin = Buffer.from('caf\xe9 x', 'latin1')
+  writeFileSync(file, latin)
+  expect(await run('edit', { path: file, oldText: 'x', newText: 'y' })).toContain('is not in UTF-8')
+  expect(readFileSync(file).equals(latin)).toBe(true)
+  writeFileSync(file, 'old')
+  chmodSync(file, 0o755)
+  await run('edit', { path: file, oldText: 'old', newText: 'new' })
+  expect([readFileSync(file, 'utf8'), statSync(file).mode & 0o777]).toEqual(['new', 0o755])
+  execFileSync('mkfifo', [path.join(folder, 'pipe')])
+  expect(await run('read', { path: 'pipe' })).toContain('is not a file')
+  expect(await run('write', { path: 'pipe', content: '' })).toContain('is not a file')
+})
+
 test('files are found by path and by content, but not inside packages', async () => {
   for (const name of ['src', 'node_modules/x']) {
     mkdirSync(path.join(folder, name), { recursive: true })
@@ -73,12 +120,40 @@ test.each([
   check(await run('bash', { command, timeoutMs }))
 })
 
+/** What has ended and only waits to be collected does not run. */
+function runs(pid: number): boolean {
+  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' })
+  return stdout.trim() !== '' && !stdout.startsWith('Z')
+}
+
+test('a stopped command ends with all that it started, and says how far it came', async () => {
+  const stop = new AbortController()
+  const command = 'echo begun; sleep 60 & echo $! > pid; wait'
+  const result = run('bash', { command }, stop.signal)
+  const pid = await vi.waitFor(() => Number(readFileSync(path.join(folder, 'pid'), 'utf8').match(/\d+\n/)![0]))
+  stop.abort({ kind: 'user' })
+  expect(await result).toBe('begun\n[Ended by SIGTERM.]')
+  expect(runs(pid)).toBe(false)
+})
+
+test('a server that a command left behind runs until the application ends', async () => {
+  const stop = new AbortController()
+  const text = await run('bash', { command: 'sleep 60 & echo $!' }, stop.signal)
+  expect(text).toMatch(/^\d+\n\[Something that it started is still running\.\]$/)
+  const pid = Number.parseInt(text, 10)
+  stop.abort({ kind: 'user' })
+  expect(runs(pid)).toBe(true)
+  await root.fiber.dispose()
+  expect(runs(pid)).toBe(false)
+})
+
 test('every failure is an answer for the model, except a stop', async () => {
   root.tools.register(
     defineTool({
       name: 'wait',
       description: '',
-      parameters: z.object({ for: z.string() }),
+      parameters: { for: { type: 'string', required: true } },
+      output: textOutput,
       execute: () => new Promise<never>(() => undefined),
       timeoutMs: 20,
     }),
@@ -101,7 +176,7 @@ test('every failure is an answer for the model, except a stop', async () => {
 })
 
 test('an agent has the common tools that it may use, and its own', () => {
-  const tool = { description: '', parameters: z.object({}), execute: () => '' }
+  const tool = { description: '', parameters: {}, output: textOutput, execute: () => '' }
   root.tools.register({ ...tool, name: 'secret', allows: (asking) => asking !== agent })
   const own = root.tools.extend()
   const release = own.register({ ...tool, name: 'own' })

@@ -2,7 +2,11 @@ import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { LlmTool } from '@kestrove-ai/kvr-llm'
 import type { ToolResult } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
-import { z } from 'zod'
+import type { ArgumentsOf, Parameters } from './parameters.ts'
+import { argumentProblem, schemaOf } from './parameters.ts'
+
+/** How long a tool may take to end after a stop. */
+const STOP_GRACE_MS = 3_000
 
 /** The service `tools`. */
 export interface Tools {
@@ -17,13 +21,15 @@ export interface Tools {
   extend(): Tools
 }
 
-export interface Tool<P extends z.ZodType = any, O = any> {
+export interface Tool<P extends Parameters = any, O = any> {
   name: string
   description: string
   parameters: P
-  execute(input: z.output<P>, call: ToolCall): Promise<O> | O
-  /** What the model reads of the answer; without it a text as it is, anything else as JSON. */
-  render?(output: O): string
+  output: {
+    /** What the model reads of the answer. */
+    render(output: O): { type: 'text'; text: string }[]
+  }
+  execute(input: ArgumentsOf<P>, call: ToolCall): Promise<O> | O
   /** Whether this agent may use the tool; without it every agent may. */
   allows?(agent: Agent): boolean
   timeoutMs?: number
@@ -42,9 +48,12 @@ export interface ToolExecution extends ToolCall {
 }
 
 /** Gives `execute` and `render` the types that `parameters` and the answer have. */
-export function defineTool<P extends z.ZodType, O>(tool: Tool<P, O>): Tool<P, O> {
+export function defineTool<const P extends Parameters, O>(tool: Tool<P, O>): Tool<P, O> {
   return tool
 }
+
+/** For tools that answer with a text. */
+export const textOutput: Tool<Parameters, string>['output'] = { render: (text) => [{ type: 'text', text }] }
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
@@ -88,8 +97,7 @@ export class ToolRegistry implements Tools {
     return [...new Set(this.names())].flatMap((name) => {
       const tool = this.get(name, agent)
       if (!tool) return []
-      const { $schema, ...parameters } = z.toJSONSchema(tool.parameters, { io: 'input' })
-      return [{ name, description: tool.description, parameters }]
+      return [{ name, description: tool.description, parameters: schemaOf(tool.parameters) }]
     })
   }
 
@@ -112,25 +120,31 @@ export class ToolRegistry implements Tools {
     signal.throwIfAborted()
     const tool = this.get(name, agent)
     if (!tool) throw new Error(`There is no tool named ${name}.`)
-    const checked = tool.parameters.safeParse(input)
-    if (!checked.success) throw new Error(`The arguments do not fit ${name}:\n${z.prettifyError(checked.error)}`)
-    const output = await this.inTime(tool, signal, (limited) => tool.execute(checked.data, { agent, signal: limited }))
-    if (tool.render) return tool.render(output)
-    return typeof output === 'string' ? output : JSON.stringify(output)
+    const problem = argumentProblem(tool.parameters, input)
+    if (problem) throw new Error(`The arguments do not fit ${name}:\n${problem}`)
+    const output = await this.inTime(tool, signal, (limited) =>
+      tool.execute(input as ArgumentsOf<Parameters>, { agent, signal: limited }),
+    )
+    return tool.output
+      .render(output)
+      .map(({ text }) => text)
+      .join('\n')
   }
 
-  /** A tool that does not listen to its signal is left behind when its time is over. */
+  /** A tool that does not listen to its signal is left behind: at once when its time is over, later after a stop. */
   private async inTime<T>(tool: Tool, signal: AbortSignal, work: (signal: AbortSignal) => T): Promise<Awaited<T>> {
-    const limit = AbortSignal.any(
-      tool.timeoutMs === undefined ? [signal] : [signal, AbortSignal.timeout(tool.timeoutMs)],
-    )
+    const timeout = tool.timeoutMs === undefined ? undefined : AbortSignal.timeout(tool.timeoutMs)
+    const limit = AbortSignal.any(timeout ? [signal, timeout] : [signal])
     const over = Promise.withResolvers<never>()
-    limit.addEventListener('abort', () => over.reject(limit.reason), { once: true })
+    const leave = () => {
+      if (signal.aborted) setTimeout(over.reject, STOP_GRACE_MS, signal.reason).unref()
+      else over.reject(new Error(`${tool.name} took longer than ${tool.timeoutMs} ms and was stopped.`))
+    }
+    limit.addEventListener('abort', leave)
     try {
       return await Promise.race([over.promise, work(limit)])
-    } catch (error) {
-      if (!limit.aborted || signal.aborted) throw error
-      throw new Error(`${tool.name} took longer than ${tool.timeoutMs} ms and was stopped.`)
+    } finally {
+      limit.removeEventListener('abort', leave)
     }
   }
 }
