@@ -44,9 +44,9 @@ export class SettingsService {
   }
 
   /**
-   * Sets the given fields of a namespace, each one whole; null takes one back to its default. When this
-   * settles, the change is stored and every reader sees it. With a `revision` it fails if the user's
-   * values have changed since.
+   * Sets the given fields of a namespace, each one whole; null takes one back to the plugin's default,
+   * and from the next start on to that of its bundle. When this settles, the change is stored and every
+   * reader sees it. With a `revision` it fails if the user's values have changed since.
    */
   async update(ns: string, patch: Values, revision?: string): Promise<void> {
     // Rows may hold expressions, which run as code; what comes in here is only ever data.
