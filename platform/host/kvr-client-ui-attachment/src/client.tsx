@@ -1,19 +1,16 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
+import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
+import css from './attachments.css?inline'
+import { ComposerAttachments } from './composer-attachments.tsx'
 
-/** The host takes no files yet. One that is dropped on the page must at least not open in its place. */
+const SLOT = 'conversation.input.attachments'
+
+export const inject = ['slots']
+
 export function apply(ctx: PageContext): void {
-  ctx.effect(() => {
-    // On the window, so that whoever does take the file has answered before.
-    const refuse = (event: DragEvent) => {
-      if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
-      event.preventDefault()
-      event.dataTransfer.dropEffect = 'none'
-    }
-    window.addEventListener('dragover', refuse)
-    window.addEventListener('drop', refuse)
-    return () => {
-      window.removeEventListener('dragover', refuse)
-      window.removeEventListener('drop', refuse)
-    }
-  }, 'ui-attachment: dropped files')
+  ctx.effect(() => installStyles('@kestrove-ai/kvr-client-ui-attachment', 'composer', css), 'ui-attachment: styles')
+  ctx.effect(
+    () => ctx.slots.inject(SLOT, () => ctx.slots.register({ name: SLOT, locale: 'conversation' }, ComposerAttachments)),
+    'ui-attachment: composer',
+  )
 }

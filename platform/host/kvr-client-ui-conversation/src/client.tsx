@@ -53,6 +53,7 @@ export function apply(ctx: PageContext): void {
             inject: () => ({ ...services, hooks: { ...hooks } }),
             children: {
               'conversation.chat.assistant-actions': { kind: 'list', scope: 'session', inline: true },
+              'conversation.input.attachments': { kind: 'single', scope: 'session' },
               'conversation.input.dock': { kind: 'list', scope: 'session' },
               'conversation.input.overlay': { kind: 'list', scope: 'session' },
               [WORKSPACE_PICKER]: { kind: 'single', scope: 'root' },

@@ -1,10 +1,14 @@
+import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
 import type { RenderSlot } from '@kestrove-ai/kvr-client'
+import { useStore } from '@kestrove-ai/kvr-client-store'
 import type { InputSource, InputSpan } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { IconButton, Spinner, Toast, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import ArrowUp from 'lucide-react/icons/arrow-up'
+import Plus from 'lucide-react/icons/plus'
 import Square from 'lucide-react/icons/square'
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { draftImages } from './draft-images.ts'
 import { readDraft, writeDraft } from './drafts.ts'
 import { useTexts } from './texts.tsx'
 import { triggerAt, useTriggerMenu } from './trigger-menu.tsx'
@@ -13,13 +17,13 @@ export interface ComposerProps {
   session: SessionBinding
   running: boolean
   /** Fails with a sentence for the user, who then keeps the text. */
-  send: (text: string) => Promise<void>
+  send: (text: string, attachmentIds: string[]) => Promise<void>
   stop: () => Promise<void>
   sources: readonly InputSource[]
   renderSlot: RenderSlot
   /** Stands above the card. */
   dock?: ReactNode
-  /** Stands at the start of the row below the text. */
+  /** What can be settled before the first message; with it the buttons stand below the text. */
   children?: ReactNode
 }
 
@@ -28,11 +32,19 @@ export function Composer(props: ComposerProps) {
   const t = useTexts()
   const card = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
+  const chooser = useRef<HTMLInputElement>(null)
   const [{ text, rev }, setDraft] = useState(() => ({ text: readDraft(session.sessionId), rev: 0 }))
   const [caret, setCaret] = useState(-1)
   const [sending, setSending] = useState(false)
   const [failure, setFailure] = useState('')
+  const images = draftImages(session.sessionId)
+  const { attachments, uploads } = useStore(images)
+  const attachmentIds = images.sendable()
+  const ready = Boolean(text.trim() || attachments.length) && attachmentIds !== undefined && !sending
 
+  const addFiles = (files: readonly File[]) => {
+    if (!images.add(files)) setFailure(t('attachment.refused', { max: IMAGE_LIMITS.maxImagesPerMessage }))
+  }
   const write = (next: string) => {
     setDraft({ text: next, rev: rev + 1 })
     writeDraft(session.sessionId, next)
@@ -69,12 +81,12 @@ export function Composer(props: ComposerProps) {
     }
   }
   const submit = async () => {
-    const message = text.trim()
-    if (!message || sending) return
+    if (!ready) return
     setSending(true)
     await attempt(async () => {
-      await send(message)
+      await send(text.trim(), attachmentIds)
       write('')
+      images.clear()
     })
     setSending(false)
     field.current?.focus({ preventScroll: true })
@@ -84,9 +96,18 @@ export function Composer(props: ComposerProps) {
     <div className="kvr-composer">
       {dock}
       {renderSlot('conversation.input.dock')}
-      <div ref={card} className="kvr-composer-card" data-composer-card>
+      <div ref={card} className="kvr-composer-card" data-composer-card data-tall={children ? true : undefined}>
         {renderSlot('conversation.input.overlay')}
         {menu.menu}
+        {renderSlot('conversation.input.attachments', {
+          attachments,
+          uploads,
+          canAcceptDrop: !sending,
+          onAddFiles: addFiles,
+          onRemoveAttachment: images.remove,
+          onRetryFile: images.retry,
+          uploadFailureText: (reason: string) => reason,
+        })}
         <textarea
           ref={field}
           rows={1}
@@ -97,14 +118,42 @@ export function Composer(props: ComposerProps) {
           {...menu.fieldProps}
           onChange={(event) => write(event.target.value)}
           onSelect={(event) => setCaret(event.currentTarget.selectionEnd)}
+          onPaste={(event) => {
+            // What comes from a document brings its text too, which is then what was meant.
+            const { files, types } = event.clipboardData
+            if (!files.length || types.includes('text/plain')) return
+            event.preventDefault()
+            addFiles([...files])
+          }}
           onKeyDown={(event) => {
             if (menu.press(event) || !sends(event)) return
             event.preventDefault()
             void submit()
           }}
         />
-        <div className="kvr-composer-row">
-          <div className="kvr-composer-choices">{children}</div>
+        <div className="kvr-composer-start">
+          <IconButton
+            label={t('attachment.add')}
+            side="top"
+            disabled={sending}
+            onClick={() => chooser.current!.click()}
+          >
+            <Plus size={18} aria-hidden />
+          </IconButton>
+          <input
+            ref={chooser}
+            type="file"
+            multiple
+            hidden
+            accept={IMAGE_LIMITS.mediaTypes.join()}
+            onChange={(event) => {
+              addFiles([...(event.target.files ?? [])])
+              event.target.value = ''
+            }}
+          />
+          {children}
+        </div>
+        <div className="kvr-composer-end">
           {running && (
             <IconButton
               label={t('composer.stop')}
@@ -115,13 +164,13 @@ export function Composer(props: ComposerProps) {
               <Square size={12} fill="currentColor" aria-hidden />
             </IconButton>
           )}
-          {(!running || text.trim()) && (
+          {(!running || text.trim() || attachments.length > 0) && (
             <IconButton
               label={t(running ? 'composer.queue' : 'composer.send')}
               keys="Enter"
               side="top"
               className="kvr-composer-send"
-              disabled={!text.trim() || sending}
+              disabled={!ready}
               onClick={() => void submit()}
             >
               {sending ? <Spinner /> : <ArrowUp size={17} strokeWidth={2.25} aria-hidden />}

@@ -97,7 +97,7 @@ test('Enter sends, but not inside an input method and not with Shift', async () 
   enter({ keyCode: 229 })
   expect(send).not.toHaveBeenCalled()
   await userEvent.keyboard('{Enter}')
-  expect(send).toHaveBeenCalledExactlyOnceWith('one\ntwo')
+  expect(send).toHaveBeenCalledExactlyOnceWith('one\ntwo', [])
   await vi.waitFor(() => expect(field.value).toBe(''))
 })
 

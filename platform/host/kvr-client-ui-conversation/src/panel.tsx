@@ -62,8 +62,8 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
   const timeline = useRef<TimelineHandle>(null)
 
   const { send, stop, actions } = useMemo(() => {
-    const send = async (text: string) => {
-      const answer = await session.prompt({ text })
+    const send = async (text: string, attachmentIds: string[] = []) => {
+      const answer = await session.prompt({ text, attachmentIds })
       if (!answer.ok) throw new Error(answer.error.message)
       timeline.current?.follow()
     }
@@ -72,7 +72,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       if (!answer.ok) throw new Error(answer.error.message)
     }
     const actions: TurnActions = {
-      send: (text) => void send(text),
+      send: (text, attachmentIds) => void send(text, attachmentIds),
       openSettings,
       answerActions: (messageId) => renderSlot('conversation.chat.assistant-actions', { messageId }, { sessionId }),
     }

@@ -1,23 +1,58 @@
-import type { ContentPart } from '@kestrove-ai/kvr-session'
-import Image from 'lucide-react/icons/image'
-import type { ReactNode } from 'react'
+import { ATTACHMENTS_PATH } from '@kestrove-ai/kvr-api-remotes'
+import { ImageLightbox } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { ContentPart, ImageAttachment } from '@kestrove-ai/kvr-session'
+import { type ReactNode, useState } from 'react'
 import { useTexts } from './texts.tsx'
 
 /** What the user wrote, as it was written. */
 export function Question({ content, children }: { content: readonly ContentPart[]; children?: ReactNode }) {
-  const t = useTexts()
+  const images = content.flatMap((part) => (part.type === 'image' ? part.attachment : []))
+  const texts = content.flatMap((part) => (part.type === 'text' ? part.text : []))
   return (
     <div className="kvr-question" data-queued={children ? true : undefined}>
-      {content.map((part, index) =>
-        part.type === 'text' ? (
-          <p key={index}>{part.text}</p>
-        ) : (
-          <small key={index}>
-            <Image size={14} aria-hidden /> {t('image')}
-          </small>
-        ),
+      {images.length > 0 && (
+        <div className="kvr-question-images">
+          {images.map((image) => (
+            <SentImage key={image.attachmentId} image={image} />
+          ))}
+        </div>
       )}
-      {children}
+      {(texts.length > 0 || children) && (
+        <div className="kvr-question-text">
+          {texts.map((text, index) => (
+            <p key={index}>{text}</p>
+          ))}
+          {children}
+        </div>
+      )}
     </div>
   )
+}
+
+function SentImage({ image }: { image: ImageAttachment }) {
+  const t = useTexts()
+  const [open, setOpen] = useState(false)
+  const source = `${ATTACHMENTS_PATH}?id=${image.attachmentId}`
+  const name = image.name || t('image.label')
+  return (
+    <>
+      <button type="button" aria-label={t('image.openOriginalLabel', { label: name })} onClick={() => setOpen(true)}>
+        <img src={source} alt={name} {...fit(image)} loading="lazy" />
+      </button>
+      {open && (
+        <ImageLightbox
+          src={source}
+          alt={name}
+          labels={{ dialog: t('image.preview'), close: t('image.closePreview') }}
+          onClose={() => setOpen(false)}
+        />
+      )}
+    </>
+  )
+}
+
+/** Within 320 by 240, never larger than the image is. Known before it loads, so that nothing moves. */
+function fit({ width, height }: ImageAttachment): { width: number; height: number } {
+  const scale = Math.min(1, 320 / width, 240 / height)
+  return { width: Math.ceil(width * scale), height: Math.ceil(height * scale) }
 }

@@ -9,7 +9,7 @@ import { useTexts } from './texts.tsx'
 
 export interface TurnActions {
   /** Sends a message as if it had been typed. */
-  send: (text: string) => void
+  send: (text: string, attachmentIds?: string[]) => void
   openSettings: () => void
   /** What others add below an answer. */
   answerActions: (messageId: string) => ReactNode
@@ -30,7 +30,12 @@ export const Turn = memo(function Turn({
   return (
     <section className="kvr-turn" data-last={last || undefined}>
       {turn.nodes.map((node) => (
-        <Node key={node.id} node={node} question={last ? questionOf(turn) : ''} actions={actions} />
+        <Node
+          key={node.id}
+          node={node}
+          turn={node.kind === 'turn-error' && last ? turn : undefined}
+          actions={actions}
+        />
       ))}
       {!turn.end && last && <Working nodes={turn.nodes} />}
       {turn.end === 'aborted' && <p className="kvr-turn-note">{t('turn.stopped')}</p>}
@@ -54,15 +59,8 @@ export const Turn = memo(function Turn({
   )
 })
 
-const Node = memo(function Node({
-  node,
-  question,
-  actions,
-}: {
-  node: ChatNode
-  question: string
-  actions: TurnActions
-}) {
+/** `turn` is given where it can be tried again. */
+const Node = memo(function Node({ node, turn, actions }: { node: ChatNode; turn?: ChatTurn; actions: TurnActions }) {
   const t = useTexts()
   switch (node.kind) {
     case 'user-message':
@@ -78,7 +76,7 @@ const Node = memo(function Node({
         <div className="kvr-turn-error" role="alert">
           <WarningIcon />
           <p>{node.message}</p>
-          {question && <Button onClick={() => actions.send(question)}>{t('turn.retry')}</Button>}
+          {turn && <Button onClick={() => askAgain(turn, actions)}>{t('turn.retry')}</Button>}
           <Button look="quiet" onClick={actions.openSettings}>
             {t('model.settings')}
           </Button>
@@ -101,9 +99,10 @@ function Working({ nodes }: { nodes: readonly ChatNode[] }) {
   )
 }
 
-function questionOf({ nodes }: ChatTurn): string {
-  return nodes
-    .flatMap((node) => (node.kind === 'user-message' ? node.content : []))
-    .flatMap((part) => (part.type === 'text' ? part.text : []))
-    .join('\n\n')
+function askAgain({ nodes }: ChatTurn, { send }: TurnActions): void {
+  const parts = nodes.flatMap((node) => (node.kind === 'user-message' ? node.content : []))
+  send(
+    parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n'),
+    parts.flatMap((part) => (part.type === 'image' ? part.attachment.attachmentId : [])),
+  )
 }

@@ -11,15 +11,17 @@ export interface ButtonProps extends ComponentProps<'button'> {
   busy?: boolean
 }
 
-export function Button({ look = 'plain', busy = false, className, disabled, children, ...rest }: ButtonProps) {
+export function Button({ look = 'plain', busy, className, onClick, children, ...rest }: ButtonProps) {
   return (
     <button
       type="button"
       {...rest}
       className={clsx('kvr-button', className)}
       data-look={look}
-      disabled={disabled || busy}
+      // Not disabled while busy: that would take the focus away.
       aria-busy={busy || undefined}
+      aria-disabled={busy || undefined}
+      onClick={busy ? (event) => event.preventDefault() : onClick}
     >
       {busy && <Spinner />}
       {children}

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { Button, IconButton, Menu, Modal, relativeTime, Toast } from './index.ts'
+import { Button, IconButton, Menu, Modal, Toast } from './index.ts'
 
 const cleanups: (() => void)[] = []
 afterEach(() => {
@@ -118,19 +118,4 @@ test('a toast stays while the focus is on it', () => {
   move('focusout')
   vi.advanceTimersByTime(1000)
   expect(done).toHaveBeenCalledOnce()
-})
-
-test('relative times change unit at whole units', () => {
-  const minute = 60_000
-  const cases = [
-    [-minute, 'now', 0],
-    [minute - 1, 'now', 0],
-    [minute, 'minutes', 1],
-    [60 * minute - 1, 'minutes', 59],
-    [60 * minute, 'hours', 1],
-    [24 * 60 * minute, 'days', 1],
-    [364 * 24 * 60 * minute, 'months', 12],
-    [365 * 24 * 60 * minute, 'years', 1],
-  ] as const
-  for (const [passed, unit, n] of cases) expect(relativeTime(0, passed), `${passed}`).toEqual({ unit, n })
 })

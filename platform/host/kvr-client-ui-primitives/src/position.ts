@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react'
 
 export type Side = 'top' | 'bottom' | 'left' | 'right'
-/** Along the anchor's edge; "stretch" makes the floating element as wide as its anchor. */
+/** Which edge of the anchor the floating element keeps to. */
 export type Align = 'start' | 'center' | 'end'
 
 const names = new WeakMap<HTMLElement, string>()
@@ -14,13 +14,12 @@ let named = 0
 export function placeBeside(anchor: HTMLElement, side: Side, align: Align): CSSProperties {
   return {
     positionAnchor: anchorName(anchor),
-    positionArea: `${side} ${span(side, align)}`,
+    positionArea: align === 'center' ? side : `${side} ${span(side, align)}`,
     positionTryFallbacks: 'flip-block, flip-inline, flip-block flip-inline',
   } as CSSProperties
 }
 
 function span(side: Side, align: Align): string {
-  if (align === 'center') return 'center'
   const beside = side === 'left' || side === 'right'
   if (align === 'start') return beside ? 'span-bottom' : 'span-right'
   return beside ? 'span-top' : 'span-left'

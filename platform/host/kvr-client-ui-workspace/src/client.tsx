@@ -4,12 +4,13 @@ import type {} from '@kestrove-ai/kvr-client-locale/client'
 import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
+import * as directoryFlow from '../../kvr-client-ui-directory-picker-browse/src/client.ts'
 import { dictionaries } from './dictionaries.ts'
 import { MainView } from './main-view.ts'
 import { Notice } from './notice.tsx'
 import { SessionList, type SessionListServices } from './session-list.tsx'
 import css from './workspace.css?inline'
-import { type PickerServices, WorkspacePicker } from './workspace-picker.tsx'
+import { DIRECTORY_FLOW, type PickerServices, WorkspacePicker } from './workspace-picker.tsx'
 
 declare module '@kestrove-ai/kvr-client' {
   interface PageServices {
@@ -80,13 +81,15 @@ export function apply(ctx: PageContext): void {
     setRenaming: renaming.set,
   }
   const picker: PickerServices = {
-    listFolder: (path) => ctx.remote.directoryPicker.list(path),
+    failed: notice.set,
     async pickFolder() {
       const answer = await ctx.remote.directoryPicker.pick()
       return answer.ok ? answer.value : undefined
     },
     addWorkspace: async (path) => (await attempt(workspaces.create({ path })))?.workspaceId,
   }
+  // Only some profiles load this package for themselves, but every system may lack a folder dialog.
+  ctx.inject(directoryFlow.inject, directoryFlow.apply)
   ctx.effect(
     () =>
       slots.inject('sidebar.workspaces', () =>
@@ -101,7 +104,12 @@ export function apply(ctx: PageContext): void {
     () =>
       slots.inject('conversation.hero.workspace', () =>
         slots.register(
-          { name: 'conversation.hero.workspace', locale: 'workspace', inject: () => ({ ...picker }) },
+          {
+            name: 'conversation.hero.workspace',
+            locale: 'workspace',
+            inject: () => ({ ...picker }),
+            children: { [DIRECTORY_FLOW]: { kind: 'single', scope: 'root' } },
+          },
           WorkspacePicker,
         ),
       ),

@@ -11,10 +11,6 @@ export const dictionaries = {
     'session.title': 'Title',
     'workspace.choose': 'Choose a folder',
     'workspace.add': 'Add a folder…',
-    'folder.choose': 'Choose this folder',
-    'folder.up': 'Folder above',
-    'folder.path': 'Path of the folder',
-    'folder.empty': 'No folders in here',
   },
   zh: {
     sessions: '对话',
@@ -28,9 +24,5 @@ export const dictionaries = {
     'session.title': '标题',
     'workspace.choose': '选择文件夹',
     'workspace.add': '添加文件夹…',
-    'folder.choose': '选择此文件夹',
-    'folder.up': '上级文件夹',
-    'folder.path': '文件夹路径',
-    'folder.empty': '此处没有文件夹',
   },
 }

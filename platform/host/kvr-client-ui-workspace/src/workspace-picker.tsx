@@ -3,13 +3,13 @@ import { Menu } from '@kestrove-ai/kvr-client-ui-primitives'
 import Folder from 'lucide-react/icons/folder'
 import FolderPlus from 'lucide-react/icons/folder-plus'
 import { type RefObject, useState } from 'react'
-import { FolderDialog, type FolderServices } from './folder-dialog.tsx'
 
-export interface PickerServices extends FolderServices {
+export interface PickerServices {
   /** The folder picked in the system's own dialog; null when it was cancelled, nothing when there is no dialog. */
   pickFolder: () => Promise<string | null | undefined>
   /** The id of the workspace for this folder; nothing when it failed, which is told elsewhere. */
   addWorkspace: (path: string) => Promise<string | undefined>
+  failed: (message: string) => void
 }
 
 interface Owner {
@@ -20,11 +20,25 @@ interface Owner {
   onClose: () => void
 }
 
+/** Finds a folder within the page. */
+export const DIRECTORY_FLOW = 'conversation.hero.workspace.directoryFlow'
 const ADD = '+'
 
 /** The menu of workspaces for a new conversation, and the way to a new one. */
 export function WorkspacePicker(props: SlotProps & PickerServices & Owner) {
-  const { t, useWorkspaces, open, anchorRef, selectedId, onPick, onClose, pickFolder, addWorkspace } = props
+  const {
+    t,
+    useWorkspaces,
+    open,
+    anchorRef,
+    selectedId,
+    onPick,
+    onClose,
+    pickFolder,
+    addWorkspace,
+    failed,
+    renderSlot,
+  } = props
   const items = useWorkspaces((state) => state.items)
   const [browsing, setBrowsing] = useState(false)
 
@@ -63,16 +77,19 @@ export function WorkspacePicker(props: SlotProps & PickerServices & Owner) {
           onClose={onClose}
         />
       )}
-      {browsing && (
-        <FolderDialog
-          {...props}
-          onClose={() => setBrowsing(false)}
-          onChoose={(path) => {
-            setBrowsing(false)
-            void add(path)
-          }}
-        />
-      )}
+      {renderSlot(DIRECTORY_FLOW, {
+        open: browsing,
+        busy: false,
+        onPicked: (path: string) => {
+          setBrowsing(false)
+          void add(path)
+        },
+        onCancel: () => setBrowsing(false),
+        onError: (message: string) => {
+          setBrowsing(false)
+          failed(message)
+        },
+      })}
     </>
   )
 }
