@@ -275,4 +275,12 @@ test('a subagent works in a session of its own and reports, unless somebody abov
   root.subagents.interrupt(id, { kind: 'ancestor', agent: parent })
   await child.whenIdle()
   expect(story(child.session.events).at(-1)).toBe('aborted')
+
+  // A host that ends takes the working children along, and nobody reports to a closed conversation.
+  say(child, 'Once more.')
+  await vi.waitFor(() => expect(child.partial?.content).toHaveLength(1))
+  void root.subagents.start(parent, { title: 'last', prompt: 'Begin' })
+  await new Promise((resolve) => root.on('subagent/start', resolve))
+  await root.fiber.dispose()
+  expect(story(parent.session.events).at(-1)).toBe('completed')
 })

@@ -20,7 +20,7 @@ export function apply(ctx: Context): void {
   const agents = new AgentRegistry(ctx)
   ctx.effect(() => () => agents.disposeAll(), 'agents')
   ctx.provide('agents', agents)
-  const subagents = new Subagents(ctx)
+  const subagents = new Subagents(ctx, agents)
   ctx.provide('subagents', subagents)
   ctx.effect(() => ctx.tools.register(subagentTool(subagents)), 'tool subagent')
 }

@@ -1,21 +1,23 @@
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
 import { defineTool, textOutput } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
-import type { Agent } from './agents.ts'
+import type { Agent, Agents } from './agents.ts'
 
 /** The service `subagents`: child sessions that work for an agent beside its own turns. */
 export class Subagents {
   private readonly ctx: Context
+  private readonly agents: Agents
 
-  constructor(ctx: Context) {
+  constructor(ctx: Context, agents: Agents) {
     this.ctx = ctx
+    this.agents = agents
   }
 
   /** Starts a child; when it is done it sends its parent a message of the kind "subagent-settled". */
   async start(parent: Agent, { title, prompt }: { title: string; prompt: string }): Promise<Agent> {
     const { cwd, agentPreset } = parent.session.header
     const meta = { cwd, agentPreset, parentSession: parent.id, origin: 'subagent' } as const
-    const { agent: child } = await this.ctx.agents.create({ meta })
+    const { agent: child } = await this.agents.create({ meta })
     child.session.append({ type: 'session/title', data: { title, source: { kind: 'automatic' } } })
     this.ctx.emit('subagent/start', { id: child.id, parentSessionId: parent.id })
     child.followup(createUserMessage({ content: [{ type: 'text', text: prompt }], source: { kind: 'parent-agent' } }))
@@ -25,17 +27,18 @@ export class Subagents {
 
   /** Stops the child's turn on behalf of an agent above it. */
   interrupt(id: string, { agent }: { kind: 'ancestor'; agent: Agent }): void {
-    this.ctx.agents.get(id)?.cancel({ kind: 'parent', agent })
+    this.agents.get(id)?.cancel({ kind: 'parent', agent })
   }
 
   private async report(parent: Agent, child: Agent, title: string): Promise<void> {
     const text = await child.whenIdle().then(
-      () => `The subagent "${title}" has ended. Its last words:\n\n${lastWords(child)}`,
+      () =>
+        `The subagent "${title}" ${wasStopped(child) ? 'was stopped' : 'has ended'}. Its last words:\n\n${lastWords(child)}`,
       (error) => `The subagent "${title}" has failed: ${error.message}`,
     )
     this.ctx.emit('subagent/end', { id: child.id, parentSessionId: parent.id })
     // The parent may have been closed meanwhile.
-    if (this.ctx.agents.get(parent.id) !== parent) return
+    if (this.agents.get(parent.id) !== parent) return
     const source = { kind: 'subagent-settled', senderSessionId: child.id }
     parent.followup(createUserMessage({ content: [{ type: 'text', text }], source }))
   }
@@ -59,6 +62,10 @@ export function subagentTool(subagents: Subagents) {
       return `Started as session ${child.id}.`
     },
   })
+}
+
+function wasStopped({ session }: Agent): boolean {
+  return session.events.findLast((event) => event.type === 'turn/end')?.data.reason.kind === 'aborted'
 }
 
 function lastWords({ session }: Agent): string {

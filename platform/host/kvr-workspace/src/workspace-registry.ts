@@ -140,8 +140,11 @@ export class WorkspaceFile implements WorkspaceRegistry {
           item.sessionIds = [session, ...without(item.sessionIds, session)]
         }),
       detachSession: (session) =>
-        this.changeItem(id, (item) => {
-          item.sessionIds = without(item.sessionIds, session)
+        this.change((state) => {
+          // Also right when the workspace went away meanwhile.
+          for (const item of state.items) {
+            if (item.workspaceId === id) item.sessionIds = without(item.sessionIds, session)
+          }
         }),
     }
   }
@@ -157,8 +160,11 @@ export class WorkspaceFile implements WorkspaceRegistry {
   private async change(work: (state: WorkspaceList) => void): Promise<void> {
     await withFileLock(this.file, async () => {
       const state = this.read()
+      const before = JSON.stringify(state)
       work(state)
-      await writeFileAtomic(this.file, `${JSON.stringify(state, null, 2)}\n`, { mode: 0o600, dirMode: 0o700 })
+      if (JSON.stringify(state) !== before) {
+        await writeFileAtomic(this.file, `${JSON.stringify(state, null, 2)}\n`, { mode: 0o600, dirMode: 0o700 })
+      }
       this.state = state
     })
     this.ctx.emit('workspaces/changed')
