@@ -15,7 +15,7 @@ export const inject = ['slots', 'locale', 'layout', 'shortcuts']
 export function apply(ctx: PageContext): void {
   const { slots, layout } = ctx
   const services: SidebarServices = {
-    toggleSidebar: layout.toggleSidebar,
+    toggleSidebar: () => layout.toggleSidebar(),
     startSession: () => ctx.get('uiWorkspace')?.startSession(),
     openSettings: () => ctx.get('uiSettings')?.open(),
   }
