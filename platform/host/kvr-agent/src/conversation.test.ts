@@ -205,6 +205,30 @@ test('a host that is killed while a tool runs loses nothing that was said', asyn
   ])
 })
 
+test('a conversation keeps the model that it began with, while that is offered', async () => {
+  const { endpoint } = await scriptedHome()
+  endpoint.answer(({ model }) => ({ text: [model] }))
+  const { root } = await startHost()
+  const llm = [...root.registry].find(({ name }) => name === 'llm')!.fibers[0]!
+  const offer = (current: string, ...models: string[]) => {
+    const provider = { id: 'own', name: 'Own', baseUrl: endpoint.baseUrl, models: models.map((id) => ({ id })) }
+    return llm.update({ providers: [provider], current: { provider: 'own', model: current } })
+  }
+  const ask = async (agent: Agent) => {
+    say(agent, 'Who are you?')
+    await agent.whenIdle()
+    return agent.session.request?.model
+  }
+  await offer('small', 'small', 'big')
+  const { agent } = await root.agents.create({ meta: {} })
+  expect(await ask(agent)).toBe('small')
+  await offer('big', 'small', 'big')
+  expect(await ask(agent)).toBe('small')
+  expect(await ask((await root.agents.create({ meta: {} })).agent)).toBe('big')
+  await offer('big', 'big')
+  expect(await ask(agent)).toBe('big')
+})
+
 test('a missing folder ends the turn with the sentence that the page knows', async () => {
   const { home } = await scriptedHome()
   const { root } = await startHost()

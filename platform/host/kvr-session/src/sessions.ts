@@ -54,6 +54,7 @@ export class SessionStore implements Sessions {
   }
 
   async create({ id = randomUUID(), ...rest }: NewSession, past: readonly SessionEvent[] = []): Promise<Session> {
+    if (this.entries.has(id)) throw new Error(`session ${id} exists already`)
     const header: SessionHeader = { version: 4, id, createdAt: new Date().toISOString(), ...rest }
     const session = await this.enter(id, () => this.ctx.sessionPersistence.create(header, past))
     this.ctx.emit('sessions/changed')

@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import { access, constants, readFile, stat } from 'node:fs/promises'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { Context } from '@kestrove-ai/ravlin'
-import { pathWithin } from './folder.ts'
+import { pathOf } from './folder.ts'
 import type { Tool } from './tools.ts'
 import { defineTool, textOutput } from './tools.ts'
 
@@ -13,7 +13,7 @@ const MAX_CHARACTERS = 60_000
 const file = {
   type: 'string',
   required: true,
-  description: 'Path of the file within the working directory, relative to it or absolute.',
+  description: 'Path of the file, relative to the working directory or absolute.',
 } as const
 
 export function fileTools(ctx: Context): Tool[] {
@@ -28,25 +28,26 @@ export function fileTools(ctx: Context): Tool[] {
       },
       output: textOutput,
       execute: async (input, call) => {
-        const text = (await readText(await pathWithin(ctx, call, input.path))).toString()
+        const text = (await readText(await pathOf(ctx, call, 'read', input.path))).toString()
         const limit = Math.min(Math.max(1, input.limit ?? MAX_LINES), MAX_LINES)
         return excerpt(text, Math.max(1, input.offset ?? 1), limit)
       },
     }),
     defineTool({
       name: 'write',
-      description: 'Create a file, or replace its whole content. Missing folders are made.',
+      description: 'Create a file in the working directory, or replace its whole content. Missing folders are made.',
       parameters: { path: file, content: { type: 'string', required: true } },
       output: textOutput,
       execute: async (input, call) => {
-        const target = await pathWithin(ctx, call, input.path)
+        const target = await pathOf(ctx, call, 'write', input.path)
         await writeText(target, input.content)
         return `Wrote ${target}.`
       },
     }),
     defineTool({
       name: 'edit',
-      description: 'Replace a piece of a text file. The old text must stand in the file exactly once.',
+      description:
+        'Replace a piece of a text file in the working directory. The old text must stand in the file exactly once.',
       parameters: {
         path: file,
         oldText: { type: 'string', required: true, description: 'The text to replace, exactly as in the file.' },
@@ -55,7 +56,7 @@ export function fileTools(ctx: Context): Tool[] {
       },
       output: textOutput,
       execute: async (input, call) => {
-        const target = await pathWithin(ctx, call, input.path)
+        const target = await pathOf(ctx, call, 'write', input.path)
         const bytes = await readText(target)
         // What is read as another encoding cannot be written back.
         if (!isUtf8(bytes)) throw new Error(`${target} is not in UTF-8 and would be damaged. Change it in the shell.`)

@@ -11,13 +11,18 @@ export async function folderOf(ctx: Context, { agent, signal }: ToolCall): Promi
 }
 
 /**
- * Where a path of a call leads in the end. It stays within the call's folder: neither `..` nor a link
- * of a foreign project takes a file tool to files that the user did not hand over.
+ * Where a path of a call leads in the end. What begins in the call's folder stays there: neither `..` nor
+ * a link of a foreign project takes a tool to files that the path does not name. Reading may begin
+ * elsewhere, because users name their files by the whole path; writing may not.
  */
-export async function pathWithin(ctx: Context, call: ToolCall, file = '.'): Promise<string> {
-  const folder = await realpath(await folderOf(ctx, call))
-  const target = await follow(path.resolve(folder, file.replace(/^~(?=$|[\\/])/, homedir())))
-  if (!isWithin(folder, target)) throw new Error(`${file} lies outside the working directory ${folder}.`)
+export async function pathOf(ctx: Context, call: ToolCall, use: 'read' | 'write', file = '.'): Promise<string> {
+  const folder = await folderOf(ctx, call)
+  const real = await realpath(folder)
+  const given = file.replace(/^~(?=$|[\\/])/, homedir())
+  const named = path.resolve(folder, given)
+  const target = await follow(named)
+  const elsewhere = use === 'read' && path.isAbsolute(given) && !isWithin(folder, named) && !isWithin(real, named)
+  if (!elsewhere && !isWithin(real, target)) throw new Error(`${file} lies outside the working directory ${folder}.`)
   return target
 }
 

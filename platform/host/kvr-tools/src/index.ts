@@ -6,7 +6,6 @@ import { searchTools } from './search-tools.ts'
 import { shellTool } from './shell-tool.ts'
 import { ToolRegistry } from './tools.ts'
 
-export type { Parameter, Parameters } from './parameters.ts'
 export type { Tool, ToolCall, ToolExecution, Tools } from './tools.ts'
 export { defineTool, textOutput } from './tools.ts'
 

@@ -1,7 +1,7 @@
 import { glob, readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Context } from '@kestrove-ai/ravlin'
-import { isWithin, pathWithin } from './folder.ts'
+import { isWithin, pathOf } from './folder.ts'
 import type { Tool } from './tools.ts'
 import { defineTool, textOutput } from './tools.ts'
 
@@ -21,7 +21,7 @@ export function searchTools(ctx: Context): Tool[] {
       output: textOutput,
       execute: async ({ path, pattern = '*' }, call) => {
         const found: string[] = []
-        for await (const entry of files(await pathWithin(ctx, call, path), pattern, call.signal)) {
+        for await (const entry of files(await pathOf(ctx, call, 'read', path), pattern, call.signal)) {
           if (found.push(entry.name) === MAX_FILES) {
             return `${found.join('\n')}\n[There are more. Use a narrower pattern.]`
           }
@@ -40,7 +40,7 @@ export function searchTools(ctx: Context): Tool[] {
       output: textOutput,
       execute: async ({ text, path, pattern = '**/*' }, call) => {
         const found: string[] = []
-        for await (const entry of files(await pathWithin(ctx, call, path), pattern, call.signal)) {
+        for await (const entry of files(await pathOf(ctx, call, 'read', path), pattern, call.signal)) {
           for (const line of entry.link ? [] : await matchingLines(entry.file, text)) {
             if (found.push(`${entry.name}:${line}`) === MAX_MATCHES) {
               return `${found.join('\n')}\n[There are more. Search for a longer text or in fewer files.]`

@@ -61,7 +61,7 @@ test('files are written, read in pieces and changed where they are meant to be',
   expect(await run('read', { path: 'none' })).toContain('FAILED ENOENT')
 })
 
-test('file tools stay in the folder, whatever a path or a link says', async () => {
+test('no path of the folder leads out of it, and nothing outside is written', async () => {
   const outside = mkdtempSync(path.join(tmpdir(), 'outside-'))
   onTestFinished(() => rmSync(outside, { recursive: true }))
   writeFileSync(path.join(outside, 'secret.txt'), 'secret')
@@ -69,10 +69,12 @@ test('file tools stay in the folder, whatever a path or a link says', async () =
   symlinkSync(path.join(outside, 'new.txt'), path.join(folder, 'new.txt'))
   symlinkSync('inner', path.join(folder, 'link'))
   const relative = path.relative(folder, outside)
-  for (const file of ['docs/secret.txt', `${relative}/secret.txt`, path.join(outside, 'secret.txt'), '~/.profile']) {
+  for (const file of ['docs/secret.txt', `${relative}/secret.txt`, path.join(folder, 'docs/secret.txt')]) {
     expect(await run('read', { path: file })).toBe(`FAILED ${file} lies outside the working directory ${folder}.`)
   }
-  for (const file of ['docs/new.txt', 'new.txt', `${relative}/new.txt`]) {
+  expect(await run('read', { path: path.join(outside, 'secret.txt') })).toBe('secret')
+  expect(await run('list', { path: outside })).toBe('secret.txt')
+  for (const file of ['docs/new.txt', 'new.txt', `${relative}/new.txt`, path.join(outside, 'new.txt'), '~/new.txt']) {
     expect(await run('write', { path: file, content: 'x' })).toContain('lies outside the working directory')
   }
   for (const pattern of ['docs/*', `${relative}/*`, `${outside}/*`]) {
