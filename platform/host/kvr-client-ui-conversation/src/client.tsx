@@ -6,6 +6,7 @@ import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog } from '@kestrove-ai/kvr-session'
+import composerCss from './composer.css?inline'
 import css from './conversation.css?inline'
 import { dictionaries } from './dictionaries.ts'
 import markdownCss from './markdown.css?inline'
@@ -36,8 +37,8 @@ export function apply(ctx: PageContext): void {
     },
   }
 
-  ctx.effect(() => installStyles(PACKAGE, 'conversation', css), 'ui-conversation: styles')
-  ctx.effect(() => installStyles(PACKAGE, 'markdown', markdownCss), 'ui-conversation: styles of answers')
+  for (const [name, text] of Object.entries({ conversation: css, composer: composerCss, markdown: markdownCss }))
+    ctx.effect(() => installStyles(PACKAGE, name, text), `ui-conversation: styles of ${name}`)
   ctx.effect(() => ctx.locale.register('conversation', dictionaries), 'ui-conversation: texts')
   ctx.inject(['remote.models'], (scope) =>
     scope.effect(() => scope.remote.$watch('models', 'catalog', [], models.set), 'ui-conversation: models'),
