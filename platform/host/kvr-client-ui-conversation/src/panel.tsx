@@ -3,10 +3,10 @@ import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
 import type { Connection } from '@kestrove-ai/kvr-client-connection/client'
 import { type ExternalStore, useStore } from '@kestrove-ai/kvr-client-store'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
-import { Button, Spinner, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, Spinner, Toast, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, ModelChoice } from '@kestrove-ai/kvr-session'
 import Clock from 'lucide-react/icons/clock'
-import { useMemo, useRef } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { chatOf } from './chat.ts'
 import { ModelMenu, WorkspaceChoice } from './choices.tsx'
 import { Composer } from './composer.tsx'
@@ -60,6 +60,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
   const title = useSessions(({ byId }) => byId[sessionId]?.displayTitle)
   const sources = props.useInputSources()
   const timeline = useRef<TimelineHandle>(null)
+  const [failure, setFailure] = useState('')
 
   const { send, stop, actions } = useMemo(() => {
     const send = async (text: string, attachmentIds: string[] = []) => {
@@ -72,7 +73,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       if (!answer.ok) throw new Error(answer.error.message)
     }
     const actions: TurnActions = {
-      send: (text, attachmentIds) => void send(text, attachmentIds),
+      send: (text, attachmentIds) => void send(text, attachmentIds).catch((error) => setFailure(error.message)),
       openSettings,
       answerActions: (messageId) => renderSlot('conversation.chat.assistant-actions', { messageId }, { sessionId }),
     }
@@ -112,6 +113,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       >
         {blank && <Choices {...props} sessionId={sessionId} />}
       </Composer>
+      {failure && <Toast text={failure} look="error" icon={<WarningIcon />} onDone={() => setFailure('')} />}
     </div>
   )
 }
