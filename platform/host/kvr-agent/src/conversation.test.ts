@@ -130,6 +130,9 @@ test('a failed turn says why, and the conversation goes on after a restart', asy
   const { agent } = await first.agents.create({ meta: { cwd: home } })
   say(agent, 'Hello?')
   await expect(agent.whenIdle()).rejects.toThrow('refused the key: bad key ***.')
+  endpoint.reply({})
+  say(agent, 'Nobody there?')
+  await expect(agent.whenIdle()).rejects.toThrow('The model gave an empty answer.')
   endpoint.reply({ text: ['Wait'], hang: true })
   const speaking = new Promise<void>((resolve) => first.on('agent/partial', () => resolve()))
   say(agent, 'And now?')
@@ -153,7 +156,7 @@ test('a failed turn says why, and the conversation goes on after a restart', asy
     'completed',
   ])
   expect(endpoint.requests.at(-1)!.body.messages.slice(1)).toEqual([
-    { role: 'user', content: 'Hello?\n\nAnd now?' },
+    { role: 'user', content: 'Hello?\n\nNobody there?\n\nAnd now?' },
     { role: 'assistant', content: 'Wait' },
     { role: 'user', content: 'Still there?' },
   ])

@@ -115,7 +115,12 @@ export class TurnAgent implements Agent {
       await this.host.workingDirectory.ensure(this, signal)
       const answer = await this.askModel(turn, signal)
       if (answer.finish === 'max-tokens') return { kind: 'max-tokens' }
-      const calls = answer.content().filter((part) => part.type === 'tool-call')
+      const content = answer.content()
+      // Silence can follow a tool or another agent's message, but nobody takes it for an answer.
+      if (!content.length && messages.some(({ source }) => source.kind === 'user')) {
+        throw new Error('The model gave an empty answer.')
+      }
+      const calls = content.filter((part) => part.type === 'tool-call')
       if (!calls.length) return { kind: 'completed' }
       for (const { id: callId, name, input } of calls) {
         const result = await this.ctx.tools.execute({ callId, name, input, agent: this, signal })
