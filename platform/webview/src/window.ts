@@ -1,10 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import { app } from './app.ts'
 import type { OpenedWindow } from './browser/browser.ts'
-import type { Image, Rectangle, View, Window, WindowEvents, WindowOptions } from './contract.ts'
+import type { Image, Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
 import { cancelled, Emitter } from './emitter.ts'
 import { DesktopPage } from './page/page.ts'
 import { appEvents, pages, startedBrowser, windows } from './runtime.ts'
+import { primaryOf } from './screen.ts'
 import { session } from './session.ts'
 
 const ANSWER_INTERVAL_MS = 5000
@@ -14,6 +15,11 @@ let lastId = 0
 
 export function createWindow(options: WindowOptions = {}): Window {
   return new DesktopWindow(options)
+}
+
+/** A window that belongs to another one, or to the application, and isn't one of its own windows. */
+export interface DialogPlace {
+  owner: DesktopWindow | undefined
 }
 
 export class DesktopWindow extends Emitter<WindowEvents> implements Window {
@@ -28,6 +34,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   focused = false
 
   readonly #options: WindowOptions
+  readonly #dialog: DialogPlace | undefined
   readonly #opening: Promise<OpenedWindow>
   /** Ends when everything asked for so far has been done. */
   #done: Promise<unknown>
@@ -36,11 +43,12 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   #painted = false
   #answers: ReturnType<typeof setInterval> | undefined
 
-  constructor(options: WindowOptions) {
+  constructor(options: WindowOptions, dialog?: DialogPlace) {
     super()
     lastId += 1
     this.id = lastId
     this.#options = options
+    this.#dialog = dialog
     this.#title = options.title ?? ''
     this.#opening = startedBrowser().then((browser) => browser.openWindow())
     const { bridge, partition } = options.page ?? {}
@@ -55,7 +63,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
       // The display knows better, where it can be asked.
       focused: (focused) => void this.#opening.then(({ native }) => native ?? this.#focusChanged(focused)),
     })
-    windows.add(this)
+    if (!dialog) windows.add(this)
     pages.add(this.page)
     this.page.once('destroyed', () => this.#closed())
     this.#done = this.page.opened.then(() => this.#furnish()).catch(() => undefined)
@@ -165,6 +173,29 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     this.#answers ??= setInterval(() => void this.#watchAnswers(), ANSWER_INTERVAL_MS).unref()
   }
 
+  /** For a dialog: whoever opened it can't be used meanwhile. Answers how to end that. */
+  beginDialog(): Release {
+    const child = { visible: true, modal: true }
+    this.children.push(child)
+    this.#do(async ({ session }) => session.tell('Input.setIgnoreInputEvents', { ignore: true }))
+    return () => {
+      this.children.splice(this.children.indexOf(child), 1)
+      if (this.enabled) this.#do(async ({ session }) => session.tell('Input.setIgnoreInputEvents', { ignore: false }))
+    }
+  }
+
+  fitContent(size: { width: number; height: number }) {
+    this.#do(async ({ native, session, targetId }) => {
+      native?.setSizeLimits({
+        minWidth: size.width,
+        minHeight: size.height,
+        maxWidth: size.width,
+        maxHeight: size.height,
+      })
+      await this.#centre(session, targetId, size)
+    })
+  }
+
   /** Before anyone sees it: size and place, title, icon, and what the window manager should know. */
   async #furnish() {
     const { native, session, targetId } = await this.#opening
@@ -180,11 +211,16 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     if (native)
       native.events = { focused: (on) => this.#focusChanged(on), minimized: (on) => this.#minimizedChanged(on) }
     this.#showTitle()
-    const { screenInfos } = await session.send('Emulation.getScreenInfos')
-    const screen = screenInfos.find(({ isPrimary }: { isPrimary: boolean }) => isPrimary) ?? screenInfos[0]
+    const owner = this.#dialog?.owner
+    if (this.#dialog) native?.setDialog((await owner?.page.opened.then(() => owner.#opening))?.native)
+    await this.#centre(session, targetId, { width, height })
+  }
+
+  async #centre(session: PageSession, targetId: string, { width, height }: { width: number; height: number }) {
+    const area = await areaFor(session, this.#dialog?.owner)
     await place(session, targetId, {
-      x: screen.availLeft + Math.max(0, Math.round((screen.availWidth - width) / 2)),
-      y: screen.availTop + Math.max(0, Math.round((screen.availHeight - height) / 2)),
+      x: area.x + Math.max(0, (area.width - width) / 2),
+      y: area.y + Math.max(0, (area.height - height) / 2),
       width,
       height,
     })
@@ -238,11 +274,20 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     pages.delete(this.page)
     for (const view of this.views.splice(0)) view.page.close()
     this.emit('closed', undefined)
-    if (!windows.size && !appEvents.emit('windowsClosed', undefined)) app.quit()
+    if (!this.#dialog && !windows.size && !appEvents.emit('windowsClosed', undefined)) app.quit()
   }
 }
 
 type PageSession = OpenedWindow['session']
+
+/** Over the window that it belongs to, else in the middle of the main screen. */
+async function areaFor(session: PageSession, owner: DesktopWindow | undefined): Promise<Rectangle> {
+  if (owner?.visible && !owner.destroyed) {
+    const { bounds } = await session.session().send('Browser.getWindowForTarget', { targetId: owner.page.mainFrame.id })
+    return { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
+  }
+  return (await primaryOf(session)).workArea
+}
 
 async function place(session: PageSession, targetId: string, { x: left, y: top, width, height }: Partial<Rectangle>) {
   const browser = session.session()

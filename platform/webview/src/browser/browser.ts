@@ -51,7 +51,7 @@ const SWITCHES = [
   '--disable-component-update',
   '--disable-default-apps',
   '--disable-sync',
-  '--disable-features=Translate,MediaRouter,OptimizationHints',
+  '--disable-features=BackForwardCache,MediaRouter,OptimizationHints,Translate',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--hide-crash-restore-bubble',
@@ -65,7 +65,6 @@ const SWITCHES = [
 
 const END_TIMEOUT_MS = 3000
 const ADOPTION_TIMEOUT_MS = 2000
-const LOADED = `document.readyState === 'complete' || new Promise((loaded) => addEventListener('load', loaded))`
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = findChromium()
@@ -113,8 +112,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     const display = await windows
     const native = display ? Promise.race([display.adopt(mark), giveUp(ADOPTION_TIMEOUT_MS)]) : undefined
     const { session, targetId } = await page
-    await session.send('Runtime.runIfWaitingForDebugger')
-    await session.send('Runtime.evaluate', { expression: LOADED, awaitPromise: true })
+    await showsTitle(session, mark)
     return { session, targetId, native: await native }
   }
   const protocol = connect(child.stdio[3] as Writable, child.stdio[4] as Readable, async () => {
@@ -173,6 +171,21 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       clearTimeout(patience)
     },
   }
+}
+
+/** Whatever is loaded into a page before its first document has arrived would be mixed up with that. */
+async function showsTitle(session: ProtocolSession, title: string) {
+  let loaded = Promise.withResolvers<void>()
+  const release = session.on('Page.loadEventFired', () => loaded.resolve())
+  await session.send('Page.enable')
+  await session.send('Runtime.runIfWaitingForDebugger')
+  const expression = `document.readyState === 'complete' && document.title`
+  const shown = () => session.send('Runtime.evaluate', { expression }).catch(() => undefined)
+  while ((await shown())?.result.value !== title) {
+    await loaded.promise
+    loaded = Promise.withResolvers()
+  }
+  release()
 }
 
 function giveUp(milliseconds: number): Promise<undefined> {

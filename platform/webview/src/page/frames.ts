@@ -6,6 +6,8 @@ export class PageFrame implements Frame {
   name = ''
   url = ''
   detached = false
+  /** It shows the browser's page about a load that failed. */
+  failed = false
   readonly parent: PageFrame | undefined
   readonly children: PageFrame[] = []
 
@@ -17,6 +19,15 @@ export class PageFrame implements Frame {
   get isMain(): boolean {
     return !this.parent
   }
+}
+
+interface FrameDocument {
+  id: string
+  parentId?: string
+  name?: string
+  url: string
+  urlFragment?: string
+  unreachableUrl?: string
 }
 
 /** The frames of one page, whichever of the browser's processes draws them. */
@@ -43,12 +54,13 @@ export class FrameTree {
     return frame
   }
 
-  navigated(document: { id: string; parentId?: string; name?: string; url: string; urlFragment?: string }): PageFrame {
+  navigated(document: FrameDocument): PageFrame {
     const frame = document.parentId
       ? this.attached(document.id, document.parentId)
       : (this.find(document.id) ?? this.main)
     frame.name = document.name ?? frame.name
-    frame.url = fromBrowser(document.url + (document.urlFragment ?? ''))
+    frame.url = fromBrowser(document.unreachableUrl ?? document.url + (document.urlFragment ?? ''))
+    frame.failed = document.unreachableUrl !== undefined
     for (const child of [...frame.children]) this.detached(child.id)
     return frame
   }

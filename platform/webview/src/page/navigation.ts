@@ -32,7 +32,7 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
   session.on('Page.frameNavigated', async ({ frame }) => {
     if (!frames.navigated(frame).isMain) return
     page.leaving = false
-    await page.readHistory()
+    await page.readHistory().catch(() => undefined)
     page.emit('navigated', { url: page.url })
   })
   session.on('Page.navigatedWithinDocument', async ({ frameId, url }) => {
@@ -40,7 +40,7 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
     if (!frame) return
     frame.url = fromBrowser(url)
     const event = { url: frame.url, mainFrame: frame.isMain }
-    if (frame.isMain) await page.readHistory()
+    if (frame.isMain) await page.readHistory().catch(() => undefined)
     page.emit('navigatedInPage', event)
   })
   if (root.isMain) {
@@ -51,7 +51,7 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
       if (frameId === root.id) page.stoppedLoading()
     })
     session.on('Page.loadEventFired', () => {
-      if (!page.url.startsWith('chrome-error:')) page.emit('loadFinished', undefined)
+      if (!frames.main.failed) page.emit('loadFinished', undefined)
     })
   }
 

@@ -19,6 +19,10 @@ import { answerFilePaths, WorldLink } from './world-link.ts'
 const ZOOM_FACTORS = [0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75]
 const NATURAL_ZOOM = 4
 
+interface Address {
+  url: string
+}
+
 /** What a window does for the page that it shows. A page without one answers for itself. */
 export interface PageHost {
   /** The page is about to close: answers whether it may. */
@@ -91,9 +95,9 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
       else this.startedLoading()
       const navigation = session.send('Page.navigate', { url: toBrowser(url) })
       const { errorText } = await Promise.race([navigation, lost.promise])
-      if (errorText && loadFailure(errorText).code !== ABORTED) throw new LoadError(errorText, url)
-      // A load that a newer one has overtaken ends with that one.
+      // A load that a newer one has overtaken ends with that one, and one that failed with the browser's page about it.
       await Promise.race([this.#idle(), lost.promise])
+      if (errorText && loadFailure(errorText).code !== ABORTED) throw new LoadError(errorText, url)
     } finally {
       for (const release of releases) release()
     }
@@ -189,10 +193,12 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     const { session } = await this.opened
     // Nothing leads back to the empty page that every window opens with.
     if (!this.history.entries.length) session.tell('Page.resetNavigationHistory')
-    const found = await session.send('Page.getNavigationHistory').catch(() => undefined)
-    if (!found) return
-    const entries = found.entries.map((entry: { url: string }) => ({ ...entry, url: fromBrowser(entry.url) }))
-    this.history = { entries, index: found.currentIndex }
+    // The page tells of its new document a moment before the browser has noted it.
+    for (let attempt = 0; attempt < 50; attempt += 1) {
+      const { entries, currentIndex: index } = await session.send('Page.getNavigationHistory')
+      this.history = { entries: entries.map((entry: Address) => ({ ...entry, url: fromBrowser(entry.url) })), index }
+      if (this.history.entries[index]?.url === this.url) return
+    }
   }
 
   crashed(status: string, exitCode: number) {
@@ -291,6 +297,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
           key,
           modifiers: 2,
           windowsVirtualKeyCode: KEY_CODES[key],
+          nativeVirtualKeyCode: KEY_CODES[key],
         })
     await this.#world.speak('keysForBrowser', false)
   }

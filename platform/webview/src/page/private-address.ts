@@ -2,7 +2,7 @@
  * A browser can't be taught a private scheme from outside. Its pages live under a secure address that no
  * server can have, and only this runtime ever sees that address.
  */
-const PUBLIC_SCHEMES = new Set(['http', 'https', 'about', 'blob', 'data', 'file', 'devtools', 'chrome-error'])
+const PUBLIC_SCHEMES = new Set(['http', 'https', 'about', 'blob', 'data', 'file', 'devtools', 'chrome', 'chrome-error'])
 const SUBSTITUTE = /^https:\/\/([^/]+)\.([a-z][a-z0-9-]*)\.invalid(?=[/?#]|$)/
 
 export const SUBSTITUTE_PATTERN = 'https://*.invalid/*'

@@ -14,6 +14,8 @@ const Request = {
   setInputFocus: 42,
 }
 const Event = { focusIn: 9, focusOut: 10, create: 16, destroy: 17, unmap: 18, map: 19, property: 28 }
+/** Names that every display knows by the same number. */
+const [ATOM, CARDINAL, WINDOW, NORMAL_HINTS, SIZE_HINTS, TRANSIENT_FOR] = [4, 6, 33, 40, 41, 68] as const
 const Mask = { structure: 1 << 17, substructure: 1 << 19, redirect: 1 << 20, focus: 1 << 21, property: 1 << 22 }
 
 export interface NativeWindowEvents {
@@ -24,6 +26,7 @@ export interface NativeWindowEvents {
 
 /** A browser window as the display knows it: what the browser itself offers no way to do. */
 export interface NativeWindow {
+  readonly id: number
   events: NativeWindowEvents | undefined
   show(activate: boolean): void
   hide(): void
@@ -32,6 +35,8 @@ export interface NativeWindow {
   /** Sizes that the window manager must keep to. */
   setSizeLimits(limits: { minWidth: number; minHeight: number; maxWidth?: number; maxHeight?: number }): void
   setFrameless(): void
+  /** Keeps the window above the one that it belongs to, when there is one. */
+  setDialog(owner: NativeWindow | undefined): void
   setStates(states: { above?: boolean; skipTaskbar?: boolean }): void
   setIcon(icons: readonly { width: number; height: number; bitmap: Buffer }[]): void
   release: Release
@@ -74,6 +79,8 @@ export async function nativeWindows(display: string): Promise<NativeWindows> {
     '_NET_ACTIVE_WINDOW',
     '_NET_SUPPORTING_WM_CHECK',
     '_MOTIF_WM_HINTS',
+    '_NET_WM_WINDOW_TYPE',
+    '_NET_WM_WINDOW_TYPE_DIALOG',
     'WM_STATE',
   ]
   await Promise.all(
@@ -151,6 +158,7 @@ function nativeWindow(
   hide()
 
   const native: NativeWindow = {
+    id: window,
     events: undefined,
     show: (withFocus) => {
       hidden = false
@@ -165,22 +173,26 @@ function nativeWindow(
     flash: (on) => change(on, '_NET_WM_STATE_DEMANDS_ATTENTION'),
     setSizeLimits: ({ minWidth, minHeight, maxWidth = 32767, maxHeight = 32767 }) => {
       const hints = words(1 | 16 | 32, 0, 0, 0, 0, minWidth, minHeight, maxWidth, maxHeight, ...Array(9).fill(0))
-      setProperty(x, window, 40, 41, 32, hints)
+      setProperty(x, window, NORMAL_HINTS, SIZE_HINTS, 32, hints)
     },
     setFrameless: () => {
       const hints = atom('_MOTIF_WM_HINTS')
       setProperty(x, window, hints, hints, 32, words(2, 0, 0, 0, 0))
+    },
+    setDialog: (owner) => {
+      setProperty(x, window, atom('_NET_WM_WINDOW_TYPE'), ATOM, 32, words(atom('_NET_WM_WINDOW_TYPE_DIALOG')))
+      if (owner) setProperty(x, window, TRANSIENT_FOR, WINDOW, 32, words(owner.id))
     },
     setStates: ({ above, skipTaskbar }) => {
       const states = [
         ...(above ? [atom('_NET_WM_STATE_ABOVE')] : []),
         ...(skipTaskbar ? [atom('_NET_WM_STATE_SKIP_TASKBAR')] : []),
       ]
-      if (states.length) setProperty(x, window, atom('_NET_WM_STATE'), 4, 32, words(...states))
+      if (states.length) setProperty(x, window, atom('_NET_WM_STATE'), ATOM, 32, words(...states))
     },
     setIcon: (icons) => {
       const data = icons.flatMap(({ width, height, bitmap }) => [words(width, height), bitmap])
-      setProperty(x, window, atom('_NET_WM_ICON'), 6, 32, Buffer.concat(data))
+      setProperty(x, window, atom('_NET_WM_ICON'), CARDINAL, 32, Buffer.concat(data))
     },
     release: () => void listeners.delete(window),
   }

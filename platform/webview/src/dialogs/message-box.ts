@@ -1,0 +1,23 @@
+import { app } from '../app.ts'
+import type { MessageBoxOptions, Window } from '../contract.ts'
+import { startedBrowser } from '../runtime.ts'
+import html from './message-box.html?raw'
+import { askInWindow } from './window.ts'
+
+/** Answers the index of the chosen button. */
+export async function messageBox(options: MessageBoxOptions, parent?: Window): Promise<{ response: number }> {
+  const { type = 'info', title = app.name, message, detail = '', buttons, defaultId = 0, cancelId = 0 } = options
+  const { headless } = await startedBrowser()
+  if (headless) {
+    process.stderr.write(`${[title, message, detail].filter(Boolean).join('\n')}\n`)
+    return { response: cancelId }
+  }
+  const state = { title, type, message, detail, buttons, defaultId, cancelId }
+  const answer = await askInWindow({ title, html, state, width: 460 }, parent)
+  return { response: answer === undefined ? cancelId : Number(answer) }
+}
+
+export async function errorBox(title: string, text: string): Promise<void> {
+  const close = app.locale.startsWith('zh') ? '好' : 'OK'
+  await messageBox({ type: 'error', title, message: title, detail: text, buttons: [close] })
+}
