@@ -5,7 +5,7 @@ import type { App, PathName, Release } from './contract.ts'
 import { cancelled } from './emitter.ts'
 import { lockInstance } from './instance-lock.ts'
 import { choosePlace, isPackaged, placeOf, resourcesPath } from './places.ts'
-import { appEvents, browserStarted, endBrowser, identity, onBrowserLost, startedBrowser, windows } from './runtime.ts'
+import { appEvents, browserStarted, endBrowsers, identity, onBrowserLost, startedBrowser, windows } from './runtime.ts'
 
 const [executable = process.execPath, main = '', ...rest] = process.argv
 const locale = Intl.DateTimeFormat().resolvedOptions().locale
@@ -76,7 +76,7 @@ export const app: App = {
   },
   exit: (code = 0) => {
     exiting ??= (async () => {
-      await endBrowser()
+      await endBrowsers()
       release?.()
       if (successor) spawn(process.execPath, successor, { detached: true, stdio: 'inherit' }).unref()
       process.exit(code)

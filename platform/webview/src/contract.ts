@@ -174,7 +174,6 @@ export interface Window extends Emits<WindowEvents> {
 /** A page of its own, laid over an area of a window's content. */
 export interface View {
   readonly page: Page
-  readonly bounds: Rectangle
   readonly visible: boolean
   setBounds(bounds: Rectangle): void
   setVisible(visible: boolean): void

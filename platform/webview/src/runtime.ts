@@ -1,41 +1,50 @@
+import { createHash } from 'node:crypto'
 import path from 'node:path'
 import type { Browser } from './browser/browser.ts'
 import { startBrowser } from './browser/browser.ts'
-import type { AppEvents } from './contract.ts'
+import type { AppEvents, ThemeSource } from './contract.ts'
 import { Emitter } from './emitter.ts'
 import type { DesktopPage } from './page/page.ts'
 import { placeOf } from './places.ts'
 import type { DesktopWindow } from './window.ts'
 
-/** The one browser of this process, and what it shows. */
+/** What the parts of the runtime know in common: the browser of this process, and what it shows. */
 
-export const identity = { name: 'Desktop', crashDumps: false }
+export const identity = { name: 'Desktop', theme: 'system' as ThemeSource }
 export const appEvents = new Emitter<AppEvents>()
 export const windows = new Set<DesktopWindow>()
 export const pages = new Set<DesktopPage>()
 
-let browser: Promise<Browser> | undefined
+/** By the persistent partition that they keep; the application's own has no name. */
+const browsers = new Map<string, Promise<Browser>>()
 
 export function browserStarted(): boolean {
-  return browser !== undefined
+  return browsers.size > 0
 }
 
-export function startedBrowser(): Promise<Browser> {
-  if (browser) return browser
+/** A partition that outlives the application is a profile, and so a browser, of its own. */
+export function startedBrowser(persistentPartition = ''): Promise<Browser> {
+  const running = browsers.get(persistentPartition)
+  if (running) return running
   const pageOf = (id: string | undefined) => [...pages].find((page) => page.mainFrame.id === id)
+  const folder = persistentPartition
+    ? `browser-${createHash('sha256').update(persistentPartition).digest('hex').slice(0, 16)}`
+    : 'browser'
   const starting = startBrowser({
     name: identity.name,
-    profile: path.join(placeOf('sessionData', identity.name), 'browser'),
-    crashDumps: identity.crashDumps ? placeOf('crashDumps', identity.name) : undefined,
+    profile: path.join(placeOf('sessionData', identity.name), folder),
+    crashDumps: placeOf('crashDumps', identity.name),
     onStranger: ({ url, openerId }) => pageOf(openerId)?.emit('newWindow', { url }),
     onCrashed: (targetId, status, errorCode) => pageOf(targetId)?.crashed(status, errorCode),
+    onClosed: (targetId) => pageOf(targetId)?.gone(),
     onGone: (reason, exitCode) => {
+      browsers.delete(persistentPartition)
       appEvents.emit('childGone', { type: 'browser', reason, exitCode })
-      for (const page of [...pages]) page.gone()
-      lost?.()
+      for (const page of [...pages]) if (page.browser === starting) page.gone()
+      if (!persistentPartition) lost?.()
     },
   })
-  browser = starting
+  browsers.set(persistentPartition, starting)
   starting.catch(() => undefined)
   return starting
 }
@@ -47,6 +56,7 @@ export function onBrowserLost(decide: () => void) {
   lost = decide
 }
 
-export async function endBrowser(): Promise<void> {
-  await browser?.then((running) => running.end()).catch(() => undefined)
+export async function endBrowsers(): Promise<void> {
+  const ends = [...browsers.values()].map((starting) => starting.then((browser) => browser.end()))
+  await Promise.allSettled(ends)
 }

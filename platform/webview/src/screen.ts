@@ -4,9 +4,10 @@ import { startedBrowser } from './runtime.ts'
 
 export async function primaryDisplay(): Promise<Display> {
   const browser = await startedBrowser()
-  const { session, targetId } = await browser.openHidden()
+  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', hidden: true })
   try {
-    return await primaryOf(session)
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    return await primaryOf(browser.session(sessionId))
   } finally {
     browser.tell('Target.closeTarget', { targetId })
   }

@@ -1,3 +1,4 @@
+import type { Browser } from './browser/browser.ts'
 import type { ProtocolSession } from './browser/protocol.ts'
 import type { Cookie, PermissionRequest, Release, RequestOutcome, Session } from './contract.ts'
 import type { DesktopPage } from './page/page.ts'
@@ -83,11 +84,11 @@ export class StorageSession implements Session {
 
   decidePermissions(decide: Decide): Release {
     this.#decide = decide
-    for (const origin of this.#origins) void this.admit(origin)
+    this.#settleAll()
     return () => {
       if (this.#decide !== decide) return
       this.#decide = undefined
-      for (const origin of this.#origins) void this.admit(origin)
+      this.#settleAll()
     }
   }
 
@@ -101,10 +102,15 @@ export class StorageSession implements Session {
 
   // ---- for the session's pages
 
-  /** The browser's own storage context; the default one has none. */
+  /** The browser that keeps this session's storage. */
+  browser(): Promise<Browser> {
+    return startedBrowser(this.partition?.startsWith('persist:') ? this.partition : undefined)
+  }
+
+  /** The browser's own storage context; what it keeps by default has none. */
   async context(): Promise<string | undefined> {
-    if (this.partition === undefined) return undefined
-    this.#context ??= startedBrowser()
+    if (this.partition === undefined || this.partition.startsWith('persist:')) return undefined
+    this.#context ??= this.browser()
       .then((browser) => browser.send('Target.createBrowserContext'))
       .then(({ browserContextId }) => browserContextId)
     return await this.#context
@@ -113,10 +119,18 @@ export class StorageSession implements Session {
   /** Settles what the pages of an address may use, before they can ask. */
   async admit(url: string) {
     const origin = URL.parse(toBrowser(url))?.origin
-    if (!origin || origin === 'null') return
+    if (!origin || origin === 'null' || this.#origins.has(origin)) return
     this.#origins.add(origin)
-    const browser = await startedBrowser()
-    const browserContextId = this.#context && (await this.#context)
+    await this.#settle(origin)
+  }
+
+  #settleAll() {
+    for (const origin of this.#origins) this.#settle(origin).catch(() => undefined)
+  }
+
+  async #settle(origin: string) {
+    const browser = await this.browser()
+    const browserContextId = await this.#context
     for (const [name, permission, mediaTypes] of PERMISSIONS) {
       const request = { permission, mediaTypes, origin: fromBrowser(origin) }
       const granted = await Promise.resolve(this.#decide?.(request) ?? false).catch(() => false)
@@ -189,7 +203,7 @@ export class StorageSession implements Session {
   }
 
   async #storage(operation: string, parameters: Record<string, unknown> = {}): Promise<any> {
-    const browser = await startedBrowser()
+    const browser = await this.browser()
     return await browser.send(`Storage.${operation}`, { ...parameters, browserContextId: await this.context() })
   }
 }

@@ -4,9 +4,10 @@ import type { OpenedWindow } from './browser/browser.ts'
 import type { Image, Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
 import { cancelled, Emitter } from './emitter.ts'
 import { DesktopPage } from './page/page.ts'
-import { appEvents, pages, startedBrowser, windows } from './runtime.ts'
+import { appEvents, startedBrowser, windows } from './runtime.ts'
 import { primaryOf } from './screen.ts'
 import { session } from './session.ts'
+import { ChildView } from './view.ts'
 
 const ANSWER_INTERVAL_MS = 5000
 const ICON_SIZES = [16, 32, 48, 128]
@@ -17,6 +18,11 @@ export function createWindow(options: WindowOptions = {}): Window {
   return new DesktopWindow(options)
 }
 
+/** Every open window of the application, oldest first. Dialogs are not among them. */
+export function allWindows(): readonly Window[] {
+  return [...windows]
+}
+
 /** A window that belongs to another one, or to the application, and isn't one of its own windows. */
 export interface DialogPlace {
   owner: DesktopWindow | undefined
@@ -25,7 +31,7 @@ export interface DialogPlace {
 export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   readonly id: number
   readonly page: DesktopPage
-  readonly views: View[] = []
+  readonly views: ChildView[] = []
   /** The open dialogs of this window. */
   readonly children: { visible: boolean; modal: boolean }[] = []
   destroyed = false
@@ -60,14 +66,13 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
         this.#painted = true
         this.emit('readyToShow', undefined)
       },
+      viewInput: ([id, ...input]) => this.views.find((view) => view.id === id)?.takeInput(input),
       // The display knows better, where it can be asked.
       focused: (focused) => void this.#opening.then(({ native }) => native ?? this.#focusChanged(focused)),
     })
     if (!dialog) windows.add(this)
-    pages.add(this.page)
     this.page.once('destroyed', () => this.#closed())
     this.#done = this.page.opened.then(() => this.#furnish()).catch(() => undefined)
-    appEvents.emit('pageCreated', this.page)
   }
 
   get title(): string {
@@ -139,12 +144,14 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   }
 
   addView(view: View) {
-    if (!this.views.includes(view)) this.views.push(view)
+    if (!(view instanceof ChildView) || this.views.includes(view)) return
+    this.views.push(view)
+    view.drawIn(this.page)
   }
 
   removeView(view: View) {
-    const at = this.views.indexOf(view)
-    if (at >= 0) this.views.splice(at, 1)
+    const at = this.views.indexOf(view as ChildView)
+    if (at >= 0) this.views.splice(at, 1)[0]!.drawIn(undefined)
   }
 
   close() {
@@ -271,7 +278,6 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     this.focused = false
     this.destroyed = true
     windows.delete(this)
-    pages.delete(this.page)
     for (const view of this.views.splice(0)) view.page.close()
     this.emit('closed', undefined)
     if (!this.#dialog && !windows.size && !appEvents.emit('windowsClosed', undefined)) app.quit()

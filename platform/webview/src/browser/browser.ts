@@ -26,8 +26,8 @@ export interface OpenedWindow extends OpenedPage {
 export interface Browser extends ProtocolSession {
   headless: boolean
   openWindow(): Promise<OpenedWindow>
-  /** A page without a window, in a storage context of its own when one is named. */
-  openHidden(browserContextId?: string): Promise<OpenedPage>
+  /** A window that stays out of sight, in a storage context of its own when one is named. */
+  openUnseen(browserContextId?: string): Promise<OpenedWindow>
   /** Orderly, within a few seconds; what has been stored stays. */
   end(): Promise<void>
 }
@@ -35,10 +35,11 @@ export interface Browser extends ProtocolSession {
 export interface BrowserOptions {
   name: string
   profile: string
-  crashDumps: string | undefined
+  crashDumps: string
   /** A page that nobody asked for: a link with a target, a click with the middle button. It is closed at once. */
   onStranger(stranger: { url: string; openerId: string | undefined }): void
   onCrashed(targetId: string, status: string, errorCode: number): void
+  onClosed(targetId: string): void
   /** The browser has ended by itself. */
   onGone(reason: ExitReason, exitCode: number): void
 }
@@ -97,7 +98,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       // A terminal's interrupt is for the application, which ends its browser in order.
       detached: process.platform !== 'win32',
       stdio: ['ignore', 'ignore', process.env.KVR_CHROMIUM_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
-      env: { ...process.env, ...(options.crashDumps ? { BREAKPAD_DUMP_LOCATION: options.crashDumps } : {}) },
+      env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumps },
     },
   )
   const exited = new Promise<void>((resolve) => {
@@ -136,6 +137,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
 
   let spare: Promise<OpenedWindow> | undefined = expectWindow(firstMark)
   spare.catch(() => undefined)
+  protocol.on('Target.targetDestroyed', ({ targetId }) => options.onClosed(targetId))
   const filter = [{ type: 'page' }]
   await Promise.all([
     protocol.send('Target.setDiscoverTargets', { discover: true, filter }),
@@ -157,11 +159,12 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       else await run(program, [...shared, `--app=${markedPage(mark)}`])
       return await window
     },
-    openHidden: async (browserContextId) => {
-      const page = { url: 'about:blank', hidden: true, browserContextId }
-      const { targetId } = await protocol.send('Target.createTarget', page)
-      const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true })
-      return { targetId, session: protocol.session(sessionId) }
+    openUnseen: async (browserContextId) => {
+      const mark = newMark()
+      const window = expectWindow(mark)
+      const place = { newWindow: true, background: true, focus: false }
+      await protocol.send('Target.createTarget', { url: markedPage(mark), browserContextId, ...place })
+      return await window
     },
     end: async () => {
       ending = true

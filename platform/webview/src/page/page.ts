@@ -1,9 +1,10 @@
-import type { OpenedPage } from '../browser/browser.ts'
+import type { Browser, OpenedPage } from '../browser/browser.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { answerCall, deliver } from '../channels.ts'
 import type { ExitReason, Image, KeyPress, Page, PageEvents, Rectangle, Release } from '../contract.ts'
 import { cancelled, Emitter } from '../emitter.ts'
 import { imageFromPng } from '../image.ts'
+import { appEvents, identity, pages } from '../runtime.ts'
 import type { StorageSession } from '../session.ts'
 import { watchConsole } from './console.ts'
 import { ProtocolClient } from './debugger.ts'
@@ -30,11 +31,14 @@ export interface PageHost {
   painted(): void
   /** Whether the keyboard is with the page or one of its frames. */
   focused(focused: boolean): void
+  /** The user does something to a view that the window draws over the page. */
+  viewInput(message: unknown[]): void
 }
 
 export class DesktopPage extends Emitter<PageEvents> implements Page {
   readonly session: StorageSession
   readonly debugger: ProtocolClient
+  readonly browser: Promise<Browser>
   readonly frames = new FrameTree()
   /** Resolves when the browser has the page, and rejects when it could not be opened. */
   readonly opened: Promise<OpenedPage>
@@ -53,10 +57,13 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   constructor(opening: Promise<OpenedPage>, session: StorageSession, bridge?: Promise<BridgeScript>, host?: PageHost) {
     super()
     this.session = session
+    this.browser = session.browser()
+    pages.add(this)
     this.#host = host
     this.opened = Promise.all([opening, bridge]).then(([page, script]) => this.#begin(page, script))
     this.opened.catch(() => this.gone())
     this.debugger = new ProtocolClient(this.opened)
+    appEvents.emit('pageCreated', this)
   }
 
   get url(): string {
@@ -93,6 +100,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     try {
       if (this.destroyed) fail()
       else this.startedLoading()
+      this.session.admit(url).catch(() => undefined)
       const navigation = session.send('Page.navigate', { url: toBrowser(url) })
       const { errorText } = await Promise.race([navigation, lost.promise])
       // A load that a newer one has overtaken ends with that one, and one that failed with the browser's page about it.
@@ -176,6 +184,21 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.#world.speak('title', title)
   }
 
+  applyTheme() {
+    const features = [{ name: 'prefers-color-scheme', value: identity.theme === 'system' ? '' : identity.theme }]
+    this.#tell('Emulation.setEmulatedMedia', { features })
+  }
+
+  /** A function that runs in the runtime's own world of the main frame, now and in every later document. */
+  extendWorld(name: string, extension: (tell: (...message: unknown[]) => void) => object) {
+    this.#world.extend(name, extension)
+  }
+
+  /** Calls an operation of such an extension. */
+  async callWorld(name: string, operation: string, ...values: unknown[]) {
+    await this.#world.call(name, operation, values)
+  }
+
   startedLoading() {
     if (this.loading) return
     this.loading = true
@@ -211,6 +234,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     if (this.destroyed) return
     this.destroyed = true
     this.loading = false
+    pages.delete(this)
     this.emit('destroyed', undefined)
   }
 
@@ -219,7 +243,9 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   #begin(page: OpenedPage, bridge: BridgeScript | undefined): OpenedPage {
     const { session, targetId } = page
     this.frames.begin(targetId)
+    if (identity.theme !== 'system') this.applyTheme()
     this.#follow(session, this.frames.main, bridge)
+    this.on('navigated', ({ url }) => this.session.admit(url).catch(() => undefined))
     session.on('Inspector.detached', () => this.gone())
     session.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
       const leaves = type === 'beforeunload' && (this.leaving || (this.#host?.mayClose() ?? true))
@@ -268,6 +294,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     else if (kind === 'key') this.emit('keyDown', message[0])
     else if (kind === 'mouse') this.emit('mouseDown', undefined)
     else if (kind === 'open') this.emit('newWindow', { url: message[0] })
+    else if (kind === 'view') this.#host?.viewInput(message)
     else if (kind === 'navigate') {
       const details = { url: message[0], mainFrame: frame.isMain, frame, initiator: frame, redirect: false }
       cancelled(details, (event) => this.emit('willNavigate', event))

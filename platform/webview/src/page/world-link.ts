@@ -20,6 +20,7 @@ export class WorldLink {
   readonly #frames: FrameTree
   readonly #hear: (frame: PageFrame, message: any[]) => void
   readonly #keys = new Map<number, { choose: string; act(choice: any): void }>()
+  readonly #extensions = new Map<string, string>()
   #main: { session: ProtocolSession; contextId: number } | undefined
   #lastKeys = 0
 
@@ -38,6 +39,8 @@ export class WorldLink {
       contexts.set(context.id, frame)
       if (!frame.isMain) return
       this.#main = { session, contextId: context.id }
+      for (const [name, source] of this.#extensions)
+        void this.#evaluate(`${HEAR}.extensions[${JSON.stringify(name)}] = (${source})(${HEAR}.tell)`)
       for (const [id, { choose }] of this.#keys) this.#evaluate(`${HEAR}.interceptors.set(${id}, (${choose}))`)
     })
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
@@ -83,6 +86,17 @@ export class WorldLink {
       pieces.push((end < text.length ? '+' : '.') + text.slice(at, end))
     }
     await Promise.all(pieces.map((piece) => this.#evaluate(`${HEAR}(${JSON.stringify(piece)})`)))
+  }
+
+  extend(name: string, extension: (tell: any) => object) {
+    this.#extensions.set(name, String(extension))
+    void this.#evaluate(`${HEAR}.extensions[${JSON.stringify(name)}] = (${extension})(${HEAR}.tell)`)
+  }
+
+  /** Extensions take plain values. */
+  call(name: string, operation: string, values: unknown[]): Promise<void> {
+    const listed = values.map((value) => JSON.stringify(value) ?? 'undefined').join(', ')
+    return this.#evaluate(`${HEAR}.extensions[${JSON.stringify(name)}].${operation}(${listed})`)
   }
 
   interceptKeys(choose: (key: KeyPress) => string | undefined, act: (choice: any) => void): Release {

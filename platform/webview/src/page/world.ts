@@ -181,7 +181,7 @@ export function runtimeWorld(options: WorldOptions, linkWorlds: (outgoing: strin
       forBrowser = message[0]
     }
   }
-  world[options.hear] = Object.assign(hear, { interceptors })
+  world[options.hear] = Object.assign(hear, { interceptors, tell, extensions: {} })
 
   const { bridge } = options
   if (!bridge || !isMain || location.origin !== bridge.origin) return false

@@ -1,0 +1,71 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { sessionBus } from './dbus/bus.ts'
+
+/** Hands an address to the system's default program for it. */
+export async function openExternal(url: string): Promise<void> {
+  await openWithSystem(new URL(url).href)
+}
+
+/** Opens a file or folder with its default program. Answers "" or why it could not. */
+export async function openPath(target: string): Promise<string> {
+  if (!existsSync(target)) return `There is no such file or folder: ${target}`
+  try {
+    await openWithSystem(path.resolve(target))
+    return ''
+  } catch (error) {
+    return (error as Error).message
+  }
+}
+
+/** Shows a file where it lies, selected where the file manager can do that. */
+export async function revealFile(file: string): Promise<void> {
+  if (process.platform === 'darwin') return await run('/usr/bin/open', ['-R', file])
+  // The file manager exits with 1 although it has opened.
+  if (process.platform === 'win32') return await run('explorer.exe', [`/select,${file}`]).catch(() => undefined)
+  const bus = await sessionBus()
+  const manager = {
+    service: 'org.freedesktop.FileManager1',
+    path: '/org/freedesktop/FileManager1',
+    interface: 'org.freedesktop.FileManager1',
+    member: 'ShowItems',
+  }
+  const shown = await bus?.call(manager, 'ass', [pathToFileURL(file).href], '').catch(() => undefined)
+  if (!shown) await openWithSystem(path.dirname(file))
+}
+
+export function beep() {
+  if (process.platform === 'win32')
+    spawn('rundll32.exe', ['user32.dll,MessageBeep'], { stdio: 'ignore' }).on('error', ignore)
+  else if (process.platform === 'darwin')
+    spawn('/usr/bin/osascript', ['-e', 'beep'], { stdio: 'ignore' }).on('error', ignore)
+  else spawn('canberra-gtk-play', ['--id=bell'], { stdio: 'ignore' }).on('error', ignore)
+}
+
+const ignore = () => undefined
+
+async function openWithSystem(target: string) {
+  if (process.platform === 'darwin') await run('/usr/bin/open', [target])
+  else if (process.platform === 'win32') await run('rundll32.exe', ['url.dll,FileProtocolHandler', target])
+  else await run('xdg-open', [target])
+}
+
+/** Programs that stay open have started well; those that can't open anything end soon, and say so. */
+function run(program: string, args: string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, args, { stdio: 'ignore', detached: true })
+    const patience = setTimeout(resolve, 2000)
+    child.once('error', (error) => {
+      clearTimeout(patience)
+      reject(error)
+    })
+    child.once('exit', (code) => {
+      clearTimeout(patience)
+      if (code) reject(new Error(`${program} could not open ${args.at(-1)} (code ${code})`))
+      else resolve()
+    })
+    child.unref()
+  })
+}

@@ -1,0 +1,35 @@
+import type { Image, MenuItem, Tray } from '../contract.ts'
+import { sessionBus } from '../dbus/bus.ts'
+import { Emitter } from '../emitter.ts'
+import { StatusItem } from './status-item.ts'
+
+/** An icon in the system's status area, where there is one that can be reached. */
+export function createTray(image: Image): Tray {
+  return new DesktopTray(image)
+}
+
+class DesktopTray extends Emitter<{ click: undefined }> implements Tray {
+  readonly #item: Promise<StatusItem | undefined>
+
+  constructor(image: Image) {
+    super()
+    this.#item = sessionBus()
+      .then((bus) => bus && StatusItem.show(bus, image, () => this.emit('click', undefined)))
+      .catch(() => undefined)
+    void this.#item.then((item) => {
+      if (!item) process.stderr.write('This system has no status area for the tray icon.\n')
+    })
+  }
+
+  setToolTip(text: string) {
+    void this.#item.then((item) => item?.setToolTip(text))
+  }
+
+  setMenu(items: readonly MenuItem[]) {
+    void this.#item.then((item) => item?.setMenu(items))
+  }
+
+  destroy() {
+    void this.#item.then((item) => item?.remove())
+  }
+}
