@@ -5,7 +5,7 @@ import html from './message-box.html?raw'
 import { askInWindow } from './window.ts'
 
 /** Answers the index of the chosen button. */
-export async function messageBox(options: MessageBoxOptions, parent?: Window): Promise<{ response: number }> {
+export async function showMessageBox(options: MessageBoxOptions, parent?: Window): Promise<{ response: number }> {
   const { type = 'info', title = app.name, message, detail = '', buttons, defaultId = 0, cancelId = 0 } = options
   const { headless } = await startedBrowser()
   if (headless) {
@@ -17,7 +17,7 @@ export async function messageBox(options: MessageBoxOptions, parent?: Window): P
   return { response: answer === undefined ? cancelId : Number(answer) }
 }
 
-export async function errorBox(title: string, text: string): Promise<void> {
+export async function showErrorBox(title: string, text: string): Promise<void> {
   const close = app.locale.startsWith('zh') ? '好' : 'OK'
-  await messageBox({ type: 'error', title, message: title, detail: text, buttons: [close] })
+  await showMessageBox({ type: 'error', title, message: title, detail: text, buttons: [close] })
 }

@@ -30,7 +30,7 @@ const TEXTS = {
 }
 
 /** Lets the user choose files or folders that exist. */
-export async function openDialog(
+export async function showOpenDialog(
   { title, files, folders = false, multiple = false }: OpenDialogOptions = {},
   parent?: Window,
 ): Promise<{ cancelled: boolean; paths: string[] }> {
