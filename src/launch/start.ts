@@ -79,7 +79,7 @@ export async function start(userData: string): Promise<void> {
   const recover = (detail: string, mayChangeProfile: boolean) => {
     recovery ??= askForRecovery(detail, {
       locale: desktopLocaleFromLanguageTag(app.locale),
-      show: showMessageBox,
+      show: async (options) => (await showMessageBox(options)).response,
       installRecovery: mayChangeProfile ? installRecovery : undefined,
     })
     return recovery
@@ -236,6 +236,7 @@ export async function start(userData: string): Promise<void> {
     if (verdict.failureReason && verdict.report.status === 'failed') {
       throw new RendererStartupFailure(verdict.failureReason, verdict.report)
     }
+    logger.error(`${APP}: healthy start (${Math.round(process.memoryUsage().rss / 2 ** 20)} MiB)`)
     if (profile.rolledBackFrom !== undefined) {
       logger.error(`${APP}: Reopened last-known-good profile ${profileName}.`)
     }

@@ -38,9 +38,17 @@ function launch(
   return { ...overrides, rows: byId, enabled: composed.filter((row) => row.disabled !== true).map((row) => row.id) }
 }
 
-test('the desktop brings its own web server, frame and workspaces', () => {
+test('the desktop brings its own web server', () => {
   const { rows, enabled, mode, port, settingsDocument } = launch({})
-  expect(enabled).toEqual(['settings', 'ui-sidebar', 'ui-conversation', 'desktop-shell', 'desktop-webserver'])
+  expect(enabled).toEqual([
+    'settings',
+    'ui-layout',
+    'ui-workspace',
+    'ui-sidebar',
+    'ui-conversation',
+    'desktop-shell',
+    'desktop-webserver',
+  ])
   expect(rows['desktop-webserver']).toEqual({
     id: 'desktop-webserver',
     name: 'kvr-plugin-desktop/webserver',
