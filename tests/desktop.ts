@@ -1,0 +1,86 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import type { Context } from '@kestrove-ai/ravlin'
+import type { Page, Window } from 'desktop-webview'
+import executable from 'desktop-webview/executable'
+import { onTestFinished, vi } from 'vitest'
+
+const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
+
+interface Inside {
+  ctx: Context
+  page(): Page | undefined
+  windows(): Window[]
+}
+
+/** A user's machine: a home of its own, with a probe in every profile that the desktop starts. */
+export function machine(environment: NodeJS.ProcessEnv = {}) {
+  const home = mkdtempSync(path.join(tmpdir(), 'velquarin-desktop-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
+  const userData = path.join(home, 'config', 'Velquarin-dev')
+  const hostHome = path.join(userData, 'kvr-home')
+  mkdirSync(hostHome, { recursive: true })
+  const probe = pathToFileURL(path.join(root, 'tests', 'window-probe.mjs')).href
+  writeFileSync(path.join(hostHome, 'ravlin.patch.yml'), JSON.stringify([{ insert: [{ id: 'probe', name: probe }] }]))
+  const env = { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, 'config'), KVR_HOME: '', ...environment }
+  return { home, hostHome, userData, start: () => startDesktop(env) }
+}
+
+export type Desktop = Awaited<ReturnType<typeof startDesktop>>
+
+/** How long a window or a package manager may take on a busy machine. */
+export const patience = { timeout: 20_000, interval: 50 }
+
+async function startDesktop(env: NodeJS.ProcessEnv) {
+  const child = spawn(executable, [path.join(root, 'lib', 'main.js')], {
+    env,
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+  })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) stream!.on('data', (data) => (output += data))
+  const exited = new Promise<number | null>((resolve) => child.once('exit', resolve))
+  onTestFinished(async () => {
+    child.kill('SIGKILL')
+    await exited
+  })
+  const waiting = new Map<number, (answer: { value?: unknown; error?: string }) => void>()
+  const probed = new Promise<void>((resolve) => waiting.set(0, () => resolve()))
+  child.on('message', (answer: { id: number; value?: unknown; error?: string }) => waiting.get(answer.id)?.(answer))
+  const gone = exited.then((code) => {
+    throw new Error(`the desktop ended with ${code}:\n${output}`)
+  })
+  gone.catch(() => undefined)
+
+  let last = 0
+  return {
+    output: () => output,
+    exited,
+    /** Settles when the start has been committed. */
+    async healthy() {
+      await Promise.race([probed, gone])
+      await vi.waitFor(() => {
+        if (!output.includes('healthy start')) throw new Error(output)
+      }, patience)
+    },
+    /** Runs a function inside the host; it sees nothing but its arguments. */
+    async run<Args extends unknown[], Value>(
+      work: (inside: Inside, ...args: Args) => Value,
+      ...args: Args
+    ): Promise<Awaited<Value>> {
+      last += 1
+      const id = last
+      const answered = new Promise<{ value?: unknown; error?: string }>((resolve) => waiting.set(id, resolve))
+      child.send({ id, source: work.toString(), args })
+      const { value, error } = await Promise.race([answered, gone])
+      if (error) throw new Error(`${error}\n${output}`)
+      return value as Awaited<Value>
+    },
+    async stop(signal: NodeJS.Signals = 'SIGTERM') {
+      child.kill(signal)
+      return exited
+    },
+  }
+}
