@@ -98,6 +98,17 @@ test('an empty page begins one conversation, and another one when that is gone',
   expect(shown()).toEqual([])
 })
 
+test('a conversation that is chosen while the page begins one stays', async () => {
+  const { view, list, sessions, shown } = page([row('a')])
+  const stop = view.follow()
+  expect(sessions.create).toHaveBeenCalledOnce()
+  view.openSession('a')
+  await vi.waitFor(() => expect(list.getSnapshot().ids).toHaveLength(2))
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(shown()).toEqual(['a'])
+  stop()
+})
+
 test('a new conversation stays in the workspace of the present one and takes a blank that is there', async () => {
   const { view, sessions, shown, failed } = page([
     row('a', { workspaceId: 'v' }),

@@ -53,8 +53,11 @@ export class MainView {
   private async replace(workspaceId: string | undefined): Promise<void> {
     if (this.replacing) return
     this.replacing = true
+    const before = this.shown
     try {
-      this.show(await this.create(workspaceId))
+      const sessionId = await this.create(workspaceId)
+      // Somebody may have chosen a conversation in the meantime.
+      if (this.shown === before) this.show(sessionId)
     } catch (error) {
       this.failed(error as Error)
     } finally {
