@@ -16,6 +16,7 @@ let ready = false
 let readiness: Promise<void> | undefined
 let release: Release | undefined
 let successor: readonly string[] | undefined
+let quitting = false
 let exiting: Promise<never> | undefined
 
 export const app: App = {
@@ -66,11 +67,11 @@ export const app: App = {
   isReady: () => ready,
 
   quit: () => {
-    if (exiting || cancelled({}, (event) => appEvents.emit('beforeQuit', event))) return
-    for (const window of [...windows]) {
-      window.close()
-      if (!window.destroyed) return
-    }
+    if (quitting || exiting) return
+    quitting = true
+    const stays = cancelled({}, (event) => appEvents.emit('beforeQuit', event)) || !closeWindows()
+    quitting = false
+    if (stays) return
     appEvents.emit('willQuit', undefined)
     void app.exit(0)
   },
@@ -94,6 +95,14 @@ export const app: App = {
         .catch(() => undefined)
     else for (const window of windows) window.flash(count > 0)
   },
+}
+
+/** False when a window wants to stay. */
+function closeWindows(): boolean {
+  return [...windows].every((window) => {
+    window.close()
+    return window.destroyed
+  })
 }
 
 onBrowserLost(() => app.quit())

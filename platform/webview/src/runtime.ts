@@ -26,7 +26,7 @@ export function browserStarted(): boolean {
 export function startedBrowser(persistentPartition = ''): Promise<Browser> {
   const running = browsers.get(persistentPartition)
   if (running) return running
-  const pageOf = (id: string | undefined) => [...pages].find((page) => page.mainFrame.id === id)
+  const pageOf = (id: string) => [...pages].find((page) => page.mainFrame.id === id)
   const folder = persistentPartition
     ? `browser-${createHash('sha256').update(persistentPartition).digest('hex').slice(0, 16)}`
     : 'browser'
@@ -34,8 +34,9 @@ export function startedBrowser(persistentPartition = ''): Promise<Browser> {
     name: identity.name,
     profile: path.join(placeOf('sessionData', identity.name), folder),
     crashDumps: placeOf('crashDumps', identity.name),
-    onStranger: ({ url, openerId }) => pageOf(openerId)?.emit('newWindow', { url }),
+    onStranger: (url) => [...windows].find(({ focused }) => focused)?.page.emit('newWindow', { url }),
     onCrashed: (targetId, status, errorCode) => pageOf(targetId)?.crashed(status, errorCode),
+    onNoted: (targetId) => pageOf(targetId)?.noted(),
     onClosed: (targetId) => pageOf(targetId)?.gone(),
     onGone: (reason, exitCode) => {
       browsers.delete(persistentPartition)

@@ -36,9 +36,11 @@ export interface BrowserOptions {
   name: string
   profile: string
   crashDumps: string
-  /** A page that nobody asked for: a link with a target, a click with the middle button. It is closed at once. */
-  onStranger(stranger: { url: string; openerId: string | undefined }): void
+  /** The user had the browser open a page of its own, by its menu for links. It is closed at once. */
+  onStranger(url: string): void
   onCrashed(targetId: string, status: string, errorCode: number): void
+  /** The browser has noted another address or title for a page. */
+  onNoted(targetId: string): void
   onClosed(targetId: string): void
   /** The browser has ended by itself. */
   onGone(reason: ExitReason, exitCode: number): void
@@ -63,6 +65,8 @@ const SWITCHES = [
   // New windows wait out of sight until they are placed.
   '--window-position=-20000,-20000',
 ]
+
+const OFFLINE = { offline: true, latency: 0, downloadThroughput: 0, uploadThroughput: 0 }
 
 const END_TIMEOUT_MS = 3000
 const ADOPTION_TIMEOUT_MS = 2000
@@ -121,14 +125,24 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     if (!ending) options.onGone(...exitOf(child))
   })
 
+  const known = new Set<string>()
   protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    // A second session of a page that is ours.
+    if (known.has(targetInfo.targetId)) return
+    known.add(targetInfo.targetId)
     const mark = [...expected.keys()].find((mark) => targetInfo.url.includes(mark))
     if (mark) {
       expected.get(mark)!({ targetId: targetInfo.targetId, session: protocol.session(sessionId) })
       expected.delete(mark)
       return
     }
-    options.onStranger({ url: targetInfo.url, openerId: targetInfo.openerFrameId ?? targetInfo.openerId })
+    // What a page opens, it has announced itself.
+    if (!targetInfo.openerId && targetInfo.url) options.onStranger(targetInfo.url)
+    // It may share its process with the page that opened it, which stands still until it goes on. Nothing is sent.
+    const session = protocol.session(sessionId)
+    session.tell('Network.enable')
+    session.tell('Network.emulateNetworkConditions', OFFLINE)
+    session.tell('Runtime.runIfWaitingForDebugger')
     protocol.tell('Target.closeTarget', { targetId: targetInfo.targetId })
   })
   protocol.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
@@ -137,7 +151,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
 
   let spare: Promise<OpenedWindow> | undefined = expectWindow(firstMark)
   spare.catch(() => undefined)
-  protocol.on('Target.targetDestroyed', ({ targetId }) => options.onClosed(targetId))
+  protocol.on('Target.targetInfoChanged', ({ targetInfo }) => options.onNoted(targetInfo.targetId))
+  protocol.on('Target.targetDestroyed', ({ targetId }) => {
+    known.delete(targetId)
+    options.onClosed(targetId)
+  })
   const filter = [{ type: 'page' }]
   await Promise.all([
     protocol.send('Target.setDiscoverTargets', { discover: true, filter }),

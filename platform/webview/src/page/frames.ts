@@ -33,6 +33,8 @@ interface FrameDocument {
 /** The frames of one page, whichever of the browser's processes draws them. */
 export class FrameTree {
   readonly main = new PageFrame('')
+  /** Frames whose next document a link, a script or a form asked for, and the frame that held it. */
+  readonly requested = new Map<string, PageFrame>()
   readonly #frames = new Map<string, PageFrame>()
 
   begin(mainId: string) {

@@ -11,8 +11,6 @@ import { fromBrowser, privateScheme, SUBSTITUTE_PATTERN } from './private-addres
  */
 export function watchNavigation(page: DesktopPage, session: ProtocolSession, root: PageFrame) {
   const { frames } = page
-  /** Frames whose next document a link, a script or a form of this process asked for. */
-  const requested = new Set<string>()
   const documents = new Map<string, { frameId: string; url: string }>()
 
   session.on('Page.frameAttached', ({ frameId, parentFrameId }) => frames.attached(frameId, parentFrameId))
@@ -20,7 +18,9 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
     if (reason === 'remove') frames.detached(frameId)
   })
   session.on('Page.frameRequestedNavigation', ({ frameId }) => {
-    requested.add(frameId)
+    // The frame itself, or whoever of another site in this page changes it.
+    const frame = frames.find(frameId)
+    frames.requested.set(frameId, frame?.isMain === root.isMain ? (frame ?? root) : root)
     if (frames.find(frameId)?.isMain) page.leaving = true
   })
   session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
@@ -32,15 +32,16 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
   session.on('Page.frameNavigated', async ({ frame }) => {
     if (!frames.navigated(frame).isMain) return
     page.leaving = false
-    await page.readHistory().catch(() => undefined)
+    await page.readHistory()
     page.emit('navigated', { url: page.url })
   })
+  session.on('Page.windowOpen', ({ url }) => page.emit('newWindow', { url: fromBrowser(url) }))
   session.on('Page.navigatedWithinDocument', async ({ frameId, url }) => {
     const frame = frames.find(frameId)
     if (!frame) return
     frame.url = fromBrowser(url)
     const event = { url: frame.url, mainFrame: frame.isMain }
-    if (frame.isMain) await page.readHistory().catch(() => undefined)
+    if (frame.isMain) await page.readHistory()
     page.emit('navigatedInPage', event)
   })
   if (root.isMain) {
@@ -69,16 +70,17 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
   session.on('Fetch.requestPaused', ({ requestId, request, frameId, resourceType, redirectedRequestId }) => {
     const isDocument = resourceType === 'Document'
     const redirect = redirectedRequestId !== undefined
-    const asked = isDocument && requested.delete(frameId)
+    const initiator = isDocument ? frames.requested.get(frameId) : undefined
+    if (isDocument) frames.requested.delete(frameId)
     const frame = frames.find(frameId) ?? root
     const details = {
       url: fromBrowser(request.url),
       mainFrame: frame.isMain,
       frame,
-      initiator: asked ? (root.isMain ? frame : root) : undefined,
+      initiator,
       redirect,
     }
-    if (isDocument && (asked || redirect) && cancelled(details, (event) => page.emit('willNavigate', event))) {
+    if (isDocument && (initiator || redirect) && cancelled(details, (event) => page.emit('willNavigate', event))) {
       if (frame.isMain) page.leaving = false
       session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     } else if (privateScheme(request.url)) void page.session.serve(request, requestId, session)

@@ -20,6 +20,8 @@ import { answerFilePaths, WorldLink } from './world-link.ts'
 const ZOOM_FACTORS = [0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75]
 const NATURAL_ZOOM = 4
 
+const NOTED_TIMEOUT_MS = 2000
+
 interface Address {
   url: string
 }
@@ -48,11 +50,14 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   title = ''
   loading = false
   destroyed = false
+  noted = () => {}
 
   readonly #host: PageHost | undefined
   readonly #world = new WorldLink(this.frames, (frame, message) => this.#hear(frame, message))
   #fixedTitle: string | undefined
   #zoomLevel = 0
+  #new = true
+  #historyRead: Promise<void> | undefined
 
   constructor(opening: Promise<OpenedPage>, session: StorageSession, bridge?: Promise<BridgeScript>, host?: PageHost) {
     super()
@@ -96,6 +101,10 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     const lost = Promise.withResolvers<never>()
     lost.promise.catch(() => undefined)
     const fail = () => lost.reject(new LoadError('net::ERR_FAILED', url))
+    let finished = false
+    const finish = () => {
+      finished = true
+    }
     const releases = [this.once('rendererGone', fail), this.once('destroyed', fail)]
     try {
       if (this.destroyed) fail()
@@ -103,8 +112,13 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
       this.session.admit(url).catch(() => undefined)
       const navigation = session.send('Page.navigate', { url: toBrowser(url) })
       const { errorText } = await Promise.race([navigation, lost.promise])
+      releases.push(this.once('loadFinished', finish))
       // A load that a newer one has overtaken ends with that one, and one that failed with the browser's page about it.
       await Promise.race([this.#idle(), lost.promise])
+      await this.#historyRead
+      // A crash ends the load too, a moment before anyone is told of the crash.
+      if (!finished)
+        await Promise.race([session.send('Runtime.evaluate', { expression: '0' }).catch(fail), lost.promise])
       if (errorText && loadFailure(errorText).code !== ABORTED) throw new LoadError(errorText, url)
     } finally {
       for (const release of releases) release()
@@ -212,22 +226,39 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.emit('loadStopped', undefined)
   }
 
-  async readHistory() {
+  readHistory(): Promise<void> {
+    this.#historyRead = this.#readHistory().catch(() => undefined)
+    return this.#historyRead
+  }
+
+  /** Waits until the browser has noted the document that the page already tells of. */
+  async #readHistory() {
     const { session } = await this.opened
-    // Nothing leads back to the empty page that every window opens with.
-    if (!this.history.entries.length) session.tell('Page.resetNavigationHistory')
-    // The page tells of its new document a moment before the browser has noted it.
-    for (let attempt = 0; attempt < 50; attempt += 1) {
-      const { entries, currentIndex: index } = await session.send('Page.getNavigationHistory')
-      this.history = { entries: entries.map((entry: Address) => ({ ...entry, url: fromBrowser(entry.url) })), index }
-      if (this.history.entries[index]?.url === this.url) return
+    while (!this.destroyed) {
+      const noted = new Promise<boolean>((resolve) => {
+        this.noted = () => resolve(true)
+        setTimeout(resolve, NOTED_TIMEOUT_MS, false).unref()
+      })
+      // Refused while one process takes the page over from another.
+      const found = await session.send('Page.getNavigationHistory').catch(() => undefined)
+      if (found) {
+        const entries = found.entries.map((entry: Address) => ({ ...entry, url: fromBrowser(entry.url) }))
+        this.history = { entries, index: found.currentIndex }
+      }
+      if (this.history.entries[this.history.index]?.url === this.url) break
+      if (!(await noted)) break
     }
+    if (!this.#new) return
+    // Nothing leads back to the empty page that every window opens with.
+    this.#new = false
+    session.tell('Page.resetNavigationHistory')
+    this.history = { entries: this.history.entries.slice(this.history.index), index: 0 }
   }
 
   crashed(status: string, exitCode: number) {
     const known: ExitReason[] = ['oom', 'killed', 'crashed']
-    this.stoppedLoading()
     this.emit('rendererGone', { reason: known.find((reason) => reason === status) ?? 'abnormal-exit', exitCode })
+    this.stoppedLoading()
   }
 
   gone() {

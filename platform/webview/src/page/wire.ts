@@ -4,7 +4,7 @@
  */
 
 /** One protocol message may hold no more than about 90 MiB. */
-export const PIECE_LENGTH = 32 * 1024 * 1024
+export const PIECE_LENGTH = 4 * 1024 * 1024
 
 export function encode(value: unknown): string {
   return JSON.stringify(mark(value))

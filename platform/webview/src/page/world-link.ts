@@ -4,11 +4,12 @@ import type { KeyPress, Release } from '../contract.ts'
 import type { FrameTree, PageFrame } from './frames.ts'
 import { decode, encode, PIECE_LENGTH } from './wire.ts'
 import type { WorldOptions } from './world.ts'
-import { linkWorlds, runtimeWorld } from './world.ts'
+import { linkWorlds, refuseWindows, runtimeWorld } from './world.ts'
 
 const WORLD = 'desktop'
 const BINDING = '__desktopTell'
 const HEAR = '__desktopHear'
+const ANNOUNCEMENT = 'desktop-window-wanted'
 
 export interface BridgeScript {
   source: string
@@ -65,7 +66,13 @@ export class WorldLink {
     session.tell('Runtime.enable')
     session.tell('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
 
-    const options: WorldOptions = { binding: BINDING, hear: HEAR, pieceLength: PIECE_LENGTH }
+    const options: WorldOptions = {
+      binding: BINDING,
+      hear: HEAR,
+      pieceLength: PIECE_LENGTH,
+      announcement: ANNOUNCEMENT,
+    }
+    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: `(${refuseWindows})('${ANNOUNCEMENT}')` })
     if (bridge) {
       const [toPage, fromPage] = [randomUUID(), randomUUID()]
       options.bridge = { origin: bridge.origin, toPage, fromPage }

@@ -12,6 +12,8 @@ export interface WorldOptions {
   /** Present for the page that a bridge script belongs to; the names are those of the link's events. */
   bridge?: { origin: string; toPage: string; fromPage: string }
   pieceLength: number
+  /** The event by which the page's own world tells that it wants a window. */
+  announcement: string
 }
 
 type Link = (kind: string, ...values: unknown[]) => unknown
@@ -41,11 +43,16 @@ export function runtimeWorld(options: WorldOptions, linkWorlds: (outgoing: strin
     return '$' in value ? { $: 'record', entries } : Object.fromEntries(entries)
   }
   const bytesOf = (view: ArrayBufferView) => new Uint8Array(view.buffer, view.byteOffset, view.byteLength)
+  const bytesFrom = (letters: string) => {
+    const bytes = new Uint8Array(letters.length)
+    for (let at = 0; at < bytes.length; at += 1) bytes[at] = letters.charCodeAt(at)
+    return bytes
+  }
   const unmark = (value: any): any => {
     if (typeof value !== 'object' || value === null) return value
     if (Array.isArray(value)) return value.map(unmark)
     if (value.$ === 'undefined') return undefined
-    if (value.$ === 'bytes') return Uint8Array.from(atob(value.data), (letter) => letter.charCodeAt(0))
+    if (value.$ === 'bytes') return bytesFrom(atob(value.data))
     if (value.$ === 'record')
       return Object.fromEntries(value.entries.map(([name, field]: any) => [name, unmark(field)]))
     if (value.$ !== undefined) return Number(value.$)
@@ -123,6 +130,7 @@ export function runtimeWorld(options: WorldOptions, linkWorlds: (outgoing: strin
   }
   addEventListener('click', openElsewhere)
   addEventListener('auxclick', openElsewhere)
+  addEventListener(options.announcement, (event) => tell('open', (event as CustomEvent).detail))
 
   let title: string | undefined
   if (isMain) {
@@ -217,6 +225,18 @@ export function runtimeWorld(options: WorldOptions, linkWorlds: (outgoing: strin
     },
   }
   return true
+}
+
+/**
+ * Takes the place of `window.open` in the page's own world. A window would exist for a moment before it
+ * could be closed again; like any other page, this one may only ask for it when the user has just done something.
+ */
+export function refuseWindows(announcement: string) {
+  window.open = (address = 'about:blank') => {
+    const detail = URL.parse(String(address), document.baseURI)?.href
+    if (detail && navigator.userActivation.isActive) dispatchEvent(new CustomEvent(announcement, { detail }))
+    return null
+  }
 }
 
 /**

@@ -18,14 +18,7 @@ export class StatusItem {
   readonly #menu: ReturnType<typeof menuService>
   #toolTip = ''
 
-  /** Rejects when no status area listens. */
-  static async show(bus: Bus, image: Image, onClick: () => void): Promise<StatusItem> {
-    const item = new StatusItem(bus, image, onClick)
-    await item.#register()
-    return item
-  }
-
-  private constructor(bus: Bus, image: Image, onClick: () => void) {
+  constructor(bus: Bus, image: Image, onClick: () => void) {
     this.#bus = bus
     this.#menu = menuService(bus, MENU_PATH)
     const pixels = SIZES.map((size) => pixmap(image, size))
@@ -47,9 +40,15 @@ export class StatusItem {
       this.#menu.release,
       // The status area has started anew and knows nobody.
       bus.onSignal(owner, 'NameOwnerChanged', ([name, , now]) => {
-        if (name === WATCHER.service && now) this.#register().catch(() => undefined)
+        if (name === WATCHER.service && now) this.register().catch(() => undefined)
       }),
     )
+  }
+
+  /** Rejects when no status area listens. */
+  async register() {
+    const register = { ...WATCHER, interface: WATCHER.service, member: 'RegisterStatusNotifierItem' }
+    await this.#bus.call(register, 's', this.#bus.name)
   }
 
   setToolTip(toolTip: string) {
@@ -65,11 +64,6 @@ export class StatusItem {
   remove() {
     this.#bus.signal(ITEM_PATH, ITEM, 'NewStatus', 's', 'Passive')
     for (const release of this.#releases.splice(0)) release()
-  }
-
-  async #register() {
-    const register = { ...WATCHER, interface: WATCHER.service, member: 'RegisterStatusNotifierItem' }
-    await this.#bus.call(register, 's', this.#bus.name)
   }
 
   #properties(pixels: unknown[]): Record<string, Variant> {

@@ -13,12 +13,11 @@ class DesktopTray extends Emitter<{ click: undefined }> implements Tray {
 
   constructor(image: Image) {
     super()
-    this.#item = sessionBus()
-      .then((bus) => bus && StatusItem.show(bus, image, () => this.emit('click', undefined)))
-      .catch(() => undefined)
-    void this.#item.then((item) => {
-      if (!item) process.stderr.write('This system has no status area for the tray icon.\n')
-    })
+    const onClick = () => this.emit('click', undefined)
+    this.#item = sessionBus().then((bus) => bus && new StatusItem(bus, image, onClick))
+    this.#item
+      .then((item) => item?.register() ?? Promise.reject())
+      .catch(() => process.stderr.write('This system has no status area for the tray icon.\n'))
   }
 
   setToolTip(text: string) {

@@ -1,0 +1,103 @@
+import type { ChildProcess } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { createInterface } from 'node:readline'
+import { afterAll, expect, test } from 'vitest'
+
+/** Opens a window, tells what it hears, and does what later starts ask for. */
+const PROGRAM = `
+const { app, createWindow } = await import(${JSON.stringify(new URL('../lib/index.js', import.meta.url).href)})
+const say = (...words) => process.stdout.write(JSON.stringify(words) + '\\n')
+const [folder, wish] = process.argv.slice(2)
+app.setPath('userData', folder)
+for (const event of ['beforeQuit', 'willQuit']) app.on(event, () => say(event))
+app.on('secondInstance', async ({ data }) => {
+  say('second', data)
+  if (data === 'relaunch') app.relaunch([process.argv[1], folder, 'successor'])
+  if (data === 'quit') app.quit()
+  else if (data !== 'look') await app.exit(data === 'relaunch' ? 0 : 3)
+})
+if (await app.requestSingleInstanceLock(wish)) {
+  const window = createWindow()
+  await window.page.load('data:text/html,<h1>Hello')
+  say('window', process.pid, wish)
+} else say('refused')
+if (wish !== undefined && wish !== 'successor') await app.exit(0)
+`
+
+const folder = mkdtempSync(path.join(tmpdir(), 'webview-life-'))
+const program = path.join(folder, 'program.mjs')
+writeFileSync(program, PROGRAM)
+const started: ChildProcess[] = []
+
+afterAll(() => {
+  for (const child of started) child.kill('SIGKILL')
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+})
+
+function start(userData: string, ...wish: string[]) {
+  const child = spawn(process.execPath, [program, path.join(folder, userData), ...wish], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  started.push(child)
+  const lines = createInterface(child.stdout)[Symbol.asyncIterator]()
+  const ended = new Promise<unknown>((resolve) => child.once('exit', (code, signal) => resolve(signal ?? code)))
+  const next = async (): Promise<unknown[]> => {
+    const { value, done } = await lines.next()
+    return done ? ['ended', await ended] : JSON.parse(value)
+  }
+  return { child, next, ended }
+}
+
+test('a second start hands over what it was given; quitting asks, tells and leaves nothing running', async () => {
+  const first = start('one')
+  expect((await first.next())[0]).toBe('window')
+  const second = start('one', 'look')
+  expect(await second.next()).toEqual(['refused'])
+  expect(await second.ended).toBe(0)
+  expect(await first.next()).toEqual(['second', 'look'])
+
+  start('one', 'quit')
+  expect(await first.next()).toEqual(['second', 'quit'])
+  expect(await first.next()).toEqual(['beforeQuit'])
+  expect(await first.next()).toEqual(['willQuit'])
+  expect(await first.ended).toBe(0)
+  expect(existsSync(path.join(folder, 'one', 'browser', 'SingletonLock'))).toBe(false)
+})
+
+test('a relaunched application finds the place free', async () => {
+  const first = start('two')
+  await first.next()
+  start('two', 'relaunch')
+  expect(await first.next()).toEqual(['second', 'relaunch'])
+  // The successor writes to the same output.
+  const [event, pid, wish] = await first.next()
+  expect([event, wish]).toEqual(['window', 'successor'])
+  expect(pid).not.toBe(first.child.pid)
+  process.kill(pid as number, 'SIGKILL')
+})
+
+test('after a kill the next start takes over at once, whatever the old one left behind', async () => {
+  const first = start('three')
+  await first.next()
+  first.child.kill('SIGKILL')
+  await first.ended
+  const next = start('three')
+  expect((await next.next())[0]).toBe('window')
+  next.child.kill('SIGTERM')
+  expect(await next.ended).toBe('SIGTERM')
+})
+
+test('without a browser the reason is one sentence', async () => {
+  const script = `import(${JSON.stringify(new URL('../lib/index.js', import.meta.url).href)})
+    .then(({ app }) => app.whenReady()).catch((error) => process.stdout.write(error.stack))`
+  const child = spawn(process.execPath, ['-e', script], {
+    env: { ...process.env, KVR_CHROMIUM: '/nowhere/chromium' },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  let text = ''
+  for await (const part of child.stdout) text += part
+  expect(text).toBe('KVR_CHROMIUM names no program: /nowhere/chromium')
+})

@@ -1,0 +1,233 @@
+import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import type { Server } from 'node:http'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { MessageSender, Navigation, Page, PageEvents, RequestOutcome, Window } from '../index.ts'
+import { app, channels, createWindow, session } from '../index.ts'
+import { endBrowsers } from '../runtime.ts'
+
+const folder = mkdtempSync(path.join(tmpdir(), 'webview-page-'))
+let server: Server
+let origin: string
+let window: Window
+let page: Page
+
+const BRIDGE = `
+const { call, send, listen, expose, runInPage, pathForFile } = desktopBridge
+expose('desktop', { call, listen, path: pathForFile, twice: (run) => run(2) * 2 })
+runInPage((tell) => addEventListener('error', (event) => tell(event.message, event.error.stack)), (...error) => send('error', ...error))
+`
+
+const DOCUMENTS: Record<string, string> = {
+  '/': '<title>Home</title><input type="file"><a target="_blank" href="https://example.com/out">out</a>',
+  '/frames':
+    '<iframe name="same" src="/inner"></iframe><iframe name="other" src="http://localhost:PORT/inner"></iframe>',
+  '/inner': '<a id="on" href="/next">next</a>',
+  '/next': 'next',
+  '/slow': '<img src="/never">',
+}
+
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    const text = DOCUMENTS[request.url!]?.replace('PORT', String((server.address() as AddressInfo).port))
+    response.writeHead(text === undefined ? 404 : 200, { 'content-type': 'text/html' })
+    // An answer that never comes, for loads that something overtakes.
+    if (request.url !== '/never') response.end(text)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  app.setPath('userData', folder)
+  app.on('windowsClosed', () => undefined)
+  const script = path.join(folder, 'bridge.js')
+  writeFileSync(script, BRIDGE)
+  window = createWindow({ title: 'Test', page: { bridge: { script, origin } } })
+  page = window.page
+})
+
+afterAll(async () => {
+  await endBrowsers()
+  server.closeAllConnections()
+  server.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+})
+
+function next<Name extends keyof PageEvents>(event: Name): Promise<PageEvents[Name]> {
+  return new Promise((resolve) => page.once(event, resolve))
+}
+
+test('the bridge script carries values, functions, bytes and failures between the page and the main process', async () => {
+  const senders: MessageSender[] = []
+  channels.handle('echo', (sender, ...values) => {
+    senders.push(sender)
+    return values
+  })
+  channels.handle('refuse', () => {
+    throw new Error('Not today')
+  })
+  await page.load(`${origin}/`)
+  expect(
+    await page.runScript(`desktop.call('echo', undefined, NaN, { $: 1 }, new Uint8Array([1, 255])).then((values) =>
+      [values[0] === undefined, Number.isNaN(values[1]), values[2].$, values[3] instanceof Uint8Array && values[3][1]])`),
+  ).toEqual([true, true, 1, 255])
+  expect(senders).toMatchObject([{ page, frame: { isMain: true, url: `${origin}/` } }])
+  expect(await page.runScript(`desktop.call('refuse').catch((error) => error.message)`)).toBe('Not today')
+  expect(await page.runScript('desktop.twice((number) => number + 1)')).toBe(6)
+
+  await page.runScript(`heard = []; stop = desktop.listen('news', (...news) => heard.push(news)); 0`)
+  page.send('news', 'one', [2])
+  await page.runScript('stop(); 0')
+  page.send('news', 'late')
+  expect(await page.runScript('heard')).toEqual([['one', [2]]])
+
+  const error = new Promise<unknown[]>((resolve) => channels.on('error', (_sender, ...values) => resolve(values)))
+  await page.runScript(`setTimeout(function stumble() { throw new Error('Ouch') }); 0`)
+  expect(await error).toEqual([expect.stringContaining('Ouch'), expect.stringContaining('at stumble')])
+})
+
+test('what travels in several pieces arrives whole', async () => {
+  const size = 12 * 1024 * 1024
+  channels.handle('large', () => new Uint8Array(size).fill(7))
+  expect(
+    await page.runScript(`desktop.call('large').then((bytes) => desktop.call('echo', bytes)).then(([bytes]) =>
+      [bytes.length, bytes.at(-1)])`),
+  ).toEqual([size, 7])
+})
+
+test('a page learns the path of a file that the user chose, and of no other', async () => {
+  const file = path.join(folder, 'chosen file.txt')
+  writeFileSync(file, 'x')
+  await page.debugger.attach()
+  const { root } = await page.debugger.send('DOM.getDocument')
+  const { nodeId } = await page.debugger.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input' })
+  await page.debugger.send('DOM.setFileInputFiles', { nodeId, files: [file] })
+  page.debugger.detach()
+  expect(await page.runScript(`desktop.path(document.querySelector('input').files[0])`)).toBe(file)
+  expect(await page.runScript(`desktop.path(new File(['x'], 'made.txt'))`)).toBe('')
+})
+
+test('only the main frame of the trusted address has the bridge', async () => {
+  await page.load(`${origin}/frames`)
+  expect(await page.runScript('[typeof desktop, typeof frames[0].desktop]')).toEqual(['object', 'undefined'])
+  await page.load(`${origin.replace('127.0.0.1', 'localhost')}/`)
+  expect(await page.runScript('typeof desktop')).toBe('undefined')
+})
+
+test('navigations of every frame are announced and can be stopped, and no page opens a window', async () => {
+  await page.load(`${origin}/frames`)
+  const asked: Pick<Navigation, 'url' | 'mainFrame'>[] = []
+  const release = page.on('willNavigate', (event) => {
+    asked.push({ url: event.url, mainFrame: event.mainFrame })
+    event.cancel()
+  })
+  const follow = async (script: string) => {
+    const announced = next('willNavigate')
+    await page.runScript(`${script}; 0`)
+    return (await announced).frame.name
+  }
+  const elsewhere = origin.replace('127.0.0.1', 'localhost')
+  await follow(`location.href = '${elsewhere}/next'`)
+  await follow(`location.href = 'kvr-recovery://quit'`)
+  expect(await follow(`frames[0].document.getElementById('on').click()`)).toBe('same')
+  expect(await follow(`frames[1].location.href = '${elsewhere}/next'`)).toBe('other')
+  expect(asked).toEqual([
+    { url: `${elsewhere}/next`, mainFrame: true },
+    { url: 'kvr-recovery://quit', mainFrame: true },
+    { url: `${origin}/next`, mainFrame: false },
+    { url: `${elsewhere}/next`, mainFrame: false },
+  ])
+  expect(page.url).toBe(`${origin}/frames`)
+  expect(page.mainFrame.children.map(({ name, url }) => [name, url])).toEqual([
+    ['same', `${origin}/inner`],
+    ['other', `${elsewhere}/inner`],
+  ])
+  release()
+
+  await page.load(`${origin}/`)
+  for (const script of [`document.querySelector('a').click()`, `window.open('https://example.com/out')`]) {
+    const wanted = next('newWindow')
+    await page.runScript(`${script}; 0`, { userGesture: true })
+    expect(await wanted).toEqual({ url: 'https://example.com/out' })
+  }
+})
+
+test('loads end with the page, or with the number of what went wrong', async () => {
+  const unused = createServer().listen(0, '127.0.0.1')
+  await once(unused, 'listening')
+  const { port } = unused.address() as AddressInfo
+  await new Promise((resolve) => unused.close(resolve))
+  const failed = next('loadFailed')
+  await expect(page.load(`http://127.0.0.1:${port}/`)).rejects.toMatchObject({ code: -102 })
+  expect(await failed).toMatchObject({ code: -102, description: 'ERR_CONNECTION_REFUSED', mainFrame: true })
+
+  const overtaken = page.load(`${origin}/never`)
+  await next('navigationStarted')
+  await page.load(`${origin}/next`)
+  await overtaken
+  expect(page.url).toBe(`${origin}/next`)
+
+  await page.load(`${origin}/`)
+  expect([page.canGoBack, page.canGoForward]).toEqual([true, false])
+  page.back()
+  expect(page.loading).toBe(true)
+  await next('navigated')
+  expect([page.url, page.canGoForward]).toEqual([`${origin}/next`, true])
+
+  const gone = next('rendererGone')
+  const lost = page.load(`${origin}/slow`)
+  await next('navigated')
+  await page.debugger.attach()
+  page.debugger.send('Page.crash').catch(() => undefined)
+  await expect(lost).rejects.toMatchObject({ code: -2 })
+  expect(await gone).toMatchObject({ reason: 'crashed' })
+  page.debugger.detach()
+})
+
+test('a session serves private addresses, observes requests, keeps cookies and decides what is allowed', async () => {
+  const storage = session()
+  const outcomes: unknown[] = []
+  const note = ({ type, url, status, error }: RequestOutcome) =>
+    outcomes.push([type, url.slice(origin.length), status ?? error])
+  const failed = new Promise((resolve) => storage.onFailed([`${origin}/`], (outcome) => resolve(note(outcome))))
+  const releases = [
+    storage.onCompleted([`${origin}/`], note),
+    storage.decidePermissions(({ permission, mediaTypes }) => permission === 'media' && mediaTypes[0] === 'audio'),
+  ]
+  await page.load(`${origin}/`)
+  await page.runScript(
+    `fetch('/missing').then((answer) => answer.text()).then(() => fetch('/never', { signal: AbortSignal.timeout(50) })).catch(() => 0)`,
+  )
+  await failed
+  expect(outcomes).toEqual(
+    expect.arrayContaining([
+      ['document', '/', 200],
+      ['fetch', '/missing', 404],
+      ['fetch', '/never', 'net::ERR_ABORTED'],
+    ]),
+  )
+  const state = (name: string) =>
+    page.runScript(`navigator.permissions.query({ name: '${name}' }).then((found) => found.state)`)
+  expect([await state('microphone'), await state('camera')]).toEqual(['granted', 'denied'])
+  for (const release of releases) release()
+
+  const cookie = { url: origin, name: 'token', value: 'a%20b', path: '/', httpOnly: true }
+  await storage.setCookie(cookie)
+  await expect(storage.setCookie({ ...cookie, name: 'other', sameSite: 'none' })).rejects.toThrow('did not store')
+  await storage.removeCookie(origin, 'token')
+  await storage.removeCookie(origin, 'token')
+
+  storage.handleScheme(
+    'kvr-native',
+    ({ url }) => new Response(`<p>${url}`, { headers: { 'content-type': 'text/html' } }),
+  )
+  await page.load('kvr-native://ui/page.html?state=1')
+  expect(await page.runScript('[document.body.innerText, isSecureContext]')).toEqual([
+    'kvr-native://ui/page.html?state=1',
+    true,
+  ])
+  storage.removeSchemeHandler('kvr-native')
+  await expect(page.load('kvr-native://ui/page.html')).rejects.toThrow('ERR_ADDRESS_UNREACHABLE')
+})
