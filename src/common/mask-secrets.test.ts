@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { maskSecrets } from './mask-secrets.ts'
 
 const run = 'a1b2c3d4e5f6a1b2c3d4e5f6a1b2c3d4'
+// Takes half a minute when the end of the address is sought from every bracket.
+const brackets = `http://host.example/${')'.repeat(200_000)}x`
 
 test.each([
   ['cookie header', 'Set-Cookie:a=b; c=d\nnext', 'Set-Cookie: ****\nnext'],
@@ -12,12 +14,14 @@ test.each([
     '(see https://****:****@host.example/x?token=****&Token=****&a=1).',
   ],
   ['an address without a path', 'http://host.example', 'http://host.example/'],
+  ['an address full of brackets', brackets, brackets],
   ['an address that does not parse', 'http://:x, next', 'http://:x, next'],
   ['a quoted field', String.raw`{"Password" : "a\"b", "n": 1}`, '{"Password" : "****", "n": 1}'],
   ['a quoted field with other quotes', `{'api_key': "it's"}`, `{'api_key': "****"}`],
   ['a bearer header', 'authorization:bearer abc.def', 'Authorization: bearer ****'],
   ['a header without a scheme', 'Authorization: abc', 'Authorization: ****'],
   ['a named secret', 'code: 42, x-api-key=abc;rest', 'code: ****, x-api-key=****;rest'],
+  ['a longer word', 'xapikey=abc', 'xapikey=abc'],
   ['a named bearer value', 'token = Bearer abc', 'token = Bearer ****'],
   ['a key by its shape', 'key sk-abcdefghijkl1', 'key sk-****'],
   ['a long run', `digest ${run}`, 'digest a1b****'],

@@ -2,7 +2,7 @@ const MASK = '****'
 
 const SECRET_FIELD = [
   'access[_-]?token',
-  '(?:x[_-]?)?api[_-]?key',
+  '(?:x[_-])?api[_-]?key',
   'authorization',
   'auth',
   'client[_-]?secret',
@@ -23,7 +23,7 @@ const COOKIE_HEADER = /\b(set-cookie|cookie)\s*:[^\r\n]*/gi
 const WEB_ADDRESS = /https?:\/\/[^\s<>"']*/gi
 const SENSITIVE_QUERY_KEY = /auth|code|credential|key|password|secret|signature|token/i
 const QUOTED_FIELD = new RegExp(
-  String.raw`(?<key>(?<q>["'])(?:${SECRET_FIELD})\k<q>)(?<separator>\s*:\s*)(?:"(?:[^"\\]|\\[\s\S])*"|'(?:[^'\\]|\\[\s\S])*')`,
+  String.raw`(?<key>(?<q>["'])(?:${SECRET_FIELD})\k<q>)(?<separator>\s*:\s*)(?:"[^"\\]*(?:\\[\s\S][^"\\]*)*"|'[^'\\]*(?:\\[\s\S][^'\\]*)*')`,
   'gi',
 )
 const AUTHORIZATION_HEADER = /\bauthorization\s*:\s*([^\r\n]*)/gi
@@ -54,8 +54,10 @@ export function maskSecrets(text: string): string {
 }
 
 function maskAddress(match: string): string {
-  const tail = /[),.;]*$/.exec(match)![0]
-  const address = match.slice(0, match.length - tail.length)
+  // What ends a sentence is no part of the address.
+  let end = match.length
+  while ('),.;'.includes(match.charAt(end - 1))) end -= 1
+  const address = match.slice(0, end)
   if (!URL.canParse(address)) return match
   const url = new URL(address)
   if (url.username) url.username = MASK
@@ -63,7 +65,7 @@ function maskAddress(match: string): string {
   for (const name of new Set(url.searchParams.keys())) {
     if (SENSITIVE_QUERY_KEY.test(name)) url.searchParams.set(name, MASK)
   }
-  return url.href + tail
+  return url.href + match.slice(end)
 }
 
 function maskToken(match: string): string {
