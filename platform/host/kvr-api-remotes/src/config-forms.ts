@@ -2,7 +2,8 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
 import type { SettingsRow } from '@kestrove-ai/kvr-session'
-import { hearRemote } from './remote-stream.ts'
+import { hearRemote, hostRemote } from './host-remotes.ts'
+import { accept } from './index.ts'
 
 export interface ConfigFormState {
   /** "unavailable" when the host has no such namespace. */
@@ -22,6 +23,7 @@ export interface ConfigForms {
 }
 
 export function createConfigForms(ctx: PageContext): { configForms: ConfigForms; dispose: () => void } {
+  const remote = hostRemote(ctx, 'settings')
   const forms = new Map<string, ReturnType<typeof createSnapshotStore<ConfigFormState>>>()
   let rows: readonly SettingsRow[] | undefined
 
@@ -45,8 +47,7 @@ export function createConfigForms(ctx: PageContext): { configForms: ConfigForms;
           getSnapshot: form.getSnapshot,
           subscribe: form.subscribe,
           async set(field, value) {
-            const answer = await ctx.remote.settings.update(ns, { [field]: value ?? null })
-            if (!answer.ok) throw new Error(answer.error.message)
+            accept(await remote.update(ns, { [field]: value ?? null }))
           },
         }
       },

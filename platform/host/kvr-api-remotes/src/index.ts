@@ -42,6 +42,19 @@ export class RemoteError extends Error {
   }
 }
 
+/** What the call was for; fails in the host's words when it failed. */
+export function accept<T>(answer: RemoteAnswer<T>): T {
+  if (answer.ok) return answer.value
+  const { code, message, details } = answer.error
+  throw new RemoteError(code, message, details)
+}
+
+/** The answer to every call while the host is away. */
+export const HOST_AWAY = {
+  ok: false,
+  error: { code: 'remote/disconnected', message: 'The agent cannot be reached.' },
+} as const satisfies RemoteAnswer
+
 export type RemoteMethod = (call: { signal: AbortSignal }, ...args: any[]) => unknown
 /** Starts sending; the answer ends it. The first thing sent is the whole current state. */
 export type RemoteStream = (send: (data: unknown) => void, ...args: any[]) => () => void

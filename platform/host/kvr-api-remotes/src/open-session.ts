@@ -4,8 +4,8 @@ import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { ConversationUpdate } from '@kestrove-ai/kvr-session'
 import type { Conversation } from './conversation.ts'
 import { follow, LOADING } from './conversation.ts'
+import { hearRemote, hostRemote } from './host-remotes.ts'
 import type { RemoteAnswer } from './index.ts'
-import { hearRemote } from './remote-stream.ts'
 
 export interface SessionState extends Conversation {
   /** The session no longer exists. */
@@ -33,6 +33,7 @@ export interface OpenSession extends SessionBinding {
 }
 
 export function openSession(ctx: PageContext, sessionId: string): OpenSession {
+  const remote = hostRemote(ctx, 'sessions')
   const state = createSnapshotStore<SessionState>({ ...LOADING, removed: false })
   const scope = ctx.isolate(`session ${sessionId}`)
   let unwatch: (() => void) | undefined
@@ -55,9 +56,9 @@ export function openSession(ctx: PageContext, sessionId: string): OpenSession {
         watch()
         return state.subscribe(listener)
       },
-      rename: (title) => ctx.remote.sessions.rename(sessionId, title),
-      prompt: (input) => ctx.remote.sessions.prompt(sessionId, input),
-      stop: () => ctx.remote.sessions.stop(sessionId),
+      rename: (title) => remote.rename(sessionId, title),
+      prompt: (input) => remote.prompt(sessionId, input),
+      stop: () => remote.stop(sessionId),
     },
     markRemoved: () => state.set({ ...state.getSnapshot(), removed: true }),
     close() {

@@ -93,6 +93,15 @@ test('an open conversation follows the host while somebody looks', async () => {
   await vi.waitFor(() => expect(listeners.has('conversation a')).toBe(false))
 })
 
+test('while the host is away, calls fail and what is there stays', async () => {
+  const { sessions } = pageWith()
+  const error = { code: 'remote/disconnected' }
+  await expect(sessions.create({})).rejects.toMatchObject({ rpcError: error })
+  await sessions.using('a', 'test', async ({ session }) =>
+    expect(await session.prompt({ text: 'hello' })).toMatchObject({ ok: false, error }),
+  )
+})
+
 test('a refused creation or fork carries the failure of the host', async () => {
   const error = { code: 'workspace/not-found', message: 'This workspace no longer exists.' }
   const { sessions, connect } = pageWith({

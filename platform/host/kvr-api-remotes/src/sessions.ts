@@ -2,10 +2,10 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
 import type { SessionSummary, SessionsRemote } from '@kestrove-ai/kvr-session'
+import { hearRemote, hostRemote } from './host-remotes.ts'
 import type { RemoteAnswer, RemoteFailure } from './index.ts'
 import type { OpenSession, SessionBinding } from './open-session.ts'
 import { openSession } from './open-session.ts'
-import { hearRemote } from './remote-stream.ts'
 
 export interface SessionRow extends SessionSummary {
   /** Who holds the session open, and how often. The one of `mainView` is the current conversation. */
@@ -60,6 +60,7 @@ export class SessionForkError extends RpcError {
 }
 
 export function createSessions(ctx: PageContext): { sessions: Sessions; dispose: () => void } {
+  const remote = hostRemote(ctx, 'sessions')
   const open = new Map<string, OpenSession>()
   const retained = new Map<string, Record<string, number | undefined>>()
   const list = createSnapshotStore<SessionList>({ phase: 'pending', ids: [], byId: {}, projectionsBySession: {} })
@@ -97,16 +98,16 @@ export function createSessions(ctx: PageContext): { sessions: Sessions; dispose:
   const sessions: Sessions = {
     list,
     async create(input) {
-      const answer = await ctx.remote.sessions.create(input)
+      const answer = await remote.create(input)
       if (!answer.ok) throw new SessionCreateError(answer.error)
       return answer.value
     },
     async fork(input) {
-      const answer = await ctx.remote.sessions.fork(input)
+      const answer = await remote.fork(input)
       if (!answer.ok) throw new SessionForkError(answer.error)
       return answer.value
     },
-    search: (query, signal) => ctx.remote.sessions.search(query, signal),
+    search: (query, signal) => remote.search(query, signal),
     retain(sessionId, { source }) {
       if (!open.has(sessionId)) open.set(sessionId, openSession(ctx, sessionId))
       count(sessionId, source, 1)

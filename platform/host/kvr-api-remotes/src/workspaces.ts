@@ -2,8 +2,8 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
 import type { WorkspaceList, WorkspaceListItem, WorkspacesRemote } from '@kestrove-ai/kvr-session'
-import type { RemoteAnswer } from './index.ts'
-import { hearRemote } from './remote-stream.ts'
+import { hearRemote, hostRemote } from './host-remotes.ts'
+import { accept } from './index.ts'
 
 export interface WorkspacesState extends WorkspaceList {
   /** "ready" once the list has been complete. */
@@ -23,6 +23,7 @@ type AsyncMethods<T> = {
 }
 
 export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; dispose: () => void } {
+  const remote = hostRemote(ctx, 'workspaces')
   const list = createSnapshotStore<WorkspacesState>({
     phase: 'pending',
     items: [],
@@ -35,19 +36,14 @@ export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; di
   return {
     workspaces: {
       list,
-      create: async (input) => accept(await ctx.remote.workspaces.create(input)),
-      rename: async (id, title) => accept(await ctx.remote.workspaces.rename(id, title)),
-      delete: async (id) => accept(await ctx.remote.workspaces.delete(id)),
-      pinSession: async (id) => accept(await ctx.remote.workspaces.pinSession(id)),
-      unpinSession: async (id) => accept(await ctx.remote.workspaces.unpinSession(id)),
-      archiveSession: async (id) => accept(await ctx.remote.workspaces.archiveSession(id)),
-      unarchiveSession: async (id) => accept(await ctx.remote.workspaces.unarchiveSession(id)),
+      create: async (input) => accept(await remote.create(input)),
+      rename: async (id, title) => accept(await remote.rename(id, title)),
+      delete: async (id) => accept(await remote.delete(id)),
+      pinSession: async (id) => accept(await remote.pinSession(id)),
+      unpinSession: async (id) => accept(await remote.unpinSession(id)),
+      archiveSession: async (id) => accept(await remote.archiveSession(id)),
+      unarchiveSession: async (id) => accept(await remote.unarchiveSession(id)),
     },
     dispose,
   }
-}
-
-function accept<T>(answer: RemoteAnswer<T>): T {
-  if (!answer.ok) throw new Error(answer.error.message)
-  return answer.value
 }

@@ -1,4 +1,5 @@
 import type { HostFrame, HostInformation, PageFrame, RemoteAnswer } from '@kestrove-ai/kvr-api-remotes'
+import { HOST_AWAY } from '@kestrove-ai/kvr-api-remotes'
 
 export type LinkState = 'connecting' | 'connected' | 'disconnected'
 
@@ -55,7 +56,7 @@ export class HostLink {
     // On the way a missing argument would become null, which no default value replaces.
     while (args.length && args.at(-1) === undefined) args.pop()
     if (signal?.aborted) return Promise.resolve(CANCELLED)
-    if (!this.introduced) return Promise.resolve(INTERRUPTED)
+    if (!this.introduced) return Promise.resolve(HOST_AWAY)
     const id = ++this.lastId
     return new Promise((resolve) => {
       const cancel = () => {
@@ -129,7 +130,7 @@ export class HostLink {
   private interrupted(): void {
     this.socket = undefined
     this.introduced = false
-    for (const settle of [...this.calls.values()]) settle(INTERRUPTED)
+    for (const settle of [...this.calls.values()]) settle(HOST_AWAY)
   }
 
   /** Nothing is sent before the host has introduced itself; watched streams follow then. */
@@ -139,7 +140,3 @@ export class HostLink {
 }
 
 const CANCELLED: RemoteAnswer = { ok: false, error: { code: 'remote/cancelled', message: 'The call was cancelled.' } }
-const INTERRUPTED: RemoteAnswer = {
-  ok: false,
-  error: { code: 'remote/disconnected', message: 'The connection to the host is interrupted.' },
-}

@@ -1,3 +1,4 @@
+import { accept } from '@kestrove-ai/kvr-api-remotes'
 import type { SessionBinding, WorkspacesState } from '@kestrove-ai/kvr-api-remotes/client'
 import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
 import type { Connection } from '@kestrove-ai/kvr-client-connection/client'
@@ -64,13 +65,11 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
 
   const { send, stop, actions } = useMemo(() => {
     const send = async (text: string, attachmentIds: string[] = []) => {
-      const answer = await session.prompt({ text, attachmentIds })
-      if (!answer.ok) throw new Error(answer.error.message)
+      accept(await session.prompt({ text, attachmentIds }))
       timeline.current?.follow()
     }
     const stop = async () => {
-      const answer = await session.stop()
-      if (!answer.ok) throw new Error(answer.error.message)
+      accept(await session.stop())
     }
     const actions: TurnActions = {
       send: (text, attachmentIds) => void send(text, attachmentIds).catch((error) => setFailure(error.message)),

@@ -1,3 +1,4 @@
+import { accept } from '@kestrove-ai/kvr-api-remotes'
 import type { ConfigForm } from '@kestrove-ai/kvr-api-remotes/client'
 import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
 import type { RemoteMethods } from '@kestrove-ai/kvr-client-connection/client'
@@ -119,8 +120,4 @@ function EndpointForm({
       </div>
     </form>
   )
-}
-
-function accept(answer: { ok: true } | { ok: false; error: { message: string } }): void {
-  if (!answer.ok) throw new Error(answer.error.message)
 }

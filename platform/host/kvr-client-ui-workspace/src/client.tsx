@@ -1,3 +1,4 @@
+import { accept } from '@kestrove-ai/kvr-api-remotes'
 import type { WorkspacesState } from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
@@ -74,8 +75,7 @@ export function apply(ctx: PageContext): void {
     rename: (sessionId, title) =>
       void attempt(
         sessions.using(sessionId, 'workspaceOperation', async ({ session }) => {
-          const answer = await session.rename(title)
-          if (!answer.ok) throw new Error(answer.error.message)
+          accept(await session.rename(title))
         }),
       ),
     setRenaming: renaming.set,
@@ -83,8 +83,8 @@ export function apply(ctx: PageContext): void {
   const picker: PickerServices = {
     failed: notice.set,
     async pickFolder() {
-      const answer = await ctx.remote.directoryPicker.pick()
-      return answer.ok ? answer.value : undefined
+      const answer = await ctx.get('remote.directoryPicker')?.pick()
+      return answer?.ok ? answer.value : undefined
     },
     addWorkspace: async (path) => (await attempt(workspaces.create({ path })))?.workspaceId,
   }
