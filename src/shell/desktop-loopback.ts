@@ -1,9 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { hasExactKeys } from '../common/records.ts'
 
 /** Answered by `parsePostBody` when it has already refused the request; the handler just returns. */
 export const INVALID_BODY = Symbol('invalid body')
-
-class BodyTooLargeError extends Error {}
 
 /** Whether a request really comes from the main window's page, over the loopback interface. */
 export function isSameOriginLoopbackRequest(
@@ -26,17 +25,32 @@ export async function parsePostBody(
   response: ServerResponse,
   maxBytes: number,
 ): Promise<unknown> {
-  if (!isJsonRequest(request)) {
-    finishJson(response, 415, error('content type must be application/json'))
+  const refuse = (status: number, message: string) => {
+    finishJson(response, status, error(message))
     return INVALID_BODY
   }
+  if (!isJsonRequest(request)) return refuse(415, 'content type must be application/json')
   try {
-    return await readJson(request, maxBytes)
-  } catch (cause) {
-    if (cause instanceof BodyTooLargeError) finishJson(response, 413, error('request body is too large'))
-    else finishJson(response, 400, error('invalid JSON request'))
-    return INVALID_BODY
+    const { 'content-length': declared = '0' } = request.headers
+    if (!/^\d+$/.test(declared)) throw new Error('malformed content length')
+    const body = Number(declared) > maxBytes ? undefined : await readBody(request, maxBytes)
+    if (body === undefined) return refuse(413, 'request body is too large')
+    return JSON.parse(body)
+  } catch {
+    return refuse(400, 'invalid JSON request')
   }
+}
+
+/** Nothing when there is more than `maxBytes`; the rest is not read then. */
+export async function readBody(request: IncomingMessage, maxBytes: number): Promise<string | undefined> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of request) {
+    size += chunk.length
+    if (size > maxBytes) return undefined
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString('utf8')
 }
 
 export function finishJson(response: ServerResponse, status: number, value: unknown, allow?: string): void {
@@ -54,11 +68,11 @@ export function error(message: string): { error: string } {
 }
 
 export function isEmptyRequest(value: unknown): boolean {
-  return isObject(value) && Object.keys(value).length === 0
+  return hasExactKeys(value, [])
 }
 
 export function isExactRecord(value: unknown, key: string): value is Record<string, unknown> {
-  return isObject(value) && Object.keys(value).length === 1 && Object.hasOwn(value, key)
+  return hasExactKeys(value, [key])
 }
 
 export function isJsonRequest(request: IncomingMessage): boolean {
@@ -87,24 +101,4 @@ function exactHeaderOrigin(value: string | undefined): string | undefined {
 
 function referrerOrigin(value: string | undefined): string | undefined {
   return value && URL.canParse(value) ? new URL(value).origin : undefined
-}
-
-async function readJson(request: IncomingMessage, maxBytes: number): Promise<unknown> {
-  const declared = request.headers['content-length']
-  if (declared !== undefined) {
-    if (!/^\d+$/.test(declared)) throw new Error('malformed content length')
-    if (Number(declared) > maxBytes) throw new BodyTooLargeError()
-  }
-  const chunks: Buffer[] = []
-  let size = 0
-  for await (const chunk of request) {
-    size += chunk.length
-    if (size > maxBytes) throw new BodyTooLargeError()
-    chunks.push(chunk)
-  }
-  return JSON.parse(Buffer.concat(chunks).toString('utf8'))
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,7 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { maskSecrets } from '../common/mask-secrets.ts'
+import { isRecord } from '../common/records.ts'
 import type { RendererBootReport, RendererModuleFailure } from '../window/renderer-boot-contract.ts'
-import { isJsonRequest } from './desktop-loopback.ts'
+import { isJsonRequest, readBody } from './desktop-loopback.ts'
 
 const MAX_REPORT_BYTES = 16 * 1024
 const MAX_FAILED_PLUGINS = 64
@@ -25,23 +26,18 @@ export async function handleRendererBootRequest(
 }
 
 async function readReport(request: IncomingMessage): Promise<RendererBootReport | undefined> {
-  const chunks: Buffer[] = []
-  let size = 0
-  for await (const chunk of request) {
-    size += chunk.length
-    if (size > MAX_REPORT_BYTES) return undefined
-    chunks.push(chunk)
-  }
+  const body = await readBody(request, MAX_REPORT_BYTES)
+  if (body === undefined) return undefined
   try {
-    return parseReport(JSON.parse(Buffer.concat(chunks).toString('utf8')))
+    return parseReport(JSON.parse(body))
   } catch {
     return undefined
   }
 }
 
-export function parseReport(value: unknown): RendererBootReport | undefined {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined
-  const { status, plugins, failures, error } = value as Record<string, unknown>
+function parseReport(value: unknown): RendererBootReport | undefined {
+  if (!isRecord(value)) return undefined
+  const { status, plugins, failures, error } = value
   if (status === 'healthy') return { status }
   if (status !== 'failed' || !Array.isArray(plugins) || plugins.length > MAX_FAILED_PLUGINS) return undefined
   if (!plugins.every((plugin) => isText(plugin, 1, 512))) return undefined
@@ -62,9 +58,7 @@ export function parseReport(value: unknown): RendererBootReport | undefined {
 }
 
 function isFailure(value: unknown): value is RendererModuleFailure {
-  if (typeof value !== 'object' || value === null) return false
-  const { id, message } = value as Record<string, unknown>
-  return isText(id, 1, 214) && isText(message, 0, 256)
+  return isRecord(value) && isText(value.id, 1, 214) && isText(value.message, 0, 256)
 }
 
 function isText(value: unknown, min: number, max: number): value is string {
