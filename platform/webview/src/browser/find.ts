@@ -24,7 +24,7 @@ const BEHIND_SCRIPTS: Record<string, string> = { '/usr/bin/chromium': '/usr/lib/
 export function findChromium(environment = process.env, platform = process.platform): string {
   const chosen = environment.KVR_CHROMIUM
   if (chosen) {
-    if (runs(chosen)) return chosen
+    if (runs(chosen)) return behindScript(chosen)
     throw plainError(`KVR_CHROMIUM names no program: ${chosen}`)
   }
   const folders = (environment.PATH ?? '').split(path.delimiter).filter(path.isAbsolute)
@@ -38,8 +38,12 @@ export function findChromium(environment = process.env, platform = process.platf
     throw plainError(
       'No Chromium was found: install one ("apt install chromium" on Debian and Ubuntu), or name it in KVR_CHROMIUM.',
     )
-  const behind = BEHIND_SCRIPTS[found]
-  return behind && existsSync(behind) ? behind : found
+  return behindScript(found)
+}
+
+function behindScript(program: string): string {
+  const behind = BEHIND_SCRIPTS[program]
+  return behind && existsSync(behind) ? behind : program
 }
 
 function runs(file: string): boolean {

@@ -126,6 +126,7 @@ function nativeWindow(
   listeners: Map<number, (event: XEvent) => void>,
 ): NativeWindow {
   let hidden = true
+  let icon: Buffer | undefined
   const hide = () => {
     x.request(Request.unmap, 0, words(window))
     // A window manager lets go of a window only after this notice.
@@ -152,6 +153,11 @@ function nativeWindow(
     } else if (event.code === Event.property && event.bytes.readUInt32LE(8) === atom('WM_STATE')) {
       const state = await property(x, window, atom('WM_STATE')).catch(() => undefined)
       if (state && state.length >= 4) native.events?.minimized(state.readUInt32LE(0) === 3)
+    } else if (icon && event.code === Event.property && event.bytes.readUInt32LE(8) === atom('_NET_WM_ICON')) {
+      // The browser puts the page's own icon there, or an empty sheet.
+      const shown = await property(x, window, atom('_NET_WM_ICON')).catch(() => undefined)
+      if (shown && !icon.subarray(0, shown.length).equals(shown))
+        setProperty(x, window, atom('_NET_WM_ICON'), CARDINAL, 32, icon)
     }
   })
   select(x, window, Mask.property | Mask.structure | Mask.focus)
@@ -191,8 +197,8 @@ function nativeWindow(
       if (states.length) setProperty(x, window, atom('_NET_WM_STATE'), ATOM, 32, words(...states))
     },
     setIcon: (icons) => {
-      const data = icons.flatMap(({ width, height, bitmap }) => [words(width, height), bitmap])
-      setProperty(x, window, atom('_NET_WM_ICON'), CARDINAL, 32, Buffer.concat(data))
+      icon = Buffer.concat(icons.flatMap(({ width, height, bitmap }) => [words(width, height), bitmap]))
+      setProperty(x, window, atom('_NET_WM_ICON'), CARDINAL, 32, icon)
     },
     release: () => void listeners.delete(window),
   }
