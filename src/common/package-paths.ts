@@ -1,8 +1,11 @@
-import { findPackageJSON } from 'node:module'
+import { createRequire } from 'node:module'
 import path from 'node:path'
 
-/** The folder of this package: the same whether the sources run or what was built from them. */
-export const packageRoot = path.dirname(findPackageJSON(import.meta.url)!)
+/**
+ * The folder of this package: the same whether the sources run or what was built from them. The
+ * launcher asks too, and runs on whatever Node a machine has.
+ */
+export const packageRoot = path.dirname(createRequire(import.meta.url).resolve('kvr-plugin-desktop/package.json'))
 
 /** A file that the package keeps at its root or below it. */
 export function packageFile(...names: string[]): string {
