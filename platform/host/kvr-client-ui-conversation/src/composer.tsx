@@ -15,7 +15,11 @@ import { triggerAt, useTriggerMenu } from './trigger-menu.tsx'
 
 export interface ComposerProps {
   session: SessionBinding
+  /** Nothing has been said in it yet. */
+  isNew: boolean
   running: boolean
+  /** While the agent is out of reach, what is written waits. */
+  reachable: boolean
   /** Fails with a sentence for the user, who then keeps the text. */
   send: (text: string, attachmentIds: string[]) => Promise<void>
   stop: () => Promise<void>
@@ -28,26 +32,28 @@ export interface ComposerProps {
 }
 
 export function Composer(props: ComposerProps) {
-  const { session, running, send, stop, sources, renderSlot, dock, children } = props
+  const { session, isNew, running, reachable, send, stop, sources, renderSlot, dock, children } = props
   const t = useTexts()
   const card = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const chooser = useRef<HTMLInputElement>(null)
-  const [{ text, rev }, setDraft] = useState(() => ({ text: readDraft(session.sessionId), rev: 0 }))
+  // New conversations share their draft: another folder means another conversation, with the same words.
+  const [draftId, setDraftId] = useState(isNew ? 'new' : session.sessionId)
+  const [{ text, rev }, setDraft] = useState(() => ({ text: readDraft(draftId), rev: 0 }))
   const [caret, setCaret] = useState(-1)
   const [sending, setSending] = useState(false)
   const [failure, setFailure] = useState('')
-  const images = draftImages(session.sessionId)
+  const images = draftImages(draftId)
   const { attachments, uploads } = useStore(images)
   const attachmentIds = images.sendable()
-  const ready = Boolean(text.trim() || attachments.length) && attachmentIds !== undefined && !sending
+  const ready = Boolean(text.trim() || attachments.length) && attachmentIds !== undefined && reachable && !sending
 
   const addFiles = (files: readonly File[]) => {
     if (!images.add(files)) setFailure(t('attachment.refused', { max: IMAGE_LIMITS.maxImagesPerMessage }))
   }
   const write = (next: string) => {
     setDraft({ text: next, rev: rev + 1 })
-    writeDraft(session.sessionId, next)
+    writeDraft(draftId, next)
   }
   const replace = ({ start, end }: Omit<InputSpan, 'draftRev'>, inserted: string) => {
     const area = field.current!
@@ -58,7 +64,11 @@ export function Composer(props: ComposerProps) {
   const triggers = [...new Set(sources.map((source) => source.trigger))]
   const menu = useTriggerMenu(session, sources, triggerAt(text, caret, triggers), replace, rev)
 
-  useEffect(() => field.current?.focus({ preventScroll: true }), [])
+  useEffect(() => {
+    const area = field.current!
+    area.focus({ preventScroll: true })
+    area.setSelectionRange(area.value.length, area.value.length)
+  }, [])
   const insertReference = useEffectEvent((span: InputSpan, reference: string) => {
     if (span.draftRev !== rev || sending) return false
     replace(span, `${reference} `)
@@ -87,6 +97,7 @@ export function Composer(props: ComposerProps) {
       await send(text.trim(), attachmentIds)
       write('')
       images.clear()
+      setDraftId(session.sessionId)
     })
     setSending(false)
     field.current?.focus({ preventScroll: true })

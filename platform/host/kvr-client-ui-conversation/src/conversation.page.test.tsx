@@ -7,7 +7,7 @@ import { createRoot } from 'react-dom/client'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { Chat } from './chat.ts'
-import { Composer } from './composer.tsx'
+import { Composer, type ComposerProps } from './composer.tsx'
 import css from './conversation.css?inline'
 import { Markdown } from './markdown.tsx'
 import { Timeline, type TimelineHandle } from './timeline.tsx'
@@ -64,6 +64,8 @@ test('emphasis beside Chinese text, and nowhere else than asked', () => {
 })
 
 test('a growing answer leaves its finished blocks alone, and code gets its colours', async () => {
+  // The colours come when they are first needed, which takes a while on a busy machine.
+  await import('./highlight.ts')
   const { place, again } = draw(<Markdown text={'One\n\n```ts\nconst a'} />)
   const first = place.querySelector('p')!
   again(<Markdown text={'One\n\n```ts\nconst a = 1\n```\n\nTwo'} />)
@@ -72,17 +74,24 @@ test('a growing answer leaves its finished blocks alone, and code gets its colou
   expect(place.querySelector('code')!.textContent).toBe('const a = 1')
 })
 
-function drawComposer({ id = 'a', send = vi.fn(async () => {}), sources = [] as InputSource[] } = {}) {
+function drawComposer({
+  id = 'a',
+  send = vi.fn(async () => {}),
+  ...rest
+}: Partial<ComposerProps> & { id?: string } = {}) {
   const session = { sessionId: id, session: {}, scope: new Context('session') } as unknown as SessionBinding
   const { place } = draw(
     <Composer
       key={id}
       session={session}
+      isNew={false}
       running={false}
+      reachable
       send={send}
       stop={async () => {}}
-      sources={sources}
+      sources={[]}
       renderSlot={() => null}
+      {...rest}
     />,
   )
   return { field: place.querySelector('textarea')!, place, send, session }
@@ -112,6 +121,25 @@ test('a text that could not be sent stays, also for the next time that the conve
   expect(first.field.value).toBe('important')
   expect(drawComposer({ id: 'b' }).field.value).toBe('')
   expect(drawComposer({ id: 'a' }).field.value).toBe('important')
+})
+
+test('a message that is written while the agent is away waits', async () => {
+  const { field, send } = drawComposer({ id: 'away', reachable: false })
+  await userEvent.type(field, 'later{Enter}')
+  expect(field.value).toBe('later')
+  expect(send).not.toHaveBeenCalled()
+})
+
+test('new conversations share their draft until it is sent', async () => {
+  await userEvent.type(drawComposer({ id: 'here', isNew: true }).field, 'plan')
+  const { field, send } = drawComposer({ id: 'elsewhere', isNew: true })
+  expect(field.value).toBe('plan')
+  await userEvent.type(field, ' it{Enter}')
+  expect(send).toHaveBeenCalledExactlyOnceWith('plan it', [])
+  await vi.waitFor(() => expect(field.value).toBe(''))
+  await userEvent.type(field, 'more')
+  expect(drawComposer({ id: 'next', isNew: true }).field.value).toBe('')
+  expect(drawComposer({ id: 'elsewhere' }).field.value).toBe('more')
 })
 
 test('sources offer references while a word is typed', async () => {

@@ -58,7 +58,11 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
   const { sessionId, session } = open
   const chat = useStore(useMemo(() => chatOf(session), [session]))
   const { phase, problem, running, queued } = useStore(session, selectStatus)
-  const title = useSessions(({ byId }) => byId[sessionId]?.displayTitle)
+  const { title, isNew } = useSessions(({ byId: { [sessionId]: row } }) => ({
+    title: row?.displayTitle,
+    isNew: Boolean(row?.blank),
+  }))
+  const reachable = props.useConnection() !== 'disconnected'
   const sources = props.useInputSources()
   const timeline = useRef<TimelineHandle>(null)
   const [failure, setFailure] = useState('')
@@ -103,12 +107,14 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       )}
       <Composer
         session={open}
+        isNew={isNew}
         running={running}
+        reachable={reachable}
         send={send}
         stop={stop}
         sources={sources}
         renderSlot={(name, owner) => renderSlot(name, owner, { sessionId })}
-        dock={<Notice {...props} />}
+        dock={<Notice {...props} reachable={reachable} />}
       >
         {blank && <Choices {...props} sessionId={sessionId} />}
       </Composer>
@@ -122,10 +128,9 @@ function selectStatus({ phase, problem, running, queued }: ReturnType<SessionBin
 }
 
 /** Says why no answer can come, and what to do about it. */
-function Notice({ t, useModels, useConnection, openSettings }: PanelProps) {
+function Notice({ t, useModels, reachable, openSettings }: PanelProps & { reachable: boolean }) {
   const modelMissing = useModels((models) => Boolean(models?.hint))
-  const cutOff = useConnection() === 'disconnected'
-  if (cutOff)
+  if (!reachable)
     return (
       <div className="kvr-composer-notice" role="status">
         {t('disconnected')}

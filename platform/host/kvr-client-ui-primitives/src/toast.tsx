@@ -16,7 +16,7 @@ export interface ToastProps {
   icon?: ReactNode
   actions?: readonly ToastAction[]
   holdMs?: number
-  /** Shown above this element in place of the window's foot. */
+  /** Shown above this element in place of the window's top. */
   anchor?: HTMLElement | null
   onDone: () => void
 }

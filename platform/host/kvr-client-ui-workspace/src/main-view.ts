@@ -19,6 +19,8 @@ export class MainView {
   openSession(sessionId: string): void {
     this.show(sessionId)
     this.ctx.layout.selectPanel(null)
+    // Where it was on the page already, nothing else brings the user back to writing.
+    document.querySelector<HTMLElement>('[data-composer-card] textarea')?.focus()
   }
 
   /** A new conversation in the given workspace, else in that of the present one. */
