@@ -31,13 +31,13 @@ export const ReasoningStep = memo(function ReasoningStep({ text, running }: { te
 export const ToolStep = memo(function ToolStep(props: { name: string; input: unknown; result?: ToolResult }) {
   const { name, input, result } = props
   const t = useTexts()
-  const { summary, full } = describeInput(input)
+  const { purpose, summary, full } = describeInput(input)
   const Icon = iconOf(name)
   return (
     <Step
       icon={<Icon size={15} aria-hidden />}
-      title={name}
-      summary={summary}
+      title={purpose || name}
+      summary={purpose ? undefined : summary}
       status={result ? result.failed && <WarningIcon size={14} /> : <Spinner size={12} />}
       statusText={result ? (result.failed ? t('tool.failed') : '') : t('tool.running')}
     >

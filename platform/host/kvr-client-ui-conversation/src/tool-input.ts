@@ -1,20 +1,25 @@
 /** Fields that say best what a call is about, in this order. */
-const TELLING = ['description', 'command', 'path', 'file_path', 'url', 'query', 'pattern', 'name']
+const TELLING = ['command', 'path', 'file_path', 'url', 'query', 'pattern', 'name']
 
-/** A tool call's arguments: one line for its row, and all of them for when it is open. */
-export function describeInput(input: unknown): { summary: string; full: string } {
+/**
+ * A tool call's arguments: what the model says that it does, if it does; one line of the others for the
+ * call's row, and all of them for when it is open.
+ */
+export function describeInput(input: unknown): { purpose: string; summary: string; full: string } {
   if (typeof input !== 'object' || input === null) {
     const text = input === undefined ? '' : String(input)
-    return { summary: firstLine(text), full: text }
+    return { purpose: '', summary: firstLine(text), full: text }
   }
-  const fields = Object.entries(input).filter(([, value]) => value !== '')
+  const { description, ...others } = input as Record<string, unknown>
+  const purpose = typeof description === 'string' ? firstLine(description) : ''
+  const fields = Object.entries(purpose ? others : input).filter(([, value]) => value !== '')
   const texts = Object.fromEntries(fields.filter((field): field is [string, string] => typeof field[1] === 'string'))
   const telling = TELLING.map((name) => texts[name]).find(Boolean) ?? Object.values(texts)[0] ?? ''
   const full =
     fields.length === 1 && fields[0]![1] === telling
       ? telling
       : fields.map(([name, value]) => `${name}: ${valueText(value)}`).join('\n')
-  return { summary: firstLine(telling), full }
+  return { purpose, summary: firstLine(telling), full }
 }
 
 function valueText(value: unknown): string {

@@ -13,12 +13,12 @@ test('addresses and model names as people type them', () => {
   ]
   for (const [typed, baseUrl] of cases) {
     const read = readEndpoint(typed!, 'a')
-    expect(typeof read === 'string' ? undefined : read.baseUrl, typed).toBe(baseUrl)
+    expect('wrong' in read ? undefined : read.baseUrl, typed).toBe(baseUrl)
   }
   expect(readEndpoint('example.com', ' big, small，big,')).toEqual({
     name: 'example.com',
     baseUrl: 'https://example.com',
     models: [{ id: 'big' }, { id: 'small' }],
   })
-  expect(readEndpoint('example.com', ' ,')).toBe('endpoint.models.missing')
+  expect(readEndpoint('example.com', ' ,')).toEqual({ wrong: 'models' })
 })

@@ -64,25 +64,29 @@ function EndpointForm({
   const id = own?.id ?? 'endpoint'
   const hasKey = models.providers.some((provider) => provider.id === id && provider.hasKey)
   const [state, setState] = useState<'idle' | 'saving' | 'saved'>('idle')
-  const [failure, setFailure] = useState('')
+  const [failure, setFailure] = useState<{ field?: string; text: string }>()
 
   const save = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()
-    const fields = new FormData(event.currentTarget)
-    const keyField = event.currentTarget.elements.namedItem('key') as HTMLInputElement
-    setFailure('')
+    const { elements } = event.currentTarget
+    const field = (name: string) => elements.namedItem(name) as HTMLInputElement
+    const endpoint = readEndpoint(field('address').value, field('models').value)
+    if ('wrong' in endpoint) {
+      setFailure({ field: endpoint.wrong, text: t(`endpoint.${endpoint.wrong}.wrong`) })
+      field(endpoint.wrong).focus()
+      return
+    }
+    setFailure(undefined)
+    setState('saving')
     try {
-      const endpoint = readEndpoint(String(fields.get('address')), String(fields.get('models')))
-      if (typeof endpoint === 'string') throw new Error(t(endpoint))
-      setState('saving')
       await form.set('providers', [{ ...own, id, ...endpoint }, ...others])
-      const key = String(fields.get('key'))
+      const key = field('key').value
       if (key) accept(await remote.setKey(id, key))
       accept(await remote.select({ provider: id, model: endpoint.models[0]!.id }))
-      keyField.value = ''
+      field('key').value = ''
       setState('saved')
     } catch (error) {
-      setFailure((error as Error).message)
+      setFailure({ text: (error as Error).message })
       setState('idle')
     }
   }
@@ -97,6 +101,7 @@ function EndpointForm({
         placeholder="https://api.example.com/v1"
         defaultValue={own?.baseUrl}
         inputMode="url"
+        aria-invalid={failure?.field === 'address'}
       />
       <Field
         name="key"
@@ -110,13 +115,14 @@ function EndpointForm({
         label={t('endpoint.models')}
         hint={t('endpoint.models.hint')}
         defaultValue={own?.models.map((model) => model.id).join(', ')}
+        aria-invalid={failure?.field === 'models'}
       />
       <div className="kvr-settings-actions">
         <Button type="submit" look="primary" busy={state === 'saving'}>
           {t('save')}
         </Button>
         {state === 'saved' && <span role="status">{t('saved')}</span>}
-        {failure && <span role="alert">{failure}</span>}
+        {failure && <span role="alert">{failure.text}</span>}
       </div>
     </form>
   )

@@ -116,7 +116,7 @@ const Row = memo(function Row(props: RowProps) {
         {running && (
           <>
             <StateDot state="ongoing" size={7} />
-            <span className="kvr-sessions-hidden">{runningText}</span>
+            <span className="kvr-hidden">{runningText}</span>
           </>
         )}
       </button>

@@ -1,5 +1,6 @@
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { useStore } from '@kestrove-ai/kvr-client-store'
+import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ReactNode } from 'react'
 import { Component, createContext, useCallback, useContext, useMemo, useSyncExternalStore } from 'react'
 import type { RegisteredEntry, SlotRegistry } from './slot-registry.ts'
@@ -142,10 +143,10 @@ function Failure({ retry }: { retry: () => void }) {
   const t = useTexts(useStore(useContext(PlaceContext)!.registry.rootHooks).locale as Texts | undefined)
   return (
     <span role="alert" className="kvr-slot-failure">
-      {t('part.failed')}{' '}
-      <button type="button" onClick={retry}>
+      {t('part.failed')}
+      <Button look="quiet" onClick={retry}>
         {t('retry')}
-      </button>
+      </Button>
     </span>
   )
 }
