@@ -71,7 +71,7 @@ export function Composer(props: ComposerProps) {
   }, [])
   const insertReference = useEffectEvent((span: InputSpan, reference: string) => {
     if (span.draftRev !== rev || sending) return false
-    replace(span, `${reference} `)
+    replace(span, reference && `${reference} `)
     return true
   })
   useEffect(

@@ -1,4 +1,5 @@
 import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
+import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { Context } from '@kestrove-ai/ravlin'
 import { createRef, type ReactNode } from 'react'
@@ -6,6 +7,7 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import * as inputTrigger from '../../kvr-client-ui-input-trigger/src/client.tsx'
 import type { Chat } from './chat.ts'
 import { Composer, type ComposerProps } from './composer.tsx'
 import css from './conversation.css?inline'
@@ -176,6 +178,20 @@ test('sources offer references while a word is typed', async () => {
   expect(flushSync(insert)).toBe(true)
   expect(field.value).toBe('mail a@b read @plan.md @"my notes" ')
   expect(insert()).toBe(false)
+})
+
+test('a command after a slash runs, and is no part of the message', async () => {
+  const ctx = new Context('page') as unknown as PageContext
+  inputTrigger.apply(ctx)
+  const run = vi.fn()
+  ctx.commandUi.decorate('feedback', { available: () => true, run })
+  ctx.commandUi.decorate('never', { available: () => false, run })
+  const { field, place } = drawComposer({ id: 'commands', sources: ctx.inputTriggers.sources.getSnapshot() })
+  await userEvent.type(field, 'fine /')
+  await vi.waitFor(() => expect(place.querySelectorAll('[role=option]')).toHaveLength(1))
+  await userEvent.keyboard('fe{Enter}')
+  await vi.waitFor(() => expect(run).toHaveBeenCalledExactlyOnceWith('commands'))
+  expect(field.value).toBe('fine ')
 })
 
 const chat = (turns: number, lines = 3): Chat => {

@@ -1,6 +1,9 @@
 import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
+import { type CommandUi, createCommands } from './commands.ts'
+
+export type { Command, CommandUi } from './commands.ts'
 
 /** Offers something while the user types a word that begins with `trigger`. */
 export interface InputSource {
@@ -51,6 +54,7 @@ export interface InputTriggers {
 declare module '@kestrove-ai/kvr-client' {
   interface PageServices {
     inputTriggers: InputTriggers
+    commandUi: CommandUi
   }
 }
 
@@ -62,7 +66,9 @@ declare module '@kestrove-ai/ravlin' {
 }
 
 export function apply(ctx: PageContext): void {
-  const sources = createSnapshotStore<readonly InputSource[]>([])
+  const { commandUi, source: commands } = createCommands()
+  const sources = createSnapshotStore<readonly InputSource[]>([commands])
+  ctx.provide('commandUi', commandUi)
   ctx.provide('inputTriggers', {
     sources,
     registerSource(source) {
