@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { Image } from './contract.ts'
-import { decodePng, encodePng } from './png.ts'
+import { decodePng, encodePng, sizeOfPng } from './png.ts'
 
 interface Size {
   width: number
@@ -12,94 +12,106 @@ export function imageFromFile(file: string): Image {
   try {
     return imageFromPng(readFileSync(file))
   } catch {
-    return new BitmapImage(Buffer.alloc(0), { width: 0, height: 0 })
+    return new BitmapImage({ width: 0, height: 0 }, () => Buffer.alloc(0))
   }
 }
 
 export function imageFromPng(bytes: Buffer): Image {
-  const { pixels, width, height } = decodePng(bytes)
-  return new BitmapImage(pixels, { width, height })
+  return new BitmapImage(sizeOfPng(bytes), () => decodePng(bytes))
 }
 
 /** Pixels as `Image.bitmap` gives them. */
 export function imageFromBitmap(pixels: Buffer, { width, height }: Size): Image {
   if (pixels.length !== width * height * 4) throw new Error('The bitmap does not have four bytes for every pixel')
-  return new BitmapImage(Buffer.from(pixels), { width, height })
+  const copy = Buffer.from(pixels)
+  return new BitmapImage({ width, height }, () => copy)
 }
 
 class BitmapImage implements Image {
   readonly size: Size
-  readonly #pixels: Buffer
-  readonly #denser: { scale: number; image: Image }[] = []
+  /** Decoding takes long enough to wait until someone needs the pixels. */
+  readonly #read: () => Buffer
+  readonly #denser: Image[] = []
+  #pixels: Buffer | undefined
 
-  constructor(pixels: Buffer, size: Size) {
-    this.#pixels = pixels
+  constructor(size: Size, read: () => Buffer) {
     this.size = size
+    this.#read = read
   }
 
   get isEmpty(): boolean {
-    return this.#pixels.length === 0
+    return this.size.width === 0
   }
 
-  addRepresentation(scale: number, image: Image) {
-    this.#denser.push({ scale, image })
+  addRepresentation(_scale: number, image: Image) {
+    this.#denser.push(image)
   }
 
   bitmap(): Buffer {
+    this.#pixels ??= this.#read()
     return Buffer.from(this.#pixels)
   }
 
   /** From the representation that has just enough pixels. */
   resize(wanted: Size): Image {
-    const width = Math.max(1, Math.round(wanted.width))
-    const height = Math.max(1, Math.round(wanted.height))
+    const size = { width: Math.max(1, Math.round(wanted.width)), height: Math.max(1, Math.round(wanted.height)) }
     if (this.isEmpty) return this
-    const fitting = this.#denser
-      .map(({ image }) => image)
-      .filter(({ size }) => size.width >= width)
+    const sharper = this.#denser
+      .filter((image) => image.size.width >= size.width)
       .sort((one, other) => one.size.width - other.size.width)[0]
-    if (fitting && this.size.width < width) return fitting.resize({ width, height })
-    return new BitmapImage(scaled(this.#pixels, this.size, { width, height }), { width, height })
+    if (sharper && this.size.width < size.width) return sharper.resize(size)
+    return new BitmapImage(size, () => scaled(this.bitmap(), this.size, size))
   }
 
   png(): Buffer {
-    return this.isEmpty ? Buffer.alloc(0) : encodePng(this.#pixels, this.size)
+    return this.isEmpty ? Buffer.alloc(0) : encodePng(this.bitmap(), this.size)
   }
 }
 
-/** Every new pixel is the mean of the old ones below it, weighed by area and opacity. */
+/** Every new pixel is the mean of what it covers, weighed by opacity: first along the rows, then down the columns. */
 function scaled(source: Buffer, from: Size, to: Size): Buffer {
+  const weighed = new Float32Array(source.length)
+  for (let at = 0; at < source.length; at += 4) {
+    const opacity = source[at + 3]!
+    for (let part = 0; part < 3; part += 1) weighed[at + part] = source[at + part]! * opacity
+    weighed[at + 3] = opacity
+  }
+  const narrow = squeezed(weighed, { count: from.width, step: 4 }, to.width, {
+    count: from.height,
+    step: from.width * 4,
+  })
+  const small = squeezed(narrow, { count: from.height, step: to.width * 4 }, to.height, { count: to.width, step: 4 })
   const target = Buffer.alloc(to.width * to.height * 4)
-  const columns = spans(from.width, to.width)
-  const rows = spans(from.height, to.height)
-  for (const [y, row] of rows.entries())
-    for (const [x, column] of columns.entries()) {
-      const sums = [0, 0, 0, 0]
-      let area = 0
-      for (const [sourceY, high] of row)
-        for (const [sourceX, wide] of column) {
-          const at = (sourceY * from.width + sourceX) * 4
-          const weight = high * wide
-          const opacity = source[at + 3]! * weight
-          for (let part = 0; part < 3; part += 1) sums[part]! += source[at + part]! * opacity
-          sums[3]! += opacity
-          area += weight
-        }
-      const at = (y * to.width + x) * 4
-      for (let part = 0; part < 3; part += 1) target[at + part] = sums[3] ? Math.round(sums[part]! / sums[3]) : 0
-      target[at + 3] = Math.round(sums[3]! / area)
-    }
+  for (let at = 0; at < target.length; at += 4) {
+    const opacity = small[at + 3]!
+    for (let part = 0; part < 3; part += 1) target[at + part] = opacity ? Math.round(small[at + part]! / opacity) : 0
+    target[at + 3] = Math.round(opacity)
+  }
   return target
 }
 
-/** For each new pixel along one side, the old pixels that it covers and how much of each. */
-function spans(from: number, to: number): [position: number, share: number][][] {
-  return Array.from({ length: to }, (_, index) => {
-    const start = (index * from) / to
-    const end = Math.max(((index + 1) * from) / to, start + 1e-6)
-    const covered: [number, number][] = []
-    for (let at = Math.floor(start); at < end && at < from; at += 1)
-      covered.push([at, Math.min(at + 1, end) - Math.max(at, start)])
-    return covered
-  })
+interface Axis {
+  count: number
+  /** From one pixel to the next. */
+  step: number
+}
+
+/** Means along one axis, for every line of the other. The result keeps the order of rows and columns. */
+function squeezed(source: Float32Array, along: Axis, length: number, across: Axis): Float32Array {
+  const target = new Float32Array(length * across.count * 4)
+  const rowsFirst = along.step < across.step
+  const ratio = along.count / length
+  for (let index = 0; index < length; index += 1) {
+    const start = index * ratio
+    const end = Math.min(along.count, start + ratio)
+    for (let covered = Math.floor(start); covered < end; covered += 1) {
+      const share = (Math.min(covered + 1, end) - Math.max(covered, start)) / ratio
+      for (let line = 0; line < across.count; line += 1) {
+        const from = covered * along.step + line * across.step
+        const to = (rowsFirst ? line * length + index : index * across.count + line) * 4
+        for (let part = 0; part < 4; part += 1) target[to + part]! += source[from + part]! * share
+      }
+    }
+  }
+  return target
 }

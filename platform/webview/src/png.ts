@@ -3,16 +3,20 @@ import { crc32, deflateSync, inflateSync } from 'node:zlib'
 const SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10])
 const CHANNELS: Record<number, number> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 }
 
-interface Picture {
-  /** Blue, green, red, opacity. */
-  pixels: Buffer
+interface Size {
   width: number
   height: number
 }
 
-/** Reads every PNG that isn't interlaced. */
-export function decodePng(file: Buffer): Picture {
+/** From the header, which every PNG begins with. */
+export function sizeOfPng(file: Buffer): Size {
   if (!file.subarray(0, 8).equals(SIGNATURE)) throw new Error('Not a PNG image')
+  return { width: file.readUInt32BE(16), height: file.readUInt32BE(20) }
+}
+
+/** Blue, green, red, opacity of every pixel. Reads every PNG that isn't interlaced. */
+export function decodePng(file: Buffer): Buffer {
+  const { width, height } = sizeOfPng(file)
   const chunks = new Map<string, Buffer[]>()
   for (let at = 8; at + 8 <= file.length; ) {
     const length = file.readUInt32BE(at)
@@ -20,10 +24,7 @@ export function decodePng(file: Buffer): Picture {
     chunks.set(type, [...(chunks.get(type) ?? []), file.subarray(at + 8, at + 8 + length)])
     at += 12 + length
   }
-  const header = chunks.get('IHDR')?.[0]
-  if (!header) throw new Error('The PNG image has no header')
-  const [width, height] = [header.readUInt32BE(0), header.readUInt32BE(4)]
-  const [depth, type, , , interlaced] = header.subarray(8)
+  const [depth, type, , , interlaced] = file.subarray(24)
   const channels = CHANNELS[type!]
   if (!channels || interlaced) throw new Error('This kind of PNG image is not supported')
 
@@ -58,10 +59,10 @@ export function decodePng(file: Buffer): Picture {
       }
     }
   }
-  return { pixels, width, height }
+  return pixels
 }
 
-export function encodePng(pixels: Buffer, { width, height }: { width: number; height: number }): Buffer {
+export function encodePng(pixels: Buffer, { width, height }: Size): Buffer {
   const rows = Buffer.alloc((width * 4 + 1) * height)
   for (let y = 0; y < height; y += 1)
     for (let x = 0; x < width; x += 1) {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { app } from './app.ts'
 import type { OpenedWindow } from './browser/browser.ts'
-import type { Image, Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
+import type { Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
 import { cancelled, Emitter } from './emitter.ts'
 import { DesktopPage } from './page/page.ts'
 import { appEvents, startedBrowser, windows } from './runtime.ts'
@@ -10,7 +10,8 @@ import { session } from './session.ts'
 import { ChildView } from './view.ts'
 
 const ANSWER_INTERVAL_MS = 5000
-const ICON_SIZES = [16, 32, 48, 128]
+const ICON_DELAY_MS = 300
+const ICON_SIZES = [128, 48, 32, 16]
 
 let lastId = 0
 
@@ -47,6 +48,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   #title: string
   #accessibleTitle = ''
   #painted = false
+  #hasIcon = false
   #answers: ReturnType<typeof setInterval> | undefined
 
   constructor(options: WindowOptions, dialog?: DialogPlace) {
@@ -176,6 +178,8 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
         if (activate) this.#focusChanged(true)
       }
       if (appears) this.emit('show', undefined)
+      // Making its sizes takes time that the page needs while it starts.
+      if (appears) setTimeout(() => this.#showIcon(native), ICON_DELAY_MS).unref()
     })
     this.#answers ??= setInterval(() => void this.#watchAnswers(), ANSWER_INTERVAL_MS).unref()
   }
@@ -206,7 +210,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   /** Before anyone sees it: size and place, title, icon, and what the window manager should know. */
   async #furnish() {
     const { native, session, targetId } = await this.#opening
-    const { width = 800, height = 600, minWidth = 0, minHeight = 0, resizable = true, icon, background } = this.#options
+    const { width = 800, height = 600, minWidth = 0, minHeight = 0, resizable = true, background } = this.#options
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
     if (background) session.tell('Emulation.setDefaultBackgroundColorOverride', { color: colourOf(background) })
     native?.setSizeLimits(
@@ -214,7 +218,6 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     )
     if (this.#options.frameless) native?.setFrameless()
     native?.setStates({ above: this.#options.alwaysOnTop, skipTaskbar: this.#options.skipTaskbar })
-    if (icon && !icon.isEmpty) native?.setIcon(ICON_SIZES.map((size) => iconOf(icon, size)))
     if (native)
       native.events = { focused: (on) => this.#focusChanged(on), minimized: (on) => this.#minimizedChanged(on) }
     this.#showTitle()
@@ -231,6 +234,17 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
       width,
       height,
     })
+  }
+
+  #showIcon(native: OpenedWindow['native']) {
+    let icon = this.#options.icon
+    if (!native || !icon || icon.isEmpty || this.#hasIcon || this.destroyed) return
+    this.#hasIcon = true
+    const icons = ICON_SIZES.map((side) => {
+      icon = icon!.resize({ width: side, height: side })
+      return { ...icon.size, bitmap: icon.bitmap() }
+    })
+    native.setIcon(icons)
   }
 
   #showTitle() {
@@ -309,11 +323,6 @@ async function setWindowState(session: PageSession, targetId: string, windowStat
   const browser = session.session()
   const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
   await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
-}
-
-function iconOf(icon: Image, side: number) {
-  const resized = icon.resize({ width: side, height: side })
-  return { ...resized.size, bitmap: resized.bitmap() }
 }
 
 /** From "#rrggbb", with opacity in two more digits where wanted. */
