@@ -13,23 +13,21 @@ const SURFACES = [
   'workspace.picker.directoryFlow',
 ]
 
-export const inject = ['slots', 'locale', 'remote.directoryPicker']
+export const inject = ['slots', 'locale']
 
 export function apply(ctx: PageContext): void {
-  const { slots, locale } = ctx
-  const { list, createDirectory } = ctx.remote.directoryPicker
   ctx.effect(
     () => installStyles('@kestrove-ai/kvr-client-ui-directory-picker-browse', 'flow', css),
     'directory picker: styles',
   )
-  ctx.effect(() => locale.register('directoryPicker', dictionaries), 'directory picker: texts')
-  for (const name of SURFACES) {
-    ctx.effect(
-      () =>
-        slots.inject(name, () =>
-          slots.register({ name, locale: 'directoryPicker', inject: () => ({ list, createDirectory }) }, DirectoryFlow),
-        ),
-      `directory picker: ${name}`,
-    )
-  }
+  ctx.effect(() => ctx.locale.register('directoryPicker', dictionaries), 'directory picker: texts')
+  // A host without folders to show is no reason for the page to wait.
+  ctx.inject(['remote.directoryPicker'], (scope) => {
+    const { slots, remote } = scope
+    const { list, createDirectory } = remote.directoryPicker
+    const register = (name: string) =>
+      slots.register({ name, locale: 'directoryPicker', inject: () => ({ list, createDirectory }) }, DirectoryFlow)
+    for (const name of SURFACES)
+      scope.effect(() => slots.inject(name, () => register(name)), `directory picker: ${name}`)
+  })
 }

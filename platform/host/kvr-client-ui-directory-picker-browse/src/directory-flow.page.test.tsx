@@ -33,6 +33,9 @@ function flow(directoryPicker: ReturnType<typeof hostWith>) {
   const entries = new Map<string, [SlotOptions, React.ComponentType<any>]>()
   const releases: (() => void)[] = []
   apply({
+    inject(this: PageContext, _names: unknown, work: (ctx: PageContext) => void) {
+      work(this)
+    },
     effect: (setup: () => () => void) => void releases.push(setup()),
     locale: { register: () => () => undefined },
     remote: { directoryPicker },

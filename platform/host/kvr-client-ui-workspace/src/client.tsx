@@ -5,7 +5,6 @@ import type {} from '@kestrove-ai/kvr-client-locale/client'
 import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
-import * as directoryFlow from '../../kvr-client-ui-directory-picker-browse/src/client.ts'
 import { dictionaries } from './dictionaries.ts'
 import { MainView } from './main-view.ts'
 import { Notice } from './notice.tsx'
@@ -88,8 +87,6 @@ export function apply(ctx: PageContext): void {
     },
     addWorkspace: async (path) => (await attempt(workspaces.create({ path })))?.workspaceId,
   }
-  // Only some profiles load this package for themselves, but every system may lack a folder dialog.
-  ctx.inject(directoryFlow.inject, directoryFlow.apply)
   ctx.effect(
     () =>
       slots.inject('sidebar.workspaces', () =>
