@@ -93,7 +93,11 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
   const blank = phase === 'ready' && !chat.order.length && !queued.length
   return (
     <div className="kvr-conversation" data-conversation-content data-blank={blank || undefined}>
-      {blank ? <h1 className="kvr-conversation-welcome">{t('welcome')}</h1> : <header>{title}</header>}
+      {blank ? (
+        <h1 className="kvr-conversation-welcome">{t('welcome')}</h1>
+      ) : (
+        <h1 className="kvr-conversation-title">{title}</h1>
+      )}
       {phase === 'ready' && !blank && (
         <Timeline chat={chat} actions={actions} handle={timeline}>
           {queued.map(({ id, content }) => (

@@ -59,7 +59,7 @@ export const Turn = memo(function Turn({
   )
 })
 
-/** `turn` is given where it can be tried again. */
+/** `turn` is given where something can still be done about it. */
 const Node = memo(function Node({ node, turn, actions }: { node: ChatNode; turn?: ChatTurn; actions: TurnActions }) {
   const t = useTexts()
   switch (node.kind) {
@@ -76,10 +76,14 @@ const Node = memo(function Node({ node, turn, actions }: { node: ChatNode; turn?
         <div className="kvr-turn-error" role="alert">
           <WarningIcon />
           <p>{node.message}</p>
-          {turn && <Button onClick={() => askAgain(turn, actions)}>{t('turn.retry')}</Button>}
-          <Button look="quiet" onClick={actions.openSettings}>
-            {t('model.settings')}
-          </Button>
+          {turn && (
+            <div>
+              <Button onClick={() => askAgain(turn, actions)}>{t('turn.retry')}</Button>
+              <Button look="quiet" onClick={actions.openSettings}>
+                {t('model.settings')}
+              </Button>
+            </div>
+          )}
         </div>
       )
   }
