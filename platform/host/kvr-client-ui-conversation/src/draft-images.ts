@@ -2,25 +2,25 @@ import { ATTACHMENTS_PATH, IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
 
 /** An image of a message that is not sent. */
-export interface DraftAttachment {
+interface DraftAttachment {
   id: string
   kind: 'image'
   file: File
   previewUrl: string
 }
 
-export interface UploadRecord {
+interface UploadRecord {
   status: 'uploading' | 'ready' | 'failed'
   /** Why the host refused the image; without one, trying again may help. */
   reason?: string
 }
 
-export interface DraftImagesState {
+interface DraftImagesState {
   attachments: readonly DraftAttachment[]
   uploads: ReadonlyMap<string, UploadRecord>
 }
 
-export interface DraftImages extends ExternalStore<DraftImagesState> {
+interface DraftImages extends ExternalStore<DraftImagesState> {
   /** Answers whether all files were images that a message may have. */
   add(files: readonly File[]): boolean
   remove(id: string): void

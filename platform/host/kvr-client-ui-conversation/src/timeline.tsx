@@ -15,7 +15,7 @@ export interface TimelineHandle {
   follow(): void
 }
 
-export interface TimelineProps {
+interface TimelineProps {
   chat: Chat
   actions: TurnActions
   handle: RefObject<TimelineHandle | null>

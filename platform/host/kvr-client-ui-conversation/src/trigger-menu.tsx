@@ -8,7 +8,7 @@ import type {
 import { type KeyboardEvent, useEffect, useId, useState } from 'react'
 
 /** The word before the caret, when it begins with a trigger. */
-export interface Trigger extends Omit<InputRequest, 'signal'> {
+interface Trigger extends Omit<InputRequest, 'signal'> {
   trigger: string
   start: number
   end: number

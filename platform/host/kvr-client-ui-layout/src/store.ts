@@ -6,7 +6,7 @@ export interface PanelInfo {
 }
 
 /** Below this width the sidebar lies over the page and stays closed until it is asked for. */
-export const DRAWER_BELOW = 768
+const DRAWER_BELOW = 768
 
 export const layoutStore = defineStore({
   state: () => ({

@@ -3,7 +3,7 @@ import type { HTMLAttributes } from 'react'
 import { createPortal } from 'react-dom'
 import { useModalLayer } from './modal-layer.ts'
 
-export interface ImageLightboxProps {
+interface ImageLightboxProps {
   src: string
   alt: string
   labels: { dialog: string; close: string }

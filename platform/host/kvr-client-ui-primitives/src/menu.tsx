@@ -20,7 +20,7 @@ export interface MenuItem {
 /** An element to hang from, or a point of the window. */
 export type MenuAnchor = HTMLElement | { x: number; y: number }
 
-export interface MenuProps {
+interface MenuProps {
   label?: string
   items: readonly MenuItem[]
   anchor: MenuAnchor

@@ -4,7 +4,7 @@ import { useId } from 'react'
 import { createPortal } from 'react-dom'
 import { useModalLayer } from './modal-layer.ts'
 
-export interface ModalProps {
+interface ModalProps {
   open: boolean
   title: ReactNode
   description?: ReactNode

@@ -10,7 +10,7 @@ export interface ToastAction {
   prefix?: string
 }
 
-export interface ToastProps {
+interface ToastProps {
   text: ReactNode
   look?: 'plain' | 'success' | 'error'
   icon?: ReactNode

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { type Align, placeBeside, type Side } from './position.ts'
 
-export interface TooltipProps {
+interface TooltipProps {
   label: ReactNode
   /** The keys that do the same, shown after the label. */
   keys?: string

@@ -25,7 +25,7 @@ declare module '@kestrove-ai/ravlin' {
   }
 }
 
-export const DEFAULT_TEXT_SIZE = 15
+const DEFAULT_TEXT_SIZE = 15
 
 type Settings = Readonly<Record<string, unknown>>
 

@@ -1,6 +1,6 @@
 import type { SessionList, SessionRow, WorkspacesState } from '@kestrove-ai/kvr-api-remotes/client'
 
-export interface SessionGroup {
+interface SessionGroup {
   /** Nothing for conversations outside all workspaces. */
   workspaceId?: string
   title?: string

@@ -42,7 +42,7 @@ export interface Shortcuts {
   readonly catalog: ExternalStore<readonly ShortcutRow[]>
 }
 
-export interface ShortcutPlatform {
+interface ShortcutPlatform {
   shell: 'desktop' | 'web'
   system: System
 }
