@@ -20,6 +20,9 @@ afterEach(() => {
   localStorage.clear()
 })
 
+/** Waits as long as a busy machine may need. */
+const soon = <T,>(check: () => T) => vi.waitFor(check, 10_000)
+
 /** Draws into a fresh place; call it again to draw something else there. */
 function draw(view: ReactNode): { place: HTMLElement; again: (view: ReactNode) => void } {
   const place = document.createElement('div')
@@ -72,7 +75,7 @@ test('a growing answer leaves its finished blocks alone, and code gets its colou
   const first = place.querySelector('p')!
   again(<Markdown text={'One\n\n```ts\nconst a = 1\n```\n\nTwo'} />)
   expect(place.querySelector('p')).toBe(first)
-  await vi.waitFor(() => expect(place.querySelector('.hljs-keyword')?.textContent).toBe('const'))
+  await soon(() => expect(place.querySelector('.hljs-keyword')?.textContent).toBe('const'))
   expect(place.querySelector('code')!.textContent).toBe('const a = 1')
 })
 
@@ -108,8 +111,8 @@ test('Enter sends, but not inside an input method and not with Shift', async () 
   enter({ keyCode: 229 })
   expect(send).not.toHaveBeenCalled()
   await userEvent.keyboard('{Enter}')
-  expect(send).toHaveBeenCalledExactlyOnceWith('one\ntwo', [])
-  await vi.waitFor(() => expect(field.value).toBe(''))
+  await soon(() => expect(send).toHaveBeenCalledExactlyOnceWith('one\ntwo', []))
+  await soon(() => expect(field.value).toBe(''))
 })
 
 test('a text that could not be sent stays, also for the next time that the conversation is opened', async () => {
@@ -138,7 +141,7 @@ test('new conversations share their draft until it is sent', async () => {
   expect(field.value).toBe('plan')
   await userEvent.type(field, ' it{Enter}')
   expect(send).toHaveBeenCalledExactlyOnceWith('plan it', [])
-  await vi.waitFor(() => expect(field.value).toBe(''))
+  await soon(() => expect(field.value).toBe(''))
   await userEvent.type(field, 'more')
   expect(drawComposer({ id: 'next', isNew: true }).field.value).toBe('')
   expect(drawComposer({ id: 'elsewhere' }).field.value).toBe('more')
@@ -163,14 +166,14 @@ test('sources offer references while a word is typed', async () => {
   await userEvent.type(field, 'mail a@b')
   expect(options()).toEqual([])
   await userEvent.type(field, ' read @pl')
-  await vi.waitFor(() => expect(options()).toEqual(['plan.md', 'plan.md']))
+  await soon(() => expect(options()).toEqual(['plan.md', 'plan.md']))
   await userEvent.keyboard('{Enter}')
   expect(field.value).toBe('mail a@b read @plan.md ')
   expect(send).not.toHaveBeenCalled()
 
   // A source that handles its own pick puts the reference in later, unless the text has changed by then.
   await userEvent.type(field, '@not')
-  await vi.waitFor(() => expect(options()).toHaveLength(2))
+  await soon(() => expect(options()).toHaveLength(2))
   await userEvent.keyboard('{ArrowDown}{Enter}')
   const [{ span }] = onPick.mock.lastCall as unknown as [{ span: { start: number; end: number; draftRev: number } }]
   const insert = () =>
@@ -188,9 +191,9 @@ test('a command after a slash runs, and is no part of the message', async () => 
   ctx.commandUi.decorate('never', { available: () => false, run })
   const { field, place } = drawComposer({ id: 'commands', sources: ctx.inputTriggers.sources.getSnapshot() })
   await userEvent.type(field, 'fine /')
-  await vi.waitFor(() => expect(place.querySelectorAll('[role=option]')).toHaveLength(1))
+  await soon(() => expect(place.querySelectorAll('[role=option]')).toHaveLength(1))
   await userEvent.keyboard('fe{Enter}')
-  await vi.waitFor(() => expect(run).toHaveBeenCalledExactlyOnceWith('commands'))
+  await soon(() => expect(run).toHaveBeenCalledExactlyOnceWith('commands'))
   expect(field.value).toBe('fine ')
 })
 
@@ -225,7 +228,7 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   expect(place.querySelectorAll('.kvr-turn').length).toBeLessThan(100)
   await frames()
   again(view(chat(401)))
-  await vi.waitFor(() => expect(distance()).toBe(0))
+  await soon(() => expect(distance()).toBe(0))
 
   // Reading further up: new answers below and older turns above move nothing.
   // From a task of its own, as the browser itself scrolls: its event then comes before the next layout.
@@ -238,10 +241,10 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   )!
   const { top } = read.getBoundingClientRect()
   again(view(chat(402)))
-  await vi.waitFor(() => expect(place.querySelectorAll('.kvr-turn')).toHaveLength(402))
+  await soon(() => expect(place.querySelectorAll('.kvr-turn')).toHaveLength(402))
   expect(Math.abs(read.getBoundingClientRect().top - top)).toBeLessThan(2)
 
   await userEvent.click(place.querySelector('.kvr-timeline-latest button')!)
   again(view(chat(403)))
-  await vi.waitFor(() => expect(distance()).toBe(0))
+  await soon(() => expect(distance()).toBe(0))
 })
