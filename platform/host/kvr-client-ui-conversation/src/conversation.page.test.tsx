@@ -165,9 +165,10 @@ test('sources offer references while a word is typed', async () => {
 
   await userEvent.type(field, 'mail a@b')
   expect(options()).toEqual([])
-  await userEvent.type(field, ' read @pl')
+  await userEvent.type(field, ' read @p')
   await soon(() => expect(options()).toEqual(['plan.md', 'plan.md']))
-  await userEvent.keyboard('{Enter}')
+  // Typed on while the sources are still looking.
+  await userEvent.keyboard('lan{Enter}')
   expect(field.value).toBe('mail a@b read @plan.md ')
   expect(send).not.toHaveBeenCalled()
 

@@ -44,9 +44,9 @@ export function useTriggerMenu(
   const [active, setActive] = useState(0)
   const { trigger, query, quoted, start } = at ?? {}
 
+  useEffect(() => setEntries([]), [trigger, start])
+  // Within a word the last offers stay until the next ones are there: Enter must not send half a word.
   useEffect(() => {
-    setEntries([])
-    setActive(0)
     if (trigger === undefined || query === undefined) return
     const asked = new AbortController()
     const request = { query, quoted: Boolean(quoted), signal: asked.signal }
@@ -58,6 +58,7 @@ export function useTriggerMenu(
     void Promise.allSettled(offers).then((results) => {
       if (asked.signal.aborted) return
       setEntries(results.flatMap((result) => (result.status === 'fulfilled' ? result.value : [])))
+      setActive(0)
     })
     return () => asked.abort()
   }, [session, sources, trigger, query, quoted, start])
