@@ -61,7 +61,7 @@ async function showEmptyPage(run) {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
-    '--app=about:blank',
+    '--app=data:text/html,<title>Empty</title>An empty page',
     `--user-data-dir=${path.join(folder, `empty-${run}`)}`,
     ...(display ? [] : ['--headless']),
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
@@ -85,7 +85,8 @@ async function showEmptyPage(run) {
   let target
   while (!target) target = (await send('Target.getTargets')).targetInfos.find(({ type }) => type === 'page')
   const { sessionId } = await send('Target.attachToTarget', { targetId: target.targetId, flatten: true })
-  const expression = 'new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))'
+  const painted = 'new PerformanceObserver(resolve).observe({ type: "paint", buffered: true })'
+  const expression = `new Promise((resolve) => ${painted}).then(() => true)`
   await send('Runtime.evaluate', { expression, awaitPromise: true }, sessionId)
   const ms = Math.round(performance.now() - began)
   void send('Browser.close')

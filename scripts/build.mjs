@@ -78,6 +78,7 @@ async function buildPackage(dir, side) {
   await Promise.all([
     bundle(dir, entries.client, {
       format: 'cjs',
+      minify: true,
       platform: 'browser',
       external: SHARED_PAGE_MODULES,
       banner: {
