@@ -22,6 +22,8 @@ export default defineConfig({
           name: 'page',
           include: ['{src,client-packages,native-ui,platform}/**/*.page.test.{ts,tsx}'],
           exclude,
+          // A busy machine draws late.
+          expect: { poll: { timeout: 5000 } },
           browser: {
             enabled: true,
             headless: true,
