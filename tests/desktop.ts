@@ -26,7 +26,12 @@ export function machine(environment: NodeJS.ProcessEnv = {}) {
   const probe = pathToFileURL(path.join(root, 'tests', 'window-probe.mjs')).href
   writeFileSync(path.join(hostHome, 'ravlin.patch.yml'), JSON.stringify([{ insert: [{ id: 'probe', name: probe }] }]))
   const env = { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, 'config'), KVR_HOME: '', ...environment }
-  return { home, hostHome, userData, start: () => startDesktop(env) }
+  return {
+    home,
+    hostHome,
+    userData,
+    start: (more: NodeJS.ProcessEnv = {}, program = 'main.js') => startDesktop({ ...env, ...more }, program),
+  }
 }
 
 export type Desktop = Awaited<ReturnType<typeof startDesktop>>
@@ -34,14 +39,15 @@ export type Desktop = Awaited<ReturnType<typeof startDesktop>>
 /** How long a window or a package manager may take on a busy machine. */
 export const patience = { timeout: 20_000, interval: 50 }
 
-async function startDesktop(env: NodeJS.ProcessEnv) {
-  const child = spawn(executable, [path.join(root, 'lib', 'main.js')], {
+async function startDesktop(env: NodeJS.ProcessEnv, program: string) {
+  const child = spawn(executable, [path.join(root, 'lib', program)], {
     env,
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream!.on('data', (data) => (output += data))
   const exited = new Promise<number | null>((resolve) => child.once('exit', resolve))
+  const ended = new Promise<void>((resolve) => child.once('close', () => resolve()))
   onTestFinished(async () => {
     child.kill('SIGKILL')
     await exited
@@ -57,12 +63,18 @@ async function startDesktop(env: NodeJS.ProcessEnv) {
   let last = 0
   return {
     output: () => output,
+    /** Settles when the host loads its plugins; the window is still to come. */
+    booting: () => Promise.race([probed, gone]),
     exited,
+    /** Settles when every process that took over the output has ended too. */
+    ended,
     /** Settles when the start has been committed. */
     async healthy() {
-      await Promise.race([probed, gone])
+      await Promise.race([gone, this.says('healthy start')])
+    },
+    async says(text: string) {
       await vi.waitFor(() => {
-        if (!output.includes('healthy start')) throw new Error(output)
+        if (!output.includes(text)) throw new Error(output)
       }, patience)
     },
     /** Runs a function inside the host; it sees nothing but its arguments. */

@@ -1,13 +1,17 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import type { MessageBoxOptions } from 'desktop-webview'
+import { expect, test, vi } from 'vitest'
 import { selectDesktopProfile } from '../src/profiles/profile-selection-state.ts'
-import { type Desktop, machine } from './desktop.ts'
+import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../src/recovery/install-recovery.ts'
+import { askForRecovery } from '../src/recovery/native-recovery.ts'
+import { type Desktop, machine, patience } from './desktop.ts'
 
 const GREETING = 'kvr-plugin-greeting'
 
 /** Writes a plugin package into a folder of the user's own. */
-function writePlugin(folder: string): string {
+function writePlugin(folder: string, apply = `ctx.provide('greeting', 'hello')`): string {
   mkdirSync(folder, { recursive: true })
   const manifest = {
     name: GREETING,
@@ -18,8 +22,25 @@ function writePlugin(folder: string): string {
   }
   writeFileSync(path.join(folder, 'package.json'), JSON.stringify(manifest))
   writeFileSync(path.join(folder, 'ravlin.patch.yml'), `- insert: [{ id: greeting, name: ${GREETING} }]\n`)
-  writeFileSync(path.join(folder, 'index.js'), `export const apply = (ctx) => void ctx.provide('greeting', 'hello')\n`)
+  writeFileSync(path.join(folder, 'index.js'), `export function apply(ctx) { ${apply} }\n`)
   return `file:${folder}`
+}
+
+/** Installs the way that a market does: the next start has to prove that the plugin is sound. */
+async function install(desktop: Desktop, plugin: string, invokingDir: string) {
+  const result = await desktop.run(
+    async ({ ctx }, packageName, packageVersion, invokingDir) => {
+      const recovery = { packageName, packageVersion, receiptId: 'kvr-market:greeting' }
+      const operation = await ctx.get('desktopPnpm')!.installPlugin({ invokingDir, recovery })
+      let text = ''
+      for (const stream of [operation.stdout, operation.stderr]) stream.on('data', (data) => (text += data))
+      return { ...(await operation.done), text }
+    },
+    GREETING,
+    plugin,
+    invokingDir,
+  )
+  expect(result.exitCode, result.text).toBe(0)
 }
 
 const greeting = (desktop: Desktop) => desktop.run(({ ctx }) => ctx.get('greeting') ?? 'none')
@@ -37,19 +58,7 @@ test('a plugin comes into a profile, is switched off and on, and goes with the p
 
   const installing = await start()
   await installing.healthy()
-  const installed = await installing.run(
-    async ({ ctx }, target, packageName, invokingDir) => {
-      const recovery = { packageName, packageVersion: target, receiptId: 'receipt:greeting' }
-      const operation = await ctx.get('desktopPnpm')!.installPlugin({ invokingDir, recovery })
-      let text = ''
-      for (const stream of [operation.stdout, operation.stderr]) stream.on('data', (data) => (text += data))
-      return { ...(await operation.done), text }
-    },
-    plugin,
-    GREETING,
-    home,
-  )
-  expect(installed.exitCode, installed.text).toBe(0)
+  await install(installing, plugin, home)
   expect(await greeting(installing)).toBe('none')
   await installing.stop()
 
@@ -80,4 +89,47 @@ test('a plugin comes into a profile, is switched off and on, and goes with the p
   await desktop.run(({ ctx }) => ctx.get('desktopProfiles')!.delete('work'))
   expect(existsSync(path.join(hostHome, 'profiles', 'work'))).toBe(false)
   await desktop.stop()
+}, 120_000)
+
+test('an update that breaks the start can be taken back whole', async () => {
+  const { start, home, hostHome, userData } = machine()
+  const pack = (name: string, apply?: string) => {
+    writePlugin(path.join(home, name, 'package'), apply)
+    const archive = path.join(home, `${name}.tgz`)
+    execFileSync('tar', ['-czf', archive, '-C', path.join(home, name), 'package'])
+    return `file:${archive}`
+  }
+  const first = await start()
+  await first.healthy()
+  await install(first, pack('sound'), home)
+  await first.stop()
+
+  const second = await start()
+  await second.healthy()
+  await install(second, pack('broken', `throw new Error('broken update')`), home)
+  await second.stop()
+
+  const failing = await start()
+  expect(await failing.exited).toBe(1)
+  expect(failing.output()).toContain('broken update')
+
+  const log = new DesktopInstallRecoveryStore({
+    statePath: desktopInstallRecoveryStatePath(userData),
+    profileName: 'desktop',
+    profileDir: path.join(hostHome, 'profiles', 'desktop'),
+    generationId: 'recovery',
+  })
+  const installRecovery = { read: () => log.read(), requestRetry: vi.fn(), restore: log.restore.bind(log) }
+  const choose = async ({ buttons }: MessageBoxOptions) =>
+    buttons.indexOf(`Restore pre-install configuration (${GREETING})`)
+  expect(await askForRecovery('', { locale: 'en', show: choose, profile: { name: 'desktop', installRecovery } })).toBe(
+    'restart',
+  )
+
+  const restored = await start()
+  await restored.healthy()
+  expect(await greeting(restored)).toBe('hello')
+  await vi.waitFor(() => expect(restored.output()).toContain('Plugin installation rolled back'), patience)
+  await vi.waitFor(async () => expect(await log.read()).toBeUndefined(), patience)
+  await restored.stop()
 }, 120_000)

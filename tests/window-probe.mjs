@@ -7,6 +7,11 @@ import { allWindows } from 'desktop-webview'
 export const name = 'window-probe'
 
 export function apply(ctx) {
+  // After a restart nobody can talk to it any more.
+  if (!process.send) {
+    process.stdout.write('started anew\n')
+    return ctx.get('appExit')(0)
+  }
   const answer = async ({ id, source, args }) => {
     const page = () => allWindows().find((window) => window.page.url.startsWith('http://127.0.0.1'))?.page
     try {

@@ -1,5 +1,9 @@
 import { maskSecrets } from '../common/mask-secrets.ts'
-import type { RendererBootReport, RendererModuleFailure } from '../window/renderer-boot-contract.ts'
+import type {
+  FailedRendererBootReport,
+  RendererBootReport,
+  RendererModuleFailure,
+} from '../window/renderer-boot-contract.ts'
 import { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
 
 const ACTIVE = 2
@@ -95,7 +99,7 @@ function moduleFailures(read: ReadFailures): RendererModuleFailure[] {
 }
 
 /** Drops plugin names, then failures, until the report fits; one name always stays. */
-function fitted(report: Extract<RendererBootReport, { status: 'failed' }>): RendererBootReport {
+function fitted(report: FailedRendererBootReport): RendererBootReport {
   const size = () => new TextEncoder().encode(JSON.stringify(report)).length
   while (size() > MAX_REPORT_BYTES) {
     if (report.plugins.length > 1) report.plugins.pop()

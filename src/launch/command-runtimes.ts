@@ -56,8 +56,9 @@ export function installDesktopRuntimes({ userData, pnpmBinPath, generation, logg
   }
 }
 
-/** A start without Git goes on: only cloning sites needs it. */
+/** A start without Git goes on: only cloning sites needs it. None is packaged for Linux. */
 function installGit(logger: Logger): DesktopGitRuntime | undefined {
+  if (process.platform === 'linux') return undefined
   try {
     const runtimeDir = resolveDesktopGitRuntimeDir(process.env, app.isPackaged ? app.resourcesPath : undefined)
     const git = installDesktopGitRuntime({

@@ -33,6 +33,7 @@ export function createDesktopExitCoordinator(native: NativeExit, beforeExit: () 
 }
 
 export interface DesktopShutdown {
+  readonly requested: boolean
   request(code: number): Promise<void>
 }
 
@@ -52,6 +53,9 @@ export function createDesktopShutdown(
     await exit(code)
   }
   return {
+    get requested() {
+      return pending !== undefined
+    },
     request: (code) => {
       if (pending) {
         void finish(code)
@@ -139,7 +143,8 @@ export function installFatalRecoveryEvents<Result>(
     process.off(event as 'uncaughtException', (wrappers.get(handler) ?? handler) as never)
     wrappers.delete(handler)
   }
-  const write = (message: string) => {
+  const write = (text: string) => {
+    const message = text.replace(/\n$/, '')
     if (firstMessage === undefined) {
       firstMessage = message
       if (handled) options.capture?.(handled.cause, handled.event)

@@ -1,20 +1,28 @@
 import path from 'node:path'
 import { boot, loadLayeredEnv, resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import type { MessageBoxOptions } from 'desktop-webview'
 import { app, showMessageBox } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
 import { builtModule } from '../common/package-paths.ts'
-import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
+import { DesktopStderrLogger, installDesktopChildProcessLogging } from '../diagnostics/desktop-logger.ts'
 import { packagedDependencyPath } from '../profiles/archive-paths.ts'
 import { readDesktopMarketStateForUserData } from '../profiles/desktop-market-state.ts'
 import { prepareDesktopProfile, resolveDesktopProfilePackages } from '../profiles/profile.ts'
-import { materializeMovedProfile } from '../profiles/profile-materializer.ts'
+import type { ProfileMaterializationOptions } from '../profiles/profile-materializer.ts'
+import {
+  materializeMovedProfile,
+  materializeProfile,
+  ProfileMaterializationError,
+} from '../profiles/profile-materializer.ts'
 import { installProfilePackageResolver } from '../profiles/profile-package-resolver.ts'
 import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryClaim } from '../recovery/install-recovery.ts'
 import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
+import type { RecoverableProfile } from '../recovery/native-recovery.ts'
 import { askForRecovery } from '../recovery/native-recovery.ts'
+import { settleInstallRollback } from '../recovery/startup-notices.ts'
 import { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { installDesktopRuntimes, prepareSiteRuntime } from './command-runtimes.ts'
 import { provideDesktopHostServices } from './host-services.ts'
@@ -37,13 +45,9 @@ export async function start(userData: string): Promise<void> {
     app.quit()
     return
   }
-  // The browser comes up while the profile is composed and the host boots.
-  const browser = app.whenReady()
-  browser.catch(() => undefined)
-
   let stage: DesktopStartupStage = 'runtime-ready'
   let stateCommit: DesktopStartupStateCommit | undefined
-  let installRecovery: DesktopInstallRecoveryStore | undefined
+  let recoverableProfile: RecoverableProfile | undefined
   const logger = new DesktopStderrLogger()
   const generation = new DesktopStartupGeneration(logger)
   const exitCoordinator = createDesktopExitCoordinator(
@@ -55,6 +59,7 @@ export async function start(userData: string): Promise<void> {
     () => {
       removeShutdownRequests()
       removeFatalEvents()
+      removeChildLogging()
     },
   )
   const shutdown = createDesktopShutdown(
@@ -72,19 +77,35 @@ export async function start(userData: string): Promise<void> {
     },
     quit: (code) => void shutdown.request(code),
   })
-  const removeShutdownRequests = installShutdownRequests(process, app, (code) => void shutdown.request(code))
 
-  let recovery: Promise<'restart' | 'quit'> | undefined
-  /** One question for the whole process, whatever asks for it. */
-  const recover = (detail: string, mayChangeProfile: boolean) => {
-    recovery ??= askForRecovery(detail, {
-      locale: desktopLocaleFromLanguageTag(app.locale),
-      show: async (options) => (await showMessageBox(options)).response,
-      installRecovery: mayChangeProfile ? installRecovery : undefined,
+  let healthy = false
+  let browserLost = false
+  const removeChildLogging = installDesktopChildProcessLogging(app, logger, ({ type }) => {
+    if (type !== 'browser') return
+    browserLost = true
+    queueMicrotask(() => {
+      browserLost = false
     })
+  })
+  const removeShutdownRequests = installShutdownRequests(process, app, (code) => {
+    // The runtime quits at once when its browser has gone. That is no wish, and a start fails by it anyway.
+    if (!browserLost) void shutdown.request(code)
+    else if (healthy) void shutdown.request(1)
+  })
+
+  const native = {
+    locale: desktopLocaleFromLanguageTag(app.locale),
+    show: async (options: MessageBoxOptions) => (await showMessageBox(options)).response,
+  }
+  let recovery: Promise<'restart' | 'quit'> | undefined
+  /** One question for the whole process, whatever asks for it, and none while it ends. */
+  const recover = async (detail: string, hostStopped: boolean) => {
+    if (shutdown.requested) return 'quit'
+    recovery ??= askForRecovery(detail, { ...native, profile: hostStopped ? recoverableProfile : undefined })
     return recovery
   }
   const finishRecovery = async (result: 'restart' | 'quit') => {
+    if (shutdown.requested) return
     if (result === 'restart') exitCoordinator.requestRelaunch()
     await shutdown.request(result === 'restart' ? 0 : 1)
   }
@@ -97,6 +118,8 @@ export async function start(userData: string): Promise<void> {
   app.on('secondInstance', () => runtime.show())
 
   try {
+    await app.whenReady()
+
     stage = 'shell-environment'
     const home = resolveKvrHome()
 
@@ -113,37 +136,47 @@ export async function start(userData: string): Promise<void> {
     const { profileName } = profile
     const profileDir = resolveProfileDir(profileName, home)
     const installRecoveryStatePath = desktopInstallRecoveryStatePath(userData)
-    installRecovery = new DesktopInstallRecoveryStore({
+    const installRecovery = new DesktopInstallRecoveryStore({
       statePath: installRecoveryStatePath,
       profileName,
       profileDir,
       generationId: generation.id,
     })
-    stateCommit = new DesktopStartupStateCommit({
+    const commit = new DesktopStartupStateCommit({
       profile,
       profileStatePath,
       installRecovery,
       quiesceForRecovery: () => generation.quiesceForRecovery(),
       logger,
     })
+    stateCommit = commit
+    recoverableProfile = {
+      name: profileName,
+      installRecovery,
+      restoreLastKnownGood:
+        profile.state.lastKnownGood === profileName ? undefined : () => void commit.restoreLastKnownGoodProfile(),
+    }
 
     stage = 'install-recovery'
     const claim = await installRecovery.claim()
-    stateCommit.observeInstallRecoveryClaim(claim)
+    commit.observeInstallRecoveryClaim(claim)
     if (claim.action === 'prompt') {
-      await browser
       await finishRecovery(await recover(describeInterruptedInstall(claim, logger), true))
       return
     }
     if (claim.action === 'terminal' && claim.transaction.phase === 'manual-recovery-required') {
       throw new Error(`${APP}: plugin install recovery requires manual repair before this profile can start`)
     }
+    const rolledBack =
+      claim.action === 'terminal' && claim.transaction.phase === 'rolled-back' && !claim.transaction.rollbackNotifiedAt
+        ? claim.transaction
+        : undefined
     if (claim.action === 'deferred') {
       logger.error(`${APP}: deferred plugin install recovery (${claim.reason}) for ${claim.transaction.packageName}`)
     }
 
     stage = 'profile-composition'
-    await materializeMovedProfile({
+    const installation = {
       appExecutable: app.executable,
       clearEnvironmentPath: runtimes.pnpm.clearEnvironmentPath,
       pnpmBinPath,
@@ -152,7 +185,9 @@ export async function start(userData: string): Promise<void> {
       homeDir: home,
       profileDir,
       runtimeVersion: app.version,
-    })
+    }
+    if (rolledBack) await reinstallRestoredPackages(installation, logger)
+    else await materializeMovedProfile(installation)
     const market = readDesktopMarketStateForUserData(userData)
     // Composition may bring the manifest into order, which must not look like a change by hand.
     const prepared = await installRecovery.rewriteProfile(() =>
@@ -206,7 +241,7 @@ export async function start(userData: string): Promise<void> {
           environment,
           runtime,
           generation,
-          installRecovery: installRecovery!,
+          installRecovery,
           pnpmBootstrap,
           git: runtimes.git,
           npm,
@@ -225,28 +260,32 @@ export async function start(userData: string): Promise<void> {
     generation.markReady()
 
     stage = 'renderer-startup'
-    await browser
-    const booted = runtime.beginRendererBootMonitoring({
+    const monitoring = runtime.beginRendererBootMonitoring({
       commitHealthy: async () => {
         stage = 'health-commit'
-        await stateCommit!.commitHealthy()
+        await commit.commitHealthy()
       },
     })
-    const [, verdict] = await Promise.all([runtime.mountScheduled(), booted])
-    if (verdict.failureReason && verdict.report.status === 'failed') {
-      throw new RendererStartupFailure(verdict.failureReason, verdict.report)
-    }
+    const booted = monitoring.then(({ report, failureReason }) => {
+      // Not only once the window is mounted too: a page that hangs never gets that far.
+      if (failureReason && report.status === 'failed') throw new RendererStartupFailure(failureReason, report)
+    })
+    await Promise.all([runtime.mountScheduled(), booted])
+    healthy = true
     logger.error(`${APP}: healthy start (${Math.round(process.memoryUsage().rss / 2 ** 20)} MiB)`)
+    if (rolledBack) await settleInstallRollback(rolledBack, installRecovery, { ...native, logger })
+    for (const { name } of prepared.skippedOptionalEntries) {
+      logger.error(`${APP}: ${name} is not installed in this profile.`)
+    }
     if (profile.rolledBackFrom !== undefined) {
       logger.error(`${APP}: Reopened last-known-good profile ${profileName}.`)
     }
   } catch (cause) {
+    // Whoever ended the application meanwhile has ended its start.
+    if (shutdown.requested) return
     runtime.stopRendererBootMonitoring()
     logger.errorCause(cause)
-    const appReady = await browser.then(
-      () => true,
-      () => false,
-    )
+    const appReady = app.isReady()
     const failure = { appReady, failureReason: startupFailureReason(cause, runtime) }
     const { route, recoveryActionsSafe } = stateCommit
       ? await stateCommit.commitFailure(failure)
@@ -256,6 +295,16 @@ export async function start(userData: string): Promise<void> {
         }
     if (route === 'stderr-only') await shutdown.request(1)
     else await finishRecovery(await recover(`${messageOf(cause)}\n\n(${stage})`, recoveryActionsSafe))
+  }
+}
+
+/** The profile names its earlier packages again, but what the install has put in their place is still there. */
+async function reinstallRestoredPackages(installation: ProfileMaterializationOptions, logger: DesktopStderrLogger) {
+  try {
+    await materializeProfile(installation)
+  } catch (error) {
+    const output = error instanceof ProfileMaterializationError ? error.result?.stderr : undefined
+    logger.error(`${APP}: restored profile dependency synchronization failed: ${output || messageOf(error)}`)
   }
 }
 

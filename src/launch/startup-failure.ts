@@ -1,4 +1,4 @@
-import type { RendererBootReport } from '../window/renderer-boot-contract.ts'
+import type { FailedRendererBootReport } from '../window/renderer-boot-contract.ts'
 import type { RendererFailureReason } from '../window/renderer-health.ts'
 
 /** The parts of a start, in their order; a failure is named by the one that it ended in. */
@@ -31,7 +31,7 @@ export class RendererStartupFailure extends Error {
   override readonly name = 'RendererStartupFailure'
   readonly reason: RendererFailureReason
 
-  constructor(reason: RendererFailureReason, report: Extract<RendererBootReport, { status: 'failed' }>) {
+  constructor(reason: RendererFailureReason, report: FailedRendererBootReport) {
     super(
       [
         `Renderer entries did not activate: ${report.plugins.join(', ')}. This does not identify the responsible plugin.`,

@@ -12,6 +12,7 @@ const TEXTS = {
     restart: 'Restart',
     rollback: 'Restore pre-install configuration',
     retry: 'Retry once',
+    restoreLastSuccessful: 'Restore last successful Profile',
   },
   zh: {
     title: 'Velquarin 启动失败',
@@ -20,32 +21,45 @@ const TEXTS = {
     restart: '重启',
     rollback: '恢复安装前配置',
     retry: '仅重试一次',
+    restoreLastSuccessful: '恢复上次成功启动的配置',
   },
 }
 
 const MAX_DETAIL = 4000
 const MAX_FAILURE = 2000
 
+/** What a recovery may change while no host runs. */
+export interface RecoverableProfile {
+  name: string
+  installRecovery: Pick<DesktopInstallRecoveryStore, 'read' | 'requestRetry' | 'restore'>
+  /** There when another profile was the last one that started well. */
+  restoreLastKnownGood?: () => void
+}
+
 export interface NativeRecoveryOptions {
   locale: DesktopLocale
   show(options: MessageBoxOptions): Promise<number>
-  /** Only when the host has stopped: then the profile's files may be changed. */
-  installRecovery?: Pick<DesktopInstallRecoveryStore, 'read' | 'requestRetry' | 'restore'>
+  profile?: RecoverableProfile
+}
+
+interface Action {
+  label: string
+  run(): Promise<'restart' | 'quit'>
 }
 
 /** Tells why a start failed and lets the user decide what the next one does. */
 export async function askForRecovery(detail: string, options: NativeRecoveryOptions): Promise<'restart' | 'quit'> {
-  const texts = TEXTS[options.locale]
+  const { locale, show, profile } = options
+  const texts = TEXTS[locale]
   const cause = maskSecrets(detail).slice(-MAX_DETAIL)
-  let failure = ''
+  let failure = profile ? '' : 'Host shutdown or recovery state is unavailable; configuration changes are disabled.'
   for (;;) {
-    const install = await pendingInstall(options.installRecovery)
-    const actions = [
-      { label: texts.exit, run: async () => 'quit' as const },
-      { label: texts.restart, run: async () => 'restart' as const },
-      ...installActions(texts, options.installRecovery, install),
+    const actions: Action[] = [
+      { label: texts.exit, run: async () => 'quit' },
+      { label: texts.restart, run: async () => 'restart' },
+      ...(profile ? await profileActions(texts, profile) : []),
     ]
-    const answer = await options.show({
+    const answer = await show({
       type: 'error',
       title: texts.title,
       message: texts.message,
@@ -63,36 +77,47 @@ export async function askForRecovery(detail: string, options: NativeRecoveryOpti
   }
 }
 
-function installActions(
-  texts: (typeof TEXTS)['en'],
-  log: NativeRecoveryOptions['installRecovery'],
-  install: DesktopInstallRecoveryTransaction | undefined,
-) {
-  if (!log || !install) return []
-  const rollback = {
-    label: `${texts.rollback} (${install.packageName})`,
-    run: async () => {
-      const { status } = await log.restore(install.transactionId)
-      if (status === 'manual-recovery-required') {
-        throw new Error('The profile was changed after the installation and was left as it is. Repair it by hand.')
-      }
-      return 'restart' as const
-    },
+async function profileActions(texts: (typeof TEXTS)['en'], profile: RecoverableProfile): Promise<Action[]> {
+  const { installRecovery, restoreLastKnownGood } = profile
+  const install = await pendingInstall(profile)
+  const actions: Action[] = []
+  if (install) {
+    const { transactionId, packageName, phase, failureReason = 'startup-failed' } = install
+    actions.push({
+      label: `${texts.rollback} (${packageName})`,
+      run: async () => {
+        const { status } = await installRecovery.restore(transactionId, failureReason)
+        if (status === 'manual-recovery-required') {
+          throw new Error('The profile was changed after the installation and was left as it is. Repair it by hand.')
+        }
+        return 'restart'
+      },
+    })
+    if (phase === 'recovery-pending') {
+      actions.push({
+        label: `${texts.retry} (${packageName})`,
+        run: async () => {
+          await installRecovery.requestRetry(transactionId)
+          return 'restart'
+        },
+      })
+    }
   }
-  if (install.phase !== 'recovery-pending') return [rollback]
-  const retry = {
-    label: `${texts.retry} (${install.packageName})`,
-    run: async () => {
-      await log.requestRetry(install.transactionId)
-      return 'restart' as const
-    },
+  if (restoreLastKnownGood) {
+    actions.push({
+      label: texts.restoreLastSuccessful,
+      run: async () => {
+        restoreLastKnownGood()
+        return 'restart'
+      },
+    })
   }
-  return [rollback, retry]
+  return actions
 }
 
 /** The install that may have caused the failure, while its files can still be taken back. */
-async function pendingInstall(log: NativeRecoveryOptions['installRecovery']) {
-  const record = await log?.read().catch(() => undefined)
+async function pendingInstall(profile: RecoverableProfile): Promise<DesktopInstallRecoveryTransaction | undefined> {
+  const record = await profile.installRecovery.read().catch(() => undefined)
   const open = ['prepared', 'awaiting-restart', 'verifying', 'recovery-pending']
-  return record && open.includes(record.phase) ? record : undefined
+  return record?.profileName === profile.name && open.includes(record.phase) ? record : undefined
 }

@@ -8,7 +8,7 @@ import { desktopProductVersion } from '../common/product-version.ts'
 import { packagedDependencyPath } from '../profiles/archive-paths.ts'
 import { desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
 import { desktopTerminalStateDirectory, openDesktopTerminal } from '../runtimes/desktop-terminal.ts'
-import type { RendererBootReport } from './renderer-boot-contract.ts'
+import type { FailedRendererBootReport, RendererBootReport } from './renderer-boot-contract.ts'
 import type { RendererBootVerdict, RendererFailureReason } from './renderer-health.ts'
 import { DesktopRendererHealthGate } from './renderer-health.ts'
 import { DesktopShellGeneration } from './shell-generation.ts'
@@ -34,8 +34,6 @@ interface DesktopTerminalProfile {
 export interface DesktopRuntimeOptions {
   /** Relaunches the application once and shuts down in order. */
   restart(): Promise<void>
-  /** Answers true when the caller takes charge of a failed boot. */
-  onRendererBoot?(report: RendererBootReport): boolean
   logger: { error(text: string): void }
   quit(code: number): void
 }
@@ -79,6 +77,7 @@ export class DesktopRuntime {
         () => undefined,
         (error) => ({ error }),
       )
+      this.stopRendererBootMonitoring()
       try {
         await this.generation?.release()
       } catch (error) {
@@ -108,7 +107,7 @@ export class DesktopRuntime {
     if (this.healthGate) throw new Error('kvr-plugin-desktop: renderer boot monitoring already started')
     this.healthGate = new DesktopRendererHealthGate(options)
     const verdict = await this.healthGate.begin(timeoutMs)
-    this.handleRendererBootVerdict(verdict.report)
+    if (verdict.report.status === 'failed') this.handleFailedBoot(verdict.report)
     return verdict
   }
 
@@ -212,21 +211,13 @@ export class DesktopRuntime {
     this.healthGate?.acceptNativeMount()
   }
 
-  private handleRendererBootVerdict(report: RendererBootReport): void {
-    if (report.status === 'failed') {
-      const names = report.plugins.join(', ') || 'Unknown client plugin'
-      const error = report.error ?? 'The client Loader did not provide an error message.'
-      this.options.logger.error(
-        `kvr-plugin-desktop: renderer boot failed (inactive entries, not confirmed culprits: ${names}): ${error}`,
-      )
-      for (const { id, message } of report.failures ?? [])
-        this.options.logger.error(`renderer module ${id}: ${message}`)
-    }
-    try {
-      this.options.onRendererBoot?.(report)
-    } catch (error) {
-      this.options.logger.error(`kvr-plugin-desktop: failed to persist renderer boot health: ${messageOf(error)}`)
-    }
+  private handleFailedBoot({ plugins, error, failures = [] }: FailedRendererBootReport): void {
+    const names = plugins.join(', ') || 'Unknown client plugin'
+    this.options.logger.error(
+      `kvr-plugin-desktop: renderer boot failed (inactive entries, not confirmed culprits: ${names}): ${error ?? 'The client Loader did not provide an error message.'}`,
+    )
+    for (const { id, message } of failures) this.options.logger.error(`renderer module ${id}: ${message}`)
+    this.generation?.giveUpLoading()
   }
 
   private reportTerminalLaunchError(cause: unknown): void {

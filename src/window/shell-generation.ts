@@ -1,5 +1,6 @@
 import type { Cancellable, MenuItem, Tray, Window } from 'desktop-webview'
 import { app, createTray, createWindow, imageFromFile, openExternal } from 'desktop-webview'
+import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
 import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
@@ -49,7 +50,10 @@ export class DesktopShellGeneration {
     try {
       window.accessibleTitle = spec.windowTitle
       this.listen(window)
-      await window.page.load(spec.url)
+      await window.page.load(spec.url).catch((error) => {
+        // The address holds the launch token, and a failed start is logged in several places.
+        throw new Error(maskSecrets(messageOf(error)))
+      })
       this.tray = createTray(this.trayImage())
       this.tray.setToolTip(spec.productName)
       this.refreshTrayMenu()
@@ -68,6 +72,11 @@ export class DesktopShellGeneration {
     if (this.window.minimized) this.window.restore()
     this.window.show()
     this.window.focus()
+  }
+
+  /** Lets a mount fail whose page never finishes loading. */
+  giveUpLoading(): void {
+    if (!this.mounted) this.window?.destroy()
   }
 
   refreshTrayMenu(): void {

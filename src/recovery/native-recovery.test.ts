@@ -1,0 +1,60 @@
+import type { MessageBoxOptions } from 'desktop-webview'
+import { expect, test, vi } from 'vitest'
+import type { DesktopInstallRecoveryTransaction } from './install-recovery.ts'
+import { askForRecovery, type RecoverableProfile } from './native-recovery.ts'
+
+const install = {
+  transactionId: 'transaction',
+  packageName: 'x',
+  profileName: 'work',
+  phase: 'recovery-pending',
+  failureReason: 'renderer-timeout',
+} as DesktopInstallRecoveryTransaction
+
+/** Answers with the buttons of the given labels, one after the other. */
+async function ask(answers: string[], profile?: Partial<RecoverableProfile>) {
+  const boxes: MessageBoxOptions[] = []
+  const installRecovery = { read: async () => install, requestRetry: vi.fn(), restore: vi.fn() }
+  const result = await askForRecovery('token=abc', {
+    locale: 'en',
+    show: async (box) => {
+      boxes.push(box)
+      return box.buttons.indexOf(answers[boxes.length - 1]!)
+    },
+    profile: profile && { name: 'work', installRecovery, ...profile },
+  })
+  return { result, boxes, installRecovery }
+}
+
+test('an install that can be blamed is taken back or tried again', async () => {
+  const { result, boxes, installRecovery } = await ask(['Retry once (x)'], {})
+  expect(result).toBe('restart')
+  expect(installRecovery.requestRetry).toHaveBeenCalledWith('transaction')
+  expect(boxes[0]).toMatchObject({
+    detail: 'token=****',
+    buttons: ['Exit', 'Restart', 'Restore pre-install configuration (x)', 'Retry once (x)'],
+  })
+})
+
+test('a failed action is told, and another one may be chosen', async () => {
+  const restore = vi.fn().mockResolvedValue({ status: 'manual-recovery-required' })
+  const installRecovery = { read: async () => install, requestRetry: vi.fn(), restore }
+  const { result, boxes } = await ask(['Restore pre-install configuration (x)', 'Exit'], { installRecovery })
+  expect(result).toBe('quit')
+  expect(restore).toHaveBeenCalledWith('transaction', 'renderer-timeout')
+  expect(boxes[1]!.detail).toContain('Repair it by hand.')
+})
+
+test("another profile's install is left alone, and the way back to a sound profile is offered", async () => {
+  const restoreLastKnownGood = vi.fn()
+  const { result, boxes } = await ask(['Restore last successful Profile'], { name: 'play', restoreLastKnownGood })
+  expect(result).toBe('restart')
+  expect(restoreLastKnownGood).toHaveBeenCalledOnce()
+  expect(boxes[0]!.buttons).toEqual(['Exit', 'Restart', 'Restore last successful Profile'])
+})
+
+test('nothing can be changed while a host may still run', async () => {
+  const { boxes } = await ask(['Restart'])
+  expect(boxes[0]!.buttons).toEqual(['Exit', 'Restart'])
+  expect(boxes[0]!.detail).toMatch(/configuration changes are disabled\.$/)
+})

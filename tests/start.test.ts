@@ -1,0 +1,72 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { machine } from './desktop.ts'
+
+test('an interrupted start ends in order, and says nothing of a failure', async () => {
+  const desktop = await machine().start()
+  await desktop.booting()
+  expect(await desktop.stop('SIGINT')).toBe(130)
+  expect(desktop.output()).not.toMatch(/Error|could not start/)
+}, 30_000)
+
+test('a browser that ends at once fails the start', async () => {
+  const desktop = await machine().start({ KVR_CHROMIUM: process.platform === 'win32' ? 'where.exe' : '/bin/false' })
+  expect(await desktop.exited).toBe(1)
+  expect(desktop.output()).toContain('child process gone (type: browser, reason: abnormal-exit')
+}, 30_000)
+
+test('a page whose plugin fails ends the start, although it never finishes loading', async () => {
+  const { start, hostHome } = machine()
+  const broken = path.join(hostHome, 'profiles', 'desktop', 'node_modules', 'broken-page')
+  mkdirSync(broken, { recursive: true })
+  const manifest = {
+    name: 'broken-page',
+    version: '1.0.0',
+    type: 'module',
+    exports: { '.': './index.js', './client': { default: './client.js' }, './package.json': './package.json' },
+    kvr: { client: { platform: 'web', inject: [] } },
+  }
+  writeFileSync(path.join(broken, 'package.json'), JSON.stringify(manifest))
+  writeFileSync(
+    path.join(broken, 'index.js'),
+    `export const inject = ['webServer']
+    export function apply(ctx) {
+      const never = { kind: 'exact', path: '/never', handler: () => new Promise(() => undefined) }
+      ctx.effect(() => ctx.webServer.register(never))
+    }`,
+  )
+  writeFileSync(
+    path.join(broken, 'client.js'),
+    `__ModuleLoader__.load({ id: 'broken-page', factory: () => ({ apply() {
+      document.body.append(Object.assign(new Image(), { src: '/never' }))
+      throw new Error('page trouble')
+    } }) })`,
+  )
+  const patch = path.join(hostHome, 'ravlin.patch.yml')
+  const rows = [{ insert: [{ id: 'broken-page', name: 'broken-page' }] }]
+  writeFileSync(patch, JSON.stringify([...JSON.parse(readFileSync(patch, 'utf8')), ...rows]))
+
+  const desktop = await start()
+  expect(await desktop.exited).toBe(1)
+  expect(desktop.output()).toContain('Renderer entries did not activate: broken-page.')
+  expect(desktop.output()).toContain('kvr-token=****')
+}, 30_000)
+
+test('a restart begins when the first process has ended', async () => {
+  const desktop = await machine().start()
+  await desktop.healthy()
+  await desktop.run(({ ctx }) => void ctx.get('desktopRuntime')!.requestRestart())
+  expect(await desktop.exited).toBe(0)
+  await desktop.ended
+  expect(desktop.output()).toContain('started anew')
+}, 30_000)
+
+test('the launcher passes a termination on, and the exit code back', async () => {
+  const { start, hostHome } = machine()
+  rmSync(path.join(hostHome, 'ravlin.patch.yml'))
+  const launcher = await start({}, 'bin.js')
+  await launcher.says('healthy start')
+  expect(await launcher.stop()).toBe(143)
+  expect(launcher.output()).toContain('exited (exitCode: 143 / 0x0000008f)')
+}, 30_000)
