@@ -1,7 +1,7 @@
 // `npm start`, `npm test` and `npm run bench` from any state of the clone: packages as the lock file
 // says, a Chromium, a fresh build, then the work itself. What is up to date is skipped. This file runs
 // before anything is installed, so it uses nothing but Node.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
   accessSync,
@@ -23,24 +23,24 @@ const node = path.join(root, 'node_modules', 'node', 'bin', process.platform ===
 const tasks = {
   start: () => run(node, ['lib/bin.js', ...rest]),
   bench: () => run(node, ['scripts/bench.mjs', ...rest]),
-  test: () => {
-    run(node, ['node_modules/@biomejs/biome/bin/biome', 'check', '.'])
-    run(node, ['node_modules/typescript/bin/tsc', '--noEmit'])
-    run(node, ['node_modules/vitest/vitest.mjs', 'run', ...rest])
+  test: async () => {
+    await run(node, ['node_modules/@biomejs/biome/bin/biome', 'check', '.'])
+    await run(node, ['node_modules/typescript/bin/tsc', '--noEmit'])
+    await run(node, ['node_modules/vitest/vitest.mjs', 'run', ...rest])
   },
 }
 if (!tasks[task]) fail(`usage: node scripts/run.mjs ${Object.keys(tasks).join('|')}`)
 
-once('packages', ['package-lock.json', 'package.json'], () =>
+await once('packages', ['package-lock.json', 'package.json'], () =>
   run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']),
 )
 const chromium = findChromium() ?? installChromium()
-once('build', sources(), () => run(node, ['scripts/build.mjs']))
+await once('build', sources(), () => run(node, ['scripts/build.mjs']))
 process.env.KVR_CHROMIUM = chromium
-tasks[task]()
+await tasks[task]()
 
 /** Runs `work` unless the files are as they were when it last succeeded. */
-function once(name, files, work) {
+async function once(name, files, work) {
   const hash = createHash('sha256')
   for (const file of files) {
     const { mtimeMs, size } = statSync(path.join(root, file))
@@ -49,7 +49,7 @@ function once(name, files, work) {
   const digest = hash.digest('hex')
   const stamp = path.join(root, 'node_modules', '.cache', `velquarin-${name}`)
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return
-  work()
+  await work()
   mkdirSync(path.dirname(stamp), { recursive: true })
   writeFileSync(stamp, digest)
 }
@@ -126,14 +126,24 @@ function executable(file) {
   }
 }
 
-function run(command, args) {
-  const { status, signal, error } = spawnSync(command, args, {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32' && command === 'npm',
+/** Goes on when the program has succeeded, and ends as it ended otherwise. */
+async function run(command, args) {
+  const shell = process.platform === 'win32' && command === 'npm'
+  const child = spawn(command, args, { cwd: root, stdio: 'inherit', shell })
+  // A terminal interrupts both. Whoever waits here must not be back at the prompt before the program has ended.
+  const interrupted = () => undefined
+  const terminated = () => child.kill('SIGTERM')
+  process.on('SIGINT', interrupted)
+  process.on('SIGTERM', terminated)
+  const [status, signal] = await new Promise((resolve) => {
+    child.once('error', (error) => fail(error.message))
+    child.once('exit', (...end) => resolve(end))
   })
-  if (error) fail(error.message)
-  if (signal || status) process.exit(status ?? 1)
+  process.off('SIGINT', interrupted)
+  process.off('SIGTERM', terminated)
+  const ended = signal ?? { 130: 'SIGINT', 143: 'SIGTERM' }[status]
+  if (ended) process.kill(process.pid, ended)
+  if (status !== 0) process.exit(status ?? 1)
 }
 
 function fail(text) {
