@@ -15,6 +15,8 @@ export default defineConfig({
           include: ['{src,platform,scripts,tests}/**/*.test.ts'],
           exclude,
           server: built,
+          // Many start real programs, which take long on a small or busy machine.
+          testTimeout: 60_000,
         },
       },
       {

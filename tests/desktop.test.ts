@@ -69,4 +69,4 @@ test('a typed message is answered, and the conversation is there again after a r
   )
   await vi.waitFor(async () => expect(await texts(second)).toContain('The answer is 42.'), patience)
   expect(await second.stop()).toBe(143)
-}, 60_000)
+})

@@ -8,13 +8,13 @@ test('an interrupted start ends in order, and says nothing of a failure', async 
   await desktop.booting()
   expect(await desktop.stop('SIGINT')).toBe(130)
   expect(desktop.output()).not.toMatch(/Error|could not start/)
-}, 30_000)
+})
 
 test('a browser that ends at once fails the start', async () => {
   const desktop = await machine().start({ KVR_CHROMIUM: process.platform === 'win32' ? 'where.exe' : '/bin/false' })
   expect(await desktop.exited).toBe(1)
   expect(desktop.output()).toContain('child process gone (type: browser, reason: abnormal-exit')
-}, 30_000)
+})
 
 test('a page whose plugin fails ends the start, although it never finishes loading', async () => {
   const { start, hostHome } = machine()
@@ -51,7 +51,7 @@ test('a page whose plugin fails ends the start, although it never finishes loadi
   expect(await desktop.exited).toBe(1)
   expect(desktop.output()).toContain('Renderer entries did not activate: broken-page.')
   expect(desktop.output()).toContain('kvr-token=****')
-}, 30_000)
+})
 
 test('a restart begins when the first process has ended', async () => {
   const desktop = await machine().start()
@@ -60,7 +60,7 @@ test('a restart begins when the first process has ended', async () => {
   expect(await desktop.exited).toBe(0)
   await desktop.ended
   expect(desktop.output()).toContain('started anew')
-}, 30_000)
+})
 
 test('the launcher passes a termination on, and the exit code back', async () => {
   const { start, hostHome } = machine()
@@ -69,4 +69,4 @@ test('the launcher passes a termination on, and the exit code back', async () =>
   await launcher.says('healthy start')
   expect(await launcher.stop()).toBe(143)
   expect(launcher.output()).toContain('exited (exitCode: 143 / 0x0000008f)')
-}, 30_000)
+})

@@ -28,6 +28,6 @@ test.each([
   ['a run joined by _', `x_${run}`, `x_${run}`],
   ['a UUID', '0b0e7c9a-5d3f-4c1e-8a2b-1c2d3e4f5a6b', '0b0e7c9a-5d3f-4c1e-8a2b-1c2d3e4f5a6b'],
   ['nothing', '', ''],
-])('%s', (_name, text, masked) => {
+])('%s', { timeout: 5000 }, (_name, text, masked) => {
   expect(maskSecrets(text)).toBe(masked)
 })
