@@ -1,10 +1,10 @@
 // Builds every package of the repository from its manifest: each entry of `exports` names its
-// source under `types` and its output under `default`. Only changed files are written, whole, so a
-// running program or test never meets half a file.
+// source under `types` and its output under `default`. Pages of `native-ui/` are built file by file.
+// Only changed files are written, whole, so a running program or test never meets half a file.
 //
 //   node scripts/build.mjs            everything
 //   node scripts/build.mjs ravlin …   the packages whose folder or name holds one of the words
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { glob } from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -75,6 +75,8 @@ async function buildPackage(dir, side) {
       chunkNames: 'chunks/[name]-[hash]',
     })
   }
+  const whole = { platform: 'browser', minify: true, define: { 'process.env.NODE_ENV': '"production"' } }
+  const nativePages = dir === '.' ? globSync('native-ui/*/index.{html,css,tsx}', { cwd: root }) : []
   await Promise.all([
     bundle(dir, entries.client, {
       format: 'cjs',
@@ -86,12 +88,8 @@ async function buildPackage(dir, side) {
       },
       footer: { js: 'return module.exports}});' },
     }),
-    bundle(dir, entries.page, {
-      format: 'iife',
-      platform: 'browser',
-      minify: true,
-      define: { 'process.env.NODE_ENV': '"production"' },
-    }),
+    bundle(dir, entries.page, { ...whole, format: 'iife' }),
+    bundle(dir, nativePages, { ...whole, format: 'esm', outbase: '.', loader: { '.html': 'copy' } }),
   ])
 }
 
