@@ -47,8 +47,6 @@ export function sessionBus(): Promise<Bus | undefined> {
 async function connect(): Promise<Bus | undefined> {
   const socket = await open(process.env.DBUS_SESSION_BUS_ADDRESS || `unix:path=/run/user/${process.getuid?.()}/bus`)
   if (!socket) return undefined
-  // The application's end doesn't wait for the bus.
-  socket.unref()
 
   const waiting = new Map<number, { resolve(values: any[]): void; reject(error: Error): void }>()
   const services = new Map<string, Service>()
@@ -146,6 +144,8 @@ async function connect(): Promise<Bus | undefined> {
     },
   }
   ;[bus.name] = (await bus.call({ ...BUS, member: 'Hello' })) as [string]
+  // The application's end doesn't wait for the bus.
+  socket.unref()
   return bus
 }
 

@@ -1,0 +1,219 @@
+import type { ChildProcess } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import type { Window, WindowEvents } from './index.ts'
+import {
+  allWindows,
+  app,
+  createChildView,
+  createWindow,
+  primaryDisplay,
+  showMessageBox,
+  showOpenDialog,
+  theme,
+} from './index.ts'
+import type { DesktopPage } from './page/page.ts'
+import { endBrowsers, pages } from './runtime.ts'
+import type { XConnection } from './x11/connection.ts'
+import { connectToDisplay, words } from './x11/connection.ts'
+
+const folder = mkdtempSync(path.join(tmpdir(), 'webview-window-'))
+/** On a busy machine. */
+const patience = { timeout: 4000 }
+let display: ChildProcess
+let x: XConnection
+
+// Everything here needs a screen; Xvfb is one that nobody has to look at.
+describe.skipIf(!existsSync('/usr/bin/Xvfb'))('on a display', () => {
+  beforeAll(async () => {
+    display = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1280x900x24'], { stdio: ['ignore', 'pipe', 'ignore'] })
+    const [number] = await once(display.stdout!, 'data')
+    process.env.DISPLAY = `:${String(number).trim()}`
+    x = await connectToDisplay(
+      process.env.DISPLAY,
+      () => undefined,
+      () => undefined,
+    )
+    app.setPath('userData', folder)
+    app.on('windowsClosed', () => undefined)
+  })
+
+  afterAll(async () => {
+    await endBrowsers()
+    x.close()
+    display.kill()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  })
+
+  test('a window is out of sight until it is shown, and its close button asks first', async () => {
+    const window = createWindow({ title: 'Main', width: 700, height: 500 })
+    await Promise.all([next(window, 'readyToShow'), window.page.load('data:text/html,<title>Its own</title>Hello')])
+    expect(await isMapped('Its own')).toBe(false)
+    const shown = next(window, 'focus')
+    window.show()
+    await shown
+    expect(await isMapped('Its own')).toBe(true)
+    const { workArea } = await primaryDisplay()
+    expect(await window.page.runScript('[innerWidth, innerHeight, screenX]')).toEqual([
+      700,
+      500,
+      (workArea.width - 700) / 2,
+    ])
+
+    const release = window.on('close', (event) => {
+      event.cancel()
+      window.hide()
+    })
+    await Promise.all([next(window, 'hide'), closeAsUser('Its own')])
+    expect([window.visible, window.destroyed, await isMapped('Its own')]).toEqual([false, false, false])
+
+    release()
+    window.show()
+    // A close that follows within milliseconds of a refused one is lost in the browser.
+    await window.page.capture()
+    await Promise.all([next(window, 'closed'), closeAsUser('Its own')])
+    expect(allWindows()).toEqual([])
+  })
+
+  test('a title that the page may not change stays the one that the window was given', async () => {
+    const window = createWindow({ title: 'Given' })
+    window.page.on('titleChanged', (event) => event.cancel())
+    await window.page.load('data:text/html,<title>Its own</title>')
+    await vi.waitFor(async () => expect(await window.page.runScript('document.title')).toBe('Given'), patience)
+    window.destroy()
+  })
+
+  test('dialogs answer by button, by key and by being closed, and hold their window meanwhile', async () => {
+    const window = createWindow()
+    await window.page.load('data:text/html,owner')
+    window.show()
+    const options = { message: 'Sure?', detail: '<b>not markup</b>', buttons: ['No', 'Yes', 'Maybe'], defaultId: 1 }
+
+    const byButton = showMessageBox(options, window)
+    const box = await dialog()
+    expect(window.enabled).toBe(false)
+    expect(await box.runScript(`document.querySelector('p').textContent`)).toBe(options.detail)
+    await box.runScript('document.querySelectorAll("button")[2].click()')
+    expect(await byButton).toEqual({ response: 2 })
+    expect(window.enabled).toBe(true)
+
+    const byKey = showMessageBox(options)
+    await press(await dialog(), 'Enter')
+    expect(await byKey).toEqual({ response: 1 })
+    const byClosing = showMessageBox({ ...options, cancelId: 2 })
+    ;(await dialog()).close()
+    expect(await byClosing).toEqual({ response: 2 })
+    window.destroy()
+  })
+
+  test('an open dialog lists folders first and answers what was chosen', async () => {
+    const place = path.join(folder, 'place')
+    for (const name of ['b folder', 'a folder']) mkdirSync(path.join(place, name), { recursive: true })
+    writeFileSync(path.join(place, '1 file.txt'), '')
+    const names = `[...document.querySelectorAll('[role=option]')].map((row) => row.textContent)`
+    const open = async (kind: { files?: boolean; folders?: boolean }) => {
+      const answer = showOpenDialog(kind)
+      const page = await dialog()
+      await page.runScript(`show(${JSON.stringify(place)})`)
+      expect(await page.runScript(names)).toEqual(['a folder', 'b folder', '1 file.txt'])
+      return { answer, page }
+    }
+    const folders = await open({ folders: true })
+    for (const key of ['ArrowDown', 'ArrowDown']) await press(folders.page, key)
+    await folders.page.runScript(`document.getElementById('open').click()`)
+    expect(await folders.answer).toEqual({ cancelled: false, paths: [path.join(place, 'b folder')] })
+
+    const files = await open({ files: true })
+    await press(files.page, 'Escape')
+    expect(await files.answer).toEqual({ cancelled: true, paths: [] })
+  })
+
+  test('a child view is drawn in its window, takes what the user does there, and keeps its own storage', async () => {
+    const window = createWindow({ width: 600, height: 400 })
+    await window.page.load('data:text/html,<body style="background:white">')
+    window.show()
+    const view = createChildView({ partition: 'view' })
+    window.addView(view)
+    view.setBounds({ x: 100, y: 50, width: 300, height: 200 })
+    view.setVisible(true)
+    await view.page.load(
+      'data:text/html,<body style="margin:0;background:rgb(0,128,0)"><input style="width:90px;height:40px">',
+    )
+    const middle = { x: 300, y: 200, width: 1, height: 1 }
+    await vi.waitFor(async () => {
+      const [blue, green] = (await window.page.capture(middle)).bitmap()
+      expect(Math.abs(green! - 128) + blue!).toBeLessThan(8)
+    }, patience)
+    const point = { x: 110, y: 60, button: 'left', clickCount: 1 }
+    await window.page.debugger.attach()
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await window.page.debugger.send('Input.dispatchMouseEvent', { type, ...point })
+    await press(window.page as DesktopPage, 'k', 'k')
+    await vi.waitFor(
+      async () => expect(await view.page.runScript(`document.querySelector('input').value`)).toBe('k'),
+      patience,
+    )
+
+    theme.source = 'dark'
+    expect(await view.page.runScript(`matchMedia('(prefers-color-scheme: dark)').matches`)).toBe(true)
+    theme.source = 'system'
+    window.destroy()
+    await vi.waitFor(() => expect(view.page.destroyed).toBe(true), patience)
+  })
+})
+
+function next(window: Window, event: keyof WindowEvents): Promise<unknown> {
+  return new Promise((resolve) => window.once(event, resolve))
+}
+
+async function dialog(): Promise<DesktopPage> {
+  return await vi.waitFor(async () => {
+    const page = [...pages].find(
+      ({ url, loading, destroyed }) => url.startsWith('desktop-dialog:') && !loading && !destroyed,
+    )
+    if (!page) throw new Error('No dialog is open')
+    return page
+  }, patience)
+}
+
+async function press(page: DesktopPage, key: string, text = key === 'Enter' ? '\r' : undefined) {
+  const { session } = await page.opened
+  for (const type of ['keyDown', 'keyUp'])
+    await session.send('Input.dispatchKeyEvent', { type, key, text }).catch(() => undefined)
+}
+
+// ---- what a window manager would see and do
+
+async function find(title: string): Promise<number> {
+  return await vi.waitFor(async () => {
+    const tree = await x.ask(15, 0, words(x.root))
+    for (let at = 32; at < tree.length; at += 4) {
+      const window = tree.readUInt32LE(at)
+      const name = await x.ask(20, 0, words(window, 39, 0, 0, 100))
+      if (name.toString('utf8', 32).startsWith(title)) return window
+    }
+    throw new Error(`No window is called ${title}`)
+  }, patience)
+}
+
+async function isMapped(title: string): Promise<boolean> {
+  return (await x.ask(3, 0, words(await find(title))))[26] === 2
+}
+
+async function closeAsUser(title: string) {
+  const window = await find(title)
+  const atom = async (name: string) => {
+    const head = Buffer.alloc(4)
+    head.writeUInt16LE(name.length)
+    return (await x.ask(16, 0, Buffer.concat([head, Buffer.from(name)]))).readUInt32LE(8)
+  }
+  const message = Buffer.concat([
+    Buffer.from([33, 32, 0, 0]),
+    words(window, await atom('WM_PROTOCOLS'), await atom('WM_DELETE_WINDOW'), 0, 0, 0, 0),
+  ])
+  x.request(25, 0, Buffer.concat([words(window, 0), message]))
+}
