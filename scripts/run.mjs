@@ -31,23 +31,23 @@ const tasks = {
 }
 if (!tasks[task]) fail(`usage: node scripts/run.mjs ${Object.keys(tasks).join('|')}`)
 
-await once('packages', ['package-lock.json', 'package.json'], () =>
+await once('node_modules', ['package-lock.json', 'package.json'], () =>
   run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']),
 )
 const chromium = findChromium() ?? installChromium()
-await once('build', sources(), () => run(node, ['scripts/build.mjs']))
+await once('lib', sources(), () => run(node, ['scripts/build.mjs']))
 process.env.KVR_CHROMIUM = chromium
 await tasks[task]()
 
-/** Runs `work` unless the files are as they were when it last succeeded. */
-async function once(name, files, work) {
+/** Runs `work`, which fills a folder, unless the files are as they were when it last succeeded. */
+async function once(folder, files, work) {
   const hash = createHash('sha256')
   for (const file of files) {
     const { mtimeMs, size } = statSync(path.join(root, file))
-    hash.update(`${file}\0${size}\0${name === 'build' ? mtimeMs : readFileSync(path.join(root, file))}\0`)
+    hash.update(`${file}\0${size}\0${folder === 'lib' ? mtimeMs : readFileSync(path.join(root, file))}\0`)
   }
   const digest = hash.digest('hex')
-  const stamp = path.join(root, 'node_modules', '.cache', `velquarin-${name}`)
+  const stamp = path.join(root, folder, '.up-to-date')
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return
   await work()
   mkdirSync(path.dirname(stamp), { recursive: true })
