@@ -1,6 +1,11 @@
 import { EventEmitter } from 'node:events'
 import { expect, test, vi } from 'vitest'
-import { createDesktopExitCoordinator, createDesktopShutdown, installShutdownRequests } from './shutdown.ts'
+import {
+  createDesktopExitCoordinator,
+  createDesktopShutdown,
+  installFatalRecoveryEvents,
+  installShutdownRequests,
+} from './shutdown.ts'
 
 test.each([
   {
@@ -85,4 +90,29 @@ test('signals and the quit event ask for their codes until removed', () => {
   expect(codes).toEqual([130, 143, 0])
   expect(cancel).toHaveBeenCalledOnce()
   expect([signals.eventNames(), app.eventNames()]).toEqual([[], []])
+})
+
+test('the first fatal error leads to recovery once the host has stopped; later ones are only logged', async () => {
+  const source = new EventEmitter()
+  const lines: string[] = []
+  const capture = vi.fn()
+  const recover = vi.fn(async (_detail: string, hostStopped: boolean) => (hostStopped ? 'restart' : 'quit'))
+  const finished = Promise.withResolvers<string>()
+  const remove = installFatalRecoveryEvents(source as unknown as NodeJS.Process, {
+    logger: { error: (text) => lines.push(text) },
+    capture,
+    stopHost: async () => true,
+    recover,
+    finish: finished.resolve,
+  })
+  const first = new Error('first')
+  source.emit('uncaughtException', first)
+  source.emit('unhandledRejection', new Error('second'))
+  expect(await finished.promise).toBe('restart')
+  expect(capture.mock.calls).toEqual([[first, 'uncaughtException']])
+  expect(recover).toHaveBeenCalledOnce()
+  expect(recover.mock.calls[0]![0]).toMatch(/^kvr-plugin-desktop: Error: first\n[\s\S]*\S$/)
+  expect(lines.join('\n')).toContain('Error: second')
+  remove()
+  expect(source.eventNames()).toEqual([])
 })

@@ -121,7 +121,8 @@ export function installFatalRecoveryEvents<Result>(
   options: FatalRecoveryOptions<Result>,
 ): () => void {
   const { logger } = options
-  const wrappers = new Map<Handler, Handler>()
+  /** One handler may serve several events. */
+  const registered: { event: string; handler: Handler; wrapper: Handler }[] = []
   let firstMessage: string | undefined
   let hostStopped = false
   let handled: { event: string; cause: unknown } | undefined
@@ -136,12 +137,12 @@ export function installFatalRecoveryEvents<Result>(
         handled = undefined
       }
     }
-    wrappers.set(handler, wrapper)
+    registered.push({ event, handler, wrapper })
     process.on(event as 'uncaughtException', wrapper as never)
   }
   const off = (event: string, handler: Handler) => {
-    process.off(event as 'uncaughtException', (wrappers.get(handler) ?? handler) as never)
-    wrappers.delete(handler)
+    const found = registered.find((entry) => entry.event === event && entry.handler === handler)
+    process.off(event as 'uncaughtException', (found?.wrapper ?? handler) as never)
   }
   const write = (text: string) => {
     const message = text.replace(/\n$/, '')
