@@ -45,6 +45,7 @@ export async function start(userData: string): Promise<void> {
     app.quit()
     return
   }
+
   let stage: DesktopStartupStage = 'runtime-ready'
   let stateCommit: DesktopStartupStateCommit | undefined
   let recoverableProfile: RecoverableProfile | undefined
@@ -272,6 +273,8 @@ export async function start(userData: string): Promise<void> {
     })
     await Promise.all([runtime.mountScheduled(), booted])
     healthy = true
+    // From now on this profile is itself the last one that started well.
+    recoverableProfile = { name: profileName, installRecovery }
     logger.error(`${APP}: healthy start (${Math.round(process.memoryUsage().rss / 2 ** 20)} MiB)`)
     if (rolledBack) await settleInstallRollback(rolledBack, installRecovery, { ...native, logger })
     for (const { name } of prepared.skippedOptionalEntries) {
