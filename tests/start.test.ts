@@ -53,10 +53,10 @@ test('a page whose plugin fails ends the start, although it never finishes loadi
   expect(desktop.output()).toContain('kvr-token=****')
 })
 
-test('a restart begins when the first process has ended', async () => {
+test('another port restarts the application, which begins when the first process has ended', async () => {
   const desktop = await machine().start()
   await desktop.healthy()
-  await desktop.run(({ ctx }) => void ctx.get('desktopRuntime')!.requestRestart())
+  await desktop.run(({ ctx }) => ctx.get('settings')!.update('desktop-shell', { port: 0 }))
   expect(await desktop.exited).toBe(0)
   await desktop.ended
   expect(desktop.output()).toContain('started anew')
