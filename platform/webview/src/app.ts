@@ -12,6 +12,8 @@ const locale = Intl.DateTimeFormat().resolvedOptions().locale
 const listed = process.env.LANGUAGE?.split(':').filter(Boolean) ?? []
 const preferredLanguages = listed.length ? listed.map((language) => language.replace('_', '-')) : [locale]
 
+const EXIT_TIMEOUT_MS = 5000
+
 let ready = false
 let readiness: Promise<void> | undefined
 let release: Release | undefined
@@ -77,7 +79,8 @@ export const app: App = {
   },
   exit: (code = 0) => {
     exiting ??= (async () => {
-      await endBrowsers()
+      // A browser that does not end now will do so when this process has gone.
+      await Promise.race([endBrowsers(), new Promise((resolve) => setTimeout(resolve, EXIT_TIMEOUT_MS))])
       release?.()
       if (successor) spawn(process.execPath, successor, { detached: true, stdio: 'inherit' }).unref()
       process.exit(code)

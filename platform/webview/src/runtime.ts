@@ -22,32 +22,47 @@ export function browserStarted(): boolean {
   return browsers.size > 0
 }
 
-/** A partition that outlives the application is a profile, and so a browser, of its own. */
-export function startedBrowser(persistentPartition = ''): Promise<Browser> {
-  const running = browsers.get(persistentPartition)
-  if (running) return running
-  const pageOf = (id: string) => [...pages].find((page) => page.mainFrame.id === id)
-  const folder = persistentPartition
-    ? `browser-${createHash('sha256').update(persistentPartition).digest('hex').slice(0, 16)}`
-    : 'browser'
-  const starting = startBrowser({
-    name: identity.name,
-    profile: path.join(placeOf('sessionData', identity.name), folder),
-    crashDumps: placeOf('crashDumps', identity.name),
-    onStranger: (url) => [...windows].find(({ focused }) => focused)?.page.emit('newWindow', { url }),
-    onCrashed: (targetId, status, errorCode) => pageOf(targetId)?.crashed(status, errorCode),
-    onNoted: (targetId) => pageOf(targetId)?.noted(),
-    onClosed: (targetId) => pageOf(targetId)?.gone(),
-    onGone: (reason, exitCode) => {
-      browsers.delete(persistentPartition)
-      appEvents.emit('childGone', { type: 'browser', reason, exitCode })
-      for (const page of [...pages]) if (page.browser === starting) page.gone()
-      if (!persistentPartition) lost?.()
-    },
-  })
-  browsers.set(persistentPartition, starting)
+/** Ports that have meant something else for so long that browsers refuse to speak to them. */
+const REFUSED_PORTS = new Set([
+  1719, 1720, 1723, 2049, 3659, 4045, 4190, 5060, 5061, 6000, 6566, 6665, 6666, 6667, 6668, 6669, 6679, 6697, 10080,
+])
+
+/**
+ * The browser that keeps a storage partition: one that outlives the application is a profile, and so a
+ * browser, of its own. A browser that shows nothing yet makes way for one that may open `address`.
+ */
+export function startedBrowser(partition = '', address = ''): Promise<Browser> {
+  const running = browsers.get(partition)
+  const port = Number(URL.parse(address)?.port)
+  const allowedPort = REFUSED_PORTS.has(port) && !pages.size ? port : undefined
+  if (running && !allowedPort) return running
+  const starting = start(partition, allowedPort, running)
+  browsers.set(partition, starting)
   starting.catch(() => undefined)
   return starting
+}
+
+async function start(partition: string, allowedPort: number | undefined, previous: Promise<Browser> | undefined) {
+  await previous?.then((browser) => browser.end())
+  const pageOf = (id: string) => [...pages].find((page) => page.mainFrame.id === id)
+  const suffix = partition && `-${createHash('sha256').update(partition).digest('hex').slice(0, 16)}`
+  return await startBrowser({
+    name: identity.name,
+    profile: path.join(placeOf('sessionData', identity.name), `browser${suffix}`),
+    crashDumps: placeOf('crashDumps', identity.name),
+    allowedPort,
+    onStranger: (url) => [...windows].find(({ focused }) => focused)?.page.emit('newWindow', { url }),
+    onNoted: (targetId) => pageOf(targetId)?.noted(),
+    onCrashed: (targetId, status, errorCode) => pageOf(targetId)?.crashed(status, errorCode),
+    onClosed: (targetId) => pageOf(targetId)?.gone(),
+    onGone: (reason, exitCode) => {
+      const gone = browsers.get(partition)
+      browsers.delete(partition)
+      appEvents.emit('childGone', { type: 'browser', reason, exitCode })
+      for (const page of [...pages]) if (page.browser === gone) page.gone()
+      if (!partition) lost?.()
+    },
+  })
 }
 
 let lost: (() => void) | undefined

@@ -32,7 +32,7 @@ export class ChildView implements View {
     lastId += 1
     this.id = lastId
     const storage = session(partition)
-    const opening = storage.browser().then(async (browser) => browser.openUnseen(await storage.context()))
+    const opening = storage.browser().then(async (browser) => browser.openWindow(await storage.context()))
     this.page = new DesktopPage(opening, storage)
     this.#tell('Emulation.setFocusEmulationEnabled', { enabled: true })
     this.#resize()

@@ -58,8 +58,8 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     this.#options = options
     this.#dialog = dialog
     this.#title = options.title ?? ''
-    this.#opening = startedBrowser().then((browser) => browser.openWindow())
     const { bridge, partition } = options.page ?? {}
+    this.#opening = startedBrowser('', bridge?.origin).then((browser) => browser.openWindow())
     const script = bridge && readFile(bridge.script, 'utf8').then((source) => ({ source, origin: bridge.origin }))
     this.page = new DesktopPage(this.#opening, session(partition), script, {
       mayClose: () => !cancelled({}, (event) => this.emit('close', event)),

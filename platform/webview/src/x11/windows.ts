@@ -79,6 +79,7 @@ export async function nativeWindows(display: string): Promise<NativeWindows> {
     '_NET_ACTIVE_WINDOW',
     '_NET_SUPPORTING_WM_CHECK',
     '_MOTIF_WM_HINTS',
+    '_NET_WM_USER_TIME',
     '_NET_WM_WINDOW_TYPE',
     '_NET_WM_WINDOW_TYPE_DIALOG',
     'WM_STATE',
@@ -168,6 +169,8 @@ function nativeWindow(
     events: undefined,
     show: (withFocus) => {
       hidden = false
+      // Without a time at which the user asked for it, a window doesn't take the keyboard.
+      if (!withFocus) setProperty(x, window, atom('_NET_WM_USER_TIME'), CARDINAL, 32, words(0))
       x.request(Request.map, 0, words(window))
       if (withFocus) void activate()
     },
