@@ -1,6 +1,7 @@
 export { app } from './app.ts'
 export { channels } from './channels.ts'
 export type * from './contract.ts'
+export { startCrashDumps } from './crash-dumps.ts'
 export { showErrorBox, showMessageBox } from './dialogs/message-box.ts'
 export { showOpenDialog } from './dialogs/open-dialog.ts'
 export { imageFromBitmap, imageFromFile } from './image.ts'
