@@ -8,6 +8,8 @@ import { desktopProductVersion } from '../common/product-version.ts'
 import { packagedDependencyPath } from '../profiles/archive-paths.ts'
 import { desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
 import { desktopTerminalStateDirectory, openDesktopTerminal } from '../runtimes/desktop-terminal.ts'
+import type { ProfileCreateWindowOptions } from './profile-create-window.ts'
+import { ProfileCreateWindow } from './profile-create-window.ts'
 import type { FailedRendererBootReport, RendererBootReport } from './renderer-boot-contract.ts'
 import type { RendererBootVerdict, RendererFailureReason } from './renderer-health.ts'
 import { DesktopRendererHealthGate } from './renderer-health.ts'
@@ -50,6 +52,7 @@ export class DesktopRuntime {
   private mountTask: Promise<void> | undefined
   private healthGate: DesktopRendererHealthGate | undefined
   private terminalProfile: DesktopTerminalProfile | undefined
+  private profileCreateWindow: ProfileCreateWindow | undefined
   private quitting = false
 
   constructor(options: DesktopRuntimeOptions) {
@@ -79,6 +82,8 @@ export class DesktopRuntime {
       )
       this.stopRendererBootMonitoring()
       try {
+        this.profileCreateWindow?.close()
+        this.profileCreateWindow = undefined
         await this.generation?.release()
       } catch (error) {
         this.options.logger.error(`kvr-plugin-desktop: shell disposal failed: ${messageOf(error)}`)
@@ -174,6 +179,12 @@ export class DesktopRuntime {
     } catch (error) {
       this.reportTerminalLaunchError(error)
     }
+  }
+
+  /** The first caller of a host generation says what happens to the name; later ones bring the same window back. */
+  openProfileCreateWindow({ onSubmit }: Pick<ProfileCreateWindowOptions, 'onSubmit'>): void {
+    this.profileCreateWindow ??= new ProfileCreateWindow({ onSubmit, locale: this.currentLocale })
+    this.profileCreateWindow.open()
   }
 
   async requestRestart(): Promise<void> {

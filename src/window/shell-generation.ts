@@ -3,6 +3,7 @@ import { app, createTray, createWindow, imageFromFile, openExternal } from 'desk
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
 import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
+import { applicationNeedsReveal, revealApplication } from './native-page.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
 
 export interface DesktopShellGenerationOptions {
@@ -68,10 +69,7 @@ export class DesktopShellGeneration {
   }
 
   show(): void {
-    if (!this.window || this.window.destroyed) return
-    if (this.window.minimized) this.window.restore()
-    this.window.show()
-    this.window.focus()
+    if (this.window && !this.window.destroyed) revealApplication(this.window)
   }
 
   /** Lets a mount fail whose page never finishes loading. */
@@ -113,7 +111,7 @@ export class DesktopShellGeneration {
     const trustedOrigin = new URL(spec.url).origin
     this.cleanups.push(
       app.on('activated', () => {
-        if (window.minimized || !window.visible) this.show()
+        if (applicationNeedsReveal(window)) this.show()
       }),
       window.on('close', (event) => {
         // The application goes on in the tray, and the next start shows this window again.
