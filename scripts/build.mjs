@@ -4,7 +4,7 @@
 //
 //   node scripts/build.mjs            everything
 //   node scripts/build.mjs ravlin …   the packages whose folder or name holds one of the words
-import { globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { glob } from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -104,11 +104,19 @@ async function bundle(dir, entryPoints, options) {
       outdir: 'lib',
     })
     for (const file of result.outputFiles) writeChanged(file.path, file.contents)
+    if (options.splitting) removeStaleChunks(path.join(root, dir, 'lib', 'chunks'), result.outputFiles)
   } catch (error) {
     const texts = (error.errors ?? [{ text: error.message }]).map(
       ({ text, location }) => `${location ? `${path.join(dir, location.file)}:${location.line}: ` : `${dir}: `}${text}`,
     )
     failures.push(texts.join('\n'))
+  }
+}
+
+function removeStaleChunks(folder, files) {
+  const current = new Set(files.map((file) => path.relative(folder, file.path)))
+  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+    if (!current.has(name)) rmSync(path.join(folder, name))
   }
 }
 

@@ -41,11 +41,6 @@ const APP = 'kvr-plugin-desktop'
 
 /** The one start of this process. A failure never leaves it half running: it ends, or starts anew. */
 export async function start(userData: string): Promise<void> {
-  if (!(await app.requestSingleInstanceLock())) {
-    app.quit()
-    return
-  }
-
   let stage: DesktopStartupStage = 'runtime-ready'
   let stateCommit: DesktopStartupStateCommit | undefined
   let recoverableProfile: RecoverableProfile | undefined

@@ -1,0 +1,28 @@
+import { mkdir } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { app } from 'desktop-webview'
+import { desktopAppIdentity, desktopLaunchKvrHomeDirectory, desktopPlatformUserDataDirectory } from './app-identity.ts'
+
+// The application lives on in the tray.
+app.on('windowsClosed', () => undefined)
+
+/** Chooses who this process is and where it keeps its state, then starts the desktop. */
+export async function run(): Promise<void> {
+  const identity = desktopAppIdentity(app.isPackaged, app.name)
+  app.name = identity.productName
+  const userData = desktopPlatformUserDataDirectory(process.platform, homedir(), app.path('appData'), identity)
+  await mkdir(userData, { recursive: true, mode: 0o700 })
+  app.setPath('userData', userData)
+  process.env.KVR_HOME = desktopLaunchKvrHomeDirectory(process.platform, userData, process.env)
+  // Set by the terminal that this start came from; they would bind every child to that terminal's profile.
+  delete process.env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH
+  delete process.env.KVR_DESKTOP_DEFAULT_PROFILE
+  if (!(await app.requestSingleInstanceLock())) {
+    // The instance that runs shows its window instead.
+    app.quit()
+    return
+  }
+  // The browser starts with the lock, and meanwhile the rest of the program is loaded.
+  const { start } = await import('./start.ts')
+  await start(userData)
+}
