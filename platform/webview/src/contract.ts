@@ -107,7 +107,7 @@ export interface WindowOptions {
 
 /** Pages are always sandboxed, and their scripts never share a world with a bridge script. */
 export interface PageOptions {
-  /** Storage and schemes of its own. In a window it may show the pages of private schemes only. */
+  /** Private schemes of its own; the window then shows nothing but their pages. */
   partition?: string
   /** A script that runs before the page's own, in the main frame, while it shows `origin`. */
   bridge?: { script: string; origin: string }

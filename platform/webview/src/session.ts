@@ -43,6 +43,7 @@ export class StorageSession implements Session {
   readonly partition: string | undefined
   readonly #schemes = new Map<string, SchemeHandler>()
   readonly #observers = new Set<Observer>()
+  readonly #watched = new Set<ProtocolSession>()
   readonly #origins = new Set<string>()
   #context: Promise<string> | undefined
   #decide: Decide | undefined
@@ -139,7 +140,15 @@ export class StorageSession implements Session {
     }
   }
 
+  /** The browser tells of every piece of every connection, so it is asked only while someone wants to know. */
+  hearRequests(session: ProtocolSession, loading: boolean) {
+    if (loading || this.#observers.size) session.tell('Network.enable', UNREAD)
+    else session.tell('Network.disable')
+  }
+
   watch(page: DesktopPage, session: ProtocolSession) {
+    this.#watched.add(session)
+    page.once('destroyed', () => void this.#watched.delete(session))
     const running = new Map<string, RequestOutcome>()
     session.on('Network.requestWillBeSent', ({ requestId, request, type, frameId }) => {
       if (![...this.#observers].some((observer) => concerns(observer, request.url))) return
@@ -190,6 +199,7 @@ export class StorageSession implements Session {
 
   #observe(observer: Observer): Release {
     this.#observers.add(observer)
+    for (const session of this.#watched) this.hearRequests(session, true)
     return () => void this.#observers.delete(observer)
   }
 
@@ -207,6 +217,9 @@ export class StorageSession implements Session {
     return await browser.send(`Storage.${operation}`, { ...parameters, browserContextId: await this.context() })
   }
 }
+
+/** Nobody here reads what requests carry. */
+const UNREAD = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 }
 
 const SAME_SITE = { none: 'None', lax: 'Lax', strict: 'Strict' }
 

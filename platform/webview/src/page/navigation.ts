@@ -11,6 +11,7 @@ import { fromBrowser, privateScheme, SUBSTITUTE_PATTERN } from './private-addres
  */
 export function watchNavigation(page: DesktopPage, session: ProtocolSession, root: PageFrame) {
   const { frames } = page
+  /** Documents on their way, by the name that their requests go by. */
   const documents = new Map<string, { frameId: string; url: string }>()
 
   session.on('Page.frameAttached', ({ frameId, parentFrameId }) => frames.attached(frameId, parentFrameId))
@@ -23,9 +24,13 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
     frames.requested.set(frameId, frame?.isMain === root.isMain ? (frame ?? root) : root)
     if (frames.find(frameId)?.isMain) page.leaving = true
   })
-  session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+  session.on('Page.frameStartedNavigating', ({ frameId, loaderId, url, navigationType }) => {
     const mainFrame = frames.find(frameId)?.isMain ?? false
     const sameDocument = /samedocument/i.test(navigationType)
+    if (!sameDocument) {
+      documents.set(loaderId, { frameId, url })
+      page.session.hearRequests(session, true)
+    }
     if (mainFrame && !sameDocument) page.leaving = true
     page.emit('navigationStarted', { url: fromBrowser(url), mainFrame, sameDocument })
   })
@@ -56,13 +61,15 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
     })
   }
 
-  session.on('Network.requestWillBeSent', ({ requestId, type, frameId, request }) => {
-    if (type === 'Document') documents.set(requestId, { frameId, url: request.url })
-  })
-  session.on('Network.loadingFinished', ({ requestId }) => void documents.delete(requestId))
+  const settle = (loaderId: string) => {
+    const document = documents.get(loaderId)
+    if (documents.delete(loaderId) && !documents.size) page.session.hearRequests(session, false)
+    return document
+  }
+  session.on('Network.loadingFinished', ({ requestId }) => void settle(requestId))
   session.on('Network.loadingFailed', ({ requestId, errorText }) => {
-    const failed = documents.get(requestId)
-    if (!failed || !documents.delete(requestId)) return
+    const failed = settle(requestId)
+    if (!failed) return
     const mainFrame = frames.find(failed.frameId)?.isMain ?? false
     page.emit('loadFailed', { ...loadFailure(errorText), url: fromBrowser(failed.url), mainFrame })
   })
@@ -88,8 +95,6 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
   })
 
   session.tell('Page.enable')
-  // Nobody here reads what requests carry.
-  session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 })
   session.tell('Fetch.enable', {
     patterns: [{ urlPattern: '*', resourceType: 'Document' }, { urlPattern: SUBSTITUTE_PATTERN }],
   })

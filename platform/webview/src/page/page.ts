@@ -97,6 +97,9 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   }
 
   async load(url: string): Promise<void> {
+    // Windows of all partitions share the browser's storage, which private pages have no use for.
+    if (this.#host && this.session.partition && /^https?:/i.test(url))
+      throw new Error(`A window of a partition shows private pages only, not ${url}`)
     const { session } = await this.opened
     const lost = Promise.withResolvers<never>()
     lost.promise.catch(() => undefined)
