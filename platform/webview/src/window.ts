@@ -48,6 +48,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   #title: string
   #accessibleTitle = ''
   #painted = false
+  #unanswered = false
   #hasIcon = false
   #answers: ReturnType<typeof setInterval> | undefined
 
@@ -197,12 +198,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
 
   fitContent(size: { width: number; height: number }) {
     this.#do(async ({ native, session, targetId }) => {
-      native?.setSizeLimits({
-        minWidth: size.width,
-        minHeight: size.height,
-        maxWidth: size.width,
-        maxHeight: size.height,
-      })
+      native?.setSizeLimits(only(size))
       await this.#centre(session, targetId, size)
     })
   }
@@ -213,9 +209,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     const { width = 800, height = 600, minWidth = 0, minHeight = 0, resizable = true, background } = this.#options
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
     if (background) session.tell('Emulation.setDefaultBackgroundColorOverride', { color: colourOf(background) })
-    native?.setSizeLimits(
-      resizable ? { minWidth, minHeight } : { minWidth: width, minHeight: height, maxWidth: width, maxHeight: height },
-    )
+    native?.setSizeLimits(resizable ? { minWidth, minHeight } : only({ width, height }))
     if (this.#options.frameless) native?.setFrameless()
     native?.setStates({ above: this.#options.alwaysOnTop, skipTaskbar: this.#options.skipTaskbar })
     if (native)
@@ -270,7 +264,6 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     this.emit(minimized ? 'minimize' : 'restore', undefined)
   }
 
-  #unanswered = false
   async #watchAnswers() {
     if (this.#unanswered || !this.visible) return
     const { session } = await this.#opening
@@ -323,6 +316,10 @@ async function setWindowState(session: PageSession, targetId: string, windowStat
   const browser = session.session()
   const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
   await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+}
+
+function only({ width, height }: { width: number; height: number }) {
+  return { minWidth: width, minHeight: height, maxWidth: width, maxHeight: height }
 }
 
 /** From "#rrggbb", with opacity in two more digits where wanted. */

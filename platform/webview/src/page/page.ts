@@ -50,6 +50,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   title = ''
   loading = false
   destroyed = false
+  /** Called when the browser has noted another address or title. */
   noted = () => {}
 
   readonly #host: PageHost | undefined
@@ -336,9 +337,10 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   }
 
   #changeTitle(title: string) {
-    const stays = cancelled({ title }, (event) => this.emit('titleChanged', event)) || !title
+    const stays = cancelled({ title }, (event) => this.emit('titleChanged', event))
     if (!stays) this.title = title
-    if (stays && this.#fixedTitle !== undefined) this.keepTitle(this.#fixedTitle)
+    // In place of no title at all the window would show the page's address.
+    if ((stays || !title) && this.#fixedTitle !== undefined) this.keepTitle(this.#fixedTitle)
   }
 
   #goTo(index: number) {
