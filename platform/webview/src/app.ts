@@ -8,10 +8,6 @@ import { choosePlace, isPackaged, placeOf, resourcesPath } from './places.ts'
 import { appEvents, browserStarted, endBrowsers, identity, onBrowserLost, startedBrowser, windows } from './runtime.ts'
 
 const [executable = process.execPath, main = '', ...rest] = process.argv
-const locale = Intl.DateTimeFormat().resolvedOptions().locale
-const listed = process.env.LANGUAGE?.split(':').filter(Boolean) ?? []
-const preferredLanguages = listed.length ? listed.map((language) => language.replace('_', '-')) : [locale]
-
 const EXIT_TIMEOUT_MS = 5000
 
 let ready = false
@@ -39,8 +35,13 @@ export const app: App = {
   resourcesPath,
   // A packed application is its executable; the main module's path is a detail of how it starts.
   arguments: isPackaged ? [executable, ...rest] : [executable, main, ...rest],
-  locale,
-  preferredLanguages,
+  get locale() {
+    return systemLocale()
+  },
+  get preferredLanguages() {
+    const listed = process.env.LANGUAGE?.split(':').filter(Boolean) ?? []
+    return listed.length ? listed.map((language) => language.replace('_', '-')) : [systemLocale()]
+  },
   get online() {
     return Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
   },
@@ -98,6 +99,14 @@ export const app: App = {
         .catch(() => undefined)
     else for (const window of windows) window.flash(count > 0)
   },
+}
+
+/** On Linux the environment says it; loading all that is known of languages would delay every start. */
+function systemLocale(): string {
+  if (process.platform !== 'linux') return Intl.DateTimeFormat().resolvedOptions().locale
+  const { LC_ALL, LC_MESSAGES, LANG } = process.env
+  const [, language, region] = /^([a-z]{2,3})(?:_([A-Z]{2}))?/.exec(LC_ALL || LC_MESSAGES || LANG || '') ?? []
+  return language ? [language, region].filter(Boolean).join('-') : 'en-US'
 }
 
 /** False when a window wants to stay. */
