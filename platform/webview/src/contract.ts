@@ -41,9 +41,7 @@ export interface AppEvents {
   willQuit: undefined
   childGone: ChildExit
   pageCreated: Page
-  /** A file or folder opened with the application; only a packaged macOS application hears of it. */
-  openFile: Cancellable & { path: string }
-  /** The user turned to the application as a whole (a click on its dock icon). */
+  /** The user turned to the application as a whole, on its dock icon. Node as the executable has none and hears nothing. */
   activated: undefined
 }
 
