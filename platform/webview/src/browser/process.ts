@@ -74,17 +74,18 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     ...(linux && sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
     ...(options.allowedPort ? [`--explicitly-allowed-ports=${options.allowedPort}`] : []),
   ]
+  const env = { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumps }
   const child = spawn(program, [...first, ...shared, `--app=${firstAddress}`], {
     // A terminal's interrupt is for the application, which ends its browser in order.
     detached: process.platform !== 'win32',
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumps },
+    env,
   })
   return {
     input: child.stdio[3] as Writable,
     output: child.stdio[4] as Readable,
     headless,
-    open: (address) => run(program, [...shared, `--app=${address}`]),
+    open: (address) => run(program, [...shared, `--app=${address}`], env),
     ended: new Promise((resolve) => {
       child.once('error', () => resolve({ reason: 'launch-failed', exitCode: 1 }))
       child.once('exit', (code, signal) => {
@@ -97,9 +98,9 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
 }
 
 /** A second call hands its request to the browser that runs, and ends at once. */
-function run(program: string, args: string[]): Promise<void> {
+function run(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { stdio: 'ignore' })
+    const child = spawn(program, args, { env, stdio: 'ignore' })
     child.once('error', reject)
     child.once('exit', (code) => (code ? reject(new Error(`Chromium opened no window (code ${code})`)) : resolve()))
   })
