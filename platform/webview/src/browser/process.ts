@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs'
-import { readlink, rm } from 'node:fs/promises'
+import { existsSync, mkdirSync, readlinkSync, statfsSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
@@ -141,7 +141,8 @@ async function releaseProfile(profile: string) {
   const lock = path.join(profile, 'SingletonLock')
   const deadline = Date.now() + ANOTHER_BROWSER_MS
   while (true) {
-    const owner = await readlink(lock).catch(() => undefined)
+    // Not asynchronous: the browser must be on its way before the application goes on loading itself.
+    const owner = linkedText(lock)
     if (!owner) return
     const at = owner.lastIndexOf('-')
     if (owner.slice(0, at) !== hostname() || !isRunning(Number(owner.slice(at + 1)))) break
@@ -150,6 +151,14 @@ async function releaseProfile(profile: string) {
   }
   for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
     await rm(path.join(profile, name), { force: true })
+}
+
+function linkedText(link: string): string | undefined {
+  try {
+    return readlinkSync(link)
+  } catch {
+    return undefined
+  }
 }
 
 function isRunning(pid: number): boolean {
