@@ -32,9 +32,10 @@ try {
   rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 }
 
+/** Starts the main module itself, as a packaged application does. */
 async function startApplication() {
   const began = performance.now()
-  const child = spawn(process.execPath, ['lib/bin.js'], { env: environment, stdio: ['ignore', 'ignore', 'pipe'] })
+  const child = spawn(process.execPath, ['lib/main.js'], { env: environment, stdio: ['ignore', 'ignore', 'pipe'] })
   let text = ''
   const memory = await new Promise((resolve, reject) => {
     child.stderr.on('data', (data) => {
