@@ -1,0 +1,298 @@
+import path from 'node:path'
+import { boot, loadLayeredEnv, resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
+import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import type { MessageBoxOptions } from 'desktop-webview'
+import { app } from 'desktop-webview'
+import { messageOf } from '../common/message-of.ts'
+import type { DesktopLocale } from '../common/native-texts.ts'
+import { builtModule } from '../common/package-paths.ts'
+import type { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
+import { packagedDependencyPath } from '../profiles/archive-paths.ts'
+import { readDesktopMarketStateForUserData } from '../profiles/desktop-market-state.ts'
+import type { PreparedDesktopProfile } from '../profiles/profile.ts'
+import { prepareDesktopProfile, resolveDesktopProfilePackages } from '../profiles/profile.ts'
+import {
+  materializeMovedProfile,
+  materializeProfile,
+  ProfileMaterializationError,
+} from '../profiles/profile-materializer.ts'
+import { installProfilePackageResolver } from '../profiles/profile-package-resolver.ts'
+import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
+import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } from '../recovery/install-recovery.ts'
+import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
+import type { RecoverableProfile } from '../recovery/native-recovery.ts'
+import { settleInstallRollback } from '../recovery/startup-notices.ts'
+import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import { installDesktopRuntimes, prepareSiteRuntime } from './command-runtimes.ts'
+import { provideDesktopHostServices } from './host-services.ts'
+import type { DesktopStartupStage } from './startup-failure.ts'
+import { RendererStartupFailure } from './startup-failure.ts'
+import type { DesktopStartupGeneration } from './startup-generation.ts'
+import { DesktopStartupStateCommit } from './startup-state-commit.ts'
+
+const APP = 'kvr-plugin-desktop'
+
+/** How far a start has come, and what can be offered when it ends there. */
+export interface StartupProgress {
+  stage: DesktopStartupStage
+  healthy?: boolean
+  stateCommit?: DesktopStartupStateCommit
+  recoverableProfile?: RecoverableProfile
+}
+
+export interface Startup {
+  userData: string
+  logger: DesktopStderrLogger
+  generation: DesktopStartupGeneration
+  runtime: DesktopRuntime
+  native: { locale: DesktopLocale; show(options: MessageBoxOptions): Promise<number> }
+  requestQuit(code: number): void
+}
+
+/** A plugin install was interrupted: the user decides, and then another start follows or none. */
+export class InterruptedInstall extends Error {}
+
+/** Brings the desktop up, stage by stage. Settles when the start is committed; a failure ends it where it stands. */
+export async function walkStartupStages(start: Startup, progress: StartupProgress): Promise<void> {
+  await app.whenReady()
+  const selected = selectProfile(start, progress)
+
+  progress.stage = 'install-recovery'
+  const rolledBack = await claimInstall(start, selected)
+
+  progress.stage = 'profile-composition'
+  const prepared = await composeProfile(start, selected, rolledBack !== undefined)
+
+  progress.stage = 'runtime-bootstrap'
+  const services = await prepareHostServices(start, selected, prepared)
+
+  progress.stage = 'host-boot'
+  await bootHost(start, selected, prepared, services)
+
+  progress.stage = 'renderer-startup'
+  await showWindow(start, async () => {
+    progress.stage = 'health-commit'
+    await selected.stateCommit.commitHealthy()
+  })
+  progress.healthy = true
+  // From now on this profile is itself the last one that started well.
+  progress.recoverableProfile = { name: selected.profileName, installRecovery: selected.installRecovery }
+  start.logger.error(`${APP}: healthy start (${Math.round(process.memoryUsage().rss / 2 ** 20)} MiB)`)
+  await tellWhatChanged(start, selected, prepared, rolledBack)
+}
+
+type SelectedProfile = ReturnType<typeof selectProfile>
+
+function selectProfile({ userData, generation, logger }: Startup, progress: StartupProgress) {
+  progress.stage = 'shell-environment'
+  const home = resolveKvrHome()
+
+  progress.stage = 'runtime-bootstrap'
+  const environment = loadLayeredEnv(APP, process.cwd())
+  const pnpmBinPath = packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs')
+  const runtimes = installDesktopRuntimes({ userData, pnpmBinPath, generation, logger })
+
+  progress.stage = 'profile-selection'
+  const profileStatePath = path.join(userData, 'profile-selection', 'state.json')
+  const profile = beginDesktopProfileStartup(profileStatePath, home)
+  const { profileName } = profile
+  const profileDir = resolveProfileDir(profileName, home)
+  const installRecoveryStatePath = desktopInstallRecoveryStatePath(userData)
+  const installRecovery = new DesktopInstallRecoveryStore({
+    statePath: installRecoveryStatePath,
+    profileName,
+    profileDir,
+    generationId: generation.id,
+  })
+  const stateCommit = new DesktopStartupStateCommit({
+    profile,
+    profileStatePath,
+    installRecovery,
+    quiesceForRecovery: () => generation.quiesceForRecovery(),
+    logger,
+  })
+  const startedWell = profile.state.lastKnownGood === profileName
+  progress.stateCommit = stateCommit
+  progress.recoverableProfile = {
+    name: profileName,
+    installRecovery,
+    restoreLastKnownGood: startedWell ? undefined : () => void stateCommit.restoreLastKnownGoodProfile(),
+  }
+  return {
+    home,
+    environment,
+    runtimes,
+    profileName,
+    profileDir,
+    rolledBackFrom: profile.rolledBackFrom,
+    profileStatePath,
+    pluginStatePath: path.join(userData, 'plugin-management', 'state.json'),
+    recoveryStatePath: path.join(userData, 'startup-recovery', 'state.json'),
+    installRecoveryStatePath,
+    installRecovery,
+    stateCommit,
+    /** How packages of this profile are installed. */
+    installation: {
+      appExecutable: app.executable,
+      pnpmBinPath,
+      nodeBinDir: runtimes.pnpm.nodeBinDir,
+      nodeShimPath: runtimes.pnpm.nodeShimPath,
+      clearEnvironmentPath: runtimes.pnpm.clearEnvironmentPath,
+      homeDir: home,
+      runtimeVersion: app.version,
+    },
+  }
+}
+
+/** Answers an install that was taken back and not told of yet. */
+async function claimInstall(
+  { logger }: Startup,
+  { installRecovery, stateCommit }: SelectedProfile,
+): Promise<DesktopInstallRecoveryTransaction | undefined> {
+  const claim = await installRecovery.claim()
+  stateCommit.observeInstallRecoveryClaim(claim)
+  if (claim.action === 'prompt') throw interruptedInstall(claim, logger)
+  if (claim.action === 'deferred') {
+    logger.error(`${APP}: deferred plugin install recovery (${claim.reason}) for ${claim.transaction.packageName}`)
+  }
+  if (claim.action !== 'terminal') return undefined
+  const { phase, rollbackNotifiedAt } = claim.transaction
+  if (phase === 'manual-recovery-required') {
+    throw new Error(`${APP}: plugin install recovery requires manual repair before this profile can start`)
+  }
+  return phase === 'rolled-back' && !rollbackNotifiedAt ? claim.transaction : undefined
+}
+
+function interruptedInstall(
+  { reason, transaction }: Extract<DesktopInstallRecoveryClaim, { action: 'prompt' }>,
+  logger: DesktopStderrLogger,
+): InterruptedInstall {
+  const { packageName, packageVersion, transactionId } = transaction
+  logger.error(
+    `${APP}: protected plugin install ${packageName} (${transactionId}) requires a recovery choice after ${reason}`,
+  )
+  return new InterruptedInstall(
+    `Protected plugin installation ${packageName}@${packageVersion} requires a recovery choice after ${reason}.`,
+  )
+}
+
+async function composeProfile(
+  { userData, logger }: Startup,
+  selected: SelectedProfile,
+  restored: boolean,
+): Promise<PreparedDesktopProfile> {
+  const { home, profileName, profileDir, installRecovery } = selected
+  const installation = { ...selected.installation, profileDir }
+  if (restored) await reinstallRestoredPackages(installation, logger)
+  else await materializeMovedProfile(installation)
+  const market = readDesktopMarketStateForUserData(userData)
+  // Composition may bring the manifest into order, which must not look like a change by hand.
+  const prepared = await installRecovery.rewriteProfile(() =>
+    prepareDesktopProfile(
+      process.env.KVR_TELEMETRY_DISABLED,
+      home,
+      process.platform,
+      profileName,
+      selected.pluginStatePath,
+      market,
+      selected.recoveryStatePath,
+    ),
+  )
+  if (prepared.marketFailure) {
+    logger.error(
+      `${APP}: requested Market provider ${market.requested} was disabled for this generation: ${prepared.marketFailure}`,
+    )
+  }
+  return prepared
+}
+
+/** The profile names its earlier packages again, but what the install has put in their place is still there. */
+async function reinstallRestoredPackages(
+  installation: Parameters<typeof materializeProfile>[0],
+  logger: DesktopStderrLogger,
+): Promise<void> {
+  try {
+    await materializeProfile(installation)
+  } catch (error) {
+    const output = error instanceof ProfileMaterializationError ? error.result?.stderr : undefined
+    logger.error(`${APP}: restored profile dependency synchronization failed: ${output || messageOf(error)}`)
+  }
+}
+
+async function prepareHostServices(start: Startup, selected: SelectedProfile, prepared: PreparedDesktopProfile) {
+  const { userData, generation, logger } = start
+  const pnpmBootstrap = {
+    ...selected.installation,
+    activeProfileName: selected.profileName,
+    activeProfileDir: prepared.profile.dir,
+    kvrBootstrapPath: builtModule('desktop-cli'),
+    installRecoveryStatePath: selected.installRecoveryStatePath,
+    generationId: generation.id,
+    externalMarketInstallEnabled: prepared.market.effective === 'kvr-market',
+  }
+  return {
+    pnpmBootstrap,
+    releaseHostCommand: selected.runtimes.installHostCommand(pnpmBootstrap),
+    npm: await prepareSiteRuntime({ userData, home: selected.home, logger }),
+  }
+}
+
+async function bootHost(
+  start: Startup,
+  selected: SelectedProfile,
+  prepared: PreparedDesktopProfile,
+  { pnpmBootstrap, releaseHostCommand, npm }: Awaited<ReturnType<typeof prepareHostServices>>,
+): Promise<void> {
+  const { runtime, generation } = start
+  const { runtimes, home } = selected
+  const releasePackageResolver = installProfilePackageResolver(prepared.bareModuleBaseUrl)
+  runtime.configureTerminal({
+    profileName: selected.profileName,
+    profileDir: prepared.profile.dir,
+    homeDir: prepared.homeDir,
+  })
+  const packages = await resolveDesktopProfilePackages(home, prepared.profile)
+  const host = await boot(
+    APP,
+    prepared.rootConfig,
+    prepared.patches,
+    (root) =>
+      provideDesktopHostServices(root, {
+        ...selected,
+        prepared,
+        packages,
+        runtime,
+        generation,
+        pnpmBootstrap,
+        git: runtimes.git,
+        npm,
+        releases: { ...runtimes.releases, kvr: releaseHostCommand, packageResolver: releasePackageResolver },
+        requestQuit: start.requestQuit,
+      }),
+    prepared.bareModuleBaseUrl,
+  ).catch((error) => {
+    releasePackageResolver()
+    throw error
+  })
+  generation.bindHost(host)
+  generation.markReady()
+}
+
+async function showWindow({ runtime }: Startup, commitHealthy: () => Promise<void>): Promise<void> {
+  const booted = runtime.beginRendererBootMonitoring({ commitHealthy }).then(({ report, failureReason }) => {
+    // Not only once the window is mounted too: a page that hangs never gets that far.
+    if (failureReason && report.status === 'failed') throw new RendererStartupFailure(failureReason, report)
+  })
+  await Promise.all([runtime.mountScheduled(), booted])
+}
+
+async function tellWhatChanged(
+  { logger, native }: Startup,
+  { installRecovery, profileName, rolledBackFrom }: SelectedProfile,
+  { skippedOptionalEntries }: PreparedDesktopProfile,
+  rolledBack: DesktopInstallRecoveryTransaction | undefined,
+): Promise<void> {
+  if (rolledBack) await settleInstallRollback(rolledBack, installRecovery, { ...native, logger })
+  for (const { name } of skippedOptionalEntries) logger.error(`${APP}: ${name} is not installed in this profile.`)
+  if (rolledBackFrom !== undefined) logger.error(`${APP}: Reopened last-known-good profile ${profileName}.`)
+}
