@@ -69,15 +69,7 @@ export const app: App = {
   },
   isReady: () => ready,
 
-  quit: () => {
-    if (quitting || exiting) return
-    quitting = true
-    const stays = cancelled({}, (event) => appEvents.emit('beforeQuit', event)) || !closeWindows()
-    quitting = false
-    if (stays) return
-    appEvents.emit('willQuit', undefined)
-    void app.exit(0)
-  },
+  quit: () => leave(0),
   exit: (code = 0) => {
     exiting ??= (async () => {
       // A browser that does not end now will do so when this process has gone.
@@ -101,6 +93,16 @@ export const app: App = {
   },
 }
 
+function leave(code: number) {
+  if (quitting || exiting) return
+  quitting = true
+  const stays = cancelled({}, (event) => appEvents.emit('beforeQuit', event)) || !closeWindows()
+  quitting = false
+  if (stays) return
+  appEvents.emit('willQuit', undefined)
+  void app.exit(code)
+}
+
 /** On Linux the environment says it; loading all that is known of languages would delay every start. */
 function systemLocale(): string {
   if (process.platform !== 'linux') return Intl.DateTimeFormat().resolvedOptions().locale
@@ -117,4 +119,4 @@ function closeWindows(): boolean {
   })
 }
 
-onBrowserLost(() => app.quit())
+onBrowserLost(() => leave(1))

@@ -1,7 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { chmodSync, linkSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { chmodSync, linkSync, mkdirSync, openSync, renameSync, rmSync, statSync } from 'node:fs'
 import net from 'node:net'
-import { tmpdir, userInfo } from 'node:os'
 import path from 'node:path'
 import type { Release } from './contract.ts'
 
@@ -13,6 +12,7 @@ export interface HandOver {
 }
 
 const LIMIT = 4 * 1024 * 1024
+const ANSWER_TIMEOUT_MS = 10_000
 
 /**
  * One instance for each user-data folder: it listens on a socket that only this user can reach. Answers
@@ -23,28 +23,37 @@ export async function lockInstance(
   handOver: HandOver,
   onSecond: (second: HandOver) => void,
 ): Promise<Release | undefined> {
-  const address = addressOf(userData)
+  const socket = socketOf(userData)
   for (let attempt = 1; ; attempt += 1) {
-    const server = await listen(address, onSecond)
+    const server = await listen(socket, onSecond)
     if (server) return () => void server.close()
-    if (await deliver(address, handOver)) return undefined
-    if (attempt === 10) throw new Error(`Another instance holds ${address} and does not answer`)
-    await removeStale(address)
+    const found = identityOf(socket.file)
+    if (await deliver(socket.address, handOver)) return undefined
+    if (attempt === 10) throw new Error(`Another start holds ${socket.file}`)
+    if (process.platform !== 'win32') removeStale(socket.file, found)
   }
 }
 
-function addressOf(userData: string): string {
-  const name = createHash('sha256').update(path.resolve(userData)).digest('hex').slice(0, 20)
-  if (process.platform === 'win32') return `\\\\.\\pipe\\desktop-${name}`
-  // A socket's path may have about 100 bytes, so it can't lie in the folder itself.
-  const folder = path.join(process.env.XDG_RUNTIME_DIR || tmpdir(), `desktop-${userInfo().uid}`)
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  // Fails when the folder is another user's, who could then answer for us.
-  chmodSync(folder, 0o700)
-  return path.join(folder, name)
+interface Socket {
+  file: string
+  /** What the system is told in place of a path that may be too long for it. */
+  address: string
 }
 
-function listen(address: string, onSecond: (second: HandOver) => void): Promise<net.Server | undefined> {
+function socketOf(userData: string): Socket {
+  if (process.platform === 'win32') {
+    const name = createHash('sha256').update(path.resolve(userData)).digest('hex').slice(0, 20)
+    const pipe = `\\\\.\\pipe\\desktop-${name}`
+    return { file: pipe, address: pipe }
+  }
+  mkdirSync(userData, { recursive: true, mode: 0o700 })
+  const file = path.join(userData, 'instance')
+  // Addresses end after about 100 bytes, and an open folder is a short way to wherever it lies.
+  const address = process.platform === 'linux' ? `/proc/self/fd/${openSync(userData, 'r')}/instance` : file
+  return { file, address }
+}
+
+function listen({ file, address }: Socket, onSecond: (second: HandOver) => void): Promise<net.Server | undefined> {
   const server = net.createServer({ allowHalfOpen: true }, (socket) => {
     let text = ''
     socket.setEncoding('utf8')
@@ -54,9 +63,15 @@ function listen(address: string, onSecond: (second: HandOver) => void): Promise<
       if (text.length > LIMIT) socket.destroy()
     })
     socket.on('end', () => {
+      let second: HandOver
+      try {
+        second = JSON.parse(text)
+      } catch {
+        // Its start was cut off, or only looked whether anyone is here.
+        return socket.end()
+      }
       socket.end('taken')
-      // Another start may only look whether anyone is here.
-      if (text) onSecond(JSON.parse(text))
+      onSecond(second)
     })
   })
   server.unref()
@@ -64,14 +79,21 @@ function listen(address: string, onSecond: (second: HandOver) => void): Promise<
     server.once('error', (error: NodeJS.ErrnoException) =>
       error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error),
     )
-    server.listen(address, () => resolve(server))
+    server.listen(address, () => {
+      if (process.platform !== 'win32') chmodSync(file, 0o600)
+      resolve(server)
+    })
   })
 }
 
 /** False when nobody listens behind the address any more. */
 function deliver(address: string, handOver: HandOver): Promise<boolean> {
-  return new Promise((resolve) => {
+  return new Promise((resolve, reject) => {
     const socket = net.connect(address)
+    socket.setTimeout(ANSWER_TIMEOUT_MS, () => {
+      reject(new Error('The application is running already, but does not answer'))
+      socket.destroy()
+    })
     socket.once('connect', () => socket.end(JSON.stringify(handOver)))
     socket.once('data', () => resolve(true))
     socket.once('error', () => resolve(false))
@@ -79,26 +101,19 @@ function deliver(address: string, handOver: HandOver): Promise<boolean> {
   })
 }
 
-/** The socket of an instance that was killed. When another start has replaced it meanwhile, that one is put back. */
-async function removeStale(address: string) {
-  if (process.platform === 'win32') return
-  const aside = `${address}.${randomUUID().slice(0, 8)}`
+/** Takes away the socket of an instance that was killed. When another start has replaced it meanwhile, that one stays. */
+function removeStale(file: string, stale: string) {
+  const aside = `${file}-${randomUUID()}`
   try {
-    renameSync(address, aside)
+    renameSync(file, aside)
   } catch {
     return
   }
-  const alive = await new Promise<boolean>((resolve) => {
-    const probe = net.connect(aside)
-    probe.once('connect', () => {
-      probe.destroy()
-      resolve(true)
-    })
-    probe.once('error', () => resolve(false))
-  })
-  try {
-    if (alive) linkSync(aside, address)
-  } finally {
-    rmSync(aside, { force: true })
-  }
+  if (identityOf(aside) !== stale) linkSync(aside, file)
+  rmSync(aside)
+}
+
+function identityOf(file: string): string {
+  const { ino, mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {}
+  return `${ino} ${mtimeMs}`
 }

@@ -1,10 +1,12 @@
 import type { ChildProcess } from 'node:child_process'
 import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import net from 'node:net'
+import { hostname, tmpdir } from 'node:os'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 
 /** Opens a window, tells what it hears, and does what later starts ask for. */
 const PROGRAM = `
@@ -32,13 +34,17 @@ const program = path.join(folder, 'program.mjs')
 writeFileSync(program, PROGRAM)
 const started: ChildProcess[] = []
 
-afterAll(() => {
+afterAll(async () => {
   for (const child of started) child.kill('SIGKILL')
+  // Their browsers end a moment later, and write until then.
+  const locks = () => readdirSync(folder, { recursive: true }).filter((file) => String(file).endsWith('SingletonLock'))
+  await vi.waitFor(() => expect(locks()).toEqual([]), 10_000)
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
 function start(userData: string, ...wish: string[]) {
   const child = spawn(process.execPath, [program, path.join(folder, userData), ...wish], {
+    env: { ...process.env, TMPDIR: folder },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   started.push(child)
@@ -52,19 +58,21 @@ function start(userData: string, ...wish: string[]) {
 }
 
 test('a second start hands over what it was given; quitting asks, tells and leaves nothing running', async () => {
-  const first = start('one')
+  // Longer than the address of a socket may be.
+  const one = 'eins '.repeat(20) + '一'.repeat(40)
+  const first = start(one)
   expect((await first.next())[0]).toBe('window')
-  const second = start('one', 'look')
+  const second = start(one, 'look')
   expect(await second.next()).toEqual(['refused'])
   expect(await second.ended).toBe(0)
   expect(await first.next()).toEqual(['second', 'look'])
 
-  start('one', 'quit')
+  start(one, 'quit')
   expect(await first.next()).toEqual(['second', 'quit'])
   expect(await first.next()).toEqual(['beforeQuit'])
   expect(await first.next()).toEqual(['willQuit'])
   expect(await first.ended).toBe(0)
-  expect(existsSync(path.join(folder, 'one', 'browser', 'SingletonLock'))).toBe(false)
+  expect(existsSync(path.join(folder, one, 'browser', 'SingletonLock'))).toBe(false)
 })
 
 test('a relaunched application finds the place free', async () => {
@@ -80,24 +88,43 @@ test('a relaunched application finds the place free', async () => {
 })
 
 test('after a kill the next start takes over at once, whatever the old one left behind', async () => {
+  const browser = path.join(folder, 'three', 'browser')
+  mkdirSync(browser, { recursive: true })
+  // From before a crash of the machine: the process has another owner by now.
+  symlinkSync(`${hostname()}-${process.pid}`, path.join(browser, 'SingletonLock'))
   const first = start('three')
   await first.next()
+  const cutOff = net.connect(path.join(folder, 'three', 'instance'))
+  cutOff.end('{"arguments":["fir').resume()
+  await once(cutOff, 'close')
   first.child.kill('SIGKILL')
-  await first.ended
+  expect(await first.ended).toBe('SIGKILL')
   const next = start('three')
   expect((await next.next())[0]).toBe('window')
   next.child.kill('SIGTERM')
   expect(await next.ended).toBe('SIGTERM')
 })
 
-test('without a browser the reason is one sentence', async () => {
-  const script = `import(${JSON.stringify(new URL('../lib/index.js', import.meta.url).href)})
-    .then(({ app }) => app.whenReady()).catch((error) => process.stdout.write(error.stack))`
-  const child = spawn(process.execPath, ['-e', script], {
-    env: { ...process.env, KVR_CHROMIUM: '/nowhere/chromium' },
+test.each([
+  {
+    missing: 'browser',
+    env: { KVR_CHROMIUM: '/nowhere/chromium' },
+    reason: 'KVR_CHROMIUM names no program: /nowhere/chromium',
+  },
+  { missing: 'display', env: { DISPLAY: ':9999' }, reason: 'The display :9999 does not answer' },
+])('without a $missing the reason is one sentence', async ({ env, reason }) => {
+  const userData = path.join(folder, 'four')
+  const script = `
+    const { app, createWindow } = await import(${JSON.stringify(new URL('../lib/index.js', import.meta.url).href)})
+    app.setPath('userData', ${JSON.stringify(userData)})
+    app.on('beforeQuit', (event) => event.cancel())
+    await app.whenReady().then(() => createWindow().page.load('about:blank')).catch((error) => process.stdout.write(error.stack))`
+  const child = spawn(process.execPath, ['--input-type=module', '-e', script], {
+    env: { ...process.env, TMPDIR: folder, ...env },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   let text = ''
   for await (const part of child.stdout) text += part
-  expect(text).toBe('KVR_CHROMIUM names no program: /nowhere/chromium')
+  expect(text).toBe(reason)
+  rmSync(userData, { recursive: true, force: true })
 })

@@ -27,7 +27,6 @@ const PERMISSIONS: [name: string, permission: string, mediaTypes: PermissionRequ
   ['camera', 'media', ['video']],
   ...[
     'clipboard-read',
-    'clipboard-write',
     'display-capture',
     'geolocation',
     'idle-detection',

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { app } from './app.ts'
+import { placeWindow, setWindowState } from './browser/bounds.ts'
 import type { OpenedWindow } from './browser/browser.ts'
 import type { Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
 import { cancelled, Emitter } from './emitter.ts'
@@ -48,7 +49,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   #title: string
   #accessibleTitle = ''
   #painted = false
-  #unanswered = false
+  #asked = false
   #hasIcon = false
   #answers: ReturnType<typeof setInterval> | undefined
 
@@ -111,7 +112,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     this.visible = false
     this.#do(async ({ native, session, targetId }) => {
       if (native) native.hide()
-      else await setWindowState(session, targetId, 'minimized')
+      else await setWindowState(session.session(), targetId, 'minimized')
       this.#focusChanged(false)
       this.emit('hide', undefined)
     })
@@ -125,7 +126,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   }
 
   minimize() {
-    this.#do(({ session, targetId }) => setWindowState(session, targetId, 'minimized'))
+    this.#do(({ session, targetId }) => setWindowState(session.session(), targetId, 'minimized'))
     this.#minimizedChanged(true)
   }
 
@@ -133,13 +134,13 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     if (!this.minimized) return
     this.#do(async ({ native, session, targetId }) => {
       if (native) native.show(false)
-      else await setWindowState(session, targetId, 'normal')
+      else await setWindowState(session.session(), targetId, 'normal')
     })
     this.#minimizedChanged(false)
   }
 
   setBounds(bounds: Partial<Rectangle>) {
-    this.#do(({ session, targetId }) => place(session, targetId, bounds))
+    this.#do(({ session, targetId }) => placeWindow(session.session(), targetId, bounds))
   }
 
   flash(on: boolean) {
@@ -174,7 +175,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
       session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
       if (native) native.show(activate)
       else {
-        await setWindowState(session, targetId, 'normal')
+        await setWindowState(session.session(), targetId, 'normal')
         if (activate) await session.session().send('Target.activateTarget', { targetId })
         if (activate) this.#focusChanged(true)
       }
@@ -222,7 +223,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
 
   async #centre(session: PageSession, targetId: string, { width, height }: { width: number; height: number }) {
     const area = await areaFor(session, this.#dialog?.owner)
-    await place(session, targetId, {
+    await placeWindow(session.session(), targetId, {
       x: area.x + Math.max(0, (area.width - width) / 2),
       y: area.y + Math.max(0, (area.height - height) / 2),
       width,
@@ -265,16 +266,17 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   }
 
   async #watchAnswers() {
-    if (this.#unanswered || !this.visible) return
-    const { session } = await this.#opening
-    const late = setTimeout(() => {
-      this.#unanswered = true
+    if (this.#asked || !this.visible) return
+    this.#asked = true
+    let late = false
+    const patience = setTimeout(() => {
+      late = true
       this.emit('unresponsive', undefined)
     }, ANSWER_INTERVAL_MS).unref()
-    await session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
-    clearTimeout(late)
-    if (this.#unanswered && !this.destroyed) this.emit('responsive', undefined)
-    this.#unanswered = false
+    await this.page.runScript('0').catch(() => undefined)
+    clearTimeout(patience)
+    this.#asked = false
+    if (late && !this.destroyed) this.emit('responsive', undefined)
   }
 
   #closed() {
@@ -300,22 +302,6 @@ async function areaFor(session: PageSession, owner: DesktopWindow | undefined): 
     return { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
   }
   return (await primaryOf(session)).workArea
-}
-
-async function place(session: PageSession, targetId: string, { x: left, y: top, width, height }: Partial<Rectangle>) {
-  const browser = session.session()
-  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
-  const whole = { left, top, width, height }
-  const bounds = Object.fromEntries(
-    Object.entries(whole).flatMap(([name, value]) => (value === undefined ? [] : [[name, Math.round(value)]])),
-  )
-  await browser.send('Browser.setWindowBounds', { windowId, bounds })
-}
-
-async function setWindowState(session: PageSession, targetId: string, windowState: 'normal' | 'minimized') {
-  const browser = session.session()
-  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
-  await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
 }
 
 function only({ width, height }: { width: number; height: number }) {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ExitReason } from '../contract.ts'
 import type { NativeWindow } from '../x11/windows.ts'
+import { plainError } from './find.ts'
 import type { ProcessOptions } from './process.ts'
 import { startProcess } from './process.ts'
 import type { ProtocolSession } from './protocol.ts'
@@ -40,7 +41,6 @@ const PAGES = [{ type: 'page' }]
 const OFFLINE = { offline: true, latency: 0, downloadThroughput: 0, uploadThroughput: 0 }
 
 const END_TIMEOUT_MS = 3000
-const ADOPTION_TIMEOUT_MS = 2000
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const display = process.platform === 'linux' ? process.env.DISPLAY : undefined
@@ -54,17 +54,23 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     const { reason, exitCode } = await running.ended
     if (!ending) options.onGone(reason, exitCode)
   })
+  const failure = running.ended.then(async ({ reason, exitCode }) => {
+    if (display && !(await windows)) throw plainError(`The display ${display} does not answer`)
+    const words = await running.lastWords()
+    throw plainError(`Chromium has ended (${reason}, code ${exitCode})${words && `: ${words}`}`)
+  })
+  failure.catch(() => undefined)
 
   /** Windows that were asked for and have not appeared, by the title of their empty page. */
   const expected = new Map<string, (page: OpenedPage) => void>()
-  const expectWindow = async (mark: string): Promise<OpenedWindow> => {
+  const appears = async (mark: string): Promise<OpenedWindow> => {
     const page = new Promise<OpenedPage>((resolve) => expected.set(mark, resolve))
-    const display = await windows
-    const native = display ? Promise.race([display.adopt(mark), giveUp(ADOPTION_TIMEOUT_MS)]) : undefined
+    const native = (await windows)?.adopt(mark)
     const { session, targetId } = await page
     await showsTitle(session, mark)
     return { session, targetId, native: await native }
   }
+  const expectWindow = (mark: string) => Promise.race([appears(mark), failure])
 
   const known = new Set<string>()
   protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, url, openerId } }) => {
@@ -97,16 +103,12 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   await Promise.all([
     protocol.send('Target.setDiscoverTargets', { discover: true, filter: PAGES }),
     protocol.send('Target.setAutoAttach', attach),
-  ]).catch(async () => {
-    const { reason, exitCode } = await running.ended
-    throw new Error(`Chromium did not start (${reason}, code ${exitCode})`)
-  })
+  ]).catch(() => failure)
 
   const openWindow = async (ask: (address: string) => Promise<unknown>) => {
     const mark = newMark()
-    const window = expectWindow(mark)
-    await ask(markedPage(mark))
-    return await window
+    const [window] = await Promise.all([expectWindow(mark), ask(markedPage(mark))])
+    return window
   }
   return {
     ...protocol,
@@ -155,10 +157,6 @@ async function showsTitle(session: ProtocolSession, title: string) {
     loaded = Promise.withResolvers()
   }
   release()
-}
-
-function giveUp(milliseconds: number): Promise<undefined> {
-  return new Promise((resolve) => setTimeout(resolve, milliseconds, undefined).unref())
 }
 
 function newMark(): string {

@@ -56,7 +56,7 @@ function runs(file: string): boolean {
 }
 
 /** The reader needs the sentence, not where it was thrown. */
-function plainError(message: string): Error {
+export function plainError(message: string): Error {
   const error = new Error(message)
   error.stack = message
   return error

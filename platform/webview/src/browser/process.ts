@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readlinkSync, statfsSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { hostname } from 'node:os'
+import net from 'node:net'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { ExitReason } from '../contract.ts'
@@ -24,6 +24,8 @@ export interface BrowserProcess {
   open(address: string): Promise<void>
   /** How it ended: settles whatever the reason was. */
   ended: Promise<{ reason: ExitReason; exitCode: number }>
+  /** What it complained of last, after its end. */
+  lastWords(): Promise<string>
   kill(): void
 }
 
@@ -48,6 +50,7 @@ const SWITCHES = [
 ]
 
 const ANOTHER_BROWSER_MS = 3000
+const LAST_WORDS_MS = 50
 
 let toldOfNoDisplay = false
 
@@ -78,30 +81,42 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
   const child = spawn(program, [...first, ...shared, `--app=${firstAddress}`], {
     // A terminal's interrupt is for the application, which ends its browser in order.
     detached: process.platform !== 'win32',
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env,
   })
+  let words = ''
+  child.stderr!.on('data', (data) => {
+    words = /:FATAL:[^\]]*\] (.+)/.exec(String(data))?.[1] ?? words
+  })
+  const over = new AbortController()
   return {
     input: child.stdio[3] as Writable,
     output: child.stdio[4] as Readable,
     headless,
-    open: (address) => run(program, [...shared, `--app=${address}`], env),
+    open: (address) => run(program, [...shared, `--app=${address}`], env, over.signal),
     ended: new Promise((resolve) => {
-      child.once('error', () => resolve({ reason: 'launch-failed', exitCode: 1 }))
+      const end = (reason: ExitReason, exitCode: number) => {
+        over.abort()
+        resolve({ reason, exitCode })
+      }
+      child.once('error', () => end('launch-failed', 1))
       child.once('exit', (code, signal) => {
         const reason = signal ? (signal === 'SIGKILL' ? 'killed' : 'crashed') : code ? 'abnormal-exit' : 'clean-exit'
-        resolve({ reason, exitCode: code ?? 1 })
+        end(reason, code ?? 1)
       })
     }),
+    // They may still be on their way when it has ended.
+    lastWords: () => new Promise((resolve) => setTimeout(() => resolve(words), LAST_WORDS_MS)),
     kill: () => child.kill('SIGKILL'),
   }
 }
 
-/** A second call hands its request to the browser that runs, and ends at once. */
-function run(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<void> {
+/** A second call hands its request to the browser that runs, and ends at once. Without that one it would itself go on as one. */
+function run(program: string, args: string[], env: NodeJS.ProcessEnv, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { env, stdio: 'ignore' })
-    child.once('error', reject)
+    const child = spawn(program, args, { env, stdio: 'ignore', signal })
+    // Whoever waits for the window hears why the browser has ended.
+    child.once('error', (error) => signal.aborted || reject(error))
     child.once('exit', (code) => (code ? reject(new Error(`Chromium opened no window (code ${code})`)) : resolve()))
   })
 }
@@ -134,23 +149,20 @@ async function prepareProfile(profile: string) {
 }
 
 /**
- * A browser whose application was killed may still be ending, and one that was killed itself leaves a lock
- * which another host name (a new container) would take for a living browser elsewhere.
+ * A browser whose application was killed may still be ending, and one that was killed itself leaves a lock.
+ * That names a host and a process, which in a new container, or after the machine has crashed, are not the
+ * ones that it meant; so the browser's own socket tells whether it lives.
  */
 async function releaseProfile(profile: string) {
-  const lock = path.join(profile, 'SingletonLock')
+  const links = ['SingletonSocket', 'SingletonCookie', 'SingletonLock'].map((name) => path.join(profile, name))
+  // Not asynchronous: the browser must be on its way before the application goes on loading itself.
+  const [address, ...others] = links.map(linkedText)
   const deadline = Date.now() + ANOTHER_BROWSER_MS
-  while (true) {
-    // Not asynchronous: the browser must be on its way before the application goes on loading itself.
-    const owner = linkedText(lock)
-    if (!owner) return
-    const at = owner.lastIndexOf('-')
-    if (owner.slice(0, at) !== hostname() || !isRunning(Number(owner.slice(at + 1)))) break
+  while (address && (await someoneListens(address))) {
     if (Date.now() > deadline) throw new Error(`Another Chromium uses ${profile}`)
     await new Promise((resolve) => setTimeout(resolve, 20))
   }
-  for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
-    await rm(path.join(profile, name), { force: true })
+  if (address || others.some(Boolean)) await Promise.all(links.map((link) => rm(link, { force: true })))
 }
 
 function linkedText(link: string): string | undefined {
@@ -161,10 +173,13 @@ function linkedText(link: string): string | undefined {
   }
 }
 
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
+function someoneListens(address: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const connection = net.connect(address)
+    connection.once('error', () => resolve(false))
+    connection.once('connect', () => {
+      connection.destroy()
+      resolve(true)
+    })
+  })
 }

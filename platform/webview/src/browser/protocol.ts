@@ -3,23 +3,31 @@ import type { Release } from '../contract.ts'
 
 type Parameters = Record<string, unknown>
 type Listener = (params: any) => void
+type Observer = (method: string, params: any) => void
 
 export interface ProtocolSession {
   readonly id: string | undefined
+  /** Rejects when the session's page, or the whole browser, ends before it has answered. */
   send(method: string, params?: Parameters): Promise<any>
   /** Sends what may fail because its page has gone meanwhile. */
   tell(method: string, params?: Parameters): void
   on(method: string, listener: Listener): Release
-  onAny(listener: (method: string, params: any) => void): Release
+  onAny(observer: Observer): Release
   /** Another session of the same browser; without an id the browser's own. */
   session(id?: string): ProtocolSession
 }
 
+interface Call {
+  session: string | undefined
+  method: string
+  resolve(result: any): void
+  reject(error: Error): void
+}
+
 /** The browser's DevTools protocol over its pipe: messages of JSON, each ended by a zero byte. */
 export function connect(output: Writable, input: Readable, onClosed: () => void): ProtocolSession {
-  const waiting = new Map<number, { resolve(result: any): void; reject(error: Error): void; method: string }>()
-  const listeners = new Map<string, Set<Listener>>()
-  const observers = new Map<string, Set<(method: string, params: any) => void>>()
+  const calls = new Map<number, Call>()
+  const observers = new Map<string | undefined, Set<Observer>>()
   let last = 0
   let closed = false
   let pieces: Buffer[] = []
@@ -37,33 +45,33 @@ export function connect(output: Writable, input: Readable, onClosed: () => void)
   const close = () => {
     if (closed) return
     closed = true
-    for (const { reject, method } of waiting.values()) reject(new Error(`${method}: the browser has ended`))
-    waiting.clear()
+    fail(() => true, 'the browser has ended')
     onClosed()
   }
   input.on('close', close)
   input.on('error', close)
   output.on('error', close)
 
-  function receive(message: any) {
-    if (message.id !== undefined) {
-      const call = waiting.get(message.id)
-      waiting.delete(message.id)
-      if (message.error) call?.reject(new Error(`${call.method}: ${message.error.data ?? message.error.message}`))
-      else call?.resolve(message.result)
+  function receive({ id, method, params, sessionId, result, error }: any) {
+    if (id !== undefined) {
+      const call = calls.get(id)
+      calls.delete(id)
+      if (error) call?.reject(new Error(`${call.method}: ${error.data ?? error.message}`))
+      else call?.resolve(result)
       return
     }
-    const session = message.sessionId ?? ''
-    for (const listener of [...(listeners.get(`${session}/${message.method}`) ?? [])]) listener(message.params)
-    for (const observer of [...(observers.get(session) ?? [])]) observer(message.method, message.params)
+    for (const observer of [...(observers.get(sessionId) ?? [])]) observer(method, params)
+    if (method !== 'Target.detachedFromTarget') return
+    // The browser doesn't answer what a page that hung was asked before it closed.
+    fail(({ session }) => session === params.sessionId, 'the page has gone')
+    observers.delete(params.sessionId)
   }
 
-  function add<Value>(map: Map<string, Set<Value>>, key: string, value: Value): Release {
-    const values = map.get(key) ?? new Set()
-    map.set(key, values.add(value))
-    return () => {
-      values.delete(value)
-      if (!values.size && map.get(key) === values) map.delete(key)
+  function fail(concerned: (call: Call) => boolean, reason: string) {
+    for (const [id, call] of calls) {
+      if (!concerned(call)) continue
+      calls.delete(id)
+      call.reject(new Error(`${call.method}: ${reason}`))
     }
   }
 
@@ -72,15 +80,20 @@ export function connect(output: Writable, input: Readable, onClosed: () => void)
       new Promise((resolve, reject) => {
         if (closed) return reject(new Error(`${method}: the browser has ended`))
         last += 1
-        waiting.set(last, { resolve, reject, method })
+        calls.set(last, { session: id, method, resolve, reject })
         output.write(`${JSON.stringify({ id: last, method, params, sessionId: id })}\0`)
       })
+    const onAny = (observer: Observer): Release => {
+      const all = observers.get(id) ?? new Set()
+      observers.set(id, all.add(observer))
+      return () => void all.delete(observer)
+    }
     return {
       id,
       send,
       tell: (method, params) => void send(method, params).catch(() => undefined),
-      on: (method, listener) => add(listeners, `${id ?? ''}/${method}`, listener),
-      onAny: (listener) => add(observers, id ?? '', listener),
+      on: (method, listener) => onAny((heard, params) => heard === method && listener(params)),
+      onAny,
       session,
     }
   }

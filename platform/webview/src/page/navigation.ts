@@ -3,7 +3,7 @@ import { cancelled } from '../emitter.ts'
 import type { PageFrame } from './frames.ts'
 import { loadFailure } from './net-errors.ts'
 import type { DesktopPage } from './page.ts'
-import { fromBrowser, privateScheme, SUBSTITUTE_PATTERN } from './private-address.ts'
+import { fromBrowser, privateScheme, SUBSTITUTE_PATTERN, sharesAddress } from './private-address.ts'
 
 /**
  * Follows what the frames of one browser process show and are about to show. `root` is the topmost frame
@@ -80,18 +80,15 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
     const initiator = isDocument ? frames.requested.get(frameId) : undefined
     if (isDocument) frames.requested.delete(frameId)
     const frame = frames.find(frameId) ?? root
-    const details = {
-      url: fromBrowser(request.url),
-      mainFrame: frame.isMain,
-      frame,
-      initiator,
-      redirect,
-    }
-    if (isDocument && (initiator || redirect) && cancelled(details, (event) => page.emit('willNavigate', event))) {
+    const asked = isDocument && (initiator !== undefined || redirect)
+    const details = { url: fromBrowser(request.url), mainFrame: frame.isMain, frame, initiator, redirect }
+    if (asked && cancelled(details, (event) => page.emit('willNavigate', event))) {
       if (frame.isMain) page.leaving = false
       session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-    } else if (privateScheme(request.url)) void page.session.serve(request, requestId, session)
-    else session.tell('Fetch.continueRequest', { requestId })
+    } else if (!privateScheme(request.url)) session.tell('Fetch.continueRequest', { requestId })
+    else if ((isDocument && frame.isMain && !asked) || sharesAddress(request.url, request.headers.Referer))
+      void page.session.serve(request, requestId, session)
+    else session.tell('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' })
   })
 
   session.tell('Page.enable')

@@ -5,7 +5,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MessageSender, Navigation, Page, PageEvents, RequestOutcome, Window } from '../index.ts'
 import { app, channels, createWindow, session } from '../index.ts'
 import { endBrowsers } from '../runtime.ts'
@@ -18,7 +18,7 @@ let page: Page
 
 const BRIDGE = `
 const { call, send, listen, expose, runInPage, pathForFile } = desktopBridge
-expose('desktop', { call, listen, path: pathForFile, twice: (run) => run(2) * 2 })
+expose('desktop', { call, listen, tell: send, path: pathForFile, twice: (run) => run(2) * 2 })
 runInPage((tell) => addEventListener('error', (event) => tell(event.message, event.error.stack)), (...error) => send('error', ...error))
 `
 
@@ -109,11 +109,26 @@ test('a page learns the path of a file that the user chose, and of no other', as
   expect(await page.runScript(`desktop.path(new File(['x'], 'made.txt'))`)).toBe('')
 })
 
-test('only the main frame of the trusted address has the bridge', async () => {
+test('only the main frame of the trusted address has the bridge, and no more of it than what was exposed', async () => {
   await page.load(`${origin}/frames`)
   expect(await page.runScript('[typeof desktop, typeof frames[0].desktop]')).toEqual(['object', 'undefined'])
   await page.load(`${origin.replace('127.0.0.1', 'localhost')}/`)
   expect(await page.runScript('typeof desktop')).toBe('undefined')
+
+  await page.load(`${origin}/`)
+  const reached: string[] = []
+  for (const channel of ['meant', 'forged']) channels.on(channel, () => reached.push(channel))
+  // Overhears how the two worlds speak to each other, then speaks like that itself.
+  await page.runScript(`{
+    const { dispatchEvent } = window
+    let link
+    window.dispatchEvent = (event) => dispatchEvent.call(window, link = event)
+    desktop.tell('meant')
+    const forge = (call, value) => new CustomEvent(link.type, { detail: { call, values: [{ kind: 'value', value }] } })
+    dispatchEvent(forge('run', '() => desktopBridge.send("forged")'))
+    desktop.tell('meant')
+  }`)
+  await vi.waitFor(() => expect(reached).toEqual(['meant', 'meant']))
 })
 
 test('navigations of every frame are announced and can be stopped, and no page opens a window', async () => {
@@ -180,7 +195,9 @@ test('loads end with the page, or with the number of what went wrong', async () 
   const lost = page.load(`${origin}/slow`)
   await next('navigated')
   await page.debugger.attach()
+  const unanswered = page.runScript('new Promise(() => {})')
   page.debugger.send('Page.crash').catch(() => undefined)
+  await expect(unanswered).rejects.toThrow('The page has gone')
   await expect(lost).rejects.toMatchObject({ code: -2 })
   expect(await gone).toMatchObject({ reason: 'crashed' })
   page.debugger.detach()
@@ -219,15 +236,32 @@ test('a session serves private addresses, observes requests, keeps cookies and d
   await storage.removeCookie(origin, 'token')
   await storage.removeCookie(origin, 'token')
 
-  storage.handleScheme(
-    'kvr-native',
-    ({ url }) => new Response(`<p>${url}`, { headers: { 'content-type': 'text/html' } }),
-  )
+  const served: string[] = []
+  storage.handleScheme('kvr-native', ({ url }) => {
+    if (!url.endsWith('.ico')) served.push(url)
+    const script = url.endsWith('.js')
+    const type = script ? 'text/javascript' : 'text/html'
+    return new Response(script ? 'ran = 1' : `<p>${url}<script src="own.js"></script>`, {
+      headers: { 'content-type': type },
+    })
+  })
   await page.load('kvr-native://ui/page.html?state=1')
-  expect(await page.runScript('[document.body.innerText, isSecureContext]')).toEqual([
+  expect(await page.runScript('[document.body.innerText, isSecureContext, ran]')).toEqual([
     'kvr-native://ui/page.html?state=1',
     true,
+    1,
   ])
+  const own = served.splice(0)
+  await page.load(`${origin}/`)
+  await page.runScript(`Promise.all([['script', 'own.js'], ['iframe', 'page.html']].map(([kind, name]) => {
+    const element = document.createElement(kind)
+    element.src = 'https://ui.kvr-native.invalid/' + name
+    return new Promise((resolve) => {
+      element.onload = element.onerror = resolve
+      document.body.append(element)
+    })
+  })).then(() => 0)`)
+  expect([own.length, served]).toEqual([2, []])
   storage.removeSchemeHandler('kvr-native')
   await expect(page.load('kvr-native://ui/page.html')).rejects.toThrow('ERR_ADDRESS_UNREACHABLE')
 })

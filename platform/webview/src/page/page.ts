@@ -1,3 +1,4 @@
+import { placeWindow } from '../browser/bounds.ts'
 import type { Browser, OpenedPage } from '../browser/browser.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { answerCall, deliver } from '../channels.ts'
@@ -14,7 +15,7 @@ import { watchNavigation } from './navigation.ts'
 import { ABORTED, LoadError, loadFailure } from './net-errors.ts'
 import { fromBrowser, toBrowser } from './private-address.ts'
 import type { BridgeScript } from './world-link.ts'
-import { answerFilePaths, WorldLink } from './world-link.ts'
+import { WorldLink } from './world-link.ts'
 
 /** The browser's own steps around 100 %, which its zoom keys take. */
 const ZOOM_FACTORS = [0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75]
@@ -58,6 +59,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   #fixedTitle: string | undefined
   #zoomLevel = 0
   #new = true
+  #crashed = false
   #historyRead: Promise<void> | undefined
 
   constructor(opening: Promise<OpenedPage>, session: StorageSession, bridge?: Promise<BridgeScript>, host?: PageHost) {
@@ -102,31 +104,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     if (this.#host && this.session.partition && /^https?:/i.test(url))
       throw new Error(`A window of a partition shows private pages only, not ${url}`)
     const { session } = await this.opened
-    const lost = Promise.withResolvers<never>()
-    lost.promise.catch(() => undefined)
-    const fail = () => lost.reject(new LoadError('net::ERR_FAILED', url))
-    let finished = false
-    const finish = () => {
-      finished = true
-    }
-    const releases = [this.once('rendererGone', fail), this.once('destroyed', fail)]
-    try {
-      if (this.destroyed) fail()
-      else this.startedLoading()
-      this.session.admit(url).catch(() => undefined)
-      const navigation = session.send('Page.navigate', { url: toBrowser(url) })
-      const { errorText } = await Promise.race([navigation, lost.promise])
-      releases.push(this.once('loadFinished', finish))
-      // A load that a newer one has overtaken ends with that one, and one that failed with the browser's page about it.
-      await Promise.race([this.#idle(), lost.promise])
-      await this.#historyRead
-      // A crash ends the load too, a moment before anyone is told of the crash.
-      if (!finished)
-        await Promise.race([session.send('Runtime.evaluate', { expression: '0' }).catch(fail), lost.promise])
-      if (errorText && loadFailure(errorText).code !== ABORTED) throw new LoadError(errorText, url)
-    } finally {
-      for (const release of releases) release()
-    }
+    await this.#whileAlive(() => this.#navigate(session, url), new LoadError('net::ERR_FAILED', url))
   }
 
   reload() {
@@ -151,10 +129,13 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
 
   async runScript<Value>(script: string, { userGesture = false } = {}): Promise<Value> {
     const { session } = await this.opened
+    const gone = new Error('The page has gone')
+    if (this.#crashed) throw gone
     const evaluation = { expression: script, userGesture, awaitPromise: true, returnByValue: true }
     for (let attempt = 1; ; attempt += 1)
       try {
-        const { result, exceptionDetails } = await session.send('Runtime.evaluate', evaluation)
+        const evaluate = () => session.send('Runtime.evaluate', evaluation)
+        const { result, exceptionDetails } = await this.#whileAlive(evaluate, gone)
         if (!exceptionDetails) return result.value
         throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
       } catch (error) {
@@ -177,8 +158,10 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
       const { session, targetId } = await this.opened
       const browser = session.session()
       const open = await browser.send('Target.getDevToolsTarget', { targetId })
-      if (open.targetId) await browser.send('Target.closeTarget', { targetId: open.targetId })
-      else await browser.send('Target.openDevTools', { targetId })
+      if (open.targetId) return await browser.send('Target.closeTarget', { targetId: open.targetId })
+      const tools = await browser.send('Target.openDevTools', { targetId })
+      // Every new window waits out of sight.
+      await placeWindow(browser, tools.targetId, { x: 80, y: 80, width: 1100, height: 700 })
     }
     toggle().catch(() => undefined)
   }
@@ -218,6 +201,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   }
 
   startedLoading() {
+    this.#crashed = false
     if (this.loading) return
     this.loading = true
     this.emit('loadStarted', undefined)
@@ -260,6 +244,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   }
 
   crashed(status: string, exitCode: number) {
+    this.#crashed = true
     const known: ExitReason[] = ['oom', 'killed', 'crashed']
     this.emit('rendererGone', { reason: known.find((reason) => reason === status) ?? 'abnormal-exit', exitCode })
     this.stoppedLoading()
@@ -289,11 +274,8 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
       if (type === 'beforeunload' || !hasBrowserHandler || !this.#host)
         session.tell('Page.handleJavaScriptDialog', { accept: leaves })
     })
-    if (bridge) {
-      answerFilePaths(session)
-      // Not needed before the page holds files, and costly while it starts.
-      this.on('loadFinished', () => session.tell('Debugger.enable'))
-    }
+    // The bridge finds paths by it. Not needed before the page holds files, and costly while it starts.
+    if (bridge) this.on('loadFinished', () => session.tell('Debugger.enable'))
     // A page that was never touched may not ask before it goes.
     if (this.#host) this.on('navigated', () => session.tell('Runtime.evaluate', { expression: '0', userGesture: true }))
     return page
@@ -341,6 +323,35 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     if (!stays) this.title = title
     // In place of no title at all the window would show the page's address.
     if ((stays || !title) && this.#fixedTitle !== undefined) this.keepTitle(this.#fixedTitle)
+  }
+
+  async #navigate(session: ProtocolSession, url: string) {
+    let finished = false
+    this.startedLoading()
+    this.session.admit(url).catch(() => undefined)
+    const { errorText } = await session.send('Page.navigate', { url: toBrowser(url) })
+    const release = this.once('loadFinished', () => {
+      finished = true
+    })
+    // A load that a newer one has overtaken ends with that one, and one that failed with the browser's page about it.
+    await this.#idle()
+    release()
+    await this.#historyRead
+    // A crash ends the load too, a moment before anyone is told of the crash.
+    if (!finished) await session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
+    if (errorText && loadFailure(errorText).code !== ABORTED) throw new LoadError(errorText, url)
+  }
+
+  /** The browser keeps silent about what it was asked of a page that dies meanwhile. */
+  async #whileAlive<Value>(work: () => Promise<Value>, gone: Error): Promise<Value> {
+    if (this.destroyed) throw gone
+    const { promise, reject } = Promise.withResolvers<never>()
+    const releases = [this.once('rendererGone', () => reject(gone)), this.once('destroyed', () => reject(gone))]
+    try {
+      return await Promise.race([work(), promise])
+    } finally {
+      for (const release of releases) release()
+    }
   }
 
   #goTo(index: number) {

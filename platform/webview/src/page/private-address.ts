@@ -19,3 +19,8 @@ export function fromBrowser(address: string): string {
 export function privateScheme(address: string): string | undefined {
   return SUBSTITUTE.exec(address)?.[2]
 }
+
+/** Whether what lies under a private address is for the document that asks: private pages share nothing with others. */
+export function sharesAddress(address: string, asking: string | undefined): boolean {
+  return URL.parse(asking ?? '')?.origin === new URL(address).origin
+}

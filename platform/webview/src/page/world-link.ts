@@ -74,10 +74,11 @@ export class WorldLink {
     }
     session.tell('Page.addScriptToEvaluateOnNewDocument', { source: `(${refuseWindows})('${ANNOUNCEMENT}')` })
     if (bridge) {
-      const [toPage, fromPage] = [randomUUID(), randomUUID()]
-      options.bridge = { origin: bridge.origin, toPage, fromPage }
+      const [toPage, fromPage, key] = [randomUUID(), randomUUID(), randomUUID()]
+      options.bridge = { origin: bridge.origin, toPage, fromPage, key }
+      this.#answerFilePaths(session, key)
       const source = `if (top === window && location.origin === ${JSON.stringify(bridge.origin)})
-        (${linkWorlds})('${fromPage}', '${toPage}')`
+        (${linkWorlds})('${fromPage}', '${toPage}', 'page')`
       session.tell('Page.addScriptToEvaluateOnNewDocument', { source })
     }
     const source = `if ((${runtimeWorld})(${JSON.stringify(options)}, ${linkWorlds})) {\n${bridge?.source ?? ''}\n}`
@@ -120,25 +121,27 @@ export class WorldLink {
     const { session, contextId } = this.#main ?? {}
     await session?.send('Runtime.evaluate', { expression, contextId }).catch(() => undefined)
   }
-}
-
-/**
- * A page may ask for a file's path and must have it at once. Its bridge stands still at a `debugger`
- * statement until the answer has been written into its variable.
- */
-export function answerFilePaths(session: ProtocolSession) {
-  session.on('Debugger.paused', async ({ callFrames: [frame] }) => {
-    try {
-      if (frame?.functionName !== 'pathForFile') return
-      const evaluate = (expression: string) =>
-        session.send('Debugger.evaluateOnCallFrame', { callFrameId: frame.callFrameId, expression })
-      const { result } = await evaluate('file')
-      const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId })
-      await evaluate(`answer = ${JSON.stringify(path)}`)
-    } catch {
-      // The file has gone with its page; the answer stays empty.
-    } finally {
+  /**
+   * A page may ask for a file's path and must have it at once. Its bridge stands still at a `debugger`
+   * statement until the answer has been written into its variable.
+   */
+  #answerFilePaths(session: ProtocolSession, key: string) {
+    session.on('Debugger.paused', async ({ callFrames: [frame] }) => {
+      const evaluate = async (expression: string) =>
+        (await session.send('Debugger.evaluateOnCallFrame', { callFrameId: frame.callFrameId, expression })).result
+      try {
+        if ((await evaluate('options.bridge.key')).value === key) {
+          const { path } = await session.send('DOM.getFileInfo', { objectId: (await evaluate('file')).objectId })
+          await evaluate(`answer = ${JSON.stringify(path)}`)
+        } else {
+          // Any script may stop. Only for somebody who debugs the page it stays so.
+          const tools = await session.session().send('Target.getDevToolsTarget', { targetId: this.#frames.main.id })
+          if (tools.targetId) return
+        }
+      } catch {
+        // The file has gone with its page; the answer stays empty.
+      }
       session.tell('Debugger.resume')
-    }
-  })
+    })
+  }
 }

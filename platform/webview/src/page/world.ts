@@ -9,8 +9,11 @@ export interface WorldOptions {
   binding: string
   /** The function through which the main process speaks to this world. */
   hear: string
-  /** Present for the page that a bridge script belongs to; the names are those of the link's events. */
-  bridge?: { origin: string; toPage: string; fromPage: string }
+  /**
+   * Present for the page that a bridge script belongs to. `toPage` and `fromPage` are the link's events; by `key`
+   * the main process knows this world.
+   */
+  bridge?: { origin: string; toPage: string; fromPage: string; key: string }
   pieceLength: number
   /** The event by which the page's own world tells that it wants a window. */
   announcement: string
@@ -19,7 +22,10 @@ export interface WorldOptions {
 type Link = (kind: string, ...values: unknown[]) => unknown
 
 /** The runtime's own world in every frame of a page. Answers whether the bridge script may run. */
-export function runtimeWorld(options: WorldOptions, linkWorlds: (outgoing: string, incoming: string) => Link): boolean {
+export function runtimeWorld(
+  options: WorldOptions,
+  linkWorlds: (outgoing: string, incoming: string, end: 'runtime') => Link,
+): boolean {
   const world = globalThis as any
   const binding = world[options.binding] as ((text: string) => void) | undefined
   delete world[options.binding]
@@ -114,6 +120,10 @@ export function runtimeWorld(options: WorldOptions, linkWorlds: (outgoing: strin
     tell('navigate', url)
   })
 
+  // Like the browser itself, this listens only to a page that the user has just touched.
+  const open = (url: string) => {
+    if (navigator.userActivation.isActive) tell('open', url)
+  }
   const openElsewhere = (event: MouseEvent) => {
     if (event.defaultPrevented || event.button > 1) return
     const link = event.composedPath().find((node) => node instanceof Element && node.matches('a[href], area[href]'))
@@ -126,11 +136,11 @@ export function runtimeWorld(options: WorldOptions, linkWorlds: (outgoing: strin
     const another = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
     if ((opensHere && !another) || href.startsWith('javascript:')) return
     event.preventDefault()
-    tell('open', href)
+    open(href)
   }
   addEventListener('click', openElsewhere)
   addEventListener('auxclick', openElsewhere)
-  addEventListener(options.announcement, (event) => tell('open', (event as CustomEvent).detail))
+  addEventListener(options.announcement, (event) => open(String((event as CustomEvent).detail)))
 
   let title: string | undefined
   if (isMain) {
@@ -197,7 +207,7 @@ export function runtimeWorld(options: WorldOptions, linkWorlds: (outgoing: strin
   // ---- the bridge
 
   const page = globalThis as unknown as { desktopBridge: Bridge }
-  const link = linkWorlds(bridge.toPage, bridge.fromPage)
+  const link = linkWorlds(bridge.toPage, bridge.fromPage, 'runtime')
   page.desktopBridge = {
     call: (channel, ...values) =>
       new Promise((resolve, reject) => {
@@ -216,7 +226,7 @@ export function runtimeWorld(options: WorldOptions, linkWorlds: (outgoing: strin
     expose: (name, api) => void link('expose', name, api),
     runInPage: (run, ...values) => void link('run', String(run), ...values),
     // The main process hears of this stop, looks at the file and writes its path into `answer`.
-    pathForFile: function pathForFile(file) {
+    pathForFile: (file) => {
       // biome-ignore lint/style/useConst: written from outside while the function stands still
       let answer = ''
       // biome-ignore lint/suspicious/noDebugger: see above
@@ -227,23 +237,21 @@ export function runtimeWorld(options: WorldOptions, linkWorlds: (outgoing: strin
   return true
 }
 
-/**
- * Takes the place of `window.open` in the page's own world. A window would exist for a moment before it
- * could be closed again; like any other page, this one may only ask for it when the user has just done something.
- */
+/** Takes the place of `window.open` in the page's own world: a window would exist for a moment before it could be closed. */
 export function refuseWindows(announcement: string) {
   window.open = (address = 'about:blank') => {
     const detail = URL.parse(String(address), document.baseURI)?.href
-    if (detail && navigator.userActivation.isActive) dispatchEvent(new CustomEvent(announcement, { detail }))
+    if (detail) dispatchEvent(new CustomEvent(announcement, { detail }))
     return null
   }
 }
 
 /**
  * One end of the link between the page's own world and the runtime's. They share the document but no
- * objects: values cross as copies inside events, functions and promises as numbers.
+ * objects: values cross as copies inside events, functions and promises as numbers. Any script of the page
+ * can find out how to send such events, so only the page's end runs what it is told to.
  */
-export function linkWorlds(outgoing: string, incoming: string): Link {
+export function linkWorlds(outgoing: string, incoming: string, end: 'page' | 'runtime'): Link {
   const functions = new Map<number, (...values: unknown[]) => unknown>()
   const promises = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   let last = 0
@@ -304,7 +312,8 @@ export function linkWorlds(outgoing: string, incoming: string): Link {
       let answer: unknown
       try {
         const values = detail.values.map(unpack)
-        const run = functions.get(detail.call) ?? handlers[detail.call as string]!
+        const run = functions.get(detail.call) ?? (end === 'page' && handlers[detail.call as string])
+        if (!run) throw new Error('No such function')
         answer = { value: pack(run(...values)) }
       } catch (error) {
         answer = { error: String((error as Error)?.message ?? error) }
