@@ -104,7 +104,9 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     if (this.#host && this.session.partition && /^https?:/i.test(url))
       throw new Error(`A window of a partition shows private pages only, not ${url}`)
     const { session } = await this.opened
-    await this.#whileAlive(() => this.#navigate(session, url), new LoadError('net::ERR_FAILED', url))
+    const gone = new LoadError('net::ERR_FAILED', url)
+    if (this.destroyed) throw gone
+    await this.#unless(['rendererGone', 'destroyed'], gone, this.#navigate(session, url))
   }
 
   reload() {
@@ -134,8 +136,8 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     const evaluation = { expression: script, userGesture, awaitPromise: true, returnByValue: true }
     for (let attempt = 1; ; attempt += 1)
       try {
-        const evaluate = () => session.send('Runtime.evaluate', evaluation)
-        const { result, exceptionDetails } = await this.#whileAlive(evaluate, gone)
+        const evaluated = session.send('Runtime.evaluate', evaluation)
+        const { result, exceptionDetails } = await this.#unless(['rendererGone'], gone, evaluated)
         if (!exceptionDetails) return result.value
         throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
       } catch (error) {
@@ -343,12 +345,11 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   }
 
   /** The browser keeps silent about what it was asked of a page that dies meanwhile. */
-  async #whileAlive<Value>(work: () => Promise<Value>, gone: Error): Promise<Value> {
-    if (this.destroyed) throw gone
+  async #unless<Value>(ends: ('rendererGone' | 'destroyed')[], gone: Error, work: Promise<Value>): Promise<Value> {
     const { promise, reject } = Promise.withResolvers<never>()
-    const releases = [this.once('rendererGone', () => reject(gone)), this.once('destroyed', () => reject(gone))]
+    const releases = ends.map((event) => this.once(event, () => reject(gone)))
     try {
-      return await Promise.race([work(), promise])
+      return await Promise.race([work, promise])
     } finally {
       for (const release of releases) release()
     }
