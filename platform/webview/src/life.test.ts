@@ -8,9 +8,11 @@ import path from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterAll, expect, test, vi } from 'vitest'
 
+const RUNTIME = new URL('../lib/index.js', import.meta.url).href
+
 /** Opens a window, tells what it hears, and does what later starts ask for. */
 const PROGRAM = `
-const { app, createWindow } = await import(${JSON.stringify(new URL('../lib/index.js', import.meta.url).href)})
+const { app, createWindow } = await import(${JSON.stringify(RUNTIME)})
 const say = (...words) => process.stdout.write(JSON.stringify(words) + '\\n')
 const [folder, wish] = process.argv.slice(2)
 app.setPath('userData', folder)
@@ -114,17 +116,34 @@ test.each([
   { missing: 'display', env: { DISPLAY: ':9999' }, reason: 'The display :9999 does not answer' },
 ])('without a $missing the reason is one sentence', async ({ env, reason }) => {
   const userData = path.join(folder, 'four')
-  const script = `
-    const { app, createWindow } = await import(${JSON.stringify(new URL('../lib/index.js', import.meta.url).href)})
-    app.setPath('userData', ${JSON.stringify(userData)})
+  const text = await output(
+    `app.setPath('userData', ${JSON.stringify(userData)})
     app.on('beforeQuit', (event) => event.cancel())
-    await app.whenReady().then(() => createWindow().page.load('about:blank')).catch((error) => process.stdout.write(error.stack))`
-  const child = spawn(process.execPath, ['--input-type=module', '-e', script], {
+    await app.whenReady().then(() => createWindow().page.load('about:blank')).catch((error) => say(error.stack))`,
+    env,
+  )
+  expect(text).toBe(reason)
+  rmSync(userData, { recursive: true, force: true })
+})
+
+test('a session bus that never answers holds nothing up', async () => {
+  const bus = path.join(folder, 'bus')
+  const server = net.createServer().listen(bus)
+  const script = `showNotification({ title: 'a', body: 'b' }, undefined, () => { say('failed'); process.exit() })`
+  expect(await output(script, { DBUS_SESSION_BUS_ADDRESS: `unix:path=${bus}` })).toBe('failed')
+  server.close()
+})
+
+/** What a program says that uses the runtime. */
+async function output(script: string, env: NodeJS.ProcessEnv): Promise<string> {
+  const head = `
+    const { app, createWindow, showNotification } = await import(${JSON.stringify(RUNTIME)})
+    const say = (text) => process.stdout.write(text)`
+  const child = spawn(process.execPath, ['--input-type=module', '-e', `${head}\n${script}`], {
     env: { ...process.env, TMPDIR: folder, ...env },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   let text = ''
   for await (const part of child.stdout) text += part
-  expect(text).toBe(reason)
-  rmSync(userData, { recursive: true, force: true })
-})
+  return text
+}

@@ -36,12 +36,21 @@ const KINDS = [undefined, 'call', 'return', 'error', 'signal'] as const
 const FIELDS = ['', 'path', 'interface', 'member', 'error', 'replyTo', 'destination', 'sender', 'signature']
 const BUS = { service: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
 
+/** Everybody here is a program of the same machine. */
+const ANSWER_TIMEOUT_MS = 5000
+
 let connection: Promise<Bus | undefined> | undefined
 
-/** The bus of the user's session, if there is one. */
+/** The bus of the user's session, if there is one that answers. */
 export function sessionBus(): Promise<Bus | undefined> {
-  connection ??= process.platform === 'linux' ? connect().catch(() => undefined) : Promise.resolve(undefined)
+  connection ??= process.platform === 'linux' ? answered(connect()).catch(() => undefined) : Promise.resolve(undefined)
   return connection
+}
+
+function answered<Value>(answer: Promise<Value>): Promise<Value> {
+  const { promise, reject } = Promise.withResolvers<never>()
+  const patience = setTimeout(() => reject(new Error('Nobody answers on the session bus')), ANSWER_TIMEOUT_MS)
+  return Promise.race([answer, promise]).finally(() => clearTimeout(patience))
 }
 
 async function connect(): Promise<Bus | undefined> {
@@ -112,16 +121,17 @@ async function connect(): Promise<Bus | undefined> {
 
   const bus: Bus = {
     name: '',
-    call: ({ service, path, interface: name, member }, signature = '', ...values) =>
-      new Promise((resolve, reject) => {
-        const header: [number, string, unknown][] = [
-          [1, 'o', path],
-          [2, 's', name],
-          [3, 's', member],
-          [6, 's', service],
-        ]
-        waiting.set(send(1, header, signature, values), { resolve, reject })
-      }),
+    call: ({ service, path, interface: name, member }, signature = '', ...values) => {
+      const header: [number, string, unknown][] = [
+        [1, 'o', path],
+        [2, 's', name],
+        [3, 's', member],
+        [6, 's', service],
+      ]
+      const serial = send(1, header, signature, values)
+      const answer = new Promise<any[]>((resolve, reject) => waiting.set(serial, { resolve, reject }))
+      return answered(answer).finally(() => waiting.delete(serial))
+    },
     signal: (path, name, member, signature = '', ...values) => {
       const header: [number, string, unknown][] = [
         [1, 'o', path],
