@@ -143,7 +143,11 @@ async function prepareProfile(profile: string) {
   const preferences = path.join(profile, 'Default', 'Preferences')
   if (!existsSync(preferences)) {
     mkdirSync(path.dirname(preferences), { recursive: true, mode: 0o700 })
-    writeFileSync(preferences, JSON.stringify(PREFERENCES), { mode: 0o600 })
+    try {
+      writeFileSync(preferences, JSON.stringify(PREFERENCES), { mode: 0o600 })
+    } catch {
+      // The browser has its own, and runs on a full disk too.
+    }
   }
   await releaseProfile(profile)
 }
