@@ -70,7 +70,12 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     await showsTitle(session, mark)
     return { session, targetId, native: await native }
   }
-  const expectWindow = (mark: string) => Promise.race([appears(mark), failure])
+  const expectWindow = async (mark: string): Promise<OpenedWindow> => {
+    const found: OpenedWindow[] = []
+    // Whatever is raced against the end of the browser is kept until then, so that must not be the window itself.
+    await Promise.race([appears(mark).then((window) => void found.push(window)), failure])
+    return found[0]!
+  }
 
   const known = new Set<string>()
   protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, url, openerId } }) => {
