@@ -67,7 +67,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
   const shared = [
     `--user-data-dir=${options.profile}`,
     `--class=${options.name}`,
-    ...(linux && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+    ...(linux && !headless ? [`--ozone-platform=${process.env.DISPLAY ? 'x11' : 'wayland'}`] : []),
     // Chromium's sandbox refuses to work for root, and the other switch keeps it from complaining about that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]

@@ -262,11 +262,11 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
 
   // ---- the page in the browser
 
-  #begin(page: OpenedPage, bridge: BridgeScript | undefined): OpenedPage {
+  async #begin(page: OpenedPage, bridge: BridgeScript | undefined): Promise<OpenedPage> {
     const { session, targetId } = page
     this.frames.begin(targetId)
     if (identity.theme !== 'system') this.applyTheme()
-    this.#follow(session, this.frames.main, bridge)
+    const followed = this.#follow(session, this.frames.main, bridge)
     this.on('navigated', ({ url }) => this.session.admit(url).catch(() => undefined))
     session.on('Inspector.detached', () => this.gone())
     session.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
@@ -280,22 +280,24 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     if (bridge) this.on('loadFinished', () => session.tell('Debugger.enable'))
     // A page that was never touched may not ask before it goes.
     if (this.#host) this.on('navigated', () => session.tell('Runtime.evaluate', { expression: '0', userGesture: true }))
+    await followed
     return page
   }
 
   /** Frames of other sites are drawn by processes, and reported by sessions, of their own. */
-  #follow(session: ProtocolSession, root: PageFrame, bridge?: BridgeScript) {
+  async #follow(session: ProtocolSession, root: PageFrame, bridge?: BridgeScript) {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const frame = this.frames.attached(targetInfo.targetId, targetInfo.parentFrameId ?? root.id)
-      this.#follow(session.session(sessionId), frame)
+      this.#follow(session.session(sessionId), frame).catch(() => undefined)
     })
     watchNavigation(this, session, root)
     watchConsole(this, session)
     this.session.watch(this, session)
-    this.#world.enter(session, bridge)
+    const entered = this.#world.enter(session, bridge)
     const filter = [{ type: 'iframe' }]
     session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
     session.tell('Runtime.runIfWaitingForDebugger')
+    await entered
   }
 
   #hear(frame: PageFrame, [kind, ...message]: any[]) {

@@ -30,8 +30,11 @@ export class WorldLink {
     this.#hear = hear
   }
 
-  /** Prepares every later document of the session's frames. */
-  enter(session: ProtocolSession, bridge?: BridgeScript) {
+  /**
+   * Prepares every later document of the session's frames. A page that is loaded before this has been answered
+   * may go to another process and leave half of it behind.
+   */
+  async enter(session: ProtocolSession, bridge?: BridgeScript) {
     const contexts = new Map<number, PageFrame>()
     const pieces = new Map<number, string>()
     session.on('Runtime.executionContextCreated', ({ context }) => {
@@ -82,7 +85,7 @@ export class WorldLink {
       session.tell('Page.addScriptToEvaluateOnNewDocument', { source })
     }
     const source = `if ((${runtimeWorld})(${JSON.stringify(options)}, ${linkWorlds})) {\n${bridge?.source ?? ''}\n}`
-    session.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD })
+    await session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD })
   }
 
   /** Resolves when the page has heard it, or has gone. */

@@ -37,6 +37,7 @@ export interface NativeWindow {
   setFrameless(): void
   /** Keeps the window above the one that it belongs to, when there is one. */
   setDialog(owner: NativeWindow | undefined): void
+  /** From the next time that it is shown. */
   setStates(states: { above?: boolean; skipTaskbar?: boolean }): void
   setIcon(icons: readonly { width: number; height: number; bitmap: Buffer }[]): void
   release: Release
@@ -73,6 +74,7 @@ export async function nativeWindows(display: string): Promise<NativeWindows> {
     'UTF8_STRING',
     '_NET_WM_STATE',
     '_NET_WM_STATE_ABOVE',
+    '_NET_WM_STATE_HIDDEN',
     '_NET_WM_STATE_SKIP_TASKBAR',
     '_NET_WM_STATE_DEMANDS_ATTENTION',
     '_NET_WM_ICON',
@@ -127,6 +129,10 @@ function nativeWindow(
   listeners: Map<number, (event: XEvent) => void>,
 ): NativeWindow {
   let hidden = true
+  let focused = false
+  /** Hidden after it was shown: the browser has been told, and its page rests. */
+  let asleep = false
+  let states: number[] = []
   let icon: Buffer | undefined
   const hide = () => {
     x.request(Request.unmap, 0, words(window))
@@ -136,6 +142,7 @@ function nativeWindow(
   const message = (type: string, ...data: number[]) =>
     tell(x, x.root, Mask.substructure | Mask.redirect, notice(33, 32, window, atom(type), ...data))
   const change = (on: boolean, state: string) => message('_NET_WM_STATE', on ? 1 : 0, atom(state), 0, 1)
+  const setStates = (...states: number[]) => setProperty(x, window, atom('_NET_WM_STATE'), ATOM, 32, words(...states))
   const activate = async () => {
     const manager = await property(x, x.root, atom('_NET_SUPPORTING_WM_CHECK')).catch(() => undefined)
     if (manager?.length) return message('_NET_ACTIVE_WINDOW', 1, 0, 0)
@@ -150,17 +157,25 @@ function nativeWindow(
       // Grabs of the keyboard and moves inside the window change nothing for the user.
       const [, detail] = event.bytes
       const mode = event.bytes[8]
-      if (mode === 0 && detail !== 2 && detail !== 5) native.events?.focused(event.code === Event.focusIn)
-    } else if (event.code === Event.property && event.bytes.readUInt32LE(8) === atom('WM_STATE')) {
-      const state = await property(x, window, atom('WM_STATE')).catch(() => undefined)
-      if (state && state.length >= 4) native.events?.minimized(state.readUInt32LE(0) === 3)
-    } else if (icon && event.code === Event.property && event.bytes.readUInt32LE(8) === atom('_NET_WM_ICON')) {
-      // The browser puts the page's own icon there, or an empty sheet.
-      const shown = await property(x, window, atom('_NET_WM_ICON')).catch(() => undefined)
-      if (shown && !icon.subarray(0, shown.length).equals(shown))
-        setProperty(x, window, atom('_NET_WM_ICON'), CARDINAL, 32, icon)
-    }
+      if (mode !== 0 || detail === 2 || detail === 5) return
+      focused = event.code === Event.focusIn
+      native.events?.focused(focused)
+    } else if (event.code === Event.property) await changed(event.bytes.readUInt32LE(8))
   })
+  const changed = async (name: number) => {
+    const read = () => property(x, window, name).catch(() => undefined)
+    if (name === atom('WM_STATE')) {
+      const state = await read()
+      if (state && state.length >= 4) native.events?.minimized(state.readUInt32LE(0) === 3)
+    } else if (name === atom('_NET_WM_STATE') && asleep) {
+      // The window manager wipes it off a window that it lets go.
+      if (!(await read())?.length && asleep) setStates(atom('_NET_WM_STATE_HIDDEN'))
+    } else if (name === atom('_NET_WM_ICON') && icon) {
+      // The browser puts the page's own icon there, or an empty sheet.
+      const shown = await read()
+      if (shown && !icon.subarray(0, shown.length).equals(shown)) setProperty(x, window, name, CARDINAL, 32, icon)
+    }
+  }
   select(x, window, Mask.property | Mask.structure | Mask.focus)
   hide()
 
@@ -168,7 +183,9 @@ function nativeWindow(
     id: window,
     events: undefined,
     show: (withFocus) => {
+      if (hidden) setStates(...states)
       hidden = false
+      asleep = false
       // Without a time at which the user asked for it, a window doesn't take the keyboard.
       if (!withFocus) setProperty(x, window, atom('_NET_WM_USER_TIME'), CARDINAL, 32, words(0))
       x.request(Request.map, 0, words(window))
@@ -176,7 +193,11 @@ function nativeWindow(
     },
     hide: () => {
       hidden = true
+      asleep = true
+      // A window that vanishes with the keyboard would believe that it still has it.
+      if (focused) x.request(Request.setInputFocus, 0, words(0, 0))
       hide()
+      setStates(atom('_NET_WM_STATE_HIDDEN'))
     },
     activate: () => void activate(),
     flash: (on) => change(on, '_NET_WM_STATE_DEMANDS_ATTENTION'),
@@ -193,11 +214,10 @@ function nativeWindow(
       if (owner) setProperty(x, window, TRANSIENT_FOR, WINDOW, 32, words(owner.id))
     },
     setStates: ({ above, skipTaskbar }) => {
-      const states = [
+      states = [
         ...(above ? [atom('_NET_WM_STATE_ABOVE')] : []),
         ...(skipTaskbar ? [atom('_NET_WM_STATE_SKIP_TASKBAR')] : []),
       ]
-      if (states.length) setProperty(x, window, atom('_NET_WM_STATE'), ATOM, 32, words(...states))
     },
     setIcon: (icons) => {
       icon = Buffer.concat(icons.flatMap(({ width, height, bitmap }) => [words(width, height), bitmap]))
