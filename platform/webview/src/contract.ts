@@ -41,7 +41,7 @@ export interface AppEvents {
   willQuit: undefined
   childGone: ChildExit
   pageCreated: Page
-  /** The user turned to the application as a whole, on its dock icon. Node as the executable has none and hears nothing. */
+  /** The user turned to the application as a whole, as on its dock icon. */
   activated: undefined
 }
 

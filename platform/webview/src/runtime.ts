@@ -22,6 +22,9 @@ export function browserStarted(): boolean {
   return browsers.size > 0
 }
 
+/** What the browser opens for a user who asks for nothing but the program: a click on its dock icon, or another start. */
+const EMPTY_TAB = 'chrome://newtab/'
+
 /** Ports that have meant something else for so long that browsers refuse to speak to them. */
 const REFUSED_PORTS = new Set([
   1719, 1720, 1723, 2049, 3659, 4045, 4190, 5060, 5061, 6000, 6566, 6665, 6666, 6667, 6668, 6669, 6679, 6697, 10080,
@@ -38,7 +41,10 @@ export function startedBrowser(partition = '', address = ''): Promise<Browser> {
   if (running && !allowedPort) return running
   const starting = start(partition, allowedPort, running)
   browsers.set(partition, starting)
-  starting.catch(() => undefined)
+  starting.catch(() => {
+    // The next window tries again.
+    if (browsers.get(partition) === starting) browsers.delete(partition)
+  })
   return starting
 }
 
@@ -51,7 +57,10 @@ async function start(partition: string, allowedPort: number | undefined, previou
     profile: path.join(placeOf('sessionData', identity.name), `browser${suffix}`),
     crashDumps: placeOf('crashDumps', identity.name),
     allowedPort,
-    onStranger: (url) => [...windows].find(({ focused }) => focused)?.page.emit('newWindow', { url }),
+    onStranger: (url) => {
+      if (url === EMPTY_TAB) appEvents.emit('activated', undefined)
+      else [...windows].find(({ focused }) => focused)?.page.emit('newWindow', { url })
+    },
     onNoted: (targetId) => pageOf(targetId)?.noted(),
     onCrashed: (targetId, status, errorCode) => pageOf(targetId)?.crashed(status, errorCode),
     onClosed: (targetId) => pageOf(targetId)?.gone(),

@@ -5,12 +5,14 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { findChromium } from './browser/find.ts'
 import type { Window, WindowEvents } from './index.ts'
 import {
   allWindows,
   app,
   createChildView,
   createWindow,
+  displayAtCursor,
   primaryDisplay,
   showMessageBox,
   showOpenDialog,
@@ -58,6 +60,7 @@ describe.skipIf(!existsSync('/usr/bin/Xvfb'))('on a display', () => {
     await shown
     expect(await isMapped('Its own')).toBe(true)
     const { workArea } = await primaryDisplay()
+    expect(await displayAtCursor()).toMatchObject({ workArea })
     expect(await window.page.runScript('[innerWidth, innerHeight, screenX]')).toEqual([
       700,
       500,
@@ -70,6 +73,14 @@ describe.skipIf(!existsSync('/usr/bin/Xvfb'))('on a display', () => {
     })
     await Promise.all([next(window, 'hide'), closeAsUser('Its own')])
     expect([window.visible, window.destroyed, await isMapped('Its own')]).toEqual([false, false, false])
+    // Out of sight, it rests.
+    await vi.waitFor(async () => expect(await window.page.runScript('document.hidden')).toBe(true), patience)
+
+    // Whoever starts the browser itself means the application that it belongs to.
+    const activated = new Promise((resolve) => app.once('activated', () => resolve(true)))
+    const root = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+    spawn(findChromium(), [`--user-data-dir=${path.join(folder, 'browser')}`, '--ozone-platform=x11', ...root])
+    expect(await activated).toBe(true)
 
     release()
     window.show()

@@ -22,6 +22,8 @@ export interface Browser extends ProtocolSession {
   headless: boolean
   /** Out of sight. One in a storage context of its own has the browser's controls, so it must stay there. */
   openWindow(browserContextId?: string): Promise<OpenedWindow>
+  /** Rejects where the display can't be asked. */
+  pointer(): Promise<{ x: number; y: number }>
   /** Orderly, within a few seconds; what has been stored stays. */
   end(): Promise<void>
 }
@@ -55,7 +57,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     if (!ending) options.onGone(reason, exitCode)
   })
   const failure = running.ended.then(async ({ reason, exitCode }) => {
-    if (display && !(await windows)) throw plainError(`The display ${display} does not answer`)
+    const shown = await windows
+    if (display && !shown) throw plainError(`The display ${display} does not answer`)
+    shown?.close()
     const words = await running.lastWords()
     throw plainError(`Chromium has ended (${reason}, code ${exitCode})${words && `: ${words}`}`)
   })
@@ -127,6 +131,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       if (!running.headless && !browserContextId) return await openWindow(running.open)
       const place = { browserContextId, newWindow: true, background: true, focus: false }
       return await openWindow((url) => protocol.send('Target.createTarget', { url, ...place }))
+    },
+    pointer: async () => {
+      const shown = await windows
+      if (!shown) throw new Error('Nobody tells where the pointer is')
+      return await shown.pointer()
     },
     end: async () => {
       ending = true

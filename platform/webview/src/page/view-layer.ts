@@ -3,7 +3,8 @@
  * world: it may use nothing but its argument and what a page offers.
  */
 export function viewLayer(tell: (...message: unknown[]) => void) {
-  const views = new Map<number, { host: HTMLElement; canvas: HTMLCanvasElement }>()
+  const views = new Map<number, { host: HTMLElement; canvas: HTMLCanvasElement; drawn: number }>()
+  let pictures = 0
 
   const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent) =>
     Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey)
@@ -57,7 +58,7 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
       keys.value = ''
       tell('view', id, 'text', data)
     })
-    const view = { host, canvas }
+    const view = { host, canvas, drawn: 0 }
     views.set(id, view)
     return view
   }
@@ -75,10 +76,15 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
       views.delete(id)
     },
     draw: async (id: number, picture: string) => {
+      pictures += 1
+      const turn = pictures
       const bytes = Uint8Array.from(atob(picture), (letter) => letter.charCodeAt(0))
       const image = await createImageBitmap(new Blob([bytes]))
-      const canvas = views.get(id)?.canvas
-      if (!canvas) return
+      const view = views.get(id)
+      // A larger picture may be read later than the next one.
+      if (!view || view.drawn > turn) return
+      view.drawn = turn
+      const { canvas } = view
       if (canvas.width !== image.width) canvas.width = image.width
       if (canvas.height !== image.height) canvas.height = image.height
       canvas.getContext('2d')?.drawImage(image, 0, 0)

@@ -11,6 +11,7 @@ const Request = {
   changeProperty: 18,
   getProperty: 20,
   sendEvent: 25,
+  queryPointer: 38,
   setInputFocus: 42,
 }
 const Event = { focusIn: 9, focusOut: 10, create: 16, destroy: 17, unmap: 18, map: 19, property: 28 }
@@ -46,6 +47,8 @@ export interface NativeWindow {
 export interface NativeWindows {
   /** Waits for the window whose title holds `mark`. It is hidden as soon as it appears. */
   adopt(mark: string): Promise<NativeWindow>
+  /** Where the pointer is, in pixels of the whole display. */
+  pointer(): Promise<{ x: number; y: number }>
   close(): void
 }
 
@@ -117,6 +120,10 @@ export async function nativeWindows(display: string): Promise<NativeWindows> {
     adopt: async (mark) => {
       const window = await new Promise<number>((found) => wanted.set(mark, found))
       return nativeWindow(x, atom, window, listeners)
+    },
+    pointer: async () => {
+      const reply = await x.ask(Request.queryPointer, 0, words(x.root))
+      return { x: reply.readInt16LE(16), y: reply.readInt16LE(18) }
     },
     close: x.close,
   }
