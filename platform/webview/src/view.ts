@@ -46,7 +46,7 @@ export class ChildView implements View {
       .catch(() => undefined)
     // A page in a window that nobody has seen may not be drawn before it is asked for its picture.
     this.page.on('loadFinished', async () => {
-      await this.page.capture({ x: 0, y: 0, width: 1, height: 1 }).catch(() => undefined)
+      await this.page.capture().catch(() => undefined)
       this.#update()
     })
     this.page.once('destroyed', () => this.drawIn(undefined))

@@ -107,6 +107,9 @@ test('a page learns the path of a file that the user chose, and of no other', as
   page.debugger.detach()
   expect(await page.runScript(`desktop.path(document.querySelector('input').files[0])`)).toBe(file)
   expect(await page.runScript(`desktop.path(new File(['x'], 'made.txt'))`)).toBe('')
+  // A script that imitates the bridge.
+  const imitation = `function pathForFile(file) { let answer = ''; const options = { bridge: {} }; debugger; return answer }`
+  expect(await page.runScript(`(${imitation})(document.querySelector('input').files[0])`)).toBe('')
 })
 
 test('only the main frame of the trusted address has the bridge, and no more of it than what was exposed', async () => {
