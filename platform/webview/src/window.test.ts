@@ -32,9 +32,15 @@ let x: XConnection
 // Everything here needs a screen; Xvfb is one that nobody has to look at.
 describe.skipIf(!existsSync('/usr/bin/Xvfb'))('on a display', () => {
   beforeAll(async () => {
-    display = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1280x900x24'], { stdio: ['ignore', 'pipe', 'ignore'] })
+    display = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '2560x1800x24'], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
     const [number] = await once(display.stdout!, 'data')
     process.env.DISPLAY = `:${String(number).trim()}`
+    // Twice as dense as usual, so that nobody mixes up the pixels of the display and those of the page.
+    const dense = path.join(folder, 'chromium')
+    writeFileSync(dense, `#!/bin/sh\nexec "${findChromium()}" --force-device-scale-factor=2 "$@"\n`, { mode: 0o755 })
+    process.env.KVR_CHROMIUM = dense
     x = await connectToDisplay(
       process.env.DISPLAY,
       () => undefined,
@@ -52,13 +58,15 @@ describe.skipIf(!existsSync('/usr/bin/Xvfb'))('on a display', () => {
   })
 
   test('a window is out of sight until it is shown, and its close button asks first', async () => {
-    const window = createWindow({ title: 'Main', width: 700, height: 500 })
+    const window = createWindow({ title: 'Main', width: 700, height: 500, minWidth: 300 })
     await Promise.all([next(window, 'readyToShow'), window.page.load('data:text/html,<title>Its own</title>Hello')])
     expect(await isMapped('Its own')).toBe(false)
     const shown = next(window, 'focus')
     window.show()
     await shown
     expect(await isMapped('Its own')).toBe(true)
+    const hints = await x.ask(20, 0, words(await find('Its own'), 40, 0, 0, 18))
+    expect(hints.readUInt32LE(32 + 20)).toBe(600)
     const { workArea } = await primaryDisplay()
     expect(await displayAtCursor()).toMatchObject({ workArea })
     expect(await window.page.runScript('[innerWidth, innerHeight, screenX]')).toEqual([

@@ -9,6 +9,7 @@ import { appEvents, startedBrowser, windows } from './runtime.ts'
 import { primaryOf } from './screen.ts'
 import { session } from './session.ts'
 import { ChildView } from './view.ts'
+import type { SizeLimits } from './x11/windows.ts'
 
 const ANSWER_INTERVAL_MS = 5000
 const ICON_DELAY_MS = 300
@@ -198,19 +199,20 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   }
 
   fitContent(size: { width: number; height: number }) {
-    this.#do(async ({ native, session, targetId }) => {
-      native?.setSizeLimits(only(size))
-      await this.#centre(session, targetId, size)
+    this.#do(async (window) => {
+      await limitSize(window, only(size))
+      await this.#centre(window.session, window.targetId, size)
     })
   }
 
   /** Before anyone sees it: size and place, title, icon, and what the window manager should know. */
   async #furnish() {
-    const { native, session, targetId } = await this.#opening
+    const window = await this.#opening
+    const { native, session, targetId } = window
     const { width = 800, height = 600, minWidth = 0, minHeight = 0, resizable = true, background } = this.#options
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
     if (background) session.tell('Emulation.setDefaultBackgroundColorOverride', { color: colourOf(background) })
-    native?.setSizeLimits(resizable ? { minWidth, minHeight } : only({ width, height }))
+    await limitSize(window, resizable ? { minWidth, minHeight } : only({ width, height }))
     if (this.#options.frameless) native?.setFrameless()
     native?.setStates({ above: this.#options.alwaysOnTop, skipTaskbar: this.#options.skipTaskbar })
     if (native)
@@ -302,6 +304,11 @@ async function areaFor(session: PageSession, owner: DesktopWindow | undefined): 
     return { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
   }
   return (await primaryOf(session)).workArea
+}
+
+async function limitSize({ native, session }: OpenedWindow, limits: SizeLimits) {
+  // The display counts its own pixels.
+  native?.setSizeLimits(limits, (await primaryOf(session)).scaleFactor)
 }
 
 function only({ width, height }: { width: number; height: number }) {

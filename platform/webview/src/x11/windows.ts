@@ -25,6 +25,13 @@ export interface NativeWindowEvents {
   minimized(minimized: boolean): void
 }
 
+export interface SizeLimits {
+  minWidth: number
+  minHeight: number
+  maxWidth?: number
+  maxHeight?: number
+}
+
 /** A browser window as the display knows it: what the browser itself offers no way to do. */
 export interface NativeWindow {
   readonly id: number
@@ -34,7 +41,7 @@ export interface NativeWindow {
   activate(): void
   flash(on: boolean): void
   /** Sizes that the window manager must keep to. */
-  setSizeLimits(limits: { minWidth: number; minHeight: number; maxWidth?: number; maxHeight?: number }): void
+  setSizeLimits(limits: SizeLimits, scale: number): void
   setFrameless(): void
   /** Keeps the window above the one that it belongs to, when there is one. */
   setDialog(owner: NativeWindow | undefined): void
@@ -208,8 +215,9 @@ function nativeWindow(
     },
     activate: () => void activate(),
     flash: (on) => change(on, '_NET_WM_STATE_DEMANDS_ATTENTION'),
-    setSizeLimits: ({ minWidth, minHeight, maxWidth = 32767, maxHeight = 32767 }) => {
-      const hints = words(1 | 16 | 32, 0, 0, 0, 0, minWidth, minHeight, maxWidth, maxHeight, ...Array(9).fill(0))
+    setSizeLimits: ({ minWidth, minHeight, maxWidth = 32767, maxHeight = 32767 }, scale) => {
+      const limits = [minWidth, minHeight, maxWidth, maxHeight].map((limit) => Math.round(limit * scale))
+      const hints = words(1 | 16 | 32, 0, 0, 0, 0, ...limits, ...Array(9).fill(0))
       setProperty(x, window, NORMAL_HINTS, SIZE_HINTS, 32, hints)
     },
     setFrameless: () => {
