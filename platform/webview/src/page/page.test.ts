@@ -108,7 +108,7 @@ test('a page learns the path of a file that the user chose, and of no other', as
   expect(await page.runScript(`desktop.path(document.querySelector('input').files[0])`)).toBe(file)
   expect(await page.runScript(`desktop.path(new File(['x'], 'made.txt'))`)).toBe('')
   // A script that imitates the bridge.
-  const imitation = `function pathForFile(file) { let answer = ''; const options = { bridge: {} }; debugger; return answer }`
+  const imitation = `function pathForFile(file) { let answer = ''; const key = 'guessed'; debugger; return answer }`
   expect(await page.runScript(`(${imitation})(document.querySelector('input').files[0])`)).toBe('')
 })
 

@@ -1,41 +1,65 @@
-/**
- * Values on their way between a page's world and the main process: JSON, with marks for what JSON loses.
- * The page's side of it is in world.ts.
- */
-
 /** One protocol message may hold no more than about 90 MiB. */
 export const PIECE_LENGTH = 4 * 1024 * 1024
 
-export function encode(value: unknown): string {
-  return JSON.stringify(mark(value))
+export interface Wire {
+  /** The message in pieces, each to be sent on its own and in this order. */
+  write(message: unknown): string[]
+  /** For one sender: takes its pieces and answers the message with the last one. */
+  reader(): (piece: string) => any
 }
 
-export function decode(text: string): any {
-  return unmark(JSON.parse(text))
+export interface Base64 {
+  write(bytes: Uint8Array): string
+  read(text: string): Uint8Array
 }
 
-function mark(value: unknown): unknown {
-  if (value === undefined) return { $: 'undefined' }
-  if (typeof value === 'number' && !Number.isFinite(value)) return { $: String(value) }
-  if (typeof value !== 'object' || value === null) return value
-  if (value instanceof ArrayBuffer) return { $: 'bytes', data: Buffer.from(value).toString('base64') }
-  if (ArrayBuffer.isView(value))
-    return {
-      $: 'bytes',
-      data: Buffer.from(value.buffer, value.byteOffset, value.byteLength).toString('base64'),
+/**
+ * How values travel between a page's world and the main process: as JSON, with marks for what JSON loses.
+ * Both sides use this; it is sent into the page as text, so it knows nothing but its arguments.
+ */
+export function wire(pieceLength: number, base64: Base64): Wire {
+  const mark = (value: any): unknown => {
+    if (value === undefined) return { $: 'undefined' }
+    if (typeof value === 'number' && !Number.isFinite(value)) return { $: String(value) }
+    if (typeof value !== 'object' || value === null) return value
+    if (value instanceof ArrayBuffer) return { $: 'bytes', data: base64.write(new Uint8Array(value)) }
+    if (ArrayBuffer.isView(value)) {
+      const bytes = new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
+      return { $: 'bytes', data: base64.write(bytes) }
     }
-  if (Array.isArray(value)) return value.map(mark)
-  if (value instanceof Date) return value.toJSON()
-  const entries = Object.entries(value).map(([name, field]) => [name, mark(field)])
-  return '$' in value ? { $: 'record', entries } : Object.fromEntries(entries)
-}
-
-function unmark(value: any): any {
-  if (typeof value !== 'object' || value === null) return value
-  if (Array.isArray(value)) return value.map(unmark)
-  if (value.$ === 'undefined') return undefined
-  if (value.$ === 'bytes') return new Uint8Array(Buffer.from(value.data, 'base64'))
-  if (value.$ === 'record') return Object.fromEntries(value.entries.map(([name, field]: any) => [name, unmark(field)]))
-  if (value.$ !== undefined) return Number(value.$)
-  return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, unmark(field)]))
+    if (Array.isArray(value)) return value.map(mark)
+    if (value instanceof Date) return value.toJSON()
+    const entries = Object.entries(value).map(([name, field]) => [name, mark(field)])
+    return '$' in value ? { $: 'record', entries } : Object.fromEntries(entries)
+  }
+  const unmark = (value: any): any => {
+    if (typeof value !== 'object' || value === null) return value
+    if (Array.isArray(value)) return value.map(unmark)
+    if (value.$ === 'undefined') return undefined
+    if (value.$ === 'bytes') return base64.read(value.data)
+    if (value.$ !== undefined && value.$ !== 'record') return Number(value.$)
+    const entries: [string, unknown][] = value.$ ? value.entries : Object.entries(value)
+    return Object.fromEntries(entries.map(([name, field]) => [name, unmark(field)]))
+  }
+  return {
+    write: (message) => {
+      const text = JSON.stringify(mark(message))
+      const pieces: string[] = []
+      for (let at = 0; at < text.length; at += pieceLength) {
+        const end = at + pieceLength
+        pieces.push((end < text.length ? '+' : '.') + text.slice(at, end))
+      }
+      return pieces
+    },
+    reader: () => {
+      let text = ''
+      return (piece) => {
+        text += piece.slice(1)
+        if (piece[0] === '+') return undefined
+        const whole = text
+        text = ''
+        return unmark(JSON.parse(whole))
+      }
+    },
+  }
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import type { KeyPress, Release } from '../contract.ts'
 import type { FrameTree, PageFrame } from './frames.ts'
-import { decode, encode, PIECE_LENGTH } from './wire.ts'
+import { PIECE_LENGTH, wire } from './wire.ts'
 import type { WorldOptions } from './world.ts'
 import { linkWorlds, refuseWindows, runtimeWorld } from './world.ts'
 
@@ -10,6 +10,11 @@ const WORLD = 'desktop'
 const BINDING = '__desktopTell'
 const HEAR = '__desktopHear'
 const ANNOUNCEMENT = 'desktop-window-wanted'
+
+const { write, reader } = wire(PIECE_LENGTH, {
+  write: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
+  read: (text) => new Uint8Array(Buffer.from(text, 'base64')),
+})
 
 export interface BridgeScript {
   source: string
@@ -35,36 +40,27 @@ export class WorldLink {
    * may go to another process and leave half of it behind.
    */
   async enter(session: ProtocolSession, bridge?: BridgeScript) {
-    const contexts = new Map<number, PageFrame>()
-    const pieces = new Map<number, string>()
+    const contexts = new Map<number, { frame: PageFrame; read(piece: string): any }>()
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const frame = this.#frames.find(context.auxData?.frameId)
       if (context.name !== WORLD || !frame) return
-      contexts.set(context.id, frame)
+      contexts.set(context.id, { frame, read: reader() })
       if (!frame.isMain) return
       this.#main = { session, contextId: context.id }
-      for (const [name, source] of this.#extensions)
-        void this.#evaluate(`${HEAR}.extensions[${JSON.stringify(name)}] = (${source})(${HEAR}.tell)`)
-      for (const [id, { choose }] of this.#keys) this.#evaluate(`${HEAR}.interceptors.set(${id}, (${choose}))`)
+      for (const name of this.#extensions.keys()) void this.#install(name)
+      for (const id of this.#keys.keys()) void this.#intercept(id)
     })
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
       contexts.delete(executionContextId)
-      pieces.delete(executionContextId)
       if (this.#main?.session === session && this.#main.contextId === executionContextId) this.#main = undefined
     })
     session.on('Runtime.executionContextsCleared', () => contexts.clear())
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      const frame = contexts.get(executionContextId)
-      if (name !== BINDING || !frame) return
-      const text = (pieces.get(executionContextId) ?? '') + payload.slice(1)
-      if (payload[0] === '+') {
-        pieces.set(executionContextId, text)
-        return
-      }
-      pieces.delete(executionContextId)
-      const [kind, ...message] = decode(text)
-      if (kind === 'choice') this.#keys.get(message[0])?.act(message[1])
-      else this.#hear(frame, [kind, ...message])
+      const sender = contexts.get(executionContextId)
+      const message = name === BINDING && sender?.read(payload)
+      if (!sender || !message) return
+      if (message[0] === 'choice') this.#keys.get(message[1])?.act(message[2])
+      else this.#hear(sender.frame, message)
     })
     session.tell('Runtime.enable')
     session.tell('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
@@ -84,24 +80,18 @@ export class WorldLink {
         (${linkWorlds})('${fromPage}', '${toPage}', 'page')`
       session.tell('Page.addScriptToEvaluateOnNewDocument', { source })
     }
-    const source = `if ((${runtimeWorld})(${JSON.stringify(options)}, ${linkWorlds})) {\n${bridge?.source ?? ''}\n}`
+    const source = `if ((${runtimeWorld})(${JSON.stringify(options)}, ${linkWorlds}, ${wire})) {\n${bridge?.source ?? ''}\n}`
     await session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD })
   }
 
   /** Resolves when the page has heard it, or has gone. */
   async speak(...message: unknown[]): Promise<void> {
-    const text = encode(message)
-    const pieces: string[] = []
-    for (let at = 0; at < text.length; at += PIECE_LENGTH) {
-      const end = at + PIECE_LENGTH
-      pieces.push((end < text.length ? '+' : '.') + text.slice(at, end))
-    }
-    await Promise.all(pieces.map((piece) => this.#evaluate(`${HEAR}(${JSON.stringify(piece)})`)))
+    await Promise.all(write(message).map((piece) => this.#evaluate(`${HEAR}(${JSON.stringify(piece)})`)))
   }
 
   extend(name: string, extension: (tell: any) => object) {
     this.#extensions.set(name, String(extension))
-    void this.#evaluate(`${HEAR}.extensions[${JSON.stringify(name)}] = (${extension})(${HEAR}.tell)`)
+    void this.#install(name)
   }
 
   /** Extensions take plain values. */
@@ -114,10 +104,18 @@ export class WorldLink {
     this.#lastKeys += 1
     const id = this.#lastKeys
     this.#keys.set(id, { choose: String(choose), act })
-    this.#evaluate(`${HEAR}.interceptors.set(${id}, (${choose}))`)
+    void this.#intercept(id)
     return () => {
-      if (this.#keys.delete(id)) this.#evaluate(`${HEAR}.interceptors.delete(${id})`)
+      if (this.#keys.delete(id)) void this.#evaluate(`${HEAR}.interceptors.delete(${id})`)
     }
+  }
+
+  #install(name: string) {
+    return this.#evaluate(`${HEAR}.extensions[${JSON.stringify(name)}] = (${this.#extensions.get(name)})(${HEAR}.tell)`)
+  }
+
+  #intercept(id: number) {
+    return this.#evaluate(`${HEAR}.interceptors.set(${id}, (${this.#keys.get(id)?.choose}))`)
   }
 
   async #evaluate(expression: string) {
@@ -133,7 +131,7 @@ export class WorldLink {
       const evaluate = async (expression: string) =>
         (await session.send('Debugger.evaluateOnCallFrame', { callFrameId: frame.callFrameId, expression })).result
       try {
-        if ((await evaluate('options.bridge.key')).value === key) {
+        if ((await evaluate('key')).value === key) {
           const { path } = await session.send('DOM.getFileInfo', { objectId: (await evaluate('file')).objectId })
           await evaluate(`answer = ${JSON.stringify(path)}`)
         } else {

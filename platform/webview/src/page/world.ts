@@ -3,6 +3,7 @@
  * arguments and what a page offers.
  */
 import type { Bridge, KeyPress } from '../contract.ts'
+import type { Base64, Wire } from './wire.ts'
 
 export interface WorldOptions {
   /** The function that carries text to the main process. It is taken off the global object at once. */
@@ -25,6 +26,7 @@ type Link = (kind: string, ...values: unknown[]) => unknown
 export function runtimeWorld(
   options: WorldOptions,
   linkWorlds: (outgoing: string, incoming: string, end: 'runtime') => Link,
+  wire: (pieceLength: number, base64: Base64) => Wire,
 ): boolean {
   const world = globalThis as any
   const binding = world[options.binding] as ((text: string) => void) | undefined
@@ -32,44 +34,22 @@ export function runtimeWorld(
   if (!binding) return false
   const isMain = window === window.top
 
-  const mark = (value: any): any => {
-    if (value === undefined) return { $: 'undefined' }
-    if (typeof value === 'number' && !Number.isFinite(value)) return { $: String(value) }
-    if (typeof value !== 'object' || value === null) return value
-    if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) {
-      const bytes = value instanceof ArrayBuffer ? new Uint8Array(value) : bytesOf(value)
+  const { write, reader } = wire(options.pieceLength, {
+    write: (bytes) => {
       const parts: string[] = []
       for (let at = 0; at < bytes.length; at += 0x6000)
         parts.push(btoa(String.fromCharCode(...bytes.subarray(at, at + 0x6000))))
-      return { $: 'bytes', data: parts.join('') }
-    }
-    if (Array.isArray(value)) return value.map(mark)
-    if (value instanceof Date) return value.toJSON()
-    const entries = Object.entries(value).map(([name, field]) => [name, mark(field)])
-    return '$' in value ? { $: 'record', entries } : Object.fromEntries(entries)
-  }
-  const bytesOf = (view: ArrayBufferView) => new Uint8Array(view.buffer, view.byteOffset, view.byteLength)
-  const bytesFrom = (letters: string) => {
-    const bytes = new Uint8Array(letters.length)
-    for (let at = 0; at < bytes.length; at += 1) bytes[at] = letters.charCodeAt(at)
-    return bytes
-  }
-  const unmark = (value: any): any => {
-    if (typeof value !== 'object' || value === null) return value
-    if (Array.isArray(value)) return value.map(unmark)
-    if (value.$ === 'undefined') return undefined
-    if (value.$ === 'bytes') return bytesFrom(atob(value.data))
-    if (value.$ === 'record')
-      return Object.fromEntries(value.entries.map(([name, field]: any) => [name, unmark(field)]))
-    if (value.$ !== undefined) return Number(value.$)
-    return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, unmark(field)]))
-  }
+      return parts.join('')
+    },
+    read: (text) => {
+      const letters = atob(text)
+      const bytes = new Uint8Array(letters.length)
+      for (let at = 0; at < bytes.length; at += 1) bytes[at] = letters.charCodeAt(at)
+      return bytes
+    },
+  })
   const tell = (...message: unknown[]) => {
-    const text = JSON.stringify(mark(message))
-    for (let at = 0; at < text.length; at += options.pieceLength) {
-      const end = at + options.pieceLength
-      binding((end < text.length ? '+' : '.') + text.slice(at, end))
-    }
+    for (const piece of write(message)) binding(piece)
   }
 
   // ---- what the main process wants to know of every page
@@ -174,14 +154,9 @@ export function runtimeWorld(
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const listeners = new Map<string, Set<(...values: any[]) => void>>()
   let last = 0
-  let pieces = ''
-  const hear = (text: string) => {
-    if (text[0] === '+') {
-      pieces += text.slice(1)
-      return
-    }
-    const [kind, ...message] = unmark(JSON.parse(pieces + text.slice(1)))
-    pieces = ''
+  const read = reader()
+  const hear = (piece: string) => {
+    const [kind, ...message] = read(piece) ?? []
     if (kind === 'answer') {
       const [id, error, value] = message
       const call = calls.get(id)
@@ -225,12 +200,13 @@ export function runtimeWorld(
     },
     expose: (name, api) => void link('expose', name, api),
     runInPage: (run, ...values) => void link('run', String(run), ...values),
-    // The main process hears of this stop, looks at the file and writes its path into `answer`.
+    // The main process hears of this stop, tells it from others by `key`, and writes the file's path into `answer`.
     pathForFile: (file) => {
+      const { key } = bridge
       // biome-ignore lint/style/useConst: written from outside while the function stands still
       let answer = ''
       // biome-ignore lint/suspicious/noDebugger: see above
-      if (file instanceof File) debugger
+      if (key && file instanceof File) debugger
       return answer
     },
   }
