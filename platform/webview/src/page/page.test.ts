@@ -172,6 +172,18 @@ test('navigations of every frame are announced and can be stopped, and no page o
   }
 })
 
+test('the page knows its zoom, which the browser keeps for every host', async () => {
+  await page.load(`${origin}/next`)
+  page.zoomLevel = 2
+  await vi.waitFor(async () => expect(await page.runScript('devicePixelRatio')).toBe(1.25))
+  await page.load(`${origin.replace('127.0.0.1', 'localhost')}/next`)
+  expect(page.zoomFactor).toBe(1)
+  await page.load(`${origin}/next`)
+  expect(page.zoomFactor).toBe(1.25)
+  page.zoomLevel = 0
+  await vi.waitFor(async () => expect(await page.runScript('devicePixelRatio')).toBe(1))
+})
+
 test('loads end with the page, or with the number of what went wrong', async () => {
   const unused = createServer().listen(0, '127.0.0.1')
   await once(unused, 'listening')

@@ -61,6 +61,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   #new = true
   #crashed = false
   #historyRead: Promise<void> | undefined
+  #zoomRead: Promise<void> | undefined
 
   constructor(opening: Promise<OpenedPage>, session: StorageSession, bridge?: Promise<BridgeScript>, host?: PageHost) {
     super()
@@ -278,6 +279,9 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     })
     // The bridge finds paths by it. Not needed before the page holds files, and costly while it starts.
     if (bridge) this.on('loadFinished', () => session.tell('Debugger.enable'))
+    this.on('navigated', () => {
+      this.#zoomRead = this.#readZoom(session).catch(() => undefined)
+    })
     // A page that was never touched may not ask before it goes.
     if (this.#host) this.on('navigated', () => session.tell('Runtime.evaluate', { expression: '0', userGesture: true }))
     await followed
@@ -341,6 +345,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     await this.#idle()
     release()
     await this.#historyRead
+    await this.#zoomRead
     // A crash ends the load too, a moment before anyone is told of the crash.
     if (!finished) await session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
     if (errorText && loadFailure(errorText).code !== ABORTED) throw new LoadError(errorText, url)
@@ -361,6 +366,13 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.startedLoading()
     const entry = this.history.entries[index] as { id?: number }
     this.#tell('Page.navigateToHistoryEntry', { entryId: entry.id })
+  }
+
+  /** The browser remembers it for every host. */
+  async #readZoom(session: ProtocolSession) {
+    const { cssVisualViewport } = await session.send('Page.getLayoutMetrics')
+    const distances = ZOOM_FACTORS.map((factor) => Math.abs(factor - cssVisualViewport.zoom))
+    this.#zoomLevel = distances.indexOf(Math.min(...distances)) - NATURAL_ZOOM
   }
 
   /** Presses Control with each key where the browser hears it and the page doesn't. */
