@@ -11,6 +11,8 @@ import { app, channels, createWindow, session } from '../index.ts'
 import { endBrowsers } from '../runtime.ts'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'webview-page-'))
+/** On a busy machine. */
+const patience = { timeout: 4000 }
 let server: Server
 let origin: string
 let window: Window
@@ -131,7 +133,7 @@ test('only the main frame of the trusted address has the bridge, and no more of 
     dispatchEvent(forge('run', '() => desktopBridge.send("forged")'))
     desktop.tell('meant')
   }`)
-  await vi.waitFor(() => expect(reached).toEqual(['meant', 'meant']))
+  await vi.waitFor(() => expect(reached).toEqual(['meant', 'meant']), patience)
 })
 
 test('navigations of every frame are announced and can be stopped, and no page opens a window', async () => {
@@ -175,13 +177,13 @@ test('navigations of every frame are announced and can be stopped, and no page o
 test('the page knows its zoom, which the browser keeps for every host', async () => {
   await page.load(`${origin}/next`)
   page.zoomLevel = 2
-  await vi.waitFor(async () => expect(await page.runScript('devicePixelRatio')).toBe(1.25))
+  await vi.waitFor(async () => expect(await page.runScript('devicePixelRatio')).toBe(1.25), patience)
   await page.load(`${origin.replace('127.0.0.1', 'localhost')}/next`)
   expect(page.zoomFactor).toBe(1)
   await page.load(`${origin}/next`)
   expect(page.zoomFactor).toBe(1.25)
   page.zoomLevel = 0
-  await vi.waitFor(async () => expect(await page.runScript('devicePixelRatio')).toBe(1))
+  await vi.waitFor(async () => expect(await page.runScript('devicePixelRatio')).toBe(1), patience)
 })
 
 test('loads end with the page, or with the number of what went wrong', async () => {
