@@ -1,7 +1,8 @@
 import type { ChildProcess } from 'node:child_process'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { existsSync } from 'node:fs'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { Bus } from '../dbus/bus.ts'
 import { sessionBus } from '../dbus/bus.ts'
 import { imageFromBitmap } from '../image.ts'
@@ -11,15 +12,86 @@ import { createTray } from './tray.ts'
 let daemon: ChildProcess
 let bus: Bus
 
-beforeAll(async () => {
-  daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], { stdio: ['ignore', 'pipe', 'ignore'] })
-  const [address] = await once(daemon.stdout!, 'data')
-  process.env.DBUS_SESSION_BUS_ADDRESS = String(address).trim()
-  bus = (await sessionBus())!
-})
+describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
+  beforeAll(async () => {
+    daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], { stdio: ['ignore', 'pipe', 'ignore'] })
+    const [address] = await once(daemon.stdout!, 'data')
+    process.env.DBUS_SESSION_BUS_ADDRESS = String(address).trim()
+    bus = (await sessionBus())!
+  })
 
-afterAll(() => {
-  daemon.kill()
+  afterAll(() => {
+    daemon.kill()
+  })
+
+  test('a status area shows the icon, its tool tip and its menu, and passes clicks on', async () => {
+    const registered = Promise.withResolvers<string>()
+    await stand('org.kde.StatusNotifierWatcher', '/StatusNotifierWatcher', (_member, [item]) => {
+      registered.resolve(item)
+      return ['']
+    })
+    const red = Buffer.from([0, 0, 255, 128])
+    const tray = createTray(imageFromBitmap(red, { width: 1, height: 1 }))
+    tray.setToolTip('Velquarin')
+    const chosen = Promise.withResolvers<string>()
+    tray.setMenu([
+      { label: 'Show_it', click: () => chosen.resolve('show') },
+      { type: 'separator' },
+      {
+        label: 'Profiles',
+        submenu: [{ type: 'radio', label: 'work', checked: true, click: () => chosen.resolve('work') }],
+      },
+    ])
+
+    const service = await registered.promise
+    const item = { service, path: '/StatusNotifierItem' }
+    const read = async (path: string, name: string, property: string) => {
+      const get = { service, path, interface: 'org.freedesktop.DBus.Properties', member: 'Get' }
+      return (await bus.call(get, 'ss', name, property))[0]
+    }
+    expect(await read(item.path, 'org.kde.StatusNotifierItem', 'ToolTip')).toEqual(['', [], 'Velquarin', ''])
+    const [[width, height, pixels]] = await read(item.path, 'org.kde.StatusNotifierItem', 'IconPixmap')
+    expect([width, height, pixels.slice(0, 4)]).toEqual([16, 16, [128, 255, 0, 0]])
+
+    const path = await read(item.path, 'org.kde.StatusNotifierItem', 'Menu')
+    const menu = { service, path, interface: 'com.canonical.dbusmenu' }
+    const [, [, , rows]] = await bus.call({ ...menu, member: 'GetLayout' }, 'iias', 0, -1, [])
+    const labels = (row: any[]): unknown => [Object.fromEntries(row[1]).label, ...row[2].map(labels)]
+    expect(rows.map(labels)).toEqual([['Show__it'], [undefined], ['Profiles', ['work']]])
+    const [radioId, radio] = rows[2][2][0]
+    expect(Object.fromEntries(radio)).toMatchObject({ 'toggle-type': 'radio', 'toggle-state': 1 })
+    await bus.call({ ...menu, member: 'Event' }, 'isvu', radioId, 'clicked', { type: 's', value: '' }, 0)
+    expect(await chosen.promise).toBe('work')
+
+    const clicked = new Promise((resolve) => tray.once('click', () => resolve(true)))
+    await bus.call({ ...item, interface: 'org.kde.StatusNotifierItem', member: 'Activate' }, 'ii', 0, 0)
+    expect(await clicked).toBe(true)
+    tray.destroy()
+  })
+
+  test('a notification reaches the desktop as plain text, and its click comes back', async () => {
+    const notifications = 'org.freedesktop.Notifications'
+    const failed = Promise.withResolvers<string>()
+    showNotification({ title: 'Nobody', body: 'listens yet' }, undefined, () => failed.resolve('failed'))
+    expect(await failed.promise).toBe('failed')
+
+    const shown = Promise.withResolvers<any[]>()
+    await stand(notifications, '/org/freedesktop/Notifications', (_member, values) => {
+      shown.resolve(values)
+      return ['u', 7]
+    })
+    const clicked = new Promise((resolve) =>
+      showNotification({ title: 'Done', body: '1 < 2 & 3' }, () => resolve('clicked')),
+    )
+    expect((await shown.promise).slice(3, 5)).toEqual(['Done', '1 &lt; 2 &amp; 3'])
+    // Whoever shows it can be clicked only after it has answered.
+    const invoked = setInterval(
+      () => bus.signal('/org/freedesktop/Notifications', notifications, 'ActionInvoked', 'us', 7, 'default'),
+      20,
+    )
+    expect(await clicked).toBe('clicked')
+    clearInterval(invoked)
+  })
 })
 
 /** Takes a well-known name and answers what its users call. */
@@ -31,72 +103,3 @@ async function stand(name: string, path: string, answer: (member: string, values
   })
   await bus.call({ ...owner, member: 'RequestName' }, 'su', name, 0)
 }
-
-test('a status area shows the icon, its tool tip and its menu, and passes clicks on', async () => {
-  const registered = Promise.withResolvers<string>()
-  await stand('org.kde.StatusNotifierWatcher', '/StatusNotifierWatcher', (_member, [item]) => {
-    registered.resolve(item)
-    return ['']
-  })
-  const red = Buffer.from([0, 0, 255, 128])
-  const tray = createTray(imageFromBitmap(red, { width: 1, height: 1 }))
-  tray.setToolTip('Velquarin')
-  const chosen = Promise.withResolvers<string>()
-  tray.setMenu([
-    { label: 'Show_it', click: () => chosen.resolve('show') },
-    { type: 'separator' },
-    {
-      label: 'Profiles',
-      submenu: [{ type: 'radio', label: 'work', checked: true, click: () => chosen.resolve('work') }],
-    },
-  ])
-
-  const service = await registered.promise
-  const item = { service, path: '/StatusNotifierItem' }
-  const read = async (path: string, name: string, property: string) => {
-    const get = { service, path, interface: 'org.freedesktop.DBus.Properties', member: 'Get' }
-    return (await bus.call(get, 'ss', name, property))[0]
-  }
-  expect(await read(item.path, 'org.kde.StatusNotifierItem', 'ToolTip')).toEqual(['', [], 'Velquarin', ''])
-  const [[width, height, pixels]] = await read(item.path, 'org.kde.StatusNotifierItem', 'IconPixmap')
-  expect([width, height, pixels.slice(0, 4)]).toEqual([16, 16, [128, 255, 0, 0]])
-
-  const path = await read(item.path, 'org.kde.StatusNotifierItem', 'Menu')
-  const menu = { service, path, interface: 'com.canonical.dbusmenu' }
-  const [, [, , rows]] = await bus.call({ ...menu, member: 'GetLayout' }, 'iias', 0, -1, [])
-  const labels = (row: any[]): unknown => [Object.fromEntries(row[1]).label, ...row[2].map(labels)]
-  expect(rows.map(labels)).toEqual([['Show__it'], [undefined], ['Profiles', ['work']]])
-  const [radioId, radio] = rows[2][2][0]
-  expect(Object.fromEntries(radio)).toMatchObject({ 'toggle-type': 'radio', 'toggle-state': 1 })
-  await bus.call({ ...menu, member: 'Event' }, 'isvu', radioId, 'clicked', { type: 's', value: '' }, 0)
-  expect(await chosen.promise).toBe('work')
-
-  const clicked = new Promise((resolve) => tray.once('click', () => resolve(true)))
-  await bus.call({ ...item, interface: 'org.kde.StatusNotifierItem', member: 'Activate' }, 'ii', 0, 0)
-  expect(await clicked).toBe(true)
-  tray.destroy()
-})
-
-test('a notification reaches the desktop as plain text, and its click comes back', async () => {
-  const notifications = 'org.freedesktop.Notifications'
-  const failed = Promise.withResolvers<string>()
-  showNotification({ title: 'Nobody', body: 'listens yet' }, undefined, () => failed.resolve('failed'))
-  expect(await failed.promise).toBe('failed')
-
-  const shown = Promise.withResolvers<any[]>()
-  await stand(notifications, '/org/freedesktop/Notifications', (_member, values) => {
-    shown.resolve(values)
-    return ['u', 7]
-  })
-  const clicked = new Promise((resolve) =>
-    showNotification({ title: 'Done', body: '1 < 2 & 3' }, () => resolve('clicked')),
-  )
-  expect((await shown.promise).slice(3, 5)).toEqual(['Done', '1 &lt; 2 &amp; 3'])
-  // Whoever shows it can be clicked only after it has answered.
-  const invoked = setInterval(
-    () => bus.signal('/org/freedesktop/Notifications', notifications, 'ActionInvoked', 'us', 7, 'default'),
-    20,
-  )
-  expect(await clicked).toBe('clicked')
-  clearInterval(invoked)
-})
