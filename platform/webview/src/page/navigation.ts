@@ -86,7 +86,10 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
       if (frame.isMain) page.leaving = false
       session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     } else if (!privateScheme(request.url)) session.tell('Fetch.continueRequest', { requestId })
-    else if ((isDocument && frame.isMain && !asked) || sharesAddress(request.url, request.headers.Referer))
+    else if (
+      (isDocument && frame.isMain && !asked) ||
+      sharesAddress(request.url, isDocument ? initiator?.url : request.headers.Referer)
+    )
       void page.session.serve(request, requestId, session)
     else session.tell('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' })
   })

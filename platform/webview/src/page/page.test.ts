@@ -268,6 +268,9 @@ test('a session serves private addresses, observes requests, keeps cookies and d
     true,
     1,
   ])
+  const reloaded = next('loadFinished')
+  await page.runScript('setTimeout(() => location.reload()); 0')
+  await reloaded
   const own = served.splice(0)
   await page.load(`${origin}/`)
   await page.runScript(`Promise.all([['script', 'own.js'], ['iframe', 'page.html']].map(([kind, name]) => {
@@ -278,7 +281,7 @@ test('a session serves private addresses, observes requests, keeps cookies and d
       document.body.append(element)
     })
   })).then(() => 0)`)
-  expect([own.length, served]).toEqual([2, []])
+  expect([own.length, served]).toEqual([4, []])
   storage.removeSchemeHandler('kvr-native')
   await expect(page.load('kvr-native://ui/page.html')).rejects.toThrow('ERR_ADDRESS_UNREACHABLE')
 })

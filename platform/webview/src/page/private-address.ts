@@ -22,5 +22,5 @@ export function privateScheme(address: string): string | undefined {
 
 /** Whether what lies under a private address is for the document that asks: private pages share nothing with others. */
 export function sharesAddress(address: string, asking: string | undefined): boolean {
-  return URL.parse(asking ?? '')?.origin === new URL(address).origin
+  return URL.parse(toBrowser(asking ?? ''))?.origin === new URL(address).origin
 }
