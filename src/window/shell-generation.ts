@@ -53,7 +53,8 @@ export class DesktopShellGeneration {
       this.listen(window)
       await window.page.load(spec.url).catch((error) => {
         // The address holds the launch token, and a failed start is logged in several places.
-        throw new Error(maskSecrets(messageOf(error)))
+        const text = maskSecrets(messageOf(error))
+        throw text === messageOf(error) ? error : new Error(text)
       })
       this.tray = createTray(this.trayImage())
       this.tray.setToolTip(spec.productName)
