@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import type { MessageBoxOptions } from 'desktop-webview'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { selectDesktopProfile } from '../src/profiles/profile-selection-state.ts'
 import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../src/recovery/install-recovery.ts'
 import { askForRecovery } from '../src/recovery/native-recovery.ts'
@@ -133,3 +135,38 @@ test('an update that breaks the start can be taken back whole', async () => {
   await vi.waitFor(async () => expect(await log.read()).toBeUndefined(), patience)
   await restored.stop()
 }, 120_000)
+
+test('an install that dies with the application leaves a question and the profile as it was', async () => {
+  const { start, home, hostHome } = machine()
+  const profile = path.join(hostHome, 'profiles', 'desktop')
+  const first = await start()
+  await first.healthy()
+  const before = readFileSync(path.join(profile, 'package.json'), 'utf8')
+
+  // A registry that never answers holds the install in its middle.
+  const asked = Promise.withResolvers<void>()
+  const registry = createServer(() => asked.resolve())
+  await new Promise<void>((resolve) => void registry.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => {
+    registry.closeAllConnections()
+    registry.close()
+  })
+  const archive = `http://127.0.0.1:${(registry.address() as AddressInfo).port}/greeting.tgz`
+  await first.run(
+    async ({ ctx }, packageVersion, packageName, invokingDir) => {
+      const recovery = { packageName, packageVersion, receiptId: 'receipt:greeting' }
+      await ctx.get('desktopPnpm')!.installPlugin({ invokingDir, recovery })
+    },
+    archive,
+    GREETING,
+    home,
+  )
+  await asked.promise
+  await first.stop('SIGKILL')
+
+  // Without a display the question is written out, and closing it ends the application.
+  const next = await start()
+  expect(await next.exited).toBe(1)
+  expect(next.output()).toContain(`${GREETING}@${archive} requires a recovery choice after interrupted-install`)
+  expect(readFileSync(path.join(profile, 'package.json'), 'utf8')).toBe(before)
+}, 60_000)
