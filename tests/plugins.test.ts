@@ -147,15 +147,13 @@ test('an install that dies with the application leaves a question and the profil
   const asked = Promise.withResolvers<void>()
   const registry = createServer(() => asked.resolve())
   await new Promise<void>((resolve) => void registry.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => {
-    registry.closeAllConnections()
-    registry.close()
-  })
+  onTestFinished(() => void registry.close())
   const archive = `http://127.0.0.1:${(registry.address() as AddressInfo).port}/greeting.tgz`
   await first.run(
     async ({ ctx }, packageVersion, packageName, invokingDir) => {
       const recovery = { packageName, packageVersion, receiptId: 'receipt:greeting' }
-      await ctx.get('desktopPnpm')!.installPlugin({ invokingDir, recovery })
+      const pnpmOptions = ['--fetch-retries=0']
+      await ctx.get('desktopPnpm')!.installPlugin({ pnpmOptions, invokingDir, recovery })
     },
     archive,
     GREETING,
@@ -163,6 +161,8 @@ test('an install that dies with the application leaves a question and the profil
   )
   await asked.promise
   await first.stop('SIGKILL')
+  // The package manager has outlived the application, and gives up now.
+  registry.closeAllConnections()
 
   // Without a display the question is written out, and closing it ends the application.
   const next = await start()
