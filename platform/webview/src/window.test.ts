@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
@@ -23,7 +23,7 @@ import { endBrowsers, pages } from './runtime.ts'
 import type { XConnection } from './x11/connection.ts'
 import { connectToDisplay, words } from './x11/connection.ts'
 
-const folder = mkdtempSync(path.join(tmpdir(), 'webview-window-'))
+const folder = path.join(tmpdir(), `webview-window-${process.pid}`)
 /** On a busy machine. */
 const patience = { timeout: 4000 }
 let display: ChildProcess
@@ -32,6 +32,7 @@ let x: XConnection
 // Everything here needs a screen; Xvfb is one that nobody has to look at.
 describe.skipIf(!existsSync('/usr/bin/Xvfb'))('on a display', () => {
   beforeAll(async () => {
+    mkdirSync(folder)
     display = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '2560x1800x24'], {
       stdio: ['ignore', 'pipe', 'ignore'],
     })
