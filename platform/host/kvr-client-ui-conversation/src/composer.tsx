@@ -52,7 +52,7 @@ export function Composer(props: ComposerProps) {
     if (!images.add(files)) setFailure(t('attachment.refused', { max: IMAGE_LIMITS.maxImagesPerMessage }))
   }
   const write = (next: string) => {
-    setDraft({ text: next, rev: rev + 1 })
+    setDraft((draft) => ({ text: next, rev: draft.rev + 1 }))
     writeDraft(draftId, next)
   }
   const replace = ({ start, end }: Omit<InputSpan, 'draftRev'>, inserted: string) => {
@@ -70,7 +70,7 @@ export function Composer(props: ComposerProps) {
     area.setSelectionRange(area.value.length, area.value.length)
   }, [])
   const insertReference = useEffectEvent((span: InputSpan, reference: string) => {
-    if (span.draftRev !== rev || sending) return false
+    if (span.draftRev !== rev) return false
     replace(span, reference && `${reference} `)
     return true
   })
@@ -93,10 +93,19 @@ export function Composer(props: ComposerProps) {
   const submit = async () => {
     if (!ready) return
     setSending(true)
+    // What is typed from now on belongs to the next message.
+    write('')
     await attempt(async () => {
-      await send(text.trim(), attachmentIds)
-      write('')
+      try {
+        await send(text.trim(), attachmentIds)
+      } catch (error) {
+        write([text, readDraft(draftId)].filter(Boolean).join('\n'))
+        throw error
+      }
       images.clear()
+      const next = readDraft(draftId)
+      writeDraft(draftId, '')
+      writeDraft(session.sessionId, next)
       setDraftId(session.sessionId)
     })
     setSending(false)
@@ -123,7 +132,6 @@ export function Composer(props: ComposerProps) {
           ref={field}
           rows={1}
           value={text}
-          readOnly={sending}
           placeholder={t(running ? 'composer.placeholderRunning' : 'composer.placeholder')}
           aria-label={t('composer.label')}
           {...menu.fieldProps}

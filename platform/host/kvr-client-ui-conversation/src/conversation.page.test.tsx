@@ -128,6 +128,22 @@ test('a text that could not be sent stays, also for the next time that the conve
   expect(drawComposer({ id: 'a' }).field.value).toBe('important')
 })
 
+test('what is typed while a message is on its way belongs to the next one', async () => {
+  const way = Promise.withResolvers<void>()
+  const { field } = drawComposer({ id: 'fast', send: vi.fn(() => way.promise) })
+  await userEvent.type(field, 'first{Enter}second')
+  expect(field.value).toBe('second')
+  way.resolve()
+  await soon(() => expect(field.closest('[data-composer-card]')!.querySelector('.kvr-composer-send')).toBeEnabled())
+  expect(field.value).toBe('second')
+
+  const lost = Promise.withResolvers<void>()
+  const other = drawComposer({ id: 'faster', send: vi.fn(() => lost.promise) })
+  await userEvent.type(other.field, 'first{Enter}second')
+  lost.reject(new Error('the host is away'))
+  await soon(() => expect(other.field.value).toBe('first\nsecond'))
+})
+
 test('a message that is written while the agent is away waits', async () => {
   const { field, send } = drawComposer({ id: 'away', reachable: false })
   await userEvent.type(field, 'later{Enter}')
