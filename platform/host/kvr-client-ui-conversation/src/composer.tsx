@@ -178,7 +178,11 @@ export function Composer(props: ComposerProps) {
               label={t('composer.stop')}
               side="top"
               className="kvr-composer-stop"
-              onClick={() => void attempt(stop)}
+              onClick={() => {
+                // The button goes with the answer, and would take the keyboard along.
+                field.current?.focus({ preventScroll: true })
+                void attempt(stop)
+              }}
             >
               <Square size={12} fill="currentColor" aria-hidden />
             </IconButton>

@@ -144,6 +144,14 @@ test('what is typed while a message is on its way belongs to the next one', asyn
   await soon(() => expect(other.field.value).toBe('first\nsecond'))
 })
 
+test('whoever stops an answer goes on typing', async () => {
+  const stop = vi.fn(async () => {})
+  const { field, place } = drawComposer({ id: 'stopped', running: true, stop })
+  await userEvent.click(place.querySelector('.kvr-composer-stop')!)
+  expect(stop).toHaveBeenCalledOnce()
+  expect(document.activeElement).toBe(field)
+})
+
 test('a message that is written while the agent is away waits', async () => {
   const { field, send } = drawComposer({ id: 'away', reachable: false })
   await userEvent.type(field, 'later{Enter}')
