@@ -13,6 +13,7 @@ import { Composer, type ComposerProps } from './composer.tsx'
 import css from './conversation.css?inline'
 import { Markdown } from './markdown.tsx'
 import { Timeline, type TimelineHandle } from './timeline.tsx'
+import { Turn } from './turn.tsx'
 
 const cleanups: (() => void)[] = []
 afterEach(() => {
@@ -232,6 +233,15 @@ const chat = (turns: number, lines = 3): Chat => {
     ),
   }
 }
+
+test('a tool that its turn left behind is not waited for', () => {
+  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
+  const nodes = [{ kind: 'tool-call', id: 'call', name: 'bash', input: {} }] as const
+  const { place, again } = draw(<Turn turn={{ id: 'a', nodes }} last actions={actions} />)
+  expect(place.querySelector('.kvr-spinner')).not.toBeNull()
+  again(<Turn turn={{ id: 'a', nodes, end: 'aborted' }} last actions={actions} />)
+  expect(place.querySelector('.kvr-spinner')).toBeNull()
+})
 
 test('the timeline follows only a reader who is at its end, and holds the place of all others', async () => {
   const style = document.head.appendChild(document.createElement('style'))

@@ -28,8 +28,14 @@ export const ReasoningStep = memo(function ReasoningStep({ text, running }: { te
   )
 })
 
-export const ToolStep = memo(function ToolStep(props: { name: string; input: unknown; result?: ToolResult }) {
-  const { name, input, result } = props
+interface ToolStepProps {
+  name: string
+  input: unknown
+  result?: ToolResult
+  running: boolean
+}
+
+export const ToolStep = memo(function ToolStep({ name, input, result, running }: ToolStepProps) {
   const t = useTexts()
   const { purpose, summary, full } = describeInput(input)
   const Icon = iconOf(name)
@@ -38,8 +44,8 @@ export const ToolStep = memo(function ToolStep(props: { name: string; input: unk
       icon={<Icon size={15} aria-hidden />}
       title={purpose || name}
       summary={purpose ? undefined : summary}
-      status={result ? result.failed && <WarningIcon size={14} /> : <Spinner size={12} />}
-      statusText={result ? (result.failed ? t('tool.failed') : '') : t('tool.running')}
+      status={running ? <Spinner size={12} /> : result?.failed && <WarningIcon size={14} />}
+      statusText={running ? t('tool.running') : result?.failed ? t('tool.failed') : ''}
     >
       {() => (
         <>

@@ -33,6 +33,7 @@ export const Turn = memo(function Turn({
         <Node
           key={node.id}
           node={node}
+          running={!turn.end}
           turn={node.kind === 'turn-error' && last ? turn : undefined}
           actions={actions}
         />
@@ -59,8 +60,15 @@ export const Turn = memo(function Turn({
   )
 })
 
-/** `turn` is given where something can still be done about it. */
-const Node = memo(function Node({ node, turn, actions }: { node: ChatNode; turn?: ChatTurn; actions: TurnActions }) {
+interface NodeProps {
+  node: ChatNode
+  running: boolean
+  /** Given where something can still be done about it. */
+  turn?: ChatTurn
+  actions: TurnActions
+}
+
+const Node = memo(function Node({ node, running, turn, actions }: NodeProps) {
   const t = useTexts()
   switch (node.kind) {
     case 'user-message':
@@ -70,7 +78,8 @@ const Node = memo(function Node({ node, turn, actions }: { node: ChatNode; turn?
     case 'reasoning':
       return <ReasoningStep text={node.text} running={node.open} />
     case 'tool-call':
-      return <ToolStep name={node.name} input={node.input} result={node.result} />
+      // A turn that died with the application has calls that nobody will answer.
+      return <ToolStep name={node.name} input={node.input} result={node.result} running={running && !node.result} />
     case 'turn-error':
       return (
         <div className="kvr-turn-error" role="alert">
