@@ -174,6 +174,22 @@ test('navigations of every frame are announced and can be stopped, and no page o
   }
 })
 
+test('a page uses the keys of a browser before they are kept from the browser', async () => {
+  await page.load(`${origin}/next`)
+  expect(
+    await page.runScript(`{
+      const press = () => {
+        const event = new KeyboardEvent('keydown', { key: 'n', ctrlKey: true, bubbles: true, cancelable: true })
+        document.body.dispatchEvent(event)
+        return event.defaultPrevented
+      }
+      const seen = []
+      addEventListener('keydown', (event) => seen.push(event.defaultPrevented))
+      ;[press(), press(), ...seen]
+    }`),
+  ).toEqual([true, true, false, false])
+})
+
 test('the page knows its zoom, which the browser keeps for every host', async () => {
   await page.load(`${origin}/next`)
   page.zoomLevel = 2

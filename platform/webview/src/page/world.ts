@@ -86,10 +86,12 @@ export function runtimeWorld(
   addEventListener('mousedown', (event) => event.isTrusted && tell('mouse'), { capture: true, passive: true })
 
   // The browser's own shortcuts open tabs, histories and sources, which this window doesn't have.
-  addEventListener('keydown', (event) => {
+  const keepFromBrowser = (event: KeyboardEvent) => {
     const shortcut = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase()
     if (shortcut && 'nthjuodp'.includes(shortcut) && shortcut.length === 1) event.preventDefault()
-  })
+  }
+  // The page may use the same keys, and takes a prevented one for used: so this listener comes last.
+  addEventListener('keydown', () => addEventListener('keydown', keepFromBrowser, { once: true }), true)
 
   // Addresses that no web page has are messages to the application. Left alone, the browser would
   // ask whether to start another program.
