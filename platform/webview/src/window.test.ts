@@ -22,6 +22,7 @@ import type { DesktopPage } from './page/page.ts'
 import { endBrowsers, pages } from './runtime.ts'
 import type { XConnection } from './x11/connection.ts'
 import { connectToDisplay, words } from './x11/connection.ts'
+import { nativeWindows } from './x11/windows.ts'
 
 const folder = path.join(tmpdir(), `webview-window-${process.pid}`)
 /** On a busy machine. */
@@ -98,6 +99,16 @@ describe.skipIf(!existsSync('/usr/bin/Xvfb'))('on a display', () => {
     await next(window, 'closed')
     clearInterval(again)
     expect(allWindows()).toEqual([])
+  })
+
+  test('a window that was there before anyone watched the display is found', async () => {
+    const window = createWindow()
+    await window.page.load('data:text/html,<title>Here before</title>')
+    const id = await find('Here before')
+    const windows = await nativeWindows(process.env.DISPLAY!)
+    expect((await windows.adopt('Here before')).id).toBe(id)
+    windows.close()
+    window.destroy()
   })
 
   test('a title that the page may not change stays the one that the window was given', async () => {

@@ -7,6 +7,7 @@ const Request = {
   map: 8,
   unmap: 10,
   configure: 12,
+  queryTree: 15,
   internAtom: 16,
   changeProperty: 18,
   getProperty: 20,
@@ -106,6 +107,9 @@ export async function nativeWindows(display: string): Promise<NativeWindows> {
   )
   const atom = (name: string) => atoms.get(name)!
   select(x, x.root, Mask.substructure)
+  // On a busy machine the browser was faster, and a window manager may have put its window into a frame.
+  const outer = await children(x, x.root)
+  const earlier = [outer, ...(await Promise.all(outer.map((window) => children(x, window))))].flat()
 
   function greet(window: number, unmanaged: boolean) {
     if (unmanaged || !wanted.size) return
@@ -121,11 +125,17 @@ export async function nativeWindows(display: string): Promise<NativeWindows> {
         wanted.delete(mark)
         found(window)
       }
+    if (wanted.size) return
+    for (const other of strangers) select(x, other, 0)
+    strangers.clear()
   }
 
   return {
     adopt: async (mark) => {
-      const window = await new Promise<number>((found) => wanted.set(mark, found))
+      const window = await new Promise<number>((found) => {
+        wanted.set(mark, found)
+        for (const window of earlier.splice(0)) greet(window, false)
+      })
       return nativeWindow(x, atom, window, listeners)
     },
     pointer: async () => {
@@ -245,6 +255,11 @@ function nativeWindow(
 
 function select(x: XConnection, window: number, events: number) {
   x.request(Request.changeAttributes, 0, words(window, 1 << 11, events))
+}
+
+async function children(x: XConnection, window: number): Promise<number[]> {
+  const reply = await x.ask(Request.queryTree, 0, words(window)).catch(() => undefined)
+  return Array.from({ length: reply?.readUInt16LE(16) ?? 0 }, (_, index) => reply!.readUInt32LE(32 + 4 * index))
 }
 
 async function property(x: XConnection, window: number, name: number): Promise<Buffer> {
