@@ -74,9 +74,11 @@ export function createDesktopShutdown(
   }
 }
 
+type Signal = 'SIGINT' | 'SIGTERM' | 'SIGHUP'
+
 interface Signals {
-  on(signal: 'SIGINT' | 'SIGTERM', listener: () => void): unknown
-  off(signal: 'SIGINT' | 'SIGTERM', listener: () => void): unknown
+  on(signal: Signal, listener: () => void): unknown
+  off(signal: Signal, listener: () => void): unknown
 }
 
 interface QuitSource {
@@ -90,6 +92,13 @@ export function installShutdownRequests(
 ): () => void {
   const interrupted = () => requestQuit(130)
   const terminated = () => requestQuit(143)
+  // The terminal closes. Its shell often says so once more, which must not cut the orderly end short.
+  let hungUp = false
+  const hangUp = () => {
+    if (!hungUp) requestQuit(129)
+    hungUp = true
+  }
+  signals.on('SIGHUP', hangUp)
   signals.on('SIGINT', interrupted)
   signals.on('SIGTERM', terminated)
   const offQuit = app.on('beforeQuit', (event) => {
@@ -97,6 +106,7 @@ export function installShutdownRequests(
     requestQuit(0)
   })
   return () => {
+    signals.off('SIGHUP', hangUp)
     signals.off('SIGINT', interrupted)
     signals.off('SIGTERM', terminated)
     offQuit()
