@@ -19,12 +19,12 @@ function absoluteTarget(argument: string): string {
 }
 
 async function runPackageManager(dir: string, given: readonly string[]): Promise<number> {
-  const { command, args } = packageManager()
+  const { command, args, env } = packageManager()
   // An interrupt reaches the package manager too; the profile stays locked until it has ended.
   const wait = () => undefined
   process.on('SIGINT', wait)
   try {
-    const child = spawn(command, [...args, ...given], { cwd: dir, stdio: 'inherit' })
+    const child = spawn(command, [...args, ...given], { cwd: dir, stdio: 'inherit', env: { ...process.env, ...env } })
     const [exitCode] = await once(child, 'exit')
     return exitCode ?? 1
   } finally {
@@ -36,5 +36,7 @@ async function runPackageManager(dir: string, given: readonly string[]): Promise
 export function packageManager(): { command: string; args: string[]; env: Record<string, string> } {
   const manifest = findPackageJSON('pnpm', import.meta.url)
   if (!manifest) throw new Error('pnpm is not installed beside the host')
-  return { command: process.execPath, args: [path.join(manifest, '../bin/pnpm.mjs')], env: {} }
+  // It would advise to update another one, which the host doesn't use.
+  const env = { pnpm_config_update_notifier: 'false' }
+  return { command: process.execPath, args: [path.join(manifest, '../bin/pnpm.mjs')], env }
 }
