@@ -1,6 +1,6 @@
 import type { SessionState } from '@kestrove-ai/kvr-api-remotes/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
-import type { AssistantMessage, ContentPart, SessionEvent, ToolResult } from '@kestrove-ai/kvr-session'
+import type { AssistantMessage, ContentPart, SessionEvent, ToolResult, UserMessage } from '@kestrove-ai/kvr-session'
 
 /** A conversation as it is shown: turns in order, each a list of nodes. What did not change keeps its identity. */
 export interface Chat {
@@ -16,7 +16,7 @@ export interface ChatTurn {
 }
 
 export type ChatNode =
-  | { kind: 'user-message'; id: string; content: readonly ContentPart[] }
+  | { kind: 'user-message'; id: string; content: readonly ContentPart[]; report: boolean }
   | { kind: 'text'; id: string; messageId: string; text: string }
   | { kind: 'reasoning'; id: string; text: string; open: boolean }
   | { kind: 'tool-call'; id: string; name: string; input: unknown; result?: ToolResult }
@@ -24,6 +24,11 @@ export type ChatNode =
 
 /** What a turn consists of. Other events speak of the whole session. */
 type TurnEvent = Extract<SessionEvent, { data: { turn: string } }>
+
+/** Subagents answer their agent with messages too, which the user never wrote. */
+export function isReport({ source }: UserMessage): boolean {
+  return source.kind === 'subagent-settled'
+}
 
 /** Follows a session. Changes are told once a frame, however fast an answer streams. */
 export function chatOf(session: ExternalStore<SessionState>): ExternalStore<Chat> {
@@ -118,7 +123,8 @@ function turnOf(id: string, events: readonly TurnEvent[], partial?: AssistantMes
   let end: ChatTurn['end']
   for (const event of events) {
     if (event.type === 'user/message') {
-      nodes.push({ kind: 'user-message', id: event.data.id, content: event.data.content })
+      const { id, content } = event.data
+      nodes.push({ kind: 'user-message', id, content, report: isReport(event.data) })
     } else if (event.type === 'assistant/message') {
       written.add(event.data.message.id)
       nodes.push(...answerNodes(event.data.message, results, false))

@@ -234,6 +234,16 @@ const chat = (turns: number, lines = 3): Chat => {
   }
 }
 
+test('what a subagent reports is not shown as words of the user', async () => {
+  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
+  const content = [{ type: 'text', text: 'Seven roses' }] as const
+  const node = { kind: 'user-message', id: 'm', content, report: true } as const
+  const { place } = draw(<Turn turn={{ id: 'a', nodes: [node] }} last actions={actions} />)
+  expect(place.querySelector('.kvr-question')).toBeNull()
+  await userEvent.click(place.querySelector('summary')!)
+  await soon(() => expect(place.textContent).toContain('Seven roses'))
+})
+
 test('a tool that its turn left behind is not waited for', () => {
   const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
   const nodes = [{ kind: 'tool-call', id: 'call', name: 'bash', input: {} }] as const

@@ -8,7 +8,7 @@ import { Button, Spinner, Toast, WarningIcon } from '@kestrove-ai/kvr-client-ui-
 import type { ModelCatalog, ModelChoice } from '@kestrove-ai/kvr-session'
 import Clock from 'lucide-react/icons/clock'
 import { useMemo, useRef, useState } from 'react'
-import { chatOf } from './chat.ts'
+import { chatOf, isReport } from './chat.ts'
 import { ModelMenu, WorkspaceChoice } from './choices.tsx'
 import { Composer } from './composer.tsx'
 import { Question } from './question.tsx'
@@ -90,6 +90,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
         {problem}
       </p>
     )
+  const questions = queued.filter((message) => !isReport(message))
   const blank = phase === 'ready' && !chat.order.length && !queued.length
   return (
     <div className="kvr-conversation" data-conversation-content data-blank={blank || undefined}>
@@ -100,7 +101,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       )}
       {phase === 'ready' && !blank && (
         <Timeline chat={chat} actions={actions} handle={timeline}>
-          {queued.map(({ id, content }) => (
+          {questions.map(({ id, content }) => (
             <Question key={id} content={content}>
               <small>
                 <Clock size={12} aria-hidden /> {t('queued')}

@@ -1,6 +1,7 @@
 import { Spinner, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
-import type { ToolResult } from '@kestrove-ai/kvr-session'
+import type { ContentPart, ToolResult } from '@kestrove-ai/kvr-session'
 import { clsx } from 'clsx'
+import Bot from 'lucide-react/icons/bot'
 import Brain from 'lucide-react/icons/brain'
 import ChevronRight from 'lucide-react/icons/chevron-right'
 import FileText from 'lucide-react/icons/file-text'
@@ -24,6 +25,16 @@ export const ReasoningStep = memo(function ReasoningStep({ text, running }: { te
       running={running}
     >
       {() => <Markdown text={text} />}
+    </Step>
+  )
+})
+
+/** What a subagent has found out. */
+export const ReportStep = memo(function ReportStep({ content }: { content: readonly ContentPart[] }) {
+  const t = useTexts()
+  return (
+    <Step icon={<Bot size={15} aria-hidden />} title={t('subagent.report')}>
+      {() => content.map((part, index) => part.type === 'text' && <Markdown key={index} text={part.text} />)}
     </Step>
   )
 })

@@ -4,7 +4,7 @@ import type { ChatNode, ChatTurn } from './chat.ts'
 import { CopyButton } from './copy-button.tsx'
 import { Markdown } from './markdown.tsx'
 import { Question } from './question.tsx'
-import { ReasoningStep, ToolStep } from './steps.tsx'
+import { ReasoningStep, ReportStep, ToolStep } from './steps.tsx'
 import { useTexts } from './texts.tsx'
 
 export interface TurnActions {
@@ -72,7 +72,7 @@ const Node = memo(function Node({ node, running, turn, actions }: NodeProps) {
   const t = useTexts()
   switch (node.kind) {
     case 'user-message':
-      return <Question content={node.content} />
+      return node.report ? <ReportStep content={node.content} /> : <Question content={node.content} />
     case 'text':
       return <Markdown text={node.text} />
     case 'reasoning':
