@@ -25,6 +25,8 @@ export interface SessionHeader {
   createdAt: string
   cwd?: string
   agentPreset?: string
+  /** What the agent was created with; it counts until the user chooses otherwise. */
+  agentOptions?: AgentOptions
   /** A child session names the session that started it. */
   parentSession?: string
   origin?: 'subagent'
@@ -60,7 +62,7 @@ export interface ImageAttachment {
 export type AssistantPart =
   | { type: 'text'; text: string }
   | { type: 'reasoning'; text: string }
-  | { type: 'tool-call'; id: string; name: string; input: unknown }
+  | { type: 'tool-call'; id: string; name: string; input: unknown; card?: ToolCard }
 
 export interface MessageFeedback {
   rating: 'positive' | 'negative'
@@ -71,9 +73,52 @@ export interface MessageFeedback {
 export interface ToolResult {
   callId: string
   name: string
-  text: string
+  /** What the model reads. */
+  content: ContentPart[]
+  /** What the tool answered, as data; for cards and for whoever drives tools himself. */
+  value?: unknown
   failed: boolean
+  card?: ToolCard
 }
+
+/** How a tool shows a call or its result in the conversation. */
+export interface ToolCard {
+  title: string
+  kind: 'read' | 'edit' | 'search' | 'execute' | 'fetch' | 'other'
+  locations?: { path: string; line?: number }[]
+}
+
+/** What the user reads, in the languages that there are; English is the fallback. */
+export interface LocalText {
+  en?: string
+  zh?: string
+}
+
+/** Something that a turn waits for the user to decide. */
+export type UserRequest = { id: string; callId?: string } & (
+  | {
+      kind: 'approval'
+      toolName: string
+      displayReason: LocalText /** The command or the path it is about. */
+      detail?: string
+    }
+  | { kind: 'question'; questions: UserQuestion[] }
+)
+
+export interface UserQuestion {
+  id: string
+  text: string
+  options: { label: string; description?: string }[]
+  /** More than one option may be chosen. */
+  multiple?: boolean
+}
+
+export type ApprovalDecision = 'allowed-once' | 'allowed-for-conversation' | 'rejected'
+
+export type UserAnswer =
+  | { kind: 'approval'; decision: ApprovalDecision }
+  /** The texts chosen or typed for each question, by its id; nothing when the user skipped them all. */
+  | { kind: 'question'; answers: Record<string, string[]> | null }
 
 /** One row of the session list. */
 export interface SessionSummary {
@@ -106,8 +151,12 @@ export interface WorkspaceList {
   archivedSessionIds: string[]
 }
 
+/** The whole list first, then the rows that changed. Rows are in no order of their own: `updatedAt` gives it. */
+export type SessionListUpdate =
+  { type: 'all'; rows: SessionSummary[] } | { type: 'changed'; rows: SessionSummary[]; removed: string[] }
+
 /**
- * `remote.sessions`. Streams: `list()` sends `SessionSummary[]`, newest first, whole on every change;
+ * `remote.sessions`. Streams: `list()` sends `SessionListUpdate`s;
  * `conversation(id)` sends `ConversationUpdate`s.
  */
 export interface SessionsRemote {
@@ -120,19 +169,27 @@ export interface SessionsRemote {
    */
   prompt(id: string, input: { text: string; attachmentIds?: string[] }): { messageId: string }
   stop(id: string): void
+  /** Decides a request of `ConversationStatus`; one that is over already is passed over. */
+  answer(id: string, requestId: string, answer: UserAnswer): void
   fork(input: { sessionId: string; increaseTitle?: boolean }): string
   search(query: string): { items: { sessionId: string; snippet: string }[]; hasMore: boolean }
 }
 
+export interface ConversationStatus {
+  running: boolean
+  queued: UserMessage[]
+  requests: UserRequest[]
+  /** Why the last events are not on disk yet, in one sentence; they are written again when that is possible. */
+  unsaved?: string
+}
+
 export type ConversationUpdate =
-  | {
+  | ({
       type: 'snapshot'
       header: SessionHeader
       events: SessionEvent[]
-      running: boolean
-      queued: UserMessage[]
       partial?: AssistantMessage
-    }
+    } & ConversationStatus)
   | { type: 'event'; event: SessionEvent }
   /** The answer under way, whole parts that changed since the last update. */
   | {
@@ -140,7 +197,7 @@ export type ConversationUpdate =
       message: Pick<AssistantMessage, 'id' | 'provider' | 'model'>
       parts: { index: number; part: AssistantPart }[]
     }
-  | { type: 'status'; running: boolean; queued: UserMessage[] }
+  | ({ type: 'status' } & ConversationStatus)
   /** The conversation cannot be opened, for the reason that `message` gives in one sentence. */
   | { type: 'unavailable'; message: string }
 
@@ -179,6 +236,10 @@ export interface ModelsRemote {
 export interface ModelChoice {
   provider: string
   model: string
+}
+
+export interface AgentOptions extends ModelChoice {
+  reasoningEffort?: string
 }
 
 /** The settings namespace "llm": endpoints of the chat-completions kind. */
