@@ -1,10 +1,17 @@
 import type { Awaitable } from '@kestrove-ai/ravlin'
-import type { SessionEvent } from './contract.ts'
+import type { SessionEvent, UserAnswer, UserRequest } from './contract.ts'
 import type { SessionPersistence } from './persistence.ts'
 import type { SessionController } from './session-controller.ts'
 import type { SessionQuery } from './session-query.ts'
 import type { SessionTitle } from './session-title.ts'
 import type { Session, Sessions } from './sessions.ts'
+
+/** The service `userRequests`: what turns wait for the user to decide. */
+export interface UserRequests {
+  pending(sessionId: string): UserRequest[]
+  /** Passes over a request that is no longer pending. */
+  answer(sessionId: string, requestId: string, answer: UserAnswer): void
+}
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
@@ -13,6 +20,7 @@ declare module '@kestrove-ai/ravlin' {
     sessionController: SessionController
     sessionQuery: SessionQuery
     sessionTitle: SessionTitle
+    userRequests: UserRequests
   }
 
   interface Events {
@@ -23,5 +31,6 @@ declare module '@kestrove-ai/ravlin' {
     'api-session/removed': (id: string) => void
     /** A row of the session list came, went or changed. */
     'sessions/changed': () => void
+    'user-requests/changed': (event: { sessionId: string }) => void
   }
 }
