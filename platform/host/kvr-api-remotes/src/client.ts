@@ -4,7 +4,8 @@ import type { ConfigForms } from './config-forms.ts'
 import { createConfigForms } from './config-forms.ts'
 import type { RemoteAccess } from './remote-access.ts'
 import { localAccess } from './remote-access.ts'
-import type { SessionList, Sessions } from './sessions.ts'
+import type { SessionList } from './session-list.ts'
+import type { Sessions } from './sessions.ts'
 import { createSessions } from './sessions.ts'
 import type { Workspaces } from './workspaces.ts'
 import { createWorkspaces } from './workspaces.ts'
@@ -12,14 +13,8 @@ import { createWorkspaces } from './workspaces.ts'
 export type { ConfigForm, ConfigFormState, ConfigForms } from './config-forms.ts'
 export type { Session, SessionBinding, SessionState } from './open-session.ts'
 export type { RemoteAccess } from './remote-access.ts'
-export type {
-  SessionCreateError,
-  SessionForkError,
-  SessionList,
-  SessionReference,
-  SessionRow,
-  Sessions,
-} from './sessions.ts'
+export type { SessionList, SessionRow } from './session-list.ts'
+export type { SessionCreateError, SessionForkError, SessionReference, Sessions } from './sessions.ts'
 export type { Workspaces, WorkspacesState } from './workspaces.ts'
 
 declare module '@kestrove-ai/kvr-client' {

@@ -1,26 +1,23 @@
 import type {
   AssistantMessage,
+  ConversationStatus,
   ConversationUpdate,
   SessionEvent,
   SessionHeader,
-  UserMessage,
 } from '@kestrove-ai/kvr-session'
 
 /** A conversation as it stands. */
-export interface Conversation {
+export interface Conversation extends ConversationStatus {
   /** "unavailable" when it cannot be opened; `problem` says why in one sentence. */
   phase: 'loading' | 'ready' | 'unavailable'
   problem?: string
   header?: SessionHeader
   events: readonly SessionEvent[]
-  running: boolean
-  /** Messages that wait for the agent's next turn. */
-  queued: readonly UserMessage[]
   /** The answer under way. */
   partial?: AssistantMessage
 }
 
-export const LOADING: Conversation = { phase: 'loading', events: [], running: false, queued: [] }
+export const LOADING: Conversation = { phase: 'loading', events: [], running: false, queued: [], requests: [] }
 
 export function follow(conversation: Conversation, update: ConversationUpdate): Conversation {
   switch (update.type) {
@@ -43,8 +40,10 @@ export function follow(conversation: Conversation, update: ConversationUpdate): 
       for (const { index, part } of parts) content[index] = part
       return { ...conversation, partial: { ...message, role: 'assistant', content } }
     }
-    case 'status':
-      return { ...conversation, running: update.running, queued: update.queued }
+    case 'status': {
+      const { type: _, ...status } = update
+      return { ...conversation, unsaved: undefined, ...status }
+    }
     case 'unavailable':
       return { ...conversation, phase: 'unavailable', problem: update.message }
   }

@@ -56,6 +56,24 @@ export const HOST_AWAY = {
 } as const satisfies RemoteAnswer
 
 export type RemoteMethod = (call: { signal: AbortSignal }, ...args: any[]) => unknown
+/** A method that refuses arguments of another shape before it does anything. */
+export function checked<A extends unknown[]>(
+  shape: { parse(args: unknown): A },
+  work: (call: { signal: AbortSignal }, ...args: A) => unknown,
+): RemoteMethod {
+  return (call, ...args) => work(call, ...readArguments(shape, args))
+}
+
+function readArguments<A>(shape: { parse(args: unknown): A }, args: unknown[]): A {
+  try {
+    return shape.parse(args)
+  } catch (error) {
+    const { issues } = error as { issues?: readonly { path: readonly PropertyKey[]; message: string }[] }
+    const found = issues?.[0] ? [...issues[0].path, issues[0].message].map(String).join(': ') : String(error)
+    throw new RemoteError('remote/arguments', `The request was not understood: ${found}`)
+  }
+}
+
 /** Starts sending; the answer ends it. The first thing sent is the whole current state. */
 export type RemoteStream = (send: (data: unknown) => void, ...args: any[]) => () => void
 

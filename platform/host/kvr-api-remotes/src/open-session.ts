@@ -1,7 +1,7 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
-import type { ConversationUpdate } from '@kestrove-ai/kvr-session'
+import type { ConversationUpdate, UserAnswer } from '@kestrove-ai/kvr-session'
 import type { Conversation } from './conversation.ts'
 import { follow, LOADING } from './conversation.ts'
 import { hearRemote, hostRemote } from './host-remotes.ts'
@@ -18,6 +18,8 @@ export interface Session extends ExternalStore<SessionState> {
   /** Queues a message for the agent's next turn. */
   prompt(input: { text: string; attachmentIds?: string[] }): Promise<RemoteAnswer<{ messageId: string }>>
   stop(): Promise<RemoteAnswer<void>>
+  /** Decides one of the `requests`. */
+  answer(requestId: string, answer: UserAnswer): Promise<RemoteAnswer<void>>
 }
 
 export interface SessionBinding {
@@ -59,6 +61,7 @@ export function openSession(ctx: PageContext, sessionId: string): OpenSession {
       rename: (title) => remote.rename(sessionId, title),
       prompt: (input) => remote.prompt(sessionId, input),
       stop: () => remote.stop(sessionId),
+      answer: (requestId, answer) => remote.answer(sessionId, requestId, answer),
     },
     markRemoved: () => state.set({ ...state.getSnapshot(), removed: true }),
     close() {

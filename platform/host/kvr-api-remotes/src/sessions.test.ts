@@ -37,10 +37,11 @@ test('the list keeps what did not change, and shows at once who holds a session'
   expect(sessions.list.getSnapshot().phase).toBe('pending')
   connect()
   const send = listeners.get('list')!
-  send([row('b'), row('a')])
+  const all = { type: 'all', rows: [row('a'), row('b', { updatedAt: 2 })] }
+  send(all)
   const before = sessions.list.getSnapshot()
   expect(before).toMatchObject({ phase: 'ready', ids: ['b', 'a'] })
-  send([row('b'), row('a')])
+  send(structuredClone(all))
   expect(sessions.list.getSnapshot()).toBe(before)
 
   const heard = vi.fn()
@@ -65,14 +66,21 @@ test('the list keeps what did not change, and shows at once who holds a session'
 test('an open conversation follows the host while somebody looks', async () => {
   const { sessions, listeners, connect } = pageWith()
   connect()
-  listeners.get('list')!([row('a')])
+  listeners.get('list')!({ type: 'all', rows: [row('a')] })
   const reference = sessions.retain('a', { source: 'mainView' })
   const { session } = sessions.binding('a')!
   expect(listeners.has('conversation a')).toBe(false)
   session.subscribe(() => undefined)
   const send = listeners.get('conversation a') as (update: ConversationUpdate) => void
 
-  send({ type: 'snapshot', header: { version: 4, id: 'a', createdAt: '' }, events: [], running: true, queued: [] })
+  send({
+    type: 'snapshot',
+    header: { version: 4, id: 'a', createdAt: '' },
+    events: [],
+    running: true,
+    queued: [],
+    requests: [],
+  })
   const message = { id: 'm1', provider: 'p', model: 'm' }
   send({ type: 'partial', message, parts: [{ index: 0, part: { type: 'reasoning', text: 'so' } }] })
   send({ type: 'partial', message, parts: [{ index: 1, part: { type: 'text', text: 'Hel' } }] })
@@ -83,11 +91,11 @@ test('an open conversation follows the host while somebody looks', async () => {
   ])
   const whole = { ...message, role: 'assistant' as const, content: [{ type: 'text' as const, text: 'Hello' }] }
   send({ type: 'event', event: { seq: 1, time: '', type: 'assistant/message', data: { turn: 't', message: whole } } })
-  send({ type: 'status', running: false, queued: [] })
+  send({ type: 'status', running: false, queued: [], requests: [] })
   expect(session.getSnapshot()).toMatchObject({ phase: 'ready', running: false, partial: undefined, removed: false })
   expect(session.getSnapshot().events).toHaveLength(1)
 
-  listeners.get('list')!([])
+  listeners.get('list')!({ type: 'changed', rows: [], removed: ['a'] })
   expect(session.getSnapshot().removed).toBe(true)
   reference.release()
   await vi.waitFor(() => expect(listeners.has('conversation a')).toBe(false))

@@ -1,25 +1,12 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
-import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
-import type { SessionSummary, SessionsRemote } from '@kestrove-ai/kvr-session'
+import type { SessionListUpdate, SessionsRemote } from '@kestrove-ai/kvr-session'
 import { hearRemote, hostRemote } from './host-remotes.ts'
 import type { RemoteAnswer, RemoteFailure } from './index.ts'
 import type { OpenSession, SessionBinding } from './open-session.ts'
 import { openSession } from './open-session.ts'
-
-export interface SessionRow extends SessionSummary {
-  /** Who holds the session open, and how often. The one of `mainView` is the current conversation. */
-  retainedBy: Readonly<Record<string, number | undefined>>
-}
-
-export interface SessionList {
-  /** "ready" once the list has been complete. */
-  phase: 'pending' | 'ready'
-  /** Newest first. */
-  ids: readonly string[]
-  byId: Readonly<Record<string, SessionRow>>
-  projectionsBySession: Readonly<Record<string, { values: Readonly<Record<string, unknown>> }>>
-}
+import type { SessionList } from './session-list.ts'
+import { SessionListStore } from './session-list.ts'
 
 export interface SessionReference {
   readonly sessionId: string
@@ -63,36 +50,23 @@ export function createSessions(ctx: PageContext): { sessions: Sessions; dispose:
   const remote = hostRemote(ctx, 'sessions')
   const open = new Map<string, OpenSession>()
   const retained = new Map<string, Record<string, number | undefined>>()
-  const list = createSnapshotStore<SessionList>({ phase: 'pending', ids: [], byId: {}, projectionsBySession: {} })
-  let rows: readonly SessionSummary[] = []
-
-  function publish(phase = list.getSnapshot().phase): void {
-    const next: SessionList = {
-      phase,
-      ids: rows.map(({ id }) => id),
-      byId: Object.fromEntries(rows.map((row) => [row.id, { ...row, retainedBy: retained.get(row.id) ?? {} }])),
-      projectionsBySession: Object.fromEntries(rows.map((row) => [row.id, { values: row.projectionValues }])),
-    }
-    list.set(keepEqualParts(list.getSnapshot(), next))
-  }
+  const list = new SessionListStore()
 
   function count(sessionId: string, source: string, change: 1 | -1): void {
     const { [source]: before = 0, ...others } = retained.get(sessionId) ?? {}
     const counts = before + change ? { ...others, [source]: before + change } : others
-    if (Object.keys(counts).length) retained.set(sessionId, counts)
+    const isHeld = Object.keys(counts).length > 0
+    if (isHeld) retained.set(sessionId, counts)
     else {
       retained.delete(sessionId)
       open.get(sessionId)?.close()
       open.delete(sessionId)
     }
-    publish()
+    list.retain(sessionId, isHeld ? counts : undefined)
   }
 
-  const unwatch = hearRemote<SessionSummary[]>(ctx, 'sessions', 'list', [], (next) => {
-    const gone = rows.filter(({ id }) => !next.some((row) => row.id === id))
-    rows = next
-    for (const { id } of gone) open.get(id)?.markRemoved()
-    publish('ready')
+  const unwatch = hearRemote<SessionListUpdate>(ctx, 'sessions', 'list', [], (update) => {
+    for (const id of list.take(update)) open.get(id)?.markRemoved()
   })
 
   const sessions: Sessions = {

@@ -41,6 +41,7 @@ export class LogFile implements SessionLog {
   info: SessionInfo
   /** Bytes of whole lines on the disk. */
   size: number
+  unsaved: string | undefined
   /** Settles when the log is closed, which is up to whoever opened it. */
   readonly closed: Promise<void>
   private readonly file: FileHandle

@@ -21,6 +21,8 @@ export interface SessionLog {
   readonly info: SessionInfo
   /** What was stored when the log was opened. */
   readonly events: readonly SessionEvent[]
+  /** Why the last events are not stored yet, in one sentence; nothing when they are. */
+  readonly unsaved: string | undefined
   append(event: SessionEvent): void
   flush(): Promise<boolean>
   close(): Promise<void>

@@ -25,6 +25,8 @@ declare module '@kestrove-ai/ravlin' {
 
   interface Events {
     'session/event': (session: Session, event: SessionEvent) => void
+    /** `unsaved` of the session has changed. */
+    'session/unsaved': (session: Session) => void
     /** The session is closed once every listener has finished. */
     'session/disposed': (session: Session) => Awaitable<void>
     /** Raised by whoever has removed a session for good. */

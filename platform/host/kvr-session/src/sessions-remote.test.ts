@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
+import type { SessionListUpdate, SessionSummary } from '@kestrove-ai/kvr-session'
 import * as plugin from '@kestrove-ai/kvr-session'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, test, vi } from 'vitest'
@@ -15,6 +16,16 @@ async function start(...replies: Parameters<typeof scriptedHome>) {
   return { root, folder, workspaceId, sessions: remote('sessions'), workspaces: remote('workspaces') }
 }
 
+/** The list as a page knows it after these updates, newest first. */
+function listed(updates: SessionListUpdate[]): any[] {
+  const rows = new Map<string, SessionSummary>()
+  for (const update of updates) {
+    if (update.type === 'changed') for (const id of update.removed) rows.delete(id)
+    for (const row of update.rows) rows.set(row.id, row)
+  }
+  return [...rows.values()].sort((one, other) => other.updatedAt - one.updatedAt)
+}
+
 test('a page sees its conversation grow', async () => {
   const { sessions, workspaceId } = await start({ text: ['A ', 'tale.'] }, { text: ['B'], hang: true })
   const id = await sessions.call('create', { workspaceId })
@@ -22,7 +33,7 @@ test('a page sees its conversation grow', async () => {
   await vi.waitFor(() => expect(updates[0]).toMatchObject({ type: 'snapshot', running: false, events: [] }))
 
   const { messageId } = await sessions.call('prompt', id, { text: 'Tell me a tale' })
-  await vi.waitFor(() => expect(updates.at(-1)).toEqual({ type: 'status', running: false, queued: [] }))
+  await vi.waitFor(() => expect(updates.at(-1)).toEqual({ type: 'status', running: false, queued: [], requests: [] }))
   const events = updates.flatMap((update) => (update.type === 'event' ? [update.event] : []))
   expect(events.map((event) => event.type)).toEqual([
     'inbox/inserted',
@@ -52,21 +63,21 @@ test('the list follows titles, and a blank conversation is used again', async ()
   expect(await sessions.call('create', { workspaceId, sessionId: id })).toBe(id)
   const lists = sessions.watch('list')
   await vi.waitFor(() =>
-    expect(lists.at(-1)).toMatchObject([{ id, blank: true, title: null, cwd: folder, workspaceId }]),
+    expect(listed(lists)).toMatchObject([{ id, blank: true, title: null, cwd: folder, workspaceId }]),
   )
 
   await sessions.call('prompt', id, { text: `${'long words '.repeat(9)}` })
-  await vi.waitFor(() => expect(lists.at(-1)[0]).toMatchObject({ blank: false, running: false }))
-  expect(lists.at(-1)[0].title).toBe('long words long words long words long words long words…')
+  await vi.waitFor(() => expect(listed(lists)[0]).toMatchObject({ blank: false, running: false }))
+  expect(listed(lists)[0].title).toBe('long words long words long words long words long words…')
   await sessions.call('rename', id, ' My\nplan ')
-  await vi.waitFor(() => expect(lists.at(-1)[0].displayTitle).toBe('My plan'))
+  await vi.waitFor(() => expect(listed(lists)[0].displayTitle).toBe('My plan'))
 
   const next = await sessions.call('create', { workspaceId, sessionId: id })
   expect(next).not.toBe(id)
   const fork = await sessions.call('fork', { sessionId: id, increaseTitle: true })
   const forked = { title: 'My plan (2)', blank: false, workspaceId }
-  await vi.waitFor(() => expect(lists.at(-1).find((row: any) => row.id === fork)).toMatchObject(forked))
-  expect(lists.at(-1)).toHaveLength(3)
+  await vi.waitFor(() => expect(listed(lists).find((row: any) => row.id === fork)).toMatchObject(forked))
+  expect(listed(lists)).toHaveLength(3)
   await expect(sessions.call('create', { workspaceId: 'gone' })).rejects.toMatchObject({ code: 'workspace/not-found' })
 })
 
@@ -109,7 +120,7 @@ test('a session is deleted once, and only while it rests', async () => {
     for (const workspace of root.workspaceRegistry.list()) await workspace.detachSession(id)
     root.emit('api-session/removed', id)
   })
-  await vi.waitFor(() => expect(lists.at(-1)).toMatchObject([{ id: other }]))
+  await vi.waitFor(() => expect(listed(lists)).toMatchObject([{ id: other }]))
   await vi.waitFor(() =>
     expect(workspaces.watch('list')[0]).toMatchObject({ pinnedSessionIds: [], items: [{ sessionIds: [other] }] }),
   )

@@ -11,6 +11,8 @@ export interface Session {
   readonly info: SessionInfo
   /** The model that answered last. */
   readonly request: ModelChoice | undefined
+  /** Why the last events are not on disk yet, in one sentence. */
+  readonly unsaved: string | undefined
   /** Writes an event to the log and tells "session/event". */
   append(body: SessionEventBody): SessionEvent
 }
@@ -124,6 +126,10 @@ class LiveSession implements Session {
 
   get info(): SessionInfo {
     return this.log.info
+  }
+
+  get unsaved(): string | undefined {
+    return this.log.unsaved
   }
 
   get request(): ModelChoice | undefined {

@@ -1,0 +1,95 @@
+import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
+import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
+import type { SessionListUpdate, SessionSummary } from '@kestrove-ai/kvr-session'
+
+export interface SessionRow extends SessionSummary {
+  /** Who holds the session open, and how often. The one of `mainView` is the current conversation. */
+  retainedBy: Readonly<Record<string, number | undefined>>
+}
+
+export interface SessionList {
+  /** "ready" once the list has been complete. */
+  phase: 'pending' | 'ready'
+  /** Newest first. */
+  ids: readonly string[]
+  byId: Readonly<Record<string, SessionRow>>
+  /** What plugins tell of each session, and as `subagentCatalog` the sessions that it started. */
+  projectionsBySession: Readonly<Record<string, { values: Readonly<Record<string, unknown>> }>>
+}
+
+/** The list as this page keeps it. A change costs what changed: all other rows stay the same objects. */
+export class SessionListStore implements ExternalStore<SessionList> {
+  private readonly store = createSnapshotStore<SessionList>({
+    phase: 'pending',
+    ids: [],
+    byId: {},
+    projectionsBySession: {},
+  })
+  private readonly retained = new Map<string, SessionRow['retainedBy']>()
+  private readonly children = new Map<string, Set<string>>()
+
+  readonly getSnapshot = () => this.store.getSnapshot()
+  readonly subscribe = (listener: () => void) => this.store.subscribe(listener)
+
+  /** Answers the sessions that are gone. */
+  take(update: SessionListUpdate): string[] {
+    const { byId } = this.getSnapshot()
+    const sent = new Set(update.rows.map(({ id }) => id))
+    const missing = update.type === 'all' ? Object.keys(byId).filter((id) => !sent.has(id)) : update.removed
+    const gone = missing.filter((id) => byId[id])
+    this.change(update.rows, gone, 'ready')
+    return gone
+  }
+
+  retain(id: string, retainedBy: SessionRow['retainedBy'] | undefined): void {
+    if (retainedBy) this.retained.set(id, retainedBy)
+    else this.retained.delete(id)
+    const row = this.getSnapshot().byId[id]
+    if (row) this.change([row])
+  }
+
+  private change(rows: readonly SessionSummary[], gone: readonly string[] = [], phase?: 'ready'): void {
+    const before = this.getSnapshot()
+    const byId = { ...before.byId }
+    const touched = new Set<string>()
+    let isOrdered = !gone.length
+    for (const id of gone) {
+      const { parentSession = '' } = byId[id]!
+      delete byId[id]
+      if (this.children.get(parentSession)?.delete(id)) touched.add(parentSession)
+    }
+    for (const row of rows) {
+      const known = byId[row.id]
+      const next = keepEqualParts(known, { ...row, retainedBy: this.retained.get(row.id) ?? {} })!
+      if (next === known) continue
+      byId[row.id] = next
+      touched.add(row.id)
+      isOrdered &&= known?.updatedAt === next.updatedAt
+      if (known || !next.parentSession) continue
+      this.children.set(next.parentSession, (this.children.get(next.parentSession) ?? new Set()).add(row.id))
+      touched.add(next.parentSession)
+    }
+    if (!touched.size && !gone.length && (phase ?? before.phase) === before.phase) return
+    this.store.set({
+      phase: phase ?? before.phase,
+      byId,
+      ids: isOrdered ? before.ids : Object.keys(byId).sort((one, other) => newestFirst(byId[one]!, byId[other]!)),
+      projectionsBySession: this.projections(before.projectionsBySession, byId, [...touched, ...gone]),
+    })
+  }
+
+  private projections(before: SessionList['projectionsBySession'], byId: SessionList['byId'], ids: readonly string[]) {
+    const after = { ...before }
+    for (const id of ids) {
+      const children = this.children.get(id)
+      const catalog = children?.size ? { subagentCatalog: Array.from(children, (child) => ({ id: child })) } : {}
+      if (byId[id]) after[id] = keepEqualParts(after[id], { values: { ...byId[id].projectionValues, ...catalog } })!
+      else delete after[id]
+    }
+    return ids.every((id) => after[id] === before[id]) ? before : after
+  }
+}
+
+function newestFirst(one: SessionRow, other: SessionRow): number {
+  return other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : 1)
+}
