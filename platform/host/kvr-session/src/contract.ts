@@ -11,13 +11,18 @@ export type SessionEventBody =
   | { type: 'tool/result'; data: { turn: string; result: ToolResult } }
   | { type: 'turn/end'; data: { turn: string; reason: TurnEndReason } }
   | { type: 'session/title'; data: { title: string; source: { kind: 'user' | 'automatic' | 'fork' } } }
+  /** The user's own choice of a model for this session; null takes it back. */
+  | { type: 'session/model'; data: { model: AgentOptions | null } }
   | { type: 'session/feedback'; data: { text?: string; category?: string } }
   /** What the user thinks of an answer; the last one for a message counts, and null takes it back. */
   | { type: 'message/feedback'; data: { messageId: string; feedback: MessageFeedback | null } }
 
 /** "aborted" is a stop by whoever may stop the agent; "max-tokens" an answer cut off by its model. */
 export type TurnEndReason =
-  { kind: 'completed' | 'aborted' | 'max-tokens' } | { kind: 'error'; error: { message: string } }
+  | { kind: 'completed' | 'max-tokens' }
+  /** With `keepInbox` what waited then goes on waiting, also after a restart, until another message comes. */
+  | { kind: 'aborted'; keepInbox?: true }
+  | { kind: 'error'; error: { message: string } }
 
 export interface SessionHeader {
   version: 4
@@ -231,6 +236,29 @@ export interface ModelsRemote {
   select(choice: ModelChoice): void
   /** Stores the key of an endpoint outside the settings document; an empty one removes it. */
   setKey(provider: string, key: string): void
+  /** Tries an endpoint of the user and saves it when it answers as it should, or `anyway`. */
+  save(endpoint: EndpointInput): EndpointReport
+}
+
+export interface EndpointInput {
+  /** That of an endpoint in the settings; without one it is added. */
+  id?: string
+  baseUrl: string
+  models: string[]
+  /** Without one the saved key stays, as long as the address leads to the same server. */
+  key?: string
+  anyway?: boolean
+}
+
+/** What was found at the address; `baseUrl` is the right one, where the given one needed an end such as `/v1`. */
+export interface EndpointReport {
+  saved: boolean
+  baseUrl: string
+  finding:
+    | { kind: 'ready' | 'key-missing' | 'key-refused' | 'no-model-service' }
+    | { kind: 'unreachable'; code?: string }
+    /** None of these is what the user wrote. */
+    | { kind: 'unknown-model'; model: string; offered: string[] }
 }
 
 export interface ModelChoice {
@@ -249,16 +277,33 @@ export interface ModelSettings {
     name: string
     /** The address before `/chat/completions`. */
     baseUrl: string
-    models: { id: string; name?: string }[]
-    /** Where the key is kept, when not under the provider's own name. */
+    models: {
+      id: string
+      name?: string
+      /** What the model reads; found out while it is used when nothing is said here. */
+      inputModalities?: InputModality[]
+      /** The efforts that can be asked of the model, in its own words. */
+      reasoningEfforts?: string[]
+    }[]
+    /** Where the key is kept, when not under the provider's own name and address. */
     keyReference?: string
   }[]
   current?: ModelChoice | null
 }
 
+export type InputModality = 'text' | 'image'
+
 export interface ModelCatalog {
   current: ModelChoice | null
-  providers: { id: string; name: string; baseUrl: string; hasKey: boolean; models: { id: string; name: string }[] }[]
+  providers: {
+    id: string
+    name: string
+    baseUrl: string
+    hasKey: boolean
+    /** False for what the environment names; it is not in the settings. */
+    editable: boolean
+    models: { id: string; name: string }[]
+  }[]
   /** What a person should do when no model can answer. */
   hint: string | null
 }
