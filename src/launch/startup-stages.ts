@@ -6,17 +6,17 @@ import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { builtModule } from '../common/package-paths.ts'
+import { readDesktopMarketStateForUserData } from '../composition/desktop-market-state.ts'
+import type { PreparedDesktopProfile } from '../composition/profile.ts'
+import { prepareDesktopProfile, resolveDesktopProfilePackages } from '../composition/profile.ts'
 import type { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
-import { packagedDependencyPath } from '../profiles/archive-paths.ts'
-import { readDesktopMarketStateForUserData } from '../profiles/desktop-market-state.ts'
-import type { PreparedDesktopProfile } from '../profiles/profile.ts'
-import { prepareDesktopProfile, resolveDesktopProfilePackages } from '../profiles/profile.ts'
+import { packagedDependencyPath } from '../packages/archive-paths.ts'
 import {
   materializeMovedProfile,
   materializeProfile,
   ProfileMaterializationError,
-} from '../profiles/profile-materializer.ts'
-import { installProfilePackageResolver } from '../profiles/profile-package-resolver.ts'
+} from '../packages/profile-materializer.ts'
+import { installProfilePackageResolver } from '../packages/profile-package-resolver.ts'
 import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } from '../recovery/install-recovery.ts'
 import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'

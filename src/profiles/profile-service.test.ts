@@ -1,10 +1,7 @@
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, test } from 'vitest'
-import type { DesktopLocale } from '../common/native-texts.ts'
 import type { DesktopProfileSummary } from './profile-manager.ts'
 import { type DesktopProfileBootstrap, DesktopProfileService } from './profile-service.ts'
-import type { MenuRuntime } from './profiles.ts'
-import * as selector from './profiles.ts'
 
 const profile = (name: string, more: Partial<DesktopProfileSummary> = {}): DesktopProfileSummary => ({
   name,
@@ -92,45 +89,4 @@ test('after its generation the service refuses everything', async () => {
   ]
   for (const use of uses) expect(use).toThrow(disposed)
   expect(calls).toEqual([])
-})
-
-test('the native menu shows the profiles, switches and adds', async () => {
-  const { ctx, calls } = await host()
-  const items = new Set<Parameters<MenuRuntime['registerTrayItem']>[0]>()
-  let submit: ((name: string) => Promise<void>) | undefined
-  const runtime: MenuRuntime & { locale: DesktopLocale } = {
-    locale: 'en',
-    registerTrayItem: (item) => {
-      items.add(item)
-      return { dispose: () => items.delete(item) }
-    },
-    openProfileCreateWindow: ({ onSubmit }) => {
-      submit = onSubmit
-    },
-  }
-  ctx.provide('desktopRuntime', runtime as never)
-  const plugin = await ctx.plugin(selector)
-
-  const [item] = items
-  const shown = () => [item!.label(), ...item!.submenu().map((command) => command.label())]
-  expect([item!.group, item!.order, items.size]).toEqual(['profiles', 10, 1])
-  expect(shown()).toEqual(['Profile: desktop', 'desktop', 'work', 'odd (Unavailable for Desktop)', 'Add Profile…'])
-  runtime.locale = 'zh'
-  expect(shown()).toEqual(['配置文件：desktop', 'desktop', 'work', 'odd（不可用于桌面端）', '添加配置…'])
-
-  const [current, work, odd, add] = item!.submenu()
-  expect([current, work, odd].map((command) => [command!.checked?.(), command!.enabled?.()])).toEqual([
-    [true, true],
-    [false, true],
-    [false, false],
-  ])
-  await current!.invoke()
-  expect(calls).toEqual([])
-  await add!.invoke()
-  await submit!('new')
-  expect(calls).toEqual(['create new', 'persist new', 'restart'])
-  await expect(work!.invoke()).rejects.toThrow('already pending')
-
-  await plugin.dispose()
-  expect(items.size).toBe(0)
 })

@@ -192,7 +192,7 @@ test('the program adds a local package with the shipped package manager', () => 
 test('a host in the packed archive finds the packages of the profile', () => {
   const { folder, dir, env } = terminal()
   const installation = path.join(folder, ARCHIVE_SEGMENT)
-  for (const entry of ['package.json', 'src/common', 'src/profiles', 'src/recovery', 'src/runtimes']) {
+  for (const entry of ['package.json', 'src']) {
     cpSync(packageFile(entry), path.join(installation, entry), { recursive: true })
   }
   symlinkSync(installation, path.join(folder, UNPACKED_SEGMENT))

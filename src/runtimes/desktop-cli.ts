@@ -5,11 +5,11 @@ import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { stackOf } from '../common/message-of.ts'
-import { packagedDependencyPath, unpackedArchivePath } from '../profiles/archive-paths.ts'
-import { repairDanglingProfilePackageLinks } from '../profiles/dangling-links.ts'
-import { hasMovedProfileVirtualStore } from '../profiles/profile-materializer.ts'
+import { packagedDependencyPath, unpackedArchivePath } from '../packages/archive-paths.ts'
+import { repairDanglingProfilePackageLinks } from '../packages/dangling-links.ts'
+import { hasMovedProfileVirtualStore } from '../packages/profile-materializer.ts'
+import { installProfilePackageResolver } from '../packages/profile-package-resolver.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
-import { installProfilePackageResolver } from '../profiles/profile-package-resolver.ts'
 import {
   DESKTOP_INSTALL_RECOVERY_STATE_ENV,
   DesktopInstallRecoveryStore,

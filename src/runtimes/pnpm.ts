@@ -2,7 +2,7 @@ import type { Readable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
 import type { SubprocessExit, SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import { type Context, Service } from '@kestrove-ai/ravlin'
-import { pnpmEnvironment } from '../profiles/pnpm-environment.ts'
+import { pnpmEnvironment } from '../packages/pnpm-environment.ts'
 import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import {
   assertNoNul,

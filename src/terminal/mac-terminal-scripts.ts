@@ -1,7 +1,7 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are variables of the shell.
 import path from 'node:path'
 import { NATIVE_HEADERS_URL, PLAIN_SCRIPT_SWITCH, RUNTIME_NAME } from 'desktop-webview/constants'
-import { quoteSh } from './script-values.ts'
+import { quoteSh } from '../runtimes/script-values.ts'
 import type { DesktopTerminalBinding } from './terminal-files.ts'
 import { type TerminalScript, WELCOME_COMMANDS, WELCOME_RESTART } from './terminal-welcome.ts'
 

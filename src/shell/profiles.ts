@@ -1,37 +1,21 @@
 import type { Context } from '@kestrove-ai/ravlin'
-import { type DesktopLocale, desktopTrayLabel } from '../common/native-texts.ts'
-import type { DesktopProfileSummary } from './profile-manager.ts'
-import type {} from './profile-service.ts'
-
-interface ProfileCommand {
-  label(): string
-  type?: 'radio'
-  enabled?(): boolean
-  checked?(): boolean
-  invoke(): void | Promise<void>
-}
+import { desktopTrayLabel } from '../common/native-texts.ts'
+import type { DesktopProfileSummary } from '../profiles/profile-manager.ts'
+import type {} from '../profiles/profile-service.ts'
+import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import type { DesktopTrayCommand } from '../window/tray-menu.ts'
 
 /** What the selector needs of the desktop's window runtime. */
-export interface MenuRuntime {
-  readonly locale: DesktopLocale
-  registerTrayItem(item: {
-    group: 'profiles'
-    order: number
-    label(): string
-    invoke(): void
-    submenu(): ProfileCommand[]
-  }): { dispose(): void }
-  openProfileCreateWindow(options: { onSubmit(name: string): Promise<void> }): unknown
-}
+export type MenuRuntime = Pick<DesktopRuntime, 'locale' | 'registerTrayItem' | 'openProfileCreateWindow'>
 
 export const name = 'desktop-profiles'
 export const inject = ['desktopRuntime', 'desktopProfiles']
 
 /** A native menu that shows the profiles, switches to another and adds one. */
-export function apply(ctx: Context & { desktopRuntime: MenuRuntime }): void {
+export function apply(ctx: Context): void {
   const { desktopRuntime: runtime, desktopProfiles: profiles } = ctx
 
-  const choice = (profile: DesktopProfileSummary): ProfileCommand => {
+  const choice = (profile: DesktopProfileSummary): DesktopTrayCommand => {
     const isSelectable = profile.webCapable && profile.problem === undefined
     return {
       label: () =>
@@ -43,7 +27,7 @@ export function apply(ctx: Context & { desktopRuntime: MenuRuntime }): void {
     }
   }
 
-  const addProfile: ProfileCommand = {
+  const addProfile: DesktopTrayCommand = {
     label: () => desktopTrayLabel(runtime.locale, 'addProfile'),
     invoke: async () => {
       await runtime.openProfileCreateWindow({
@@ -60,7 +44,6 @@ export function apply(ctx: Context & { desktopRuntime: MenuRuntime }): void {
       group: 'profiles',
       order: 10,
       label: () => desktopTrayLabel(runtime.locale, 'profile', profiles.current.name),
-      invoke: () => undefined,
       submenu: () => [...profiles.list().map(choice), addProfile],
     })
     return () => item.dispose()

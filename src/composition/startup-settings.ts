@@ -4,7 +4,7 @@ import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { parseDocument } from 'yaml'
 import { isRecord } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
-import { DESKTOP_DEFAULT_WEB_PORT } from './product-bundles.ts'
+import { DESKTOP_DEFAULT_WEB_PORT } from '../profiles/product-bundles.ts'
 
 type DesktopShellMode = 'compatibility'
 

@@ -11,7 +11,7 @@ import { testFolder } from '../common/test-folder.ts'
 function run(script: string): unknown {
   const prelude = `
     import { createRequire } from 'node:module'
-    import { installProfilePackageResolver } from './src/profiles/profile-package-resolver.ts'
+    import { installProfilePackageResolver } from './src/packages/profile-package-resolver.ts'
     const mark = () => globalThis[Symbol.for('kvr-plugin-desktop.archive-module-resolver')]
   `
   const args = ['--no-warnings', '--input-type=module', '-e', prelude + script]

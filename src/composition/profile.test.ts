@@ -3,9 +3,9 @@ import path from 'node:path'
 import type { LoaderRow } from '@kestrove-ai/kvr-app-boot'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
+import { DESKTOP_BASE_BUNDLES } from '../profiles/product-bundles.ts'
 import { DEFAULT_DESKTOP_MARKET_SNAPSHOT, type DesktopMarketProvider } from './desktop-market-state.ts'
 import { composeRows } from './loader-rows.ts'
-import { DESKTOP_BASE_BUNDLES } from './product-bundles.ts'
 import { type PreparedDesktopProfile, prepareDesktopProfile } from './profile.ts'
 
 interface Start {

@@ -2,6 +2,16 @@ import path from 'node:path'
 import { readProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { isAbsolutePath } from '../common/absolute-path.ts'
+import { DESKTOP_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../profiles/product-bundles.ts'
+import {
+  checkedProfileDir,
+  type DesktopPluginStateBootstrap,
+  desktopPluginBundleMutable,
+  isSafePackageName,
+  readDesktopProfileBundleNames,
+} from '../profiles/profile-bundles.ts'
+import { profileBundles, withProfileSection } from '../profiles/profile-manifest.ts'
+import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import {
   ensurePrivateStateDirectory,
   markersOf,
@@ -10,23 +20,13 @@ import {
   withMarkers,
   writeState,
 } from './disabled-bundle-state.ts'
-import { DESKTOP_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from './product-bundles.ts'
-import {
-  checkedProfileDir,
-  type DesktopPluginStateBootstrap,
-  desktopPluginBundleMutable,
-  isSafePackageName,
-  readDesktopProfileBundleNames,
-} from './profile-bundles.ts'
-import { profileBundles, withProfileSection } from './profile-manifest.ts'
-import { assertDesktopProfileName } from './profile-name.ts'
 
-export { recoverDesktopProfileBundles } from './bundle-recovery.ts'
 export {
   activeDesktopProfileLayers,
   type DesktopPluginStateBootstrap,
   desktopPluginBundleMutable,
-} from './profile-bundles.ts'
+} from '../profiles/profile-bundles.ts'
+export { recoverDesktopProfileBundles } from './bundle-recovery.ts'
 
 export interface DesktopBundleInventoryItem {
   packageName: string

@@ -13,19 +13,19 @@ import {
 import { PROFILE_TEMPLATES } from '@kestrove-ai/kvr-official-bundles'
 import { messageOf } from '../common/message-of.ts'
 import { isRecord, isTextList } from '../common/records.ts'
-import { DESKTOP_MARKET_IDENTITIES, type DesktopMarketProvider } from './desktop-market-state.ts'
+import { DESKTOP_PACKAGE_URL, resolveOverlayPackage } from '../packages/package-overlay.ts'
 import {
   desktopBundleList,
   isSameList,
   RETIRED_SCHEDULE_BUNDLE,
   RETIRED_TEAM_BUNDLE,
   withBundles,
-} from './desktop-profile.ts'
-import { DESKTOP_PACKAGE_URL, resolveOverlayPackage } from './package-overlay.ts'
+} from '../profiles/desktop-profile.ts'
+import { DESKTOP_PACKAGE_NAME, QZ_BOT_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../profiles/product-bundles.ts'
+import { activeDesktopProfileLayers } from '../profiles/profile-bundles.ts'
+import { profileBundles, profileSection, withProfileSection } from '../profiles/profile-manifest.ts'
+import { DESKTOP_MARKET_IDENTITIES, type DesktopMarketProvider } from './desktop-market-state.ts'
 import { loadDesktopOverlayPatches, loadPatchesIfPresent } from './patch-file.ts'
-import { DESKTOP_PACKAGE_NAME, QZ_BOT_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from './product-bundles.ts'
-import { activeDesktopProfileLayers } from './profile-bundles.ts'
-import { profileBundles, profileSection, withProfileSection } from './profile-manifest.ts'
 import { migrateRemoteControlSelection } from './remote-control.ts'
 
 /** One bundle that loads, from the copy that the overlay selected. */

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { type LoaderPatch, loadOverlayPatches } from '@kestrove-ai/kvr-app-boot'
-import { DESKTOP_PACKAGE_NAME } from './product-bundles.ts'
+import { DESKTOP_PACKAGE_NAME } from '../profiles/product-bundles.ts'
 
 /** The loader patches of one file. People leave files behind that hold only comments. */
 export function loadDesktopOverlayPatches(file: string): LoaderPatch[] {

@@ -1,9 +1,9 @@
 import { type LoaderPatch, PROFILE_PATCH_FILENAME, type ProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { packageFile } from '../common/package-paths.ts'
-import { RETIRED_TEAM_BUNDLE } from './desktop-profile.ts'
+import { RETIRED_TEAM_BUNDLE } from '../profiles/desktop-profile.ts'
+import { profileSection } from '../profiles/profile-manifest.ts'
 import { composeRows, rowConfig } from './loader-rows.ts'
 import { loadDesktopOverlayPatches } from './patch-file.ts'
-import { profileSection } from './profile-manifest.ts'
 
 /** Switches the rows of scheduled work off. */
 export const WITHOUT_SCHEDULE: readonly LoaderPatch[] = [

@@ -28,7 +28,7 @@ test('the menu command opens the terminal, follows the language and goes with th
   expect(item!.label()).toBe('Open KVR Terminal')
   runtime.locale = 'zh'
   expect(item!.label()).toBe('打开 KVR 终端')
-  item!.invoke()
+  item!.invoke!()
   expect(opened).toBe(1)
   await fiber.dispose()
   expect(items.size).toBe(0)

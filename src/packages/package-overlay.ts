@@ -7,8 +7,8 @@ import valid from 'semver/functions/valid.js'
 import { messageOf } from '../common/message-of.ts'
 import { builtModule, packageFile } from '../common/package-paths.ts'
 import { isRecord } from '../common/records.ts'
+import { QZ_BOT_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../profiles/product-bundles.ts'
 import { packagedRuntimePath } from './archive-paths.ts'
-import { QZ_BOT_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from './product-bundles.ts'
 
 /** Packages of the installation are found from here. */
 export const DESKTOP_MANIFEST_PATH = packagedRuntimePath(packageFile('package.json'))

@@ -1,6 +1,6 @@
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/kvr-app-boot'
+import { DESKTOP_PACKAGE_URL, findOverlayPackage, packageNameFromSpecifier } from '../packages/package-overlay.ts'
 import { groupRows, isInsert } from './loader-rows.ts'
-import { DESKTOP_PACKAGE_URL, findOverlayPackage, packageNameFromSpecifier } from './package-overlay.ts'
 
 /** A client UI row that nothing provides and that the start goes on without. */
 export interface DesktopSkippedOptionalEntry {

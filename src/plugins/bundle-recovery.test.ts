@@ -2,8 +2,8 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
+import { DESKTOP_BASE_BUNDLES } from '../profiles/product-bundles.ts'
 import { recoverDesktopProfileBundles } from './disabled-bundles.ts'
-import { DESKTOP_BASE_BUNDLES } from './product-bundles.ts'
 
 function brokenProfile() {
   const manifest = { name: 'mine', kvr: { profile: { bundles: ['y', 'kvr-imagegen', 'x'], more: true } } }

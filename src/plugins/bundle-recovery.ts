@@ -3,6 +3,14 @@ import path from 'node:path'
 import { PROFILE_PATCH_FILENAME, type ProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { isMissing } from '../common/regular-file.ts'
+import { DESKTOP_BASE_BUNDLES } from '../profiles/product-bundles.ts'
+import {
+  checkedProfileDir,
+  type DesktopPluginStateBootstrap,
+  desktopPluginBundleMutable,
+  readDesktopProfileBundleNames,
+} from '../profiles/profile-bundles.ts'
+import { withProfileSection } from '../profiles/profile-manifest.ts'
 import {
   ensurePrivateStateDirectory,
   MAX_STATE_BYTES,
@@ -11,14 +19,6 @@ import {
   readState,
   STATE_FILE_MODE,
 } from './disabled-bundle-state.ts'
-import { DESKTOP_BASE_BUNDLES } from './product-bundles.ts'
-import {
-  checkedProfileDir,
-  type DesktopPluginStateBootstrap,
-  desktopPluginBundleMutable,
-  readDesktopProfileBundleNames,
-} from './profile-bundles.ts'
-import { withProfileSection } from './profile-manifest.ts'
 
 /** The files that a recovery changes, under the names that their backups get. */
 interface Files<T> {

@@ -5,8 +5,8 @@ import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { messageOf } from '../common/message-of.ts'
 import { isRecord } from '../common/records.ts'
 import { isMissing, readRegularFile } from '../common/regular-file.ts'
-import { isSafePackageName } from './profile-bundles.ts'
-import { assertDesktopProfileName } from './profile-name.ts'
+import { isSafePackageName } from '../profiles/profile-bundles.ts'
+import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 
 /** Which bundles of which profiles are switched off for the next start. */
 interface DisabledBundleState {

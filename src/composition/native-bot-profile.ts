@@ -1,7 +1,7 @@
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/kvr-app-boot'
 import { isRecord } from '../common/records.ts'
+import { LEGACY_QZ_BOT_PACKAGE_NAME, QZ_BOT_PACKAGE_NAME } from '../profiles/product-bundles.ts'
 import { allRows, composeRows, groupRows, isInsert, rowConfig } from './loader-rows.ts'
-import { LEGACY_QZ_BOT_PACKAGE_NAME, QZ_BOT_PACKAGE_NAME } from './product-bundles.ts'
 
 const BOT_PACKAGES: readonly unknown[] = [QZ_BOT_PACKAGE_NAME, LEGACY_QZ_BOT_PACKAGE_NAME]
 const BOT_ROW_ID = 'bot'

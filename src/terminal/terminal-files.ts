@@ -2,7 +2,7 @@ import path from 'node:path'
 import { RUNTIME_NAME } from 'desktop-webview/constants'
 import { replacePrivateFile } from '../common/private-file.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
-import { preparePrivateDirectory } from './command-files.ts'
+import { preparePrivateDirectory } from '../runtimes/command-files.ts'
 import { macTerminalScripts } from './mac-terminal-scripts.ts'
 import { windowsTerminalScripts } from './windows-terminal-scripts.ts'
 

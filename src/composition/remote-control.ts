@@ -1,11 +1,11 @@
 import type { LoaderPatch, LoaderRow, ProfileManifest } from '@kestrove-ai/kvr-app-boot'
-import { composeRows, isInsert, rowConfig, rowDisabledOnPlatform } from './loader-rows.ts'
 import {
   LEGACY_REMOTE_CONTROL_PACKAGE_NAME,
   LEGACY_REMOTE_CONTROL_ROW_ID,
   REMOTE_CONTROL_PACKAGE_NAME,
-} from './product-bundles.ts'
-import { profileSection } from './profile-manifest.ts'
+} from '../profiles/product-bundles.ts'
+import { profileSection } from '../profiles/profile-manifest.ts'
+import { composeRows, isInsert, rowConfig, rowDisabledOnPlatform } from './loader-rows.ts'
 
 /** The row of the shipped plugin has the name of its package. */
 const REMOTE_CONTROL_ROW_ID = REMOTE_CONTROL_PACKAGE_NAME

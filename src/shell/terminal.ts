@@ -1,19 +1,15 @@
 import type { Context } from '@kestrove-ai/ravlin'
-import { type DesktopLocale, desktopTrayLabel } from '../common/native-texts.ts'
+import { desktopTrayLabel } from '../common/native-texts.ts'
+import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 
 /** What the command needs of the desktop's window runtime. */
-export interface TerminalRuntime {
-  readonly platform: string
-  readonly locale: DesktopLocale
-  registerTrayItem(item: { group: 'tools'; order: number; label(): string; invoke(): void }): { dispose(): unknown }
-  openTerminal(): void
-}
+export type TerminalRuntime = Pick<DesktopRuntime, 'platform' | 'locale' | 'registerTrayItem' | 'openTerminal'>
 
 export const name = 'desktop-terminal'
 export const inject = ['desktopRuntime']
 
 /** The native menu's command that opens the terminal of the running profile. */
-export function apply(ctx: Context & { desktopRuntime: TerminalRuntime }): void {
+export function apply(ctx: Context): void {
   const { desktopRuntime: runtime } = ctx
   if (runtime.platform !== 'darwin' && runtime.platform !== 'win32') {
     throw new Error('kvr-plugin-desktop: the packaged terminal is supported on macOS and Windows')

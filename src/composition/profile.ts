@@ -11,6 +11,22 @@ import {
   resolveRuntimePackages,
 } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import { DESKTOP_MANIFEST_PATH } from '../packages/package-overlay.ts'
+import { readDesktopDisabledBundles } from '../plugins/disabled-bundles.ts'
+import {
+  cleanDesktopProfilesFallback,
+  DESKTOP_PROFILE_NAME,
+  ensureDesktopProfile,
+  RETIRED_SCHEDULE_BUNDLE,
+} from '../profiles/desktop-profile.ts'
+import { usesDesktopPlatformDefaults } from '../profiles/desktop-profile-defaults.ts'
+import {
+  DESKTOP_PACKAGE_NAME,
+  LEGACY_QZ_BOT_PACKAGE_NAME,
+  LEGACY_REMOTE_CONTROL_PACKAGE_NAME,
+  QZ_BOT_PACKAGE_NAME,
+  REMOTE_CONTROL_PACKAGE_NAME,
+} from '../profiles/product-bundles.ts'
 import { desktopLayer, WITHOUT_SCHEDULE } from './desktop-layer.ts'
 import {
   DEFAULT_DESKTOP_MARKET_SNAPSHOT,
@@ -19,14 +35,6 @@ import {
   type DesktopMarketSnapshot,
   desktopMarketSnapshotWithEffective,
 } from './desktop-market-state.ts'
-import {
-  cleanDesktopProfilesFallback,
-  DESKTOP_PROFILE_NAME,
-  ensureDesktopProfile,
-  RETIRED_SCHEDULE_BUNDLE,
-} from './desktop-profile.ts'
-import { usesDesktopPlatformDefaults } from './desktop-profile-defaults.ts'
-import { readDesktopDisabledBundles } from './disabled-bundles.ts'
 import { launcherOverrides } from './launcher-overrides.ts'
 import { legacyAgentPresetPatches } from './legacy-agent-presets.ts'
 import { assertUniqueEntryIds, composeRows } from './loader-rows.ts'
@@ -34,21 +42,12 @@ import { composeMarket } from './market-provider.ts'
 import { assertEffectiveMarketRows, filterMarketProviderPatches } from './market-rows.ts'
 import { nativeBotPatches } from './native-bot-profile.ts'
 import { type DesktopSkippedOptionalEntry, omitUnresolvedOptionalEntries } from './optional-entries.ts'
-import { DESKTOP_MANIFEST_PATH } from './package-overlay.ts'
 import { loadPatchesIfPresent } from './patch-file.ts'
-import {
-  DESKTOP_PACKAGE_NAME,
-  LEGACY_QZ_BOT_PACKAGE_NAME,
-  LEGACY_REMOTE_CONTROL_PACKAGE_NAME,
-  QZ_BOT_PACKAGE_NAME,
-  REMOTE_CONTROL_PACKAGE_NAME,
-} from './product-bundles.ts'
 import { type DesktopProfileLayer, type LoadedDesktopProfile, loadRecoveryFilteredProfile } from './profile-loading.ts'
 import { remoteControlUserPatches } from './remote-control.ts'
 import type { DesktopStartupSettings } from './startup-settings.ts'
 
-export { DESKTOP_PROFILE_NAME, desktopBundleList, ensureDesktopProfile } from './desktop-profile.ts'
-export { validateKvrMarketBundlePatches } from './market-rows.ts'
+export { DESKTOP_PROFILE_NAME, desktopBundleList, ensureDesktopProfile } from '../profiles/desktop-profile.ts'
 export {
   ASTRO_VISUAL_EDITOR_PACKAGE_NAME,
   BROWSER_PACKAGE_NAME,
@@ -58,7 +57,8 @@ export {
   VELQUARIN_CAPABILITY_PACKAGE_NAME,
   VELQUARIN_PROVIDER_PACKAGE_NAME,
   VELQUARIN_UI_PACKAGE_NAME,
-} from './product-bundles.ts'
+} from '../profiles/product-bundles.ts'
+export { validateKvrMarketBundlePatches } from './market-rows.ts'
 export {
   desktopShellModeFromSettings,
   desktopStartupSettingsFromSettings,

@@ -1,6 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import { type Context, Service } from '@kestrove-ai/ravlin'
 import { isAbsolutePath } from '../common/absolute-path.ts'
+import { REMOTE_CONTROL_PACKAGE_NAME } from '../profiles/product-bundles.ts'
+import { checkedProfileDir, isSafePackageName } from '../profiles/profile-bundles.ts'
 import {
   type DesktopBundleInventoryItem,
   type DesktopPluginStateBootstrap,
@@ -10,8 +12,6 @@ import {
   readDesktopDisabledBundles,
   readDesktopProfileBundleInventory,
 } from './disabled-bundles.ts'
-import { REMOTE_CONTROL_PACKAGE_NAME } from './product-bundles.ts'
-import { checkedProfileDir, isSafePackageName } from './profile-bundles.ts'
 
 export {
   activeDesktopProfileLayers,

@@ -7,6 +7,9 @@ import {
 } from '@kestrove-ai/kvr-plugin-manager'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
+import { packageNameFromSpecifier } from '../packages/package-overlay.ts'
+import { LEGACY_REMOTE_CONTROL_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../profiles/product-bundles.ts'
+import { desktopPluginBundleMutable } from '../profiles/profile-bundles.ts'
 import type { ProfileInstallLog } from './desktop-plugins.ts'
 import {
   type DesktopPluginStateBootstrap,
@@ -14,9 +17,6 @@ import {
   enableDesktopProfileBundle,
   readDesktopDisabledBundles,
 } from './disabled-bundles.ts'
-import { packageNameFromSpecifier } from './package-overlay.ts'
-import { LEGACY_REMOTE_CONTROL_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from './product-bundles.ts'
-import { desktopPluginBundleMutable } from './profile-bundles.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
