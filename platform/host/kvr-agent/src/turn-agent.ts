@@ -123,7 +123,7 @@ export class TurnAgent implements Agent {
       const calls = content.filter((part) => part.type === 'tool-call')
       if (!calls.length) return { kind: 'completed' }
       for (const { id: callId, name, input } of calls) {
-        const result = await this.ctx.tools.execute({ callId, name, input, agent: this, signal })
+        const { result } = await this.ctx.tools.execute({ callId, name, input, agent: this, signal })
         this.session.append({ type: 'tool/result', data: { turn, result } })
       }
     }

@@ -3,8 +3,8 @@ import { access, constants, readFile, stat } from 'node:fs/promises'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { Context } from '@kestrove-ai/ravlin'
 import { pathOf } from './folder.ts'
-import type { Tool } from './tools.ts'
-import { defineTool, textOutput } from './tools.ts'
+import type { Tool } from './tool.ts'
+import { defineTool, textOutput } from './tool.ts'
 
 const MAX_FILE_BYTES = 10 * 1024 * 1024
 const MAX_LINES = 2_000

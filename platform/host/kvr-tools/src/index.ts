@@ -4,10 +4,19 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { fileTools } from './file-tools.ts'
 import { searchTools } from './search-tools.ts'
 import { shellTool } from './shell-tool.ts'
-import { ToolRegistry } from './tools.ts'
+import { ToolRegistry } from './tool-registry.ts'
 
-export type { Tool, ToolCall, ToolExecution, Tools } from './tools.ts'
-export { defineTool, textOutput } from './tools.ts'
+export type { CallToken, Permission, Tool, ToolCall, ToolPart } from './tool.ts'
+export { defineTool, textOutput } from './tool.ts'
+export type {
+  CompletedCall,
+  PreparedCall,
+  ToolDispatch,
+  ToolGuard,
+  ToolOutcome,
+  ToolRequest,
+  Tools,
+} from './tools.ts'
 
 export const name = 'tools'
 

@@ -11,8 +11,9 @@ export interface Parameter {
   enum?: readonly string[]
   /** The items of an array. */
   items?: Parameter
-  /** The members of an object. */
+  /** The members of an object; there are never others. */
   properties?: Parameters
+  additionalProperties?: false
 }
 
 export type ArgumentsOf<P extends Parameters> = {
@@ -46,19 +47,22 @@ export interface ObjectSchema extends Record<string, unknown> {
 export function schemaOf(parameters: Parameters): ObjectSchema {
   return {
     type: 'object',
-    properties: Object.fromEntries(Object.entries(parameters).map(([name, parameter]) => [name, member(parameter)])),
+    properties: Object.fromEntries(
+      Object.entries(parameters).map(([name, parameter]) => [name, schemaOfValue(parameter)]),
+    ),
     required: Object.keys(parameters).filter((name) => parameters[name]!.required),
     additionalProperties: false,
   }
 }
 
-/** What is wrong with a call's arguments, in words for the model; nothing when they fit. */
-export function argumentProblem(parameters: Parameters, input: unknown): string | undefined {
-  const { error } = z.fromJSONSchema(schemaOf(parameters) as never).safeParse(input)
+/** What is wrong with a call's arguments or answer, in words for the model; nothing when they fit. */
+export function shapeProblem(schema: Record<string, unknown>, value: unknown): string | undefined {
+  const { error } = z.fromJSONSchema(schema as never).safeParse(value)
   return error && z.prettifyError(error)
 }
 
-function member({ required: _, items, properties, ...rest }: Parameter): Record<string, unknown> {
+/** One parameter, or the answer of a tool, as a JSON schema. */
+export function schemaOfValue({ required: _, items, properties, ...rest }: Parameter): Record<string, unknown> {
   if (properties) return { ...rest, ...schemaOf(properties) }
-  return items ? { ...rest, items: member(items) } : rest
+  return items ? { ...rest, items: schemaOfValue(items) } : rest
 }

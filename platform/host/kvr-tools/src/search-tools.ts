@@ -2,8 +2,8 @@ import { glob, readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Context } from '@kestrove-ai/ravlin'
 import { isWithin, pathOf } from './folder.ts'
-import type { Tool } from './tools.ts'
-import { defineTool, textOutput } from './tools.ts'
+import type { Tool } from './tool.ts'
+import { defineTool, textOutput } from './tool.ts'
 
 const MAX_FILES = 500
 const MAX_MATCHES = 200

@@ -2,8 +2,8 @@ import path from 'node:path'
 import type { SubprocessExit, SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import type { Context } from '@kestrove-ai/ravlin'
 import { folderOf } from './folder.ts'
-import type { Tool } from './tools.ts'
-import { defineTool } from './tools.ts'
+import type { Tool } from './tool.ts'
+import { defineTool } from './tool.ts'
 
 const DEFAULT_TIMEOUT_MS = 120_000
 const LONGEST_TIMEOUT_MS = 3_600_000

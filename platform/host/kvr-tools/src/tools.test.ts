@@ -37,8 +37,9 @@ afterEach(async () => {
 })
 
 async function run(name: string, input: unknown, signal = new AbortController().signal) {
-  const { text, failed } = await root.tools.execute({ callId: '1', name, input, agent, signal })
-  return failed ? `FAILED ${text}` : text
+  const { result } = await root.tools.execute({ callId: '1', name, input, agent, signal })
+  const text = result.content.map((part) => (part.type === 'text' ? part.text : '[image]')).join('\n')
+  return result.failed ? `FAILED ${text}` : text
 }
 
 test('files are written, read in pieces and changed where they are meant to be', async () => {
@@ -169,12 +170,13 @@ test('every failure is an answer for the model, except a stop', async () => {
     'tools/execute',
     async ({ name }, next) => {
       if (name === 'wait') throw new Error('Not today.')
-      return `${await next()}!`
+      const { content } = await next()
+      return { content: [...content, { type: 'text', text: '!' }], failed: false }
     },
     { global: true },
   )
   expect(await run('wait', { for: 'ever' })).toBe('FAILED Not today.')
-  expect(await run('bash', { command: 'echo hi' })).toBe('hi!')
+  expect(await run('bash', { command: 'echo hi' })).toBe('hi\n!')
 })
 
 test('an agent has the common tools that it may use, and its own', () => {

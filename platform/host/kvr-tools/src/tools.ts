@@ -1,59 +1,76 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { LlmTool } from '@kestrove-ai/kvr-llm'
-import type { ToolResult } from '@kestrove-ai/kvr-session'
-import type { Context } from '@kestrove-ai/ravlin'
-import type { ArgumentsOf, Parameters } from './parameters.ts'
-import { argumentProblem, schemaOf } from './parameters.ts'
+import type { ToolCard, ToolResult } from '@kestrove-ai/kvr-session'
+import type { Awaitable } from '@kestrove-ai/ravlin'
+import type { CallToken, Tool, ToolPart } from './tool.ts'
 
-/** How long a tool may take to end after a stop. */
-const STOP_GRACE_MS = 3_000
-
-/** The service `tools`. */
+/**
+ * The service `tools`. Every call takes the same way: it is prepared (checked, and allowed by the user
+ * where that is needed), dispatched and completed. `execute` goes all of it.
+ */
 export interface Tools {
   register(tool: Tool): () => void
   /** Nothing for a tool that the agent may not use. */
   get(name: string, agent?: Agent): Tool | undefined
   /** What a model is told of the tools that the agent may use. */
   describe(agent: Agent): LlmTool[]
-  /** Runs one call through "tools/execute". A failure is a result too; only an abort is thrown. */
-  execute(execution: ToolExecution): Promise<ToolResult>
+  /** How the conversation shows a call; nothing when the tool has no card of its own or cannot take the input. */
+  present(call: Pick<ToolRequest, 'name' | 'input' | 'agent'>): ToolCard | undefined
+  /** Asks about every call of these tools before it runs, until released. */
+  guard(guard: ToolGuard): () => void
+  /** Answers what is to be dispatched, or the outcome of a call that must not run. */
+  prepare(request: ToolRequest): Promise<PreparedCall>
+  dispatch(dispatch: ToolDispatch): Promise<ToolOutcome>
+  complete(request: ToolRequest, outcome: ToolOutcome): Promise<CompletedCall>
+  /** A failure is a result too; only an abort of the request's signal is thrown. */
+  execute(request: ToolRequest): Promise<CompletedCall>
   /** The same tools, and more that are registered for one agent only. */
   extend(): Tools
 }
 
-export interface Tool<P extends Parameters = any, O = any> {
-  name: string
-  description: string
-  parameters: P
-  output: {
-    /** What the model reads of the answer. */
-    render(output: O): { type: 'text'; text: string }[]
-  }
-  execute(input: ArgumentsOf<P>, call: ToolCall): Promise<O> | O
-  /** Whether this agent may use the tool; without it every agent may. */
-  allows?(agent: Agent): boolean
-  timeoutMs?: number
-}
-
-export interface ToolCall {
-  agent: Agent | undefined
-  signal: AbortSignal
-}
-
-/** One call on its way, as the handlers of "tools/execute" see it. */
-export interface ToolExecution extends ToolCall {
+export interface ToolRequest {
   callId: string
   name: string
   input: unknown
+  agent?: Agent
+  signal: AbortSignal
+  /** A call that a tool makes names the model's call, its own call and the tools that it was found in. */
+  rootCallId?: string
+  parent?: CallToken
+  toolSet?: Tools
 }
 
-/** Gives `execute` and `render` the types that `parameters` and the answer have. */
-export function defineTool<const P extends Parameters, O>(tool: Tool<P, O>): Tool<P, O> {
-  return tool
+/** A text refuses the call with that reason, and so does a failure; a lease ends the call when its signal aborts. */
+export type ToolGuard = (call: ToolRequest) => Awaitable<string | { signal: AbortSignal } | undefined>
+
+export type PreparedCall =
+  { dispatch: ToolDispatch; outcome?: undefined } | { dispatch?: undefined; outcome: ToolOutcome }
+
+/** One call on its way, as the handlers of "tools/execute" see it. */
+export interface ToolDispatch extends ToolRequest {
+  tool: Tool
+  /** Signals that end this call alone; `signal` ends the whole turn. */
+  leases: AbortSignal[]
+  /** The `detail` of what the user has allowed. */
+  allowed?: string
 }
 
-/** For tools that answer with a text. */
-export const textOutput: Tool<Parameters, string>['output'] = { render: (text) => [{ type: 'text', text }] }
+export interface ToolOutcome {
+  content: ToolPart[]
+  value?: unknown
+  failed: boolean
+  /** What the model is told beside the result, before its next step. */
+  contexts?: string[]
+  /** The turn ends after this step. */
+  concludesTurn?: boolean
+}
+
+export interface CompletedCall {
+  /** For the conversation's log. */
+  result: ToolResult
+  contexts: string[]
+  concludesTurn: boolean
+}
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
@@ -62,89 +79,6 @@ declare module '@kestrove-ai/ravlin' {
 
   interface Events {
     /** Handlers answer what `next()` answers, or fail the call by throwing. */
-    'tools/execute': (execution: ToolExecution, next: () => Promise<string>) => Promise<string>
-  }
-}
-
-export class ToolRegistry implements Tools {
-  private readonly ctx: Context
-  private readonly parent: ToolRegistry | undefined
-  private readonly tools = new Map<string, Tool>()
-
-  constructor(ctx: Context, parent?: ToolRegistry) {
-    this.ctx = ctx
-    this.parent = parent
-  }
-
-  extend(): Tools {
-    return new ToolRegistry(this.ctx, this)
-  }
-
-  register(tool: Tool): () => void {
-    if (this.tools.has(tool.name)) throw new Error(`tool ${tool.name} is already registered`)
-    this.tools.set(tool.name, tool)
-    return () => {
-      if (this.tools.get(tool.name) === tool) this.tools.delete(tool.name)
-    }
-  }
-
-  get(name: string, agent?: Agent): Tool | undefined {
-    const tool = this.tools.get(name) ?? this.parent?.get(name)
-    return tool && agent && tool.allows?.(agent) === false ? undefined : tool
-  }
-
-  describe(agent: Agent): LlmTool[] {
-    return [...new Set(this.names())].flatMap((name) => {
-      const tool = this.get(name, agent)
-      if (!tool) return []
-      return [{ name, description: tool.description, parameters: schemaOf(tool.parameters) }]
-    })
-  }
-
-  async execute(execution: ToolExecution): Promise<ToolResult> {
-    const { callId, name, agent, signal } = execution
-    try {
-      const text = await (agent?.ctx ?? this.ctx).waterfall('tools/execute', execution, () => this.run(execution))
-      return { callId, name, text, failed: false }
-    } catch (error) {
-      signal.throwIfAborted()
-      return { callId, name, text: error instanceof Error ? error.message : String(error), failed: true }
-    }
-  }
-
-  private names(): string[] {
-    return [...(this.parent?.names() ?? []), ...this.tools.keys()]
-  }
-
-  private async run({ name, input, agent, signal }: ToolExecution): Promise<string> {
-    signal.throwIfAborted()
-    const tool = this.get(name, agent)
-    if (!tool) throw new Error(`There is no tool named ${name}.`)
-    const problem = argumentProblem(tool.parameters, input)
-    if (problem) throw new Error(`The arguments do not fit ${name}:\n${problem}`)
-    const output = await this.inTime(tool, signal, (limited) =>
-      tool.execute(input as ArgumentsOf<Parameters>, { agent, signal: limited }),
-    )
-    return tool.output
-      .render(output)
-      .map(({ text }) => text)
-      .join('\n')
-  }
-
-  /** A tool that does not listen to its signal is left behind: at once when its time is over, later after a stop. */
-  private async inTime<T>(tool: Tool, signal: AbortSignal, work: (signal: AbortSignal) => T): Promise<Awaited<T>> {
-    const timeout = tool.timeoutMs === undefined ? undefined : AbortSignal.timeout(tool.timeoutMs)
-    const limit = AbortSignal.any(timeout ? [signal, timeout] : [signal])
-    const over = Promise.withResolvers<never>()
-    const leave = () => {
-      if (signal.aborted) setTimeout(over.reject, STOP_GRACE_MS, signal.reason).unref()
-      else over.reject(new Error(`${tool.name} took longer than ${tool.timeoutMs} ms and was stopped.`))
-    }
-    limit.addEventListener('abort', leave)
-    try {
-      return await Promise.race([over.promise, work(limit)])
-    } finally {
-      limit.removeEventListener('abort', leave)
-    }
+    'tools/execute': (execution: ToolDispatch, next: () => Promise<ToolOutcome>) => Promise<ToolOutcome>
   }
 }

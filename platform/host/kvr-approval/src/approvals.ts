@@ -1,0 +1,74 @@
+import type { Agent } from '@kestrove-ai/kvr-agent'
+import type { ApprovalDecision, LocalText } from '@kestrove-ai/kvr-session'
+import type { Context } from '@kestrove-ai/ravlin'
+import type { RequestDesk } from './request-desk.ts'
+import { conversationOf } from './request-desk.ts'
+
+declare module '@kestrove-ai/ravlin' {
+  interface Services {
+    approvals: Approvals
+  }
+
+  interface Events {
+    /** A handler decides, or leaves that to `next()`; the last one asks in the conversation. */
+    'approval/request': (request: ApprovalRequest, next: () => Promise<ApprovalDecision>) => Promise<ApprovalDecision>
+  }
+}
+
+export interface ApprovalRequest {
+  agent: Agent | undefined
+  /** The model's call that needs it. */
+  callId: string
+  toolName: string
+  displayReason: LocalText
+  /** The command or the path in full. */
+  detail: string
+  signal: AbortSignal
+}
+
+/** The service `approvals`: asks the user, unless he has allowed the tool for the conversation already. */
+export class Approvals {
+  private readonly ctx: Context
+  private readonly desk: RequestDesk
+  /** Tools by conversation. Nothing of this is kept on disk: a new start asks again. */
+  private readonly allowed = new Map<string, Set<string>>()
+
+  constructor(ctx: Context, desk: RequestDesk) {
+    this.ctx = ctx
+    this.desk = desk
+    ctx.on('api-session/removed', (id) => void this.allowed.delete(id))
+  }
+
+  /** Fails when nobody can be asked, and with the signal's reason when that aborts. */
+  async decide(request: ApprovalRequest): Promise<ApprovalDecision> {
+    const { agent, toolName, signal } = request
+    const conversation = agent && conversationOf(this.ctx, agent)
+    if (conversation && this.allowed.get(conversation)?.has(toolName)) return 'allowed-for-conversation'
+    const decision = await this.ctx.waterfall('approval/request', request, () => this.ask(request))
+    signal.throwIfAborted()
+    if (decision === 'allowed-for-conversation' && conversation) {
+      this.allowed.set(conversation, new Set(this.allowed.get(conversation)).add(toolName))
+    }
+    return decision
+  }
+
+  private async ask({ agent, callId, toolName, displayReason, detail, signal }: ApprovalRequest) {
+    const { en, zh } = displayReason
+    const answer = await this.desk.ask(agent, signal, {
+      kind: 'approval',
+      callId,
+      toolName,
+      displayReason: { en: en && legible(en), zh: zh && legible(zh) },
+      detail: legible(detail),
+    })
+    return answer.kind === 'approval' ? answer.decision : 'rejected'
+  }
+}
+
+/** Characters that hide or turn round others would show the user something else than what is run. */
+function legible(text: string): string {
+  return text.replace(
+    /[\0-\x08\x0b-\x1f\x7f-\x9f\u061c\u200b-\u200f\u2028-\u202e\u2060-\u206f\ufeff]/g,
+    (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  )
+}

@@ -1,0 +1,44 @@
+import type { Agent } from '@kestrove-ai/kvr-agent'
+import type { UserQuestion } from '@kestrove-ai/kvr-session'
+import type { Context } from '@kestrove-ai/ravlin'
+import type { RequestDesk } from './request-desk.ts'
+
+/** The texts chosen or typed for each question, by its id; nothing when the user skipped them all. */
+export type QuestionAnswers = Record<string, string[]> | null
+
+declare module '@kestrove-ai/ravlin' {
+  interface Events {
+    /** A handler answers, or leaves that to `next()`; the last one asks in the conversation. */
+    'user-questions/request': (
+      request: QuestionRequest,
+      next: () => Promise<QuestionAnswers>,
+    ) => Promise<QuestionAnswers>
+  }
+}
+
+export interface QuestionRequest {
+  agent: Agent | undefined
+  /** The model's call that asks. */
+  callId: string
+  questions: UserQuestion[]
+  signal: AbortSignal
+}
+
+export class Questions {
+  private readonly ctx: Context
+  private readonly desk: RequestDesk
+
+  constructor(ctx: Context, desk: RequestDesk) {
+    this.ctx = ctx
+    this.desk = desk
+  }
+
+  /** Fails when nobody can be asked, and with the signal's reason when that aborts. */
+  async ask(request: QuestionRequest): Promise<QuestionAnswers> {
+    const { agent, callId, questions, signal } = request
+    return this.ctx.waterfall('user-questions/request', request, async () => {
+      const answer = await this.desk.ask(agent, signal, { kind: 'question', callId, questions })
+      return answer.kind === 'question' ? answer.answers : null
+    })
+  }
+}

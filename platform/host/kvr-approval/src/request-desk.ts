@@ -1,0 +1,77 @@
+import { randomUUID } from 'node:crypto'
+import type { Agent } from '@kestrove-ai/kvr-agent'
+import type {} from '@kestrove-ai/kvr-connection'
+import type { UserAnswer, UserRequest, UserRequests } from '@kestrove-ai/kvr-session'
+import type { Context } from '@kestrove-ai/ravlin'
+
+type NewRequest = UserRequest extends infer R ? (R extends UserRequest ? Omit<R, 'id'> : never) : never
+
+interface OpenRequest {
+  sessionId: string
+  request: UserRequest
+  resolve(answer: UserAnswer): void
+}
+
+/** The service `userRequests`: holds what turns wait for until a page answers or the turn ends. */
+export class RequestDesk implements UserRequests {
+  private readonly ctx: Context
+  private readonly open = new Map<string, OpenRequest>()
+
+  constructor(ctx: Context) {
+    this.ctx = ctx
+  }
+
+  pending(sessionId: string): UserRequest[] {
+    return [...this.open.values()].filter((entry) => entry.sessionId === sessionId).map(({ request }) => request)
+  }
+
+  answer(sessionId: string, requestId: string, answer: UserAnswer): void {
+    const entry = this.open.get(requestId)
+    if (entry?.sessionId !== sessionId || entry.request.kind !== answer.kind) return
+    entry.resolve(answer)
+    if (answer.kind !== 'approval' || answer.decision !== 'allowed-for-conversation') return
+    // What waits beside it was asked before the user said so.
+    for (const other of this.open.values()) {
+      if (other.sessionId === sessionId && isSameTool(other.request, entry.request)) other.resolve(answer)
+    }
+  }
+
+  /**
+   * Shows a request in the conversation that the user sees. It may wait there for days, as the turn
+   * does; but a host that no page can ever reach must not wait for an answer at all.
+   */
+  async ask(agent: Agent | undefined, signal: AbortSignal, request: NewRequest): Promise<UserAnswer> {
+    signal.throwIfAborted()
+    if (!agent || !this.ctx.has('remotes'))
+      throw new Error('This needs an answer of the user, and nobody can be asked here.')
+    const id = randomUUID()
+    const sessionId = conversationOf(this.ctx, agent)
+    const answered = Promise.withResolvers<UserAnswer>()
+    const giveUp = () => answered.reject(signal.reason)
+    signal.addEventListener('abort', giveUp)
+    this.open.set(id, { sessionId, request: { id, ...request }, resolve: answered.resolve })
+    this.ctx.emit('user-requests/changed', { sessionId })
+    try {
+      return await answered.promise
+    } finally {
+      signal.removeEventListener('abort', giveUp)
+      this.open.delete(id)
+      this.ctx.emit('user-requests/changed', { sessionId })
+    }
+  }
+}
+
+/** The conversation that the user sees: a subagent works in that of its parent. */
+export function conversationOf(ctx: Context, { session }: Agent): string {
+  let { header } = session
+  while (header.origin === 'subagent' && header.parentSession) {
+    const parent = ctx.get('agents')?.get(header.parentSession)
+    if (!parent) return header.parentSession
+    header = parent.session.header
+  }
+  return header.id
+}
+
+function isSameTool(one: UserRequest, other: UserRequest): boolean {
+  return one.kind === 'approval' && other.kind === 'approval' && one.toolName === other.toolName
+}

@@ -1,0 +1,178 @@
+import type { Agent } from '@kestrove-ai/kvr-agent'
+import type {} from '@kestrove-ai/kvr-approval'
+import type { LlmTool } from '@kestrove-ai/kvr-llm'
+import type { ToolCard } from '@kestrove-ai/kvr-session'
+import type { Context } from '@kestrove-ai/ravlin'
+import { cardOf, resultOf } from './call-result.ts'
+import { schemaOf, schemaOfValue, shapeProblem } from './parameters.ts'
+import { runInTime } from './time-limit.ts'
+import type { Tool } from './tool.ts'
+import type { CompletedCall, PreparedCall, ToolDispatch, ToolGuard, ToolOutcome, ToolRequest, Tools } from './tools.ts'
+
+export class ToolRegistry implements Tools {
+  private readonly ctx: Context
+  private readonly parent: ToolRegistry | undefined
+  private readonly tools = new Map<string, Tool>()
+  private readonly guards = new Set<{ ask: ToolGuard }>()
+
+  constructor(ctx: Context, parent?: ToolRegistry) {
+    this.ctx = ctx
+    this.parent = parent
+  }
+
+  extend(): Tools {
+    return new ToolRegistry(this.ctx, this)
+  }
+
+  register(tool: Tool): () => void {
+    if (this.tools.has(tool.name)) throw new Error(`tool ${tool.name} is already registered`)
+    this.tools.set(tool.name, tool)
+    return () => {
+      if (this.tools.get(tool.name) === tool) this.tools.delete(tool.name)
+    }
+  }
+
+  guard(ask: ToolGuard): () => void {
+    const guard = { ask }
+    this.guards.add(guard)
+    return () => void this.guards.delete(guard)
+  }
+
+  get(name: string, agent?: Agent): Tool | undefined {
+    const tool = this.toolSetOf({ agent }).find(name)
+    return tool && agent && tool.allows?.(agent) === false ? undefined : tool
+  }
+
+  describe(agent: Agent): LlmTool[] {
+    return [...new Set(this.names())].flatMap((name) => {
+      const tool = this.get(name, agent)
+      if (!tool) return []
+      return [{ name, description: tool.description, parameters: schemaOf(tool.parameters) }]
+    })
+  }
+
+  present({ name, input, agent }: Pick<ToolRequest, 'name' | 'input' | 'agent'>): ToolCard | undefined {
+    const tool = this.get(name, agent)
+    if (!tool?.presentCall || shapeProblem(schemaOf(tool.parameters), input)) return undefined
+    return cardOf(this.ctx, () => tool.presentCall?.(input as never))
+  }
+
+  async execute(request: ToolRequest): Promise<CompletedCall> {
+    const { dispatch, outcome } = await this.prepare(request)
+    return this.complete(request, dispatch ? await this.dispatch(dispatch) : outcome)
+  }
+
+  async prepare(request: ToolRequest): Promise<PreparedCall> {
+    try {
+      return await this.check(request)
+    } catch (error) {
+      request.signal.throwIfAborted()
+      return { outcome: failure(error) }
+    }
+  }
+
+  async dispatch(dispatch: ToolDispatch): Promise<ToolOutcome> {
+    const ctx = dispatch.agent?.ctx ?? this.ctx
+    const effects = { contexts: [] as string[], concludesTurn: false }
+    try {
+      const outcome = await ctx.waterfall('tools/execute', dispatch, () => this.run(dispatch, effects))
+      return { ...outcome, ...effects }
+    } catch (error) {
+      dispatch.signal.throwIfAborted()
+      return { ...failure(error), ...effects }
+    }
+  }
+
+  complete(request: ToolRequest, outcome: ToolOutcome): Promise<CompletedCall> {
+    return resultOf(this.ctx, this.toolSetOf(request).get(request.name, request.agent), request, outcome)
+  }
+
+  private async check(request: ToolRequest): Promise<PreparedCall> {
+    const { name, input, agent, callId, rootCallId = callId, parent } = request
+    request.signal.throwIfAborted()
+    const toolSet = this.toolSetOf(request)
+    const tool = toolSet.get(name, agent)
+    if (!tool) throw new Error(`There is no tool named ${name}.`)
+    const problem = shapeProblem(schemaOf(tool.parameters), input)
+    if (problem) throw new Error(`The arguments do not fit ${name}:\n${problem}`)
+
+    const leases = parent ? [parent.over] : []
+    for (const { ask } of toolSet.allGuards()) {
+      const answer = await ask(request)
+      if (typeof answer === 'string') throw new Error(answer)
+      if (answer) leases.push(answer.signal)
+    }
+    const signal = AbortSignal.any([request.signal, ...leases])
+    signal.throwIfAborted()
+    const permission = await tool.permission?.(input as never, { agent, signal })
+    if (!permission) return { dispatch: { ...request, tool, leases } }
+
+    const approvals = this.ctx.get('approvals')
+    if (!approvals) throw new Error(`Nobody can be asked here whether ${name} may do this.`)
+    const decision = await approvals.decide({ agent, callId: rootCallId, toolName: name, ...permission, signal })
+    return decision === 'rejected'
+      ? { outcome: REJECTED }
+      : { dispatch: { ...request, tool, leases, allowed: permission.detail } }
+  }
+
+  private async run(dispatch: ToolDispatch, effects: { contexts: string[]; concludesTurn: boolean }) {
+    const { tool, input, agent, callId, rootCallId = callId, leases, allowed } = dispatch
+    const limit = AbortSignal.any([dispatch.signal, ...leases])
+    limit.throwIfAborted()
+    const ended = new AbortController()
+    const call = {
+      agent,
+      callId,
+      rootCallId,
+      token: { over: ended.signal },
+      toolSet: this.toolSetOf(dispatch),
+      allowed,
+      deferContext: (text: string) => void effects.contexts.push(text),
+      concludeTurn: () => {
+        effects.concludesTurn = true
+      },
+    }
+    try {
+      const output = await runInTime(tool, limit, (signal) => tool.execute(input as never, { ...call, signal }))
+      const { schema, render, record } = tool.output
+      const problem = schema && shapeProblem(schemaOfValue(schema), output)
+      if (problem) throw new Error(`${tool.name} gave an answer that it must not give:\n${problem}`)
+      return { content: render(output), value: record?.(output), failed: false }
+    } finally {
+      ended.abort(new Error(`${tool.name} has ended, and its calls with it.`))
+    }
+  }
+
+  /** An agent may have tools of its own, also when the common ones are asked for it. */
+  private toolSetOf({ agent, toolSet }: Pick<ToolRequest, 'agent' | 'toolSet'>): ToolRegistry {
+    return (toolSet ?? (this.parent ? this : agent?.ctx.get('tools')) ?? this) as ToolRegistry
+  }
+
+  private find(name: string): Tool | undefined {
+    return this.tools.get(name) ?? this.parent?.find(name)
+  }
+
+  private names(): string[] {
+    return [...(this.parent?.names() ?? []), ...this.tools.keys()]
+  }
+
+  private allGuards(): { ask: ToolGuard }[] {
+    return [...(this.parent?.allGuards() ?? []), ...this.guards]
+  }
+}
+
+/** The user's word is no failure, but whoever made the call must not take it for done. */
+const REJECTED: ToolOutcome = {
+  content: [
+    {
+      type: 'text',
+      text: 'The user has rejected this call, and nothing was done. Do not try the same in another way: go on without it, or ask the user what to do instead.',
+    },
+  ],
+  value: { kind: 'rejected' },
+  failed: true,
+}
+
+function failure(error: unknown): ToolOutcome {
+  return { content: [{ type: 'text', text: error instanceof Error ? error.message : String(error) }], failed: true }
+}
