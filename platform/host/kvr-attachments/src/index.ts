@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { ATTACHMENTS_PATH } from '@kestrove-ai/kvr-api-remotes'
+import { ATTACHMENTS_PATH, IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-connection'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type {} from '@kestrove-ai/kvr-session'
@@ -28,7 +28,13 @@ export function apply(ctx: Context): void {
   ctx.on('api-session/removed', () => store.removeUnused(() => findUsed(ctx)))
   ctx.inject(['connection'], (scope) => {
     const fetch = (request: Request) => answer(store, request)
-    const route = { path: ATTACHMENTS_PATH, methods: ['GET', 'POST'], requestBody: 'buffered', fetch } as const
+    const route = {
+      path: ATTACHMENTS_PATH,
+      methods: ['GET', 'POST'],
+      requestBody: 'buffered',
+      maxBytes: IMAGE_LIMITS.maxImageBytes,
+      fetch,
+    } as const
     scope.effect(() => scope.connection.fetch.register(route), 'attachments: route')
   })
 }

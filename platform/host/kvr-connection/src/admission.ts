@@ -40,7 +40,7 @@ export class Admission {
     return host === this.origin.host && origin === this.origin.origin && this.hasCookie(request)
   }
 
-  private hasCookie(request: IncomingMessage): boolean {
+  hasCookie(request: IncomingMessage): boolean {
     const cookies = (request.headers.cookie ?? '').split(/; */)
     return cookies.some((cookie) => cookie.startsWith(`${this.cookie}=`) && isLaunchToken(cookie.split('=')[1]))
   }

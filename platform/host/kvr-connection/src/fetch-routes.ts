@@ -7,8 +7,12 @@ export interface FetchRoute {
   methods: readonly string[]
   /** The whole body is there before `fetch` runs. */
   requestBody: 'buffered'
+  /** A longer body is refused as soon as that shows. */
+  maxBytes?: number
   fetch(request: Request): Response | Promise<Response>
 }
+
+const DEFAULT_MAX_BYTES = 1024 * 1024
 
 /** Routes that speak in the web's own requests and responses. */
 export class FetchRoutes {
@@ -36,7 +40,12 @@ export class FetchRoutes {
     const gone = new AbortController()
     outgoing.once('close', () => gone.abort())
     try {
-      const answer = await route.fetch(await requestOf(incoming, method, gone.signal))
+      const body = await bodyOf(incoming, route.maxBytes ?? DEFAULT_MAX_BYTES)
+      if (!body) {
+        outgoing.writeHead(413, { connection: 'close' }).end()
+        return
+      }
+      const answer = await route.fetch(requestOf(incoming, method, body, gone.signal))
       outgoing.statusCode = answer.status
       outgoing.setHeaders(answer.headers)
       if (answer.body) await pipeline(Readable.fromWeb(answer.body as never), outgoing)
@@ -48,11 +57,24 @@ export class FetchRoutes {
   }
 }
 
-async function requestOf(incoming: IncomingMessage, method: string, signal: AbortSignal): Promise<Request> {
+/** Nothing for a body that is longer than `maxBytes`. */
+async function bodyOf(incoming: IncomingMessage, maxBytes: number): Promise<Buffer | undefined> {
+  if (Number(incoming.headers['content-length'] ?? 0) > maxBytes) return undefined
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of incoming) {
+    size += chunk.length
+    if (size > maxBytes) return undefined
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}
+
+function requestOf(incoming: IncomingMessage, method: string, content: Buffer, signal: AbortSignal): Request {
   const headers = new Headers()
   for (const [name, value] of Object.entries(incoming.headersDistinct)) {
     for (const item of value ?? []) headers.append(name, item)
   }
-  const body = method === 'GET' || method === 'HEAD' ? undefined : Buffer.concat(await incoming.toArray())
+  const body = method === 'GET' || method === 'HEAD' ? undefined : new Uint8Array(content)
   return new Request(new URL(incoming.url ?? '/', `http://${incoming.headers.host}`), { method, headers, body, signal })
 }

@@ -30,6 +30,21 @@ afterEach(async () => {
   logged.length = 0
 })
 
+test('a body over the limit of its route is refused, announced or not', async () => {
+  root.connection.fetch.register({
+    path: '/api/length',
+    methods: ['POST'],
+    requestBody: 'buffered',
+    maxBytes: 4,
+    fetch: async (request) => Response.json((await request.text()).length),
+  })
+  const send = async (body: string | ReadableStream) => {
+    const init = { method: 'POST', headers: { cookie, origin }, body, duplex: 'half' } as RequestInit
+    return (await fetch(`${origin}/api/length`, init)).status
+  }
+  expect([await send('1234'), await send('12345'), await send(new Blob(['12345']).stream())]).toEqual([200, 413, 413])
+})
+
 test('only pages of our own that were opened with the token get in', async () => {
   root.connection.fetch.register({
     path: '/api/echo',

@@ -62,6 +62,11 @@ export class HostConnection extends Service {
     return this.admission.withToken(url)
   }
 
+  /** Whether a request for a path outside this door comes from somebody who once came in through it. */
+  hasLaunchCookie(request: IncomingMessage): boolean {
+    return this.admission.hasCookie(request)
+  }
+
   private readonly answer = async (request: IncomingMessage, response: ServerResponse) => {
     if (!this.admission.admits(request, response)) {
       response
