@@ -1,13 +1,12 @@
-import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import type { Readable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
 import { proxyEnvironmentForChild } from '@kestrove-ai/kvr-http-proxy'
 import { parse } from 'yaml'
 import { isAbsolutePath } from '../common/absolute-path.ts'
 import { isRecord } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
+import { runToEnd, type Spawn } from '../common/watched-process.ts'
 import { type PnpmEnvironmentOptions, pnpmEnvironment } from './pnpm-environment.ts'
 
 export interface ProfileMaterializationOptions extends PnpmEnvironmentOptions {
@@ -19,7 +18,7 @@ export interface ProfileMaterializationOptions extends PnpmEnvironmentOptions {
   /** Holds for each of the two streams. */
   maxOutputBytes?: number
   signal?: AbortSignal
-  spawn?: (command: string, args: string[], options: SpawnOptions) => ChildProcess
+  spawn?: Spawn
 }
 
 export interface ProfileMaterializationResult {
@@ -44,7 +43,6 @@ export class ProfileMaterializationError extends Error {
 
 const DEFAULT_TIMEOUT_MS = 120_000
 const DEFAULT_MAX_OUTPUT_BYTES = 256 * 1024
-const TERMINATION_GRACE_MS = 3000
 
 /** Installs again what a profile that came from elsewhere had, before anything else meets its packages. */
 export async function materializeMovedProfile(options: ProfileMaterializationOptions): Promise<void> {
@@ -86,51 +84,24 @@ export async function materializeProfile(
   const { appExecutable, clearEnvironmentPath, pnpmBinPath } = options
   const preloader = pathToFileURL(clearEnvironmentPath).href
   const args = ['--import', preloader, pnpmBinPath, 'install', '--frozen-lockfile']
-  const child = (options.spawn ?? spawn)(appExecutable, args, {
+  const { stopped, ...end } = await runToEnd(appExecutable, args, {
     cwd: profileDir,
     env: { ...process.env, ...proxyEnvironmentForChild(), ...pnpmEnvironment(options) },
-    shell: false,
-    windowsHide: true,
-    detached: process.platform !== 'win32',
-    stdio: ['ignore', 'pipe', 'pipe'],
+    timeoutMs,
+    maxOutputBytes,
+    signal,
+    spawn: options.spawn,
   })
-
-  let cause: string | undefined
-  let killTimer: NodeJS.Timeout | undefined
-  const stop = (reason: string) => {
-    if (cause !== undefined) return
-    cause = reason
-    signalTree(child, 'SIGTERM')
-    killTimer = setTimeout(() => signalTree(child, 'SIGKILL'), TERMINATION_GRACE_MS).unref()
-  }
-  child.on('error', (error) => stop(error.message))
-  const closed = new Promise<Pick<ProfileMaterializationResult, 'exitCode' | 'signal'>>((resolve) => {
-    child.once('close', (exitCode, endSignal) => {
-      clearTimeout(killTimer)
-      resolve({ exitCode, signal: endSignal })
-    })
-  })
-  if (!child.stdout || !child.stderr) {
-    const message = 'profile materializer subprocess did not expose piped output'
-    stop(message)
-    throw new ProfileMaterializationError(message)
-  }
-
-  const tooLong = () => stop(`profile materializer output exceeded ${maxOutputBytes} bytes`)
-  const stdout = collect(child.stdout, maxOutputBytes, tooLong)
-  const stderr = collect(child.stderr, maxOutputBytes, tooLong)
-  const timeout = setTimeout(() => stop(`profile materializer timed out after ${timeoutMs}ms`), timeoutMs).unref()
-  const abort = () => stop('profile materializer was aborted')
-  signal?.addEventListener('abort', abort)
-  const end = await closed
-  clearTimeout(timeout)
-  signal?.removeEventListener('abort', abort)
-
-  const result = { argv: [appExecutable, ...args], cwd: profileDir, ...end, stdout: stdout(), stderr: stderr() }
-  if (cause === undefined && end.exitCode !== 0) {
-    cause = `profile materializer exited unsuccessfully (code=${end.exitCode}, signal=${end.signal})`
-  }
-  if (cause !== undefined) throw new ProfileMaterializationError(cause, result)
+  const result = { argv: [appExecutable, ...args], cwd: profileDir, ...end }
+  if (stopped instanceof Error) throw new ProfileMaterializationError(stopped.message, result)
+  const problem = {
+    timeout: `timed out after ${timeoutMs}ms`,
+    output: `output exceeded ${maxOutputBytes} bytes`,
+    abort: 'was aborted',
+    unreadable: 'subprocess did not expose piped output',
+    none: end.exitCode !== 0 && `exited unsuccessfully (code=${end.exitCode}, signal=${end.signal})`,
+  }[stopped ?? 'none']
+  if (problem) throw new ProfileMaterializationError(`profile materializer ${problem}`, result)
   return result
 }
 
@@ -157,33 +128,4 @@ function assertOptions(options: ProfileMaterializationOptions, timeoutMs: number
 
 function refuse(problem: string): never {
   throw new ProfileMaterializationError(`profile materializer ${problem}`)
-}
-
-/** The answer reads what came so far; from the first chunk over the limit on, nothing is kept. */
-function collect(stream: Readable, limit: number, tooLong: () => void): () => string {
-  const chunks: Buffer[] = []
-  let size = 0
-  stream.on('data', (chunk: Buffer) => {
-    size += chunk.length
-    if (size > limit) tooLong()
-    else chunks.push(chunk)
-  })
-  return () => Buffer.concat(chunks).toString('utf8')
-}
-
-/** pnpm starts programs of its own, which must end with it. */
-function signalTree(child: ChildProcess, signal: NodeJS.Signals): void {
-  if (process.platform !== 'win32' && child.pid !== undefined) {
-    try {
-      process.kill(-child.pid, signal)
-      return
-    } catch {
-      // The group is gone, or was never made.
-    }
-  }
-  try {
-    child.kill(signal)
-  } catch {
-    // Nothing is left to stop.
-  }
 }

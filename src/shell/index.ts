@@ -2,6 +2,7 @@ import { UI_LOCALE_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-locale'
 import type { Context } from '@kestrove-ai/ravlin'
 import { DESKTOP_CLIENT_ENVIRONMENT_GLOBAL } from '../client/environment-contract.ts'
 import { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
+import { registerPrivateRoute } from './private-route.ts'
 import { handleRendererBootRequest } from './renderer-boot.ts'
 import type { DesktopShellConfig } from './shell-settings.ts'
 import { DESKTOP_SETTINGS_NAMESPACE, desktopLocalePreference, watchStartupSettings } from './shell-settings.ts'
@@ -49,15 +50,12 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
   ctx.on('webserver/index-inject', (rows) => {
     rows.push({ kind: 'global', name: DESKTOP_CLIENT_ENVIRONMENT_GLOBAL, value: desktopClientEnvironment(runtime) })
   })
-  ctx.effect(
-    () =>
-      ctx.webServer.register({
-        kind: 'exact',
-        path: RENDERER_BOOT_REPORT_PATH,
-        handler: (request, response) =>
-          handleRendererBootRequest(request, response, origin, (report) => runtime.reportRendererBoot(report)),
-      }),
+  registerPrivateRoute(
+    ctx,
+    RENDERER_BOOT_REPORT_PATH,
     'kvr-plugin-desktop: renderer boot report route',
+    (request, response) =>
+      handleRendererBootRequest(request, response, origin, (report) => runtime.reportRendererBoot(report)),
   )
   ctx.effect(
     () => watchStartupSettings(ctx, config, () => runtime.requestRestart()),
