@@ -2,83 +2,12 @@ import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { Context } from '@kestrove-ai/ravlin'
-import { createRef, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
-import { createRoot } from 'react-dom/client'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import * as inputTrigger from '../../kvr-client-ui-input-trigger/src/client.tsx'
-import type { Chat } from './chat.ts'
 import { Composer, type ComposerProps } from './composer.tsx'
-import css from './conversation.css?inline'
-import { Markdown } from './markdown.tsx'
-import { Timeline, type TimelineHandle } from './timeline.tsx'
-import { Turn } from './turn.tsx'
-
-const cleanups: (() => void)[] = []
-afterEach(() => {
-  for (const cleanup of cleanups.splice(0).reverse()) cleanup()
-  localStorage.clear()
-})
-
-/** Waits as long as a busy machine may need. */
-const soon = <T,>(check: () => T) => vi.waitFor(check, 10_000)
-
-/** Draws into a fresh place; call it again to draw something else there. */
-function draw(view: ReactNode): { place: HTMLElement; again: (view: ReactNode) => void } {
-  const place = document.createElement('div')
-  document.body.append(place)
-  const root = createRoot(place)
-  const again = (next: ReactNode) => flushSync(() => root.render(next))
-  again(view)
-  cleanups.push(() => {
-    flushSync(() => root.unmount())
-    place.remove()
-  })
-  return { place, again }
-}
-
-test('markup, scripts and pictures of a model never become part of the page', () => {
-  const { place } = draw(
-    <Markdown
-      text={`<img src=x onerror="window.hacked = true"> a <b>b</b> &lt;i&gt; &amp;amp;
-
-<script>window.hacked = true</script>
-
-[run](javascript:alert(1)) [file](/etc/passwd) [data](data:text/html,x) [ok](https://example.com/a?b=1&c=2)
-
-![secret](https://example.com/p.png?text=secret)`}
-    />,
-  )
-  expect(place.querySelectorAll('img, script, b, i')).toHaveLength(0)
-  expect(place.textContent).toContain('<img src=x onerror="window.hacked = true"> a <b>b</b> <i> &amp;')
-  expect([...place.querySelectorAll('a')].map((link) => [link.textContent, link.href, link.target])).toEqual([
-    ['ok', 'https://example.com/a?b=1&c=2', '_blank'],
-    ['secret', 'https://example.com/p.png?text=secret', '_blank'],
-  ])
-})
-
-test('emphasis beside Chinese text, and nowhere else than asked', () => {
-  const cases = [
-    ['**重点：**不要覆盖', '<strong>重点：</strong>不要覆盖'],
-    ['请看**“引用”**部分', '请看<strong>“引用”</strong>部分'],
-    ['2 ** 3 ** 4', '2 ** 3 ** 4'],
-    ['a**"b"**c', 'a**"b"**c'],
-  ]
-  for (const [text, html] of cases)
-    expect(draw(<Markdown text={text!} />).place.querySelector('p')!.innerHTML).toBe(html)
-})
-
-test('a growing answer leaves its finished blocks alone, and code gets its colours', async () => {
-  // The colours come when they are first needed, which takes a while on a busy machine.
-  await import('./highlight.ts')
-  const { place, again } = draw(<Markdown text={'One\n\n```ts\nconst a'} />)
-  const first = place.querySelector('p')!
-  again(<Markdown text={'One\n\n```ts\nconst a = 1\n```\n\nTwo'} />)
-  expect(place.querySelector('p')).toBe(first)
-  await soon(() => expect(place.querySelector('.hljs-keyword')?.textContent).toBe('const'))
-  expect(place.querySelector('code')!.textContent).toBe('const a = 1')
-})
+import { draw, soon } from './test-page.tsx'
 
 function drawComposer({
   id = 'a',
@@ -221,75 +150,4 @@ test('a command after a slash runs, and is no part of the message', async () => 
   await userEvent.keyboard('fe{Enter}')
   await soon(() => expect(run).toHaveBeenCalledExactlyOnceWith('commands'))
   expect(field.value).toBe('fine ')
-})
-
-const chat = (turns: number, lines = 3): Chat => {
-  const order = Array.from({ length: turns }, (_, index) => `t${index}`)
-  const text = 'line\n\n'.repeat(lines)
-  return {
-    order,
-    turns: Object.fromEntries(
-      order.map((id) => [id, { id, end: 'completed', nodes: [{ kind: 'text', id: `${id}x`, messageId: id, text }] }]),
-    ),
-  }
-}
-
-test('what a subagent reports is not shown as words of the user', async () => {
-  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
-  const content = [{ type: 'text', text: 'Seven roses' }] as const
-  const node = { kind: 'user-message', id: 'm', content, report: true } as const
-  const { place } = draw(<Turn turn={{ id: 'a', nodes: [node] }} last actions={actions} />)
-  expect(place.querySelector('.kvr-question')).toBeNull()
-  await userEvent.click(place.querySelector('summary')!)
-  await soon(() => expect(place.textContent).toContain('Seven roses'))
-})
-
-test('a tool that its turn left behind is not waited for', () => {
-  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
-  const nodes = [{ kind: 'tool-call', id: 'call', name: 'bash', input: {} }] as const
-  const { place, again } = draw(<Turn turn={{ id: 'a', nodes }} last actions={actions} />)
-  expect(place.querySelector('.kvr-spinner')).not.toBeNull()
-  again(<Turn turn={{ id: 'a', nodes, end: 'aborted' }} last actions={actions} />)
-  expect(place.querySelector('.kvr-spinner')).toBeNull()
-})
-
-test('the timeline follows only a reader who is at its end, and holds the place of all others', async () => {
-  const style = document.head.appendChild(document.createElement('style'))
-  style.textContent = css
-  cleanups.push(() => style.remove())
-  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
-  const handle = createRef<TimelineHandle>()
-  const view = (shown: Chat) => (
-    <div style={{ height: 400, display: 'grid', gridTemplateRows: '1fr' }}>
-      <Timeline chat={shown} actions={actions} handle={handle} />
-    </div>
-  )
-  const { place, again } = draw(view(chat(400)))
-  const scroller = place.querySelector<HTMLElement>('[role=log]')!
-  const distance = () => Math.round(scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop)
-  const frames = async () => {
-    for (let count = 0; count < 3; count++) await new Promise(requestAnimationFrame)
-  }
-  expect(place.querySelectorAll('.kvr-turn').length).toBeLessThan(100)
-  await frames()
-  again(view(chat(401)))
-  await soon(() => expect(distance()).toBe(0))
-
-  // Reading further up: new answers below and older turns above move nothing.
-  // From a task of its own, as the browser itself scrolls: its event then comes before the next layout.
-  await new Promise((resolve) => setTimeout(resolve))
-  scroller.scrollBy(0, -1000)
-  await frames()
-  expect(distance()).toBeGreaterThan(900)
-  const read = [...place.querySelectorAll('.kvr-turn')].find(
-    (turn) => turn.checkVisibility({ contentVisibilityAuto: true }) && turn.getBoundingClientRect().top > 0,
-  )!
-  const { top } = read.getBoundingClientRect()
-  again(view(chat(402)))
-  await soon(() => expect(place.querySelectorAll('.kvr-turn')).toHaveLength(402))
-  expect(Math.abs(read.getBoundingClientRect().top - top)).toBeLessThan(2)
-
-  await userEvent.click(place.querySelector('.kvr-timeline-latest button')!)
-  again(view(chat(403)))
-  await soon(() => expect(distance()).toBe(0))
 })

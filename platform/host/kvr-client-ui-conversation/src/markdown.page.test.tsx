@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { Markdown } from './markdown.tsx'
+import { draw, soon } from './test-page.tsx'
+
+test('markup, scripts and pictures of a model never become part of the page', () => {
+  const { place } = draw(
+    <Markdown
+      text={`<img src=x onerror="window.hacked = true"> a <b>b</b> &lt;i&gt; &amp;amp;
+
+<script>window.hacked = true</script>
+
+[run](javascript:alert(1)) [file](/etc/passwd) [data](data:text/html,x) [ok](https://example.com/a?b=1&c=2)
+
+![secret](https://example.com/p.png?text=secret)`}
+    />,
+  )
+  expect(place.querySelectorAll('img, script, b, i')).toHaveLength(0)
+  expect(place.textContent).toContain('<img src=x onerror="window.hacked = true"> a <b>b</b> <i> &amp;')
+  expect([...place.querySelectorAll('a')].map((link) => [link.textContent, link.href, link.target])).toEqual([
+    ['ok', 'https://example.com/a?b=1&c=2', '_blank'],
+    ['secret', 'https://example.com/p.png?text=secret', '_blank'],
+  ])
+})
+
+test('emphasis beside Chinese text, and nowhere else than asked', () => {
+  const cases = [
+    ['**重点：**不要覆盖', '<strong>重点：</strong>不要覆盖'],
+    ['请看**“引用”**部分', '请看<strong>“引用”</strong>部分'],
+    ['2 ** 3 ** 4', '2 ** 3 ** 4'],
+    ['a**"b"**c', 'a**"b"**c'],
+  ]
+  for (const [text, html] of cases)
+    expect(draw(<Markdown text={text!} />).place.querySelector('p')!.innerHTML).toBe(html)
+})
+
+test('a growing answer leaves its finished blocks alone, and code gets its colours', async () => {
+  // The colours come when they are first needed, which takes a while on a busy machine.
+  await import('./highlight.ts')
+  const { place, again } = draw(<Markdown text={'One\n\n```ts\nconst a'} />)
+  const first = place.querySelector('p')!
+  again(<Markdown text={'One\n\n```ts\nconst a = 1\n```\n\nTwo'} />)
+  expect(place.querySelector('p')).toBe(first)
+  await soon(() => expect(place.querySelector('.hljs-keyword')?.textContent).toBe('const'))
+  expect(place.querySelector('code')!.textContent).toBe('const a = 1')
+})

@@ -1,0 +1,77 @@
+import { createRef } from 'react'
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import type { Chat } from './chat.ts'
+import css from './conversation.css?inline'
+import { draw, soon, wear } from './test-page.tsx'
+import { Timeline, type TimelineHandle } from './timeline.tsx'
+import { Turn } from './turn.tsx'
+
+const chat = (turns: number, lines = 3): Chat => {
+  const order = Array.from({ length: turns }, (_, index) => `t${index}`)
+  const text = 'line\n\n'.repeat(lines)
+  return {
+    order,
+    turns: Object.fromEntries(
+      order.map((id) => [id, { id, end: 'completed', nodes: [{ kind: 'text', id: `${id}x`, messageId: id, text }] }]),
+    ),
+  }
+}
+
+test('what a subagent reports is not shown as words of the user', async () => {
+  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
+  const content = [{ type: 'text', text: 'Seven roses' }] as const
+  const node = { kind: 'user-message', id: 'm', content, report: true } as const
+  const { place } = draw(<Turn turn={{ id: 'a', nodes: [node] }} last actions={actions} />)
+  expect(place.querySelector('.kvr-question')).toBeNull()
+  await userEvent.click(place.querySelector('summary')!)
+  await soon(() => expect(place.textContent).toContain('Seven roses'))
+})
+
+test('a tool that its turn left behind is not waited for', () => {
+  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
+  const nodes = [{ kind: 'tool-call', id: 'call', name: 'bash', input: {} }] as const
+  const { place, again } = draw(<Turn turn={{ id: 'a', nodes }} last actions={actions} />)
+  expect(place.querySelector('.kvr-spinner')).not.toBeNull()
+  again(<Turn turn={{ id: 'a', nodes, end: 'aborted' }} last actions={actions} />)
+  expect(place.querySelector('.kvr-spinner')).toBeNull()
+})
+
+test('the timeline follows only a reader who is at its end, and holds the place of all others', async () => {
+  wear(css)
+  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
+  const handle = createRef<TimelineHandle>()
+  const view = (shown: Chat) => (
+    <div style={{ height: 400, display: 'grid', gridTemplateRows: '1fr' }}>
+      <Timeline chat={shown} actions={actions} handle={handle} />
+    </div>
+  )
+  const { place, again } = draw(view(chat(400)))
+  const scroller = place.querySelector<HTMLElement>('[role=log]')!
+  const distance = () => Math.round(scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop)
+  const frames = async () => {
+    for (let count = 0; count < 3; count++) await new Promise(requestAnimationFrame)
+  }
+  expect(place.querySelectorAll('.kvr-turn').length).toBeLessThan(100)
+  await frames()
+  again(view(chat(401)))
+  await soon(() => expect(distance()).toBe(0))
+
+  // Reading further up: new answers below and older turns above move nothing.
+  // From a task of its own, as the browser itself scrolls: its event then comes before the next layout.
+  await new Promise((resolve) => setTimeout(resolve))
+  scroller.scrollBy(0, -1000)
+  await frames()
+  expect(distance()).toBeGreaterThan(900)
+  const read = [...place.querySelectorAll('.kvr-turn')].find(
+    (turn) => turn.checkVisibility({ contentVisibilityAuto: true }) && turn.getBoundingClientRect().top > 0,
+  )!
+  const { top } = read.getBoundingClientRect()
+  again(view(chat(402)))
+  await soon(() => expect(place.querySelectorAll('.kvr-turn')).toHaveLength(402))
+  expect(Math.abs(read.getBoundingClientRect().top - top)).toBeLessThan(2)
+
+  await userEvent.click(place.querySelector('.kvr-timeline-latest button')!)
+  again(view(chat(403)))
+  await soon(() => expect(distance()).toBe(0))
+})
