@@ -80,6 +80,7 @@ test('a menu at the foot of the window opens upwards and is used by keyboard', a
               { id: 'b', label: 'Bean', disabled: true },
               { id: 'c', label: 'Corn' },
             ]}
+            footer={[{ id: 'd', label: 'More' }]}
             onSelect={chosen}
             onClose={() => setAnchor(null)}
           />
@@ -92,7 +93,9 @@ test('a menu at the foot of the window opens upwards and is used by keyboard', a
   const menu = role('menu')!.getBoundingClientRect()
   expect(menu.bottom).toBeLessThanOrEqual(button.getBoundingClientRect().top)
   expect(menu.left).toBeCloseTo(100 + 4, 0)
-  await userEvent.keyboard('{ArrowDown}{Enter}')
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  expect(document.activeElement?.textContent).toBe('More')
+  await userEvent.keyboard('{ArrowUp}{Enter}')
   expect(chosen.mock.calls).toEqual([['c']])
   expect(role('menu')).toBeNull()
   expect(document.activeElement).toBe(button)

@@ -1,6 +1,6 @@
 import Check from 'lucide-react/icons/check'
 import type { KeyboardEvent, ReactNode } from 'react'
-import { Fragment, useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { type Align, placeBeside, type Side } from './position.ts'
 
@@ -23,6 +23,10 @@ export type MenuAnchor = HTMLElement | { x: number; y: number }
 interface MenuProps {
   label?: string
   items: readonly MenuItem[]
+  /** Stands below the items. Its buttons are reached like theirs. */
+  children?: ReactNode
+  /** Items that stay in sight at the end, however long the rest is. */
+  footer?: readonly MenuItem[]
   anchor: MenuAnchor
   side?: Side
   align?: Align
@@ -47,6 +51,8 @@ export function Menu(props: MenuProps) {
 function MenuList({
   label,
   items,
+  children,
+  footer = [],
   anchor,
   side = 'bottom',
   align = 'start',
@@ -66,6 +72,7 @@ function MenuList({
     }
   }, [])
 
+  const actions = { onSelect, onClose }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a click beside the menu closes it; Escape does the same.
     <div
@@ -83,31 +90,45 @@ function MenuList({
         onKeyDown={(event) => moveByKey(event, onClose)}
       >
         {items.map((item) => (
-          <Fragment key={item.id}>
-            {item.separatorBefore && <hr />}
-            <button
-              type="button"
-              {...(item.selected === undefined
-                ? { role: 'menuitem' }
-                : { role: 'menuitemradio', 'aria-checked': item.selected })}
-              data-danger={item.danger || undefined}
-              disabled={item.disabled}
-              tabIndex={-1}
-              onPointerEnter={(event) => event.currentTarget.focus({ preventScroll: true })}
-              onClick={() => {
-                onClose()
-                onSelect(item.id)
-              }}
-            >
-              {item.icon}
-              <span>{item.label}</span>
-              {item.keys && <kbd>{item.keys}</kbd>}
-              {item.selected && <Check size={14} aria-hidden />}
-            </button>
-          </Fragment>
+          <Item key={item.id} item={item} {...actions} />
         ))}
+        {children}
+        {footer.length > 0 && (
+          <div className="kvr-menu-footer">
+            {footer.map((item) => (
+              <Item key={item.id} item={item} {...actions} />
+            ))}
+          </div>
+        )}
       </div>
     </div>
+  )
+}
+
+function Item({ item, onSelect, onClose }: { item: MenuItem } & Pick<MenuProps, 'onSelect' | 'onClose'>) {
+  return (
+    <>
+      {item.separatorBefore && <hr />}
+      <button
+        type="button"
+        {...(item.selected === undefined
+          ? { role: 'menuitem' }
+          : { role: 'menuitemradio', 'aria-checked': item.selected })}
+        data-danger={item.danger || undefined}
+        disabled={item.disabled}
+        tabIndex={-1}
+        onPointerEnter={(event) => event.currentTarget.focus({ preventScroll: true })}
+        onClick={() => {
+          onClose()
+          onSelect(item.id)
+        }}
+      >
+        {item.icon}
+        <span>{item.label}</span>
+        {item.keys && <kbd>{item.keys}</kbd>}
+        {item.selected && <Check size={14} aria-hidden />}
+      </button>
+    </>
   )
 }
 

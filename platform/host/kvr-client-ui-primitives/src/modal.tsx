@@ -6,6 +6,8 @@ import { useModalLayer } from './modal-layer.ts'
 
 interface ModalProps {
   open: boolean
+  /** By which shortcuts, and whoever watches the window, tell it from others. */
+  name?: string
   title: ReactNode
   description?: ReactNode
   closeLabel: string
@@ -20,19 +22,21 @@ export function Modal(props: ModalProps) {
   return props.open ? createPortal(<OpenModal {...props} />, document.body) : null
 }
 
-function OpenModal({ title, description, closeLabel, onClose, footer, children }: ModalProps) {
+function OpenModal({ name, title, description, closeLabel, onClose, footer, children }: ModalProps) {
   const layer = useModalLayer(onClose)
   const id = useId()
   return (
     <div
       ref={layer}
       className="kvr-modal-layer"
+      data-modal-backdrop
       onPointerDown={(event) => event.target === event.currentTarget && onClose()}
     >
       <div
         className="kvr-modal"
         role="dialog"
         aria-modal="true"
+        data-shortcut-modal={name}
         aria-labelledby={`${id}title`}
         aria-describedby={description ? `${id}description` : undefined}
         tabIndex={-1}

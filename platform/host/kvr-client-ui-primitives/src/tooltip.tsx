@@ -11,6 +11,8 @@ interface TooltipProps {
   align?: Align
   /** Milliseconds of hovering before it shows; under the keyboard's focus it shows at once. */
   delay?: number
+  /** Shows it on a click too, for an element that has nothing else to do. */
+  byClick?: boolean
   disabled?: boolean
   children: ReactNode
 }
@@ -22,6 +24,7 @@ export function Tooltip({
   side = 'bottom',
   align = 'center',
   delay = 500,
+  byClick,
   disabled,
   children,
 }: TooltipProps) {
@@ -48,6 +51,7 @@ export function Tooltip({
       }}
       onPointerLeave={hide}
       onPointerDown={hide}
+      onClick={byClick ? show : undefined}
       onFocus={(event) => event.target.matches(':focus-visible') && show()}
       onBlur={hide}
       onKeyDown={(event) => event.key === 'Escape' && hide()}
