@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import { access, constants, readFile, stat } from 'node:fs/promises'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { Context } from '@kestrove-ai/ravlin'
-import { pathOf } from './folder.ts'
+import { permissionToChange, readablePath, writablePath } from './folder.ts'
 import type { Tool } from './tool.ts'
 import { defineTool, textOutput } from './tool.ts'
 
@@ -27,27 +27,29 @@ export function fileTools(ctx: Context): Tool[] {
         limit: { type: 'integer', description: `How many lines, at most ${MAX_LINES}.` },
       },
       output: textOutput,
+      presentCall: ({ path, offset: line }) => ({ title: 'Read file', kind: 'read', locations: [{ path, line }] }),
       execute: async (input, call) => {
-        const text = (await readText(await pathOf(ctx, call, 'read', input.path))).toString()
+        const text = (await readText(await readablePath(ctx, call, input.path))).toString()
         const limit = Math.min(Math.max(1, input.limit ?? MAX_LINES), MAX_LINES)
         return excerpt(text, Math.max(1, input.offset ?? 1), limit)
       },
     }),
     defineTool({
       name: 'write',
-      description: 'Create a file in the working directory, or replace its whole content. Missing folders are made.',
+      description: 'Create a file, or replace its whole content. Missing folders are made.',
       parameters: { path: file, content: { type: 'string', required: true } },
       output: textOutput,
+      permission: ({ path }, call) => permissionToChange(ctx, call, path),
+      presentCall: ({ path }) => ({ title: 'Write file', kind: 'edit', locations: [{ path }] }),
       execute: async (input, call) => {
-        const target = await pathOf(ctx, call, 'write', input.path)
+        const target = await writablePath(ctx, call, input.path)
         await writeText(target, input.content)
         return `Wrote ${target}.`
       },
     }),
     defineTool({
       name: 'edit',
-      description:
-        'Replace a piece of a text file in the working directory. The old text must stand in the file exactly once.',
+      description: 'Replace a piece of a text file. The old text must stand in the file exactly once.',
       parameters: {
         path: file,
         oldText: { type: 'string', required: true, description: 'The text to replace, exactly as in the file.' },
@@ -55,8 +57,10 @@ export function fileTools(ctx: Context): Tool[] {
         all: { type: 'boolean', description: 'Replace every occurrence.' },
       },
       output: textOutput,
+      permission: ({ path }, call) => permissionToChange(ctx, call, path),
+      presentCall: ({ path }) => ({ title: 'Edit file', kind: 'edit', locations: [{ path }] }),
       execute: async (input, call) => {
-        const target = await pathOf(ctx, call, 'write', input.path)
+        const target = await writablePath(ctx, call, input.path)
         const bytes = await readText(target)
         // What is read as another encoding cannot be written back.
         if (!isUtf8(bytes)) throw new Error(`${target} is not in UTF-8 and would be damaged. Change it in the shell.`)

@@ -6,6 +6,7 @@ import { searchTools } from './search-tools.ts'
 import { shellTool } from './shell-tool.ts'
 import { ToolRegistry } from './tool-registry.ts'
 
+export type { ShellOutcome } from './shell-tool.ts'
 export type { CallToken, Permission, Tool, ToolCall, ToolPart } from './tool.ts'
 export { defineTool, textOutput } from './tool.ts'
 export type {

@@ -1,7 +1,7 @@
 import { glob, readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Context } from '@kestrove-ai/ravlin'
-import { isWithin, pathOf } from './folder.ts'
+import { isWithin, readablePath } from './folder.ts'
 import type { Tool } from './tool.ts'
 import { defineTool, textOutput } from './tool.ts'
 
@@ -19,9 +19,10 @@ export function searchTools(ctx: Context): Tool[] {
       description: 'List files and folders whose path matches a pattern such as "*" or "src/**/*.ts".',
       parameters: { pattern: { type: 'string', description: '"*" unless given.' }, path: folder },
       output: textOutput,
+      presentCall: ({ path }) => ({ title: 'List files', kind: 'search', locations: path ? [{ path }] : undefined }),
       execute: async ({ path, pattern = '*' }, call) => {
         const found: string[] = []
-        for await (const entry of files(await pathOf(ctx, call, 'read', path), pattern, call.signal)) {
+        for await (const entry of files(await readablePath(ctx, call, path), pattern, call.signal)) {
           if (found.push(entry.name) === MAX_FILES) {
             return `${found.join('\n')}\n[There are more. Use a narrower pattern.]`
           }
@@ -38,9 +39,10 @@ export function searchTools(ctx: Context): Tool[] {
         path: folder,
       },
       output: textOutput,
+      presentCall: ({ path }) => ({ title: 'Search files', kind: 'search', locations: path ? [{ path }] : undefined }),
       execute: async ({ text, path, pattern = '**/*' }, call) => {
         const found: string[] = []
-        for await (const entry of files(await pathOf(ctx, call, 'read', path), pattern, call.signal)) {
+        for await (const entry of files(await readablePath(ctx, call, path), pattern, call.signal)) {
           for (const line of entry.link ? [] : await matchingLines(entry.file, text)) {
             if (found.push(`${entry.name}:${line}`) === MAX_MATCHES) {
               return `${found.join('\n')}\n[There are more. Search for a longer text or in fewer files.]`

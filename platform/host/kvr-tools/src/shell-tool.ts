@@ -1,8 +1,9 @@
 import path from 'node:path'
-import type { SubprocessExit, SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
+import type {} from '@kestrove-ai/kvr-jobs'
+import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import type { Context } from '@kestrove-ai/ravlin'
 import { folderOf } from './folder.ts'
-import type { Tool } from './tool.ts'
+import type { Permission, Tool } from './tool.ts'
 import { defineTool } from './tool.ts'
 
 const DEFAULT_TIMEOUT_MS = 120_000
@@ -10,14 +11,25 @@ const LONGEST_TIMEOUT_MS = 3_600_000
 const OUTPUT_BYTES = 30_000
 /** For the rest of a stopped command's processes to end. */
 const LONGEST_END_MS = 3_000
+/** What a notification has room for. */
+const SHORT_COMMAND = 160
+
+/** `value` of a result: how the command went. */
+export type ShellOutcome =
+  | {
+      kind: 'foreground'
+      exitCode: number | null
+      signal: NodeJS.Signals | null
+      timedOut: boolean
+      aborted: boolean
+      /** What the command has started and left running. */
+      jobId?: string
+    }
+  | { kind: 'background'; jobId: string }
 
 interface Run {
-  output: string
-  exit: SubprocessExit
-  /** Set when the command was stopped because its time was over. */
-  timeoutMs?: number
-  /** Something that the command started is still there. */
-  goesOn: boolean
+  outcome: ShellOutcome
+  text: string
 }
 
 /** `bash`, or `pwsh` on Windows. Every command gets a shell of its own. */
@@ -31,36 +43,82 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
       description: { type: 'string', description: 'What the command does, in a few words for the user.' },
       workdir: { type: 'string', description: 'Folder to run in; without it the working directory.' },
       timeoutMs: { type: 'integer', description: `How long it may take, ${DEFAULT_TIMEOUT_MS} unless given.` },
+      run_in_background: {
+        type: 'boolean',
+        description:
+          'Do not wait for the end, for servers and long work. Follow the job with job_output, end it with job_kill.',
+      },
     },
-    output: { render: (run: Run) => [{ type: 'text', text: textOf(run) }] },
-    execute: async ({ command, workdir = '.', timeoutMs = DEFAULT_TIMEOUT_MS }, call): Promise<Run> => {
-      const timeout = AbortSignal.timeout(Math.min(Math.max(1, timeoutMs), LONGEST_TIMEOUT_MS))
+    output: { render: ({ text }: Run) => [{ type: 'text', text }], record: ({ outcome }) => outcome },
+    permission: async ({ command, workdir }, call) => permissionToRun(command, workdir, await folderOf(ctx, call)),
+    presentCall: ({ description }) => ({ title: description || 'Run command', kind: 'execute' }),
+    execute: async (
+      { command, workdir = '.', timeoutMs = DEFAULT_TIMEOUT_MS, run_in_background },
+      call,
+    ): Promise<Run> => {
+      const { agent } = call
+      const jobs = agent && ctx.get('jobs')
+      if (run_in_background && !jobs) throw new Error('Nothing can run in the background here.')
       const handle = ctx.subprocess.spawn({
         argv: [...(await shell(ctx, platform)), command],
         cwd: path.resolve(await folderOf(ctx, call), workdir),
         stdio: { stdin: 'ignore', stdout: { maxBytes: OUTPUT_BYTES }, stderr: { maxBytes: OUTPUT_BYTES } },
         graceMs: 2_000,
       })
-      // Only until the command ends: a server that it left behind runs on, and ends with the application.
-      const limit = AbortSignal.any([call.signal, timeout])
-      const stop = () => handle.terminate()
-      limit.addEventListener('abort', stop)
-      if (limit.aborted) stop()
-      const exit = await handle.done
-      limit.removeEventListener('abort', stop)
-      const goesOn = !(await handle.waitForExit(AbortSignal.timeout(limit.aborted ? LONGEST_END_MS : 20)))
-      return { output: outputOf(handle), exit, timeoutMs: timeout.aborted ? timeoutMs : undefined, goesOn }
+      if (run_in_background) {
+        const { id: jobId } = jobs!.adopt({ agent: agent!, title: command, handle })
+        const text = `Runs in the background as ${jobId}. Follow it with job_output, end it with job_kill.`
+        return { outcome: { kind: 'background', jobId }, text }
+      }
+      const outcome = await waitForCommand(handle, call.signal, Math.min(Math.max(1, timeoutMs), LONGEST_TIMEOUT_MS))
+      const isStopped = outcome.timedOut || outcome.aborted
+      const goesOn = !(await handle.waitForExit(AbortSignal.timeout(isStopped ? LONGEST_END_MS : 20)))
+      // A server that it left behind ends with the application, and before that when somebody ends the job.
+      if (goesOn && !isStopped) {
+        outcome.jobId = jobs?.adopt({ agent: agent!, title: command, handle, leftBehind: true }).id
+      }
+      return { outcome, text: textOf(outputOf(handle), outcome, timeoutMs, goesOn) }
     },
   })
 }
 
-function textOf({ output, exit, timeoutMs, goesOn }: Run): string {
+/** The reason must tell by itself what will run; the model's own description of it is no help there. */
+function permissionToRun(command: string, workdir: string | undefined, folder: string): Permission {
+  const line = command.trim().replace(/\s*\n\s*/g, ' ⏎ ')
+  const half = SHORT_COMMAND / 2
+  const short = line.length > SHORT_COMMAND ? `${line.slice(0, half)} […] ${line.slice(-half)}` : line
+  const elsewhere = workdir === undefined ? folder : path.resolve(folder, workdir)
+  return {
+    displayReason:
+      elsewhere === folder
+        ? { en: `Run: ${short}`, zh: `运行：${short}` }
+        : { en: `Run in ${elsewhere}: ${short}`, zh: `在 ${elsewhere} 中运行：${short}` },
+    detail: command,
+  }
+}
+
+type Foreground = Extract<ShellOutcome, { kind: 'foreground' }>
+
+async function waitForCommand(handle: SubprocessHandle, signal: AbortSignal, timeoutMs: number): Promise<Foreground> {
+  const timeout = AbortSignal.timeout(timeoutMs)
+  const limit = AbortSignal.any([signal, timeout])
+  const stop = () => handle.terminate()
+  limit.addEventListener('abort', stop)
+  if (limit.aborted) stop()
+  const exit = await handle.done
+  limit.removeEventListener('abort', stop)
+  return { kind: 'foreground', ...exit, timedOut: timeout.aborted, aborted: signal.aborted }
+}
+
+function textOf(output: string, outcome: Foreground, timeoutMs: number, goesOn: boolean): string {
+  const { exitCode, signal, timedOut, jobId } = outcome
   const notes: string[] = []
-  if (timeoutMs) notes.push(`Stopped after ${timeoutMs} ms.`)
-  else if (exit.exitCode === null) notes.push(`Ended by ${exit.signal}.`)
-  else if (exit.exitCode) notes.push(`Failed with exit code ${exit.exitCode}.`)
+  if (timedOut) notes.push(`Stopped after ${timeoutMs} ms.`)
+  else if (exitCode === null) notes.push(`Ended by ${signal}.`)
+  else if (exitCode) notes.push(`Failed with exit code ${exitCode}.`)
   else if (!output) notes.push('Done, without output.')
-  if (goesOn) notes.push('Something that it started is still running.')
+  if (jobId) notes.push(`What it has started still runs as ${jobId}: follow it with job_output, end it with job_kill.`)
+  else if (goesOn) notes.push('Something that it started is still running.')
   return [output.trimEnd(), notes.length && `[${notes.join(' ')}]`].filter(Boolean).join('\n')
 }
 

@@ -13,7 +13,11 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Agent } from '@kestrove-ai/kvr-agent'
+import * as approval from '@kestrove-ai/kvr-approval'
+import * as jobs from '@kestrove-ai/kvr-jobs'
+import type { ApprovalDecision } from '@kestrove-ai/kvr-session'
 import subprocess from '@kestrove-ai/kvr-subprocess-local'
+import type { Plugin } from '@kestrove-ai/ravlin'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import * as plugin from './index.ts'
@@ -22,14 +26,23 @@ import { defineTool, textOutput } from './index.ts'
 let folder: string
 let root: Context
 let agent: Agent
+/** What the user was asked, and says to all of it. */
+let asked: string[]
+let decision: ApprovalDecision
 
 beforeEach(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'tools-'))
   root = new Context()
   root.provide('workingDirectory', { ensure: async () => folder, get: () => folder })
   await root.plugin(subprocess)
-  await root.plugin(plugin)
-  agent = { ctx: root.isolate('agent') } as unknown as Agent
+  for (const part of [plugin, approval, jobs]) await root.plugin(part as Plugin)
+  asked = []
+  decision = 'allowed-once'
+  root.on('approval/request', async ({ displayReason }) => {
+    asked.push(displayReason.en!)
+    return decision
+  })
+  agent = { id: 'one', ctx: root.isolate('agent'), session: { header: { id: 'one' } } } as unknown as Agent
 })
 afterEach(async () => {
   await root.fiber.dispose()
@@ -62,7 +75,7 @@ test('files are written, read in pieces and changed where they are meant to be',
   expect(await run('read', { path: 'none' })).toContain('FAILED ENOENT')
 })
 
-test('no path of the folder leads out of it, and nothing outside is written', async () => {
+test('no path of the folder leads out of it unseen, and nothing outside is written without the user', async () => {
   const outside = mkdtempSync(path.join(tmpdir(), 'outside-'))
   onTestFinished(() => rmSync(outside, { recursive: true }))
   writeFileSync(path.join(outside, 'secret.txt'), 'secret')
@@ -75,15 +88,23 @@ test('no path of the folder leads out of it, and nothing outside is written', as
   }
   expect(await run('read', { path: path.join(outside, 'secret.txt') })).toBe('secret')
   expect(await run('list', { path: outside })).toBe('secret.txt')
-  for (const file of ['docs/new.txt', 'new.txt', `${relative}/new.txt`, path.join(outside, 'new.txt'), '~/new.txt']) {
-    expect(await run('write', { path: file, content: 'x' })).toContain('lies outside the working directory')
+  expect(asked).toEqual([])
+  decision = 'rejected'
+  const target = path.join(outside, 'new.txt')
+  for (const file of ['docs/new.txt', 'new.txt', `${relative}/new.txt`, target]) {
+    expect(await run('write', { path: file, content: 'x' })).toContain('FAILED The user has rejected this call')
+    expect(asked.splice(0)).toEqual([`Change a file outside the conversation's folder: ${target}`])
   }
   for (const pattern of ['docs/*', `${relative}/*`, `${outside}/*`]) {
     expect(await run('list', { pattern })).toBe('Nothing matches.')
     expect(await run('search', { text: 'secret', pattern })).toBe('Nothing found.')
   }
   expect(readdirSync(outside)).toEqual(['secret.txt'])
+  decision = 'allowed-once'
+  expect(await run('edit', { path: 'docs/secret.txt', oldText: 'secret', newText: 'known' })).toMatch(/^Changed /)
+  expect(asked.splice(0)).toHaveLength(1)
   expect(await run('write', { path: 'link/a.txt', content: 'x' })).toBe(`Wrote ${path.join(folder, 'inner', 'a.txt')}.`)
+  expect(asked).toEqual([])
 })
 
 test('a file is never damaged by a change', async () => {
@@ -142,7 +163,7 @@ test('a stopped command ends with all that it started, and says how far it came'
 test('a server that a command left behind runs until the application ends', async () => {
   const stop = new AbortController()
   const text = await run('bash', { command: 'sleep 60 & echo $!' }, stop.signal)
-  expect(text).toMatch(/^\d+\n\[Something that it started is still running\.\]$/)
+  expect(text).toMatch(/^\d+\n\[What it has started still runs as job-\w+: /)
   const pid = Number.parseInt(text, 10)
   stop.abort({ kind: 'user' })
   expect(runs(pid)).toBe(true)
@@ -185,7 +206,8 @@ test('an agent has the common tools that it may use, and its own', () => {
   const own = root.tools.extend()
   const release = own.register({ ...tool, name: 'own' })
   const names = () => own.describe(agent).map(({ name }) => name)
-  expect(names()).toEqual(['read', 'write', 'edit', 'list', 'search', 'bash', 'own'])
+  expect(names()).toEqual(expect.arrayContaining(['read', 'bash', 'ask_user', 'own']))
+  expect(names()).not.toContain('secret')
   expect(root.tools.get('secret', agent)).toBeUndefined()
   expect(root.tools.get('own')).toBeUndefined()
   release()
