@@ -1,7 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import type {} from '@kestrove-ai/kvr-agent-preset-registry'
-import type { AssistantMessage, NewSession, Session, SessionEvent, UserMessage } from '@kestrove-ai/kvr-session'
+import type {
+  AgentOptions,
+  AssistantMessage,
+  NewSession,
+  Session,
+  SessionEvent,
+  UserMessage,
+} from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
+import type { AgentModel } from './agent-model.ts'
 import type { Inbox } from './inbox.ts'
 import { TurnAgent } from './turn-agent.ts'
 
@@ -14,12 +22,18 @@ export interface Agents {
   create(options: NewAgent): Promise<{ agent: Agent }>
   /** The agent of a stored session, which is opened when it is not open yet. */
   open(id: string): Promise<Agent>
+  /** Runs `work` on behalf of nobody. An agent's tools may call it: what they start is never theirs by itself here. */
+  withoutInitiator<T>(work: () => T): T
 }
 
 export interface NewAgent {
   sessionId?: string
   /** What the session's header says of it. */
-  meta: Omit<NewSession, 'id'>
+  meta: Omit<NewSession, 'id' | 'agentOptions'>
+  /** The agent's model; without it the one of new conversations. */
+  agentOptions?: AgentOptions
+  /** Runs with the agent's own context, where it may add tools, prompt sections and plugins, before the first turn. */
+  setup?: (ctx: Context) => unknown
   /** What the session goes on from. */
   past?: readonly SessionEvent[]
 }
@@ -30,13 +44,16 @@ export interface Agent {
   readonly ctx: Context
   readonly session: Session
   readonly status: AgentStatus
-  readonly inbox: Pick<Inbox, 'nextTurn' | 'remove'>
+  readonly inbox: Pick<Inbox, 'nextTurn' | 'nextStep' | 'remove'>
+  readonly model: Pick<AgentModel, 'current' | 'choose'>
   /** The answer under way. */
   readonly partial: AssistantMessage | undefined
   /** Queues a message for a turn of its own. */
   followup(message: UserMessage): void
-  /** Stops the turn under way. What is queued stays, and runs next. */
-  cancel(reason: StopReason): void
+  /** Brings a message into the turn under way, at its next step. It has a turn of its own when there is no such step. */
+  join(message: UserMessage): void
+  /** Stops the turn under way. What is queued runs next, or with `keepInbox` waits until another message comes. */
+  cancel(reason: StopReason, options?: { keepInbox?: boolean }): void
   /** Settles when no turn runs and nothing is queued; fails when the last turn failed. */
   whenIdle(): Promise<void>
 }
@@ -74,11 +91,12 @@ export class AgentRegistry implements Agents {
     return [...this.agents.values()]
   }
 
-  async create({ sessionId: id = randomUUID(), meta, past }: NewAgent): Promise<{ agent: Agent }> {
+  async create({ sessionId: id = randomUUID(), meta, agentOptions, setup, past }: NewAgent): Promise<{ agent: Agent }> {
     const ctx = this.contextOf(id)
     try {
+      await setup?.(ctx)
       if (meta.agentPreset) await this.ctx.agentPresets.mount(ctx, meta.agentPreset)
-      return { agent: this.enter(ctx, await this.ctx.sessions.create({ id, ...meta }, past)) }
+      return { agent: this.enter(ctx, await this.ctx.sessions.create({ id, ...meta, agentOptions }, past)) }
     } catch (error) {
       await ctx.fiber.dispose()
       throw error
@@ -92,6 +110,10 @@ export class AgentRegistry implements Agents {
     const entering = this.restore(session).finally(() => this.entering.delete(id))
     this.entering.set(id, entering)
     return entering
+  }
+
+  withoutInitiator<T>(work: () => T): T {
+    return work()
   }
 
   async disposeAll(): Promise<void> {

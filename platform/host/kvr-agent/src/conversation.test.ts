@@ -4,7 +4,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
-import type { SessionEvent } from '@kestrove-ai/kvr-session'
+import type { ContentPart, SessionEvent } from '@kestrove-ai/kvr-session'
 import { expect, test, vi } from 'vitest'
 import { scriptedHome, startHost } from './scripted-host.ts'
 
@@ -12,6 +12,10 @@ function say(agent: Agent, text: string) {
   const message = createUserMessage({ content: [{ type: 'text', text }], source: { kind: 'user' } })
   agent.followup(message)
   return message
+}
+
+function wordsOf(content: readonly ContentPart[]): string {
+  return content.map((part) => (part.type === 'text' ? part.text : part.type)).join()
 }
 
 /** The log in short: types, and what was said. */
@@ -22,11 +26,11 @@ function story(events: readonly SessionEvent[]): string[] {
       case 'inbox/removed':
         return []
       case 'user/message':
-        return `user: ${event.data.content.map((part) => part.type === 'text' && part.text).join()}`
+        return `user: ${wordsOf(event.data.content)}`
       case 'assistant/message':
         return `assistant: ${event.data.message.content.map((part) => ('text' in part ? part.text : part.name)).join()}`
       case 'tool/result':
-        return `${event.data.result.failed ? 'failed' : 'result'}: ${event.data.result.text}`
+        return `${event.data.result.failed ? 'failed' : 'result'}: ${wordsOf(event.data.result.content)}`
       case 'turn/end':
         return event.data.reason.kind === 'error' ? `error: ${event.data.reason.error.message}` : event.data.reason.kind
       default:

@@ -2,46 +2,79 @@ import type { Session, SessionEvent, UserMessage } from '@kestrove-ai/kvr-sessio
 
 /** Messages that wait for an agent. The session's log keeps them too, so a stopped host forgets none. */
 export class Inbox {
+  /** What waits goes on waiting until another message comes. */
+  held: boolean
   private readonly session: Session
-  private readonly waiting: UserMessage[]
   private readonly changed: () => void
+  private turns: UserMessage[]
+  private steps: UserMessage[] = []
 
   constructor(session: Session, changed: () => void) {
     this.session = session
-    this.waiting = waitingMessages(session.events)
+    this.turns = waitingMessages(session.events)
+    this.held = waitsAfterStop(session.events)
     this.changed = changed
   }
 
   /** One turn each, oldest first. */
   get nextTurn(): readonly UserMessage[] {
-    return this.waiting
+    return this.turns
   }
 
-  insert(message: UserMessage): void {
+  /** These join the turn under way at its next step. */
+  get nextStep(): readonly UserMessage[] {
+    return this.steps
+  }
+
+  /** A message that waits already goes to the end. */
+  insert(message: UserMessage, place: 'turn' | 'step' = 'turn'): void {
+    this.take(message.id)
     this.session.append({ type: 'inbox/inserted', data: { message } })
-    this.waiting.push(message)
+    if (place === 'turn') this.turns.push(message)
+    else this.steps.push(message)
+    this.held = false
     this.changed()
   }
 
   /** For a turn, which either writes the message down or gives it up. */
-  take(): UserMessage | undefined {
-    const message = this.waiting.shift()
+  takeTurn(): UserMessage | undefined {
+    const message = this.held ? undefined : this.turns.shift()
     if (message) this.changed()
     return message
   }
 
+  /** The same for its next step. */
+  takeStep(): UserMessage[] {
+    const messages = this.steps
+    this.steps = []
+    if (messages.length) this.changed()
+    return messages
+  }
+
+  /** What came too late for a turn has turns of its own, before everything else. */
+  endTurn(): void {
+    this.turns = [...this.steps, ...this.turns]
+    this.steps = []
+  }
+
   /** A message that was taken will not be part of its turn. It may wait for another one by now. */
   giveUp({ id }: UserMessage): void {
-    if (!this.waiting.some((message) => message.id === id)) this.forget(id)
+    if (![...this.turns, ...this.steps].some((message) => message.id === id)) this.forget(id)
   }
 
   remove(messageId: string): boolean {
-    const index = this.waiting.findIndex(({ id }) => id === messageId)
-    if (index < 0) return false
-    this.waiting.splice(index, 1)
+    if (!this.take(messageId)) return false
     this.forget(messageId)
     this.changed()
     return true
+  }
+
+  private take(messageId: string): boolean {
+    for (const messages of [this.turns, this.steps]) {
+      const index = messages.findIndex(({ id }) => id === messageId)
+      if (index >= 0) return messages.splice(index, 1).length > 0
+    }
+    return false
   }
 
   private forget(messageId: string): void {
@@ -60,4 +93,9 @@ function waitingMessages(events: readonly SessionEvent[]): UserMessage[] {
     waiting.set(data.message.id, data.message)
   }
   return [...waiting.values()]
+}
+
+function waitsAfterStop(events: readonly SessionEvent[]): boolean {
+  const last = events.findLast(({ type }) => type === 'turn/end' || type === 'inbox/inserted')
+  return last?.type === 'turn/end' && last.data.reason.kind === 'aborted' && last.data.reason.keepInbox === true
 }

@@ -31,7 +31,7 @@ export interface PageRemote {
 }
 
 /** For tests: a host, and its remotes as a page calls them. */
-export async function startHost() {
+export async function startHost(options?: { asks?: boolean }) {
   const root = new Context()
   const remotes = new Map<string, PageRemote>()
   root.provide('remotes', {
@@ -47,7 +47,7 @@ export async function startHost() {
       return () => remotes.delete(name)
     },
   })
-  await loadHost(root)
+  await loadHost(root, options)
   onTestFinished(() => root.fiber.dispose())
   return { root, remote: (name: string) => remotes.get(name)! }
 }

@@ -3,10 +3,13 @@ import { defineTool, textOutput } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { Agent, Agents } from './agents.ts'
 
+type DeliveryContext = Record<string, object>
+
 /** The service `subagents`: child sessions that work for an agent beside its own turns. */
 export class Subagents {
   private readonly ctx: Context
   private readonly agents: Agents
+  private readonly contexts = new Map<string, (agent: Agent) => object | undefined>()
 
   constructor(ctx: Context, agents: Agents) {
     this.ctx = ctx
@@ -15,22 +18,44 @@ export class Subagents {
 
   /** Starts a child; when it is done it sends its parent a message of the kind "subagent-settled". */
   async start(parent: Agent, { title, prompt }: { title: string; prompt: string }): Promise<Agent> {
+    const deliveryContext = this.contextFor(parent)
     const { cwd, agentPreset } = parent.session.header
     const meta = { cwd, agentPreset, parentSession: parent.id, origin: 'subagent' } as const
-    const { agent: child } = await this.agents.create({ meta })
+    const { agent: child } = await this.agents.create({ meta, agentOptions: parent.model.current() })
     child.session.append({ type: 'session/title', data: { title, source: { kind: 'automatic' } } })
     this.ctx.emit('subagent/start', { id: child.id, parentSessionId: parent.id })
-    child.followup(createUserMessage({ content: [{ type: 'text', text: prompt }], source: { kind: 'parent-agent' } }))
-    void this.report(parent, child, title)
+    child.followup(
+      createUserMessage({
+        content: [{ type: 'text', text: prompt }],
+        source: { kind: 'parent-agent', deliveryContext },
+      }),
+    )
+    void this.report(parent, child, title, deliveryContext)
     return child
   }
 
-  /** Stops the child's turn on behalf of an agent above it. */
-  interrupt(id: string, { agent }: { kind: 'ancestor'; agent: Agent }): void {
-    this.agents.get(id)?.cancel({ kind: 'parent', agent })
+  /**
+   * What the messages between an agent and its children say under `key` of their source's
+   * `deliveryContext`; asked for when a child is started.
+   */
+  deliverWith(key: string, contextOf: (agent: Agent) => object | undefined): () => void {
+    this.contexts.set(key, contextOf)
+    return () => {
+      if (this.contexts.get(key) === contextOf) this.contexts.delete(key)
+    }
   }
 
-  private async report(parent: Agent, child: Agent, title: string): Promise<void> {
+  /** Stops the child's turn on behalf of an agent above it, and what waits for the child does not start another. */
+  interrupt(id: string, { agent }: { kind: 'ancestor'; agent: Agent }): void {
+    this.agents.get(id)?.cancel({ kind: 'parent', agent }, { keepInbox: true })
+  }
+
+  private contextFor(agent: Agent): DeliveryContext {
+    const entries = [...this.contexts].map(([key, contextOf]) => [key, contextOf(agent)] as const)
+    return Object.fromEntries(entries.filter((entry) => entry[1] !== undefined)) as DeliveryContext
+  }
+
+  private async report(parent: Agent, child: Agent, title: string, deliveryContext: DeliveryContext): Promise<void> {
     const text = await child.whenIdle().then(
       () =>
         `The subagent "${title}" ${wasStopped(child) ? 'was stopped' : 'has ended'}. Its last words:\n\n${lastWords(child)}`,
@@ -39,7 +64,7 @@ export class Subagents {
     this.ctx.emit('subagent/end', { id: child.id, parentSessionId: parent.id })
     // The parent may have been closed meanwhile.
     if (this.agents.get(parent.id) !== parent) return
-    const source = { kind: 'subagent-settled', senderSessionId: child.id }
+    const source = { kind: 'subagent-settled', senderSessionId: child.id, deliveryContext }
     parent.followup(createUserMessage({ content: [{ type: 'text', text }], source }))
   }
 }

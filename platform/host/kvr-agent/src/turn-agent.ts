@@ -1,24 +1,29 @@
 import { randomUUID } from 'node:crypto'
 import type { LlmMessage } from '@kestrove-ai/kvr-llm'
-import { Answer } from '@kestrove-ai/kvr-llm'
+import { Answer, AnswerError, createUserMessage } from '@kestrove-ai/kvr-llm'
 import type {
   AssistantMessage,
-  ModelChoice,
+  AssistantPart,
   Session,
   SessionEvent,
   Sessions,
   TurnEndReason,
   UserMessage,
 } from '@kestrove-ai/kvr-session'
+import type { CompletedCall } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
+import { AgentModel } from './agent-model.ts'
 import type { Agent, AgentStatus, StepAnswer, StopReason } from './agents.ts'
 import { Inbox } from './inbox.ts'
+
+type ToolCallPart = Extract<AssistantPart, { type: 'tool-call' }>
 
 /** Takes the messages of one session, one turn each, and lets a model and the tools work on them. */
 export class TurnAgent implements Agent {
   readonly ctx: Context
   readonly session: Session
   readonly inbox: Inbox
+  readonly model: AgentModel
   status: AgentStatus = 'idle'
   partial: AssistantMessage | undefined
   private readonly host: Context
@@ -33,6 +38,7 @@ export class TurnAgent implements Agent {
     this.ctx = ctx
     this.session = session
     this.inbox = new Inbox(session, () => this.ctx.emit('agent/inbox/changed', { agent: this }))
+    this.model = new AgentModel(ctx, session)
   }
 
   get id(): string {
@@ -40,15 +46,17 @@ export class TurnAgent implements Agent {
   }
 
   followup(message: UserMessage): void {
-    if (this.disposed) throw new Error('This conversation has been closed.')
-    this.inbox.insert(message)
-    this.ctx.emit('agent/inbox/inserted', { agent: this, message })
-    this.wake()
+    this.queue(message, 'turn')
+  }
+
+  join(message: UserMessage): void {
+    this.queue(message, this.status === 'running' ? 'step' : 'turn')
   }
 
   /** Goes to work when something waits. A listener may have taken out what had come. */
   wake(): void {
-    if (this.disposed || this.status === 'running' || !this.inbox.nextTurn.length) return
+    const { nextTurn, held } = this.inbox
+    if (this.disposed || this.status === 'running' || held || !nextTurn.length) return
     this.stop = new AbortController()
     this.work = this.takeTurns()
     // Who cares for a failure asks with `whenIdle`.
@@ -56,7 +64,8 @@ export class TurnAgent implements Agent {
     this.setStatus('running')
   }
 
-  cancel(reason: StopReason): void {
+  cancel(reason: StopReason, { keepInbox = false } = {}): void {
+    if (keepInbox) this.inbox.held = true
     this.stop.abort(reason)
   }
 
@@ -71,12 +80,19 @@ export class TurnAgent implements Agent {
     await this.ctx.fiber.dispose()
   }
 
+  private queue(message: UserMessage, place: 'turn' | 'step'): void {
+    if (this.disposed) throw new Error('This conversation has been closed.')
+    this.inbox.insert(message, place)
+    this.ctx.emit('agent/inbox/inserted', { agent: this, message })
+    this.wake()
+  }
+
   private async takeTurns(): Promise<void> {
     let failure: unknown
     // Whoever queued the message goes on first.
     await null
     while (!this.disposed) {
-      const message = this.inbox.take()
+      const message = this.inbox.takeTurn()
       if (!message) break
       failure = await this.runTurn(message, this.stop.signal)
       this.stop = new AbortController()
@@ -98,34 +114,38 @@ export class TurnAgent implements Agent {
       reason = { kind: 'aborted' }
       if (!signal.aborted) {
         failure = error
-        reason = { kind: 'error', error: { message: error instanceof Error ? error.message : String(error) } }
-        this.host.logger.warn(`a turn of session ${this.id} failed:`, error)
+        const words = error instanceof Error ? error.message : String(error)
+        reason = { kind: 'error', error: { message: words } }
+        // What the conversation says in words for its user needs no more than these here.
+        this.host.logger.warn(`a turn of session ${this.id} failed:`, error instanceof AnswerError ? words : error)
         this.host.emit('agent/error', { agent: this, error })
       }
     }
+    this.inbox.endTurn()
+    if (reason.kind === 'aborted' && this.inbox.held) reason = { kind: 'aborted', keepInbox: true }
     this.session.append({ type: 'turn/end', data: { turn, reason } })
     await this.sessions.flush(this.session)
     return failure
   }
 
   private async takeSteps(turn: string, message: UserMessage, signal: AbortSignal): Promise<TurnEndReason> {
-    for (let messages = [message]; ; messages = []) {
-      if (!(await this.prepareStep(turn, messages, signal))) return { kind: 'aborted' }
+    for (let messages = [message], first = true; ; messages = this.inbox.takeStep(), first = false) {
+      const goesOn = await this.prepareStep(turn, messages, signal)
+      if (!goesOn || (first && !messages.length)) return { kind: 'aborted' }
       signal.throwIfAborted()
-      await this.host.workingDirectory.ensure(this, signal)
+      await this.host.workingDirectory.ensure(this, signal).catch((error) => {
+        signal.throwIfAborted()
+        throw new AnswerError(error.message)
+      })
       const answer = await this.askModel(turn, signal)
       if (answer.finish === 'max-tokens') return { kind: 'max-tokens' }
       const content = answer.content()
       // Silence can follow a tool or another agent's message, but nobody takes it for an answer.
       if (!content.length && messages.some(({ source }) => source.kind === 'user')) {
-        throw new Error('The model gave an empty answer.')
+        throw new AnswerError('The model gave an empty answer.')
       }
       const calls = content.filter((part) => part.type === 'tool-call')
-      if (!calls.length) return { kind: 'completed' }
-      for (const { id: callId, name, input } of calls) {
-        const { result } = await this.ctx.tools.execute({ callId, name, input, agent: this, signal })
-        this.session.append({ type: 'tool/result', data: { turn, result } })
-      }
+      if (!calls.length || (await this.runTools(turn, calls, signal))) return { kind: 'completed' }
     }
   }
 
@@ -136,7 +156,7 @@ export class TurnAgent implements Agent {
     try {
       const { kind } = await this.ctx.waterfall('agent/pre-step', { agent: this, messages, signal }, proceed)
       if (kind === 'reject') messages.length = 0
-      return kind !== 'reject' && (messages.length > 0 || !given.length)
+      return kind !== 'reject'
     } finally {
       // What the user wrote stays in the conversation, also when a handler failed.
       for (const message of messages) {
@@ -149,15 +169,18 @@ export class TurnAgent implements Agent {
 
   private async askModel(turn: string, signal: AbortSignal): Promise<Answer> {
     const { llm, systemPrompt, tools } = this.ctx
-    const model = await this.chooseModel()
+    const { reasoningEffort, ...model } = await this.model.require()
     const answer = new Answer()
     const message: AssistantMessage = { id: randomUUID(), role: 'assistant', ...model, content: answer.parts }
     const request = {
       model,
+      reasoningEffort,
       system: systemPrompt.assemble(this),
       messages: this.session.events.flatMap(messageOf),
       tools: tools.describe(this),
       signal,
+      purpose: 'agent',
+      sessionId: this.id,
     }
     this.partial = message
     try {
@@ -169,22 +192,39 @@ export class TurnAgent implements Agent {
     } finally {
       // What was said before a stop or a failure stays part of the conversation.
       this.partial = undefined
-      const content = answer.content()
+      const content = answer.content().map((part) => this.withCard(part))
       if (content.length) {
         this.session.append({ type: 'assistant/message', data: { turn, message: { ...message, content } } })
       }
     }
   }
 
-  /** A conversation keeps the model that it began with, while that is still offered. */
-  private async chooseModel(): Promise<ModelChoice> {
-    const { llm, agentDefaultModel } = this.ctx
-    const { request } = this.session
-    const models = await llm
-      .providers()
-      .find(({ id }) => id === request?.provider)
-      ?.models()
-    return request && models?.some(({ id }) => id === request.model) ? request : agentDefaultModel.require()
+  private withCard(part: AssistantPart): AssistantPart {
+    if (part.type !== 'tool-call') return part
+    const card = this.ctx.tools.present({ ...part, agent: this })
+    return card ? { ...part, card } : part
+  }
+
+  /** Answers whether one of the tools has concluded the turn. */
+  private async runTools(turn: string, calls: readonly ToolCallPart[], signal: AbortSignal): Promise<boolean> {
+    const done: CompletedCall[] = []
+    try {
+      for (const { id: callId, name, input } of calls) {
+        const call = await this.ctx.tools.execute({ callId, name, input, agent: this, signal })
+        this.session.append({ type: 'tool/result', data: { turn, result: call.result } })
+        done.push(call)
+      }
+    } finally {
+      // Nothing may stand between the results of one answer, so what else the tools told comes last.
+      for (const { contexts, result } of done) {
+        const source = { kind: 'tool-context', callId: result.callId }
+        for (const text of contexts) {
+          const message = createUserMessage({ content: [{ type: 'text', text }], source })
+          this.session.append({ type: 'user/message', data: { turn, ...message } })
+        }
+      }
+    }
+    return done.some(({ concludesTurn }) => concludesTurn)
   }
 
   private setStatus(status: AgentStatus): void {

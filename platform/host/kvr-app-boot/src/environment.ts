@@ -14,9 +14,9 @@ export function loadLayeredEnv(app: string, cwd: string): LayeredEnvironment {
     ...files.map((source) => ({ source, values: readEnvFile(app, source) })),
   ]
   return {
-    get(name) {
+    get(name, from) {
       for (const { source, values } of layers) {
-        const value = values[name]
+        const value = from === undefined || from === source ? values[name] : undefined
         if (value !== undefined) return { value, source }
       }
       return undefined

@@ -2,7 +2,8 @@ import type {} from '@kestrove-ai/ravlin'
 
 /** Variables of one launch, from the strongest source that sets them. */
 export interface LayeredEnvironment {
-  get(name: string): { value: string; source: string } | undefined
+  /** With a `source`, what that one says. */
+  get(name: string, source?: string): { value: string; source: string } | undefined
 }
 
 /** The service under which a launch offers its environment to plugins. */

@@ -1,4 +1,4 @@
-import type { AssistantMessage, ContentPart } from '@kestrove-ai/kvr-session'
+import type { AssistantMessage, ContentPart, ToolResult } from '@kestrove-ai/kvr-session'
 import type { LlmMessage } from './llm.ts'
 
 type ChatMessage =
@@ -14,20 +14,28 @@ interface ChatToolCall {
   function: { name: string; arguments: string }
 }
 
+const UNSEEN = '[An image that you cannot see.]'
+
 /** A conversation as endpoints accept it: every call has its result, and no message is empty. */
 export function chatMessages(messages: readonly LlmMessage[], images: ReadonlyMap<string, string>): ChatMessage[] {
   const result: ChatMessage[] = []
   messages.forEach((message, index) => {
-    if (message.role === 'user') {
-      const content = question(message.content, images)
-      const last = result.at(-1)
-      // Some models insist on alternating speakers, and a failed turn leaves two questions in a row.
-      if (last?.role === 'user') last.content = join(last.content, content)
-      else result.push({ role: 'user', content })
-    }
-    if (message.role === 'assistant') result.push(...answer(message, resultsAfter(messages, index)))
+    if (message.role === 'user') ask(result, question(message.content, images))
+    if (message.role !== 'assistant') return
+    const results = resultsAfter(messages, index)
+    result.push(...answer(message, results, images))
+    // Results carry nothing but text, so what they show comes behind them.
+    const shown = [...results.values()].flatMap(({ name, content }) => imagesOf(name, content, images))
+    if (shown.length) ask(result, shown)
   })
   return result
+}
+
+/** Some models insist on alternating speakers, and a failed turn leaves two questions in a row. */
+function ask(conversation: ChatMessage[], content: string | ChatPart[]): void {
+  const last = conversation.at(-1)
+  if (last?.role === 'user') last.content = join(last.content, content)
+  else conversation.push({ role: 'user', content })
 }
 
 /** Plain text where that says everything: not every endpoint knows of parts. */
@@ -35,7 +43,7 @@ function question(content: readonly ContentPart[], images: ReadonlyMap<string, s
   const parts = content.map((part): ChatPart => {
     if (part.type === 'text') return part
     const url = images.get(part.attachment.attachmentId)
-    return url ? { type: 'image_url', image_url: { url } } : { type: 'text', text: '[An image that you cannot see.]' }
+    return url ? { type: 'image_url', image_url: { url } } : { type: 'text', text: UNSEEN }
   })
   const texts = parts.flatMap((part) => (part.type === 'text' ? [part.text] : []))
   return texts.length === parts.length ? texts.join('\n') : parts
@@ -48,7 +56,19 @@ function join(one: string | ChatPart[], other: string | ChatPart[]): string | Ch
   )
 }
 
-function answer({ content }: AssistantMessage, results: ReadonlyMap<string, string>): ChatMessage[] {
+function imagesOf(tool: string, content: readonly ContentPart[], images: ReadonlyMap<string, string>): ChatPart[] {
+  const shown = content.flatMap((part): ChatPart[] => {
+    const url = part.type === 'image' && images.get(part.attachment.attachmentId)
+    return url ? [{ type: 'image_url', image_url: { url } }] : []
+  })
+  return shown.length ? [{ type: 'text', text: `[From the result of ${tool}:]` }, ...shown] : []
+}
+
+function answer(
+  { content }: AssistantMessage,
+  results: ReadonlyMap<string, ToolResult>,
+  images: ReadonlyMap<string, string>,
+): ChatMessage[] {
   const text = content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')
   const calls = content.filter((part) => part.type === 'tool-call')
   if (!calls.length) return text ? [{ role: 'assistant', content: text }] : []
@@ -62,9 +82,19 @@ function answer({ content }: AssistantMessage, results: ReadonlyMap<string, stri
     ...calls.map(({ id }) => ({
       role: 'tool' as const,
       tool_call_id: id,
-      content: results.get(id) ?? 'The call was stopped before it had a result.',
+      content: resultText(results.get(id), images),
     })),
   ]
+}
+
+function resultText(result: ToolResult | undefined, images: ReadonlyMap<string, string>): string {
+  if (!result) return 'The call was stopped before it had a result.'
+  return result.content
+    .map((part) => {
+      if (part.type === 'text') return part.text
+      return images.has(part.attachment.attachmentId) ? '[An image, shown below.]' : UNSEEN
+    })
+    .join('\n')
 }
 
 /** Models call tools that never were, and endpoints refuse a conversation that repeats such a name. */
@@ -77,11 +107,11 @@ function isRecord(value: unknown): boolean {
 }
 
 /** Some endpoints give their calls the same ids in every answer, so only the results right behind it count. */
-function resultsAfter(messages: readonly LlmMessage[], index: number): Map<string, string> {
-  const results = new Map<string, string>()
+function resultsAfter(messages: readonly LlmMessage[], index: number): Map<string, ToolResult> {
+  const results = new Map<string, ToolResult>()
   for (let at = index + 1; messages[at]?.role === 'tool'; at += 1) {
-    const { callId, text } = messages[at] as Extract<LlmMessage, { role: 'tool' }>
-    results.set(callId, text)
+    const result = messages[at] as Extract<LlmMessage, { role: 'tool' }>
+    results.set(result.callId, result)
   }
   return results
 }

@@ -1,5 +1,5 @@
 import type {} from '@kestrove-ai/kvr-credentials'
-import type {} from '@kestrove-ai/kvr-launch-environment'
+import type { LayeredEnvironment } from '@kestrove-ai/kvr-launch-environment'
 import type { ConfigOf, Context } from '@kestrove-ai/ravlin'
 import { defineConfig, live } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
@@ -8,7 +8,20 @@ import { EndpointLlm } from './llm.ts'
 import { offerModels } from './models-remote.ts'
 
 export { Answer } from './answer.ts'
-export type { AgentDefaultModel, Llm, LlmChunk, LlmMessage, LlmProvider, LlmRequest, LlmTool } from './llm.ts'
+export { AnswerError } from './answer-error.ts'
+export type {
+  AgentDefaultModel,
+  Llm,
+  LlmChunk,
+  LlmGuard,
+  LlmMessage,
+  LlmModel,
+  LlmProvider,
+  LlmRequest,
+  LlmTool,
+} from './llm.ts'
+export type { SessionTitleLlmConfig, SessionTitleLlmTask } from './session-title-llm.ts'
+export { executeSessionTitleLlm, resolveSessionTitleLlmConfig, sessionTitleLlmFields } from './session-title-llm.ts'
 export { createUserMessage } from './user-message.ts'
 
 export const name = 'llm'
@@ -21,7 +34,16 @@ export const Config = defineConfig({
           id: z.string().min(1),
           name: z.string().min(1),
           baseUrl: z.url({ protocol: /^https?$/ }),
-          models: z.array(z.object({ id: z.string().min(1), name: z.string().optional() })).default([]),
+          models: z
+            .array(
+              z.object({
+                id: z.string().min(1),
+                name: z.string().optional(),
+                inputModalities: z.array(z.enum(['text', 'image'])).optional(),
+                reasoningEfforts: z.array(z.string().min(1)).optional(),
+              }),
+            )
+            .default([]),
           keyReference: z.string().optional(),
         }),
       )
@@ -31,9 +53,15 @@ export const Config = defineConfig({
 })
 
 export function apply(ctx: Context, config: ConfigOf<typeof Config>): void {
-  const launch = ctx.get('launchEnvironment')
-  const endpoints = new Endpoints(config, (name) => (launch ? launch.get(name)?.value : process.env[name])?.trim())
+  const endpoints = new Endpoints(config, ctx.get('launchEnvironment') ?? processEnvironment)
   ctx.provide('llm', new EndpointLlm(ctx, endpoints))
   ctx.provide('agentDefaultModel', endpoints)
   ctx.inject(['remotes', 'settings'], (scope) => offerModels(scope, endpoints))
+}
+
+const processEnvironment: LayeredEnvironment = {
+  get(name) {
+    const value = process.env[name]
+    return value === undefined ? undefined : { value, source: 'process' }
+  },
 }

@@ -58,9 +58,10 @@ test('an overloaded endpoint is asked again, until it answers', async () => {
   expect(endpoint.requests[0]!.body).toMatchObject({ model: 'small', stream: true })
 })
 
-test.each<[string, Reply, string]>([
+test.each<[string, Reply, string | RegExp]>([
   ['a wrong key', { refuse: { status: 401, message: 'no\nkey' } }, 'My models asks for a key: no key.'],
-  ['an unknown model', { refuse: { status: 404, message: '' } }, 'My models does not offer the model small.'],
+  ['an unknown model', { refuse: { status: 404, message: 'No small.' } }, 'could not find the model small: No small.'],
+  ['a wrong address', { refuse: { status: 404, message: '' } }, /^There is no language model at http:.*\/v1\. Check/],
   ['a long conversation', { refuse: { status: 400, message: 'Too long!' } }, 'status 400: Too long!'],
   ['a broken answer', { text: ['Wel'], broken: true }, 'My models broke off its answer.'],
   ['a page instead of an answer', { raw: '<html>\n' }, 'did not answer like a language model. Check its address.'],
@@ -102,7 +103,7 @@ test('an error never repeats a secret', async () => {
   }
   const root = await start({ providers: [provider] })
   await expect(ask(root)).rejects.toThrow(/^Mine cannot be reached at http:\/\/127\.0\.0\.1:9\/v1\.$/)
-  await root.credentials.store('llm/mine', 'secret\nkey')
+  await root.credentials.store('llm/mine/http://127.0.0.1:9', 'secret\nkey')
   await expect(ask(root)).rejects.toThrow(/^The key for Mine has characters that no key can have/)
 })
 
@@ -141,7 +142,13 @@ test('the conversation is sent as endpoints accept it', async () => {
     model: 'small',
     content,
   })
-  const result = (text: string): LlmMessage => ({ role: 'tool', callId: 'call-0', name: 'read', text, failed: false })
+  const result = (text: string): LlmMessage => ({
+    role: 'tool',
+    callId: 'call-0',
+    name: 'read',
+    content: [{ type: 'text', text }],
+    failed: false,
+  })
   const answer = await ask(root, [
     question,
     said({ type: 'reasoning', text: 'Hm.' }),

@@ -1,21 +1,35 @@
 import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-attachments'
-import type { AssistantMessage, ModelChoice, ToolResult, UserMessage } from '@kestrove-ai/kvr-session'
-import type { Context } from '@kestrove-ai/ravlin'
+import type { AssistantMessage, InputModality, ModelChoice, ToolResult, UserMessage } from '@kestrove-ai/kvr-session'
+import type { Awaitable, Context } from '@kestrove-ai/ravlin'
+import { AnswerError, wordsOf } from './answer-error.ts'
 import { streamChat } from './chat-completions.ts'
-import type { Endpoints } from './endpoints.ts'
+import type { Endpoint, EndpointModel, Endpoints } from './endpoints.ts'
+import { keyOf } from './endpoints.ts'
 
 /** The service `llm`. */
 export interface Llm {
   providers(): LlmProvider[]
+  /** What is known of a model; nothing when it is not offered. */
+  resolveModel(choice: ModelChoice): Promise<LlmModel | undefined>
   /** Asks a model. Ends with a "finish" chunk, or throws what a person can read. */
   stream(request: LlmRequest): AsyncIterable<LlmChunk>
+  /** Asks about every request before it is sent, until released. */
+  guard(guard: LlmGuard): () => void
 }
 
 export interface LlmProvider {
   id: string
   name: string
-  models(): Promise<{ id: string; name: string }[]>
+  models(): Promise<LlmModel[]>
+}
+
+export interface LlmModel {
+  id: string
+  name: string
+  inputModalities: InputModality[]
+  /** The efforts that can be asked of it, in its own words; none when it knows no such thing. */
+  reasoningEfforts: string[]
 }
 
 export interface LlmRequest {
@@ -24,7 +38,15 @@ export interface LlmRequest {
   messages: readonly LlmMessage[]
   tools: readonly LlmTool[]
   signal: AbortSignal
+  /** What the answer is for: "agent" for a step of a turn, or a name such as "compaction". */
+  purpose?: string
+  sessionId?: string
+  maxOutputTokens?: number
+  reasoningEffort?: string
 }
+
+/** A text refuses the request with that reason, and so does a failure; a lease ends the answer when its signal aborts. */
+export type LlmGuard = (request: LlmRequest) => Awaitable<string | { signal: AbortSignal } | undefined>
 
 export type LlmMessage = UserMessage | AssistantMessage | ({ role: 'tool' } & ToolResult)
 
@@ -60,6 +82,9 @@ declare module '@kestrove-ai/ravlin' {
 export class EndpointLlm implements Llm {
   private readonly ctx: Context
   private readonly endpoints: Endpoints
+  private readonly guards = new Set<LlmGuard>()
+  /** Models that refused an image, by address and name. */
+  private readonly blind = new Set<string>()
 
   constructor(ctx: Context, endpoints: Endpoints) {
     this.ctx = ctx
@@ -67,20 +92,63 @@ export class EndpointLlm implements Llm {
   }
 
   providers(): LlmProvider[] {
-    return this.endpoints.list().map(({ id, name, models }) => ({ id, name, models: async () => models }))
+    return this.endpoints.list().map((endpoint) => ({
+      id: endpoint.id,
+      name: endpoint.name,
+      models: async () => endpoint.models.map((model) => this.describe(endpoint, model)),
+    }))
+  }
+
+  async resolveModel({ provider, model }: ModelChoice): Promise<LlmModel | undefined> {
+    const endpoint = this.endpoints.find(provider)
+    const found = endpoint?.models.find(({ id }) => id === model)
+    return endpoint && found && this.describe(endpoint, found)
+  }
+
+  guard(guard: LlmGuard): () => void {
+    this.guards.add(guard)
+    return () => this.guards.delete(guard)
   }
 
   async *stream(request: LlmRequest): AsyncIterable<LlmChunk> {
-    const endpoint = this.endpoints.list().find(({ id }) => id === request.model.provider)
-    if (!endpoint) throw new Error(`The model provider "${request.model.provider}" is not set up any more.`)
-    const key = (await this.ctx.credentials.resolve(endpoint.keyReference))?.value
-    yield* streamChat({ ...endpoint, key }, request, await this.imagesOf(request.messages))
+    const { provider, model } = request.model
+    const endpoint = this.endpoints.find(provider)
+    if (!endpoint) throw new AnswerError(`The model provider "${provider}" is not set up any more.`)
+    const leases = await this.admit(request)
+    const key = await keyOf(this.ctx.credentials, endpoint)
+    const sees = (await this.resolveModel(request.model))?.inputModalities.includes('image') ?? true
+    const images = sees ? await this.imagesOf(request.messages) : new Map<string, string>()
+    const signal = AbortSignal.any([request.signal, ...leases])
+    const blind = () => this.blind.add(blindName(endpoint, model))
+    try {
+      yield* streamChat({ ...endpoint, key }, { ...request, signal }, { images, blind })
+    } catch (error) {
+      request.signal.throwIfAborted()
+      throw signal.aborted ? new AnswerError(wordsOf(signal.reason)) : error
+    }
+  }
+
+  /** Answers the signals of the guards that let the request go on for a while. */
+  private async admit(request: LlmRequest): Promise<AbortSignal[]> {
+    const leases: AbortSignal[] = []
+    for (const guard of this.guards) {
+      const answer = await Promise.try(guard, request).catch((error) => wordsOf(error))
+      request.signal.throwIfAborted()
+      if (typeof answer === 'string') throw new AnswerError(answer)
+      if (answer) leases.push(answer.signal)
+    }
+    return leases
+  }
+
+  private describe(endpoint: Endpoint, { id, name, inputModalities, reasoningEfforts }: EndpointModel): LlmModel {
+    const found: InputModality[] = this.blind.has(blindName(endpoint, id)) ? ['text'] : ['text', 'image']
+    return { id, name, inputModalities: inputModalities ?? found, reasoningEfforts }
   }
 
   /** The latest images. A long conversation cannot send all of its own again with every request. */
   private async imagesOf(messages: readonly LlmMessage[]): Promise<Map<string, string>> {
     const images = new Map<string, string>()
-    const shown = messages.flatMap((message) => (message.role === 'user' ? message.content : []))
+    const shown = messages.flatMap((message) => (message.role === 'assistant' ? [] : message.content))
     let room: number = IMAGE_LIMITS.maxMessageImageBytes
     for (const part of shown.toReversed()) {
       if (part.type !== 'image' || images.has(part.attachment.attachmentId)) continue
@@ -92,4 +160,8 @@ export class EndpointLlm implements Llm {
     }
     return images
   }
+}
+
+function blindName({ baseUrl }: Endpoint, model: string): string {
+  return JSON.stringify([baseUrl, model])
 }

@@ -1,10 +1,11 @@
 import { RemoteError } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-connection'
-import type { ModelCatalog, ModelChoice } from '@kestrove-ai/kvr-session'
+import type { EndpointInput, ModelCatalog, ModelChoice } from '@kestrove-ai/kvr-session'
 import type {} from '@kestrove-ai/kvr-settings'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { Endpoints } from './endpoints.ts'
-import { SET_UP_HINT } from './endpoints.ts'
+import { keyOf, SET_UP_HINT } from './endpoints.ts'
+import { saveEndpoint } from './save-endpoint.ts'
 
 /** The remote `models`. */
 export function offerModels(ctx: Context, endpoints: Endpoints): void {
@@ -16,10 +17,19 @@ export function offerModels(ctx: Context, endpoints: Endpoints): void {
   const describe = async (): Promise<ModelCatalog> => {
     const current = endpoints.current() ?? null
     const providers = await Promise.all(
-      endpoints.list().map(async ({ keyReference, ...endpoint }) => ({
-        ...endpoint,
-        hasKey: (await ctx.credentials.describe(keyReference)).configured,
-      })),
+      endpoints.list().map(async (endpoint) => {
+        const { id, name, baseUrl, editable, models } = endpoint
+        // Unreadable secrets show when one is used or saved; the models are there all the same.
+        const hasKey = Boolean(await keyOf(ctx.credentials, endpoint).catch(() => undefined))
+        return {
+          id,
+          name,
+          baseUrl,
+          hasKey,
+          editable,
+          models: models.map((model) => ({ id: model.id, name: model.name })),
+        }
+      }),
     )
     return { current, providers, hint: current ? null : SET_UP_HINT }
   }
@@ -29,15 +39,20 @@ export function offerModels(ctx: Context, endpoints: Endpoints): void {
     ctx.remotes.register(
       'models',
       {
-        select: (_call, { provider, model }: ModelChoice) =>
-          ctx.settings.update('llm', { current: { provider, model } }),
+        select: (_call, { provider, model }: ModelChoice) => {
+          if (!endpoints.find(provider)?.models.some(({ id }) => id === model)) {
+            throw new RemoteError('models/unknown-model', 'This model is not offered any more.')
+          }
+          return ctx.settings.update('llm', { current: { provider, model } })
+        },
         setKey: (_call, provider: string, key: string) => {
-          const endpoint = endpoints.list().find(({ id }) => id === provider)
+          const endpoint = endpoints.find(provider)
           if (!endpoint) throw new RemoteError('models/unknown-provider', 'This provider is not set up any more.')
-          return key.trim()
-            ? ctx.credentials.store(endpoint.keyReference, key.trim())
+          return String(key).trim()
+            ? ctx.credentials.store(endpoint.keyReference, String(key).trim())
             : ctx.credentials.remove(endpoint.keyReference)
         },
+        save: ({ signal }, input: EndpointInput) => saveEndpoint(ctx, endpoints, input, signal),
       },
       {
         catalog: (send) => {

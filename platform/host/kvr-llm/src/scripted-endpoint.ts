@@ -19,8 +19,17 @@ export interface Reply {
 /** An endpoint of the chat-completions kind for tests: it answers what it was told to, in that order. */
 export async function scriptedEndpoint(...replies: Reply[]) {
   const requests: { body: any; authorization: string | undefined }[] = []
+  const looks: { url: string; authorization: string | undefined }[] = []
+  let offered: string[] | undefined
   let choose: ((body: any) => Reply) | undefined
   const server = createServer(async (request, response) => {
+    if (request.method === 'GET') {
+      looks.push({ url: request.url!, authorization: request.headers.authorization })
+      const found = offered && request.url === '/v1/models'
+      response.writeHead(found ? 200 : 404, { 'content-type': 'application/json' })
+      response.end(JSON.stringify(found ? { data: offered!.map((id) => ({ id })) } : {}))
+      return
+    }
     let text = ''
     for await (const chunk of request) text += chunk
     const body = JSON.parse(text)
@@ -56,6 +65,12 @@ export async function scriptedEndpoint(...replies: Reply[]) {
   return {
     baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     requests,
+    /** What else than an answer was asked for. */
+    looks,
+    /** Lists these models; without it there is no list. */
+    offer: (...models: string[]) => {
+      offered = models
+    },
     /** Adds to the script. */
     reply: (...more: Reply[]) => replies.push(...more),
     /** Answers by what is asked, once the script is over. */

@@ -250,11 +250,12 @@ export interface EndpointInput {
   anyway?: boolean
 }
 
-/** What was found at the address; `baseUrl` is the right one, where the given one needed an end such as `/v1`. */
+/** `baseUrl` is the right address, where the given one needed an end such as `/v1`. */
 export interface EndpointReport {
   saved: boolean
   baseUrl: string
-  finding:
+  /** What was found at the address; nobody looks when it is saved anyway. */
+  finding?:
     | { kind: 'ready' | 'key-missing' | 'key-refused' | 'no-model-service' }
     | { kind: 'unreachable'; code?: string }
     /** None of these is what the user wrote. */

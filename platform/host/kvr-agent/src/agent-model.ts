@@ -1,0 +1,33 @@
+import type { AgentOptions, Session } from '@kestrove-ai/kvr-session'
+import type { Context } from '@kestrove-ai/ravlin'
+
+/** Which model answers in one session. */
+export class AgentModel {
+  private readonly ctx: Context
+  private readonly session: Session
+
+  constructor(ctx: Context, session: Session) {
+    this.ctx = ctx
+    this.session = session
+  }
+
+  /** What was chosen for this agent, by its user or by whoever created it; nothing when it follows the default. */
+  current(): AgentOptions | undefined {
+    const chosen = this.session.events.findLast((event) => event.type === 'session/model')?.data.model
+    return chosen ?? this.session.header.agentOptions
+  }
+
+  /** Counts from the next request on, also after a restart; nothing takes the choice back. */
+  choose(model: AgentOptions | null): void {
+    this.session.append({ type: 'session/model', data: { model } })
+  }
+
+  /** Without a choice a conversation keeps the model that it began with. A model that is gone keeps nobody waiting. */
+  async require(): Promise<AgentOptions> {
+    const { llm, agentDefaultModel } = this.ctx
+    for (const model of [this.current(), this.session.request]) {
+      if (model && (await llm.resolveModel(model))) return model
+    }
+    return agentDefaultModel.require()
+  }
+}
