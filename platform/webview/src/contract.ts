@@ -293,7 +293,8 @@ export interface Channels {
 }
 
 /**
- * What a bridge script finds as the global `desktopBridge`. Values cross by copy, byte arrays included.
+ * What a bridge script finds as the global `desktopBridge`. Values cross by copy, byte arrays included. A `Blob`
+ * arrives as its bytes; large ones travel in pieces, so that neither side holds more of them than it was given.
  */
 export interface Bridge {
   call(channel: string, ...values: unknown[]): Promise<any>

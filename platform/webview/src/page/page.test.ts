@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, openAsBlob, rmSync, writeFileSync } from 'node:fs'
 import type { Server } from 'node:http'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -90,13 +90,30 @@ test('the bridge script carries values, functions, bytes and failures between th
   expect(await error).toEqual([expect.stringContaining('Ouch'), expect.stringContaining('at stumble')])
 })
 
-test('what travels in several pieces arrives whole', async () => {
-  const size = 12 * 1024 * 1024
-  channels.handle('large', () => new Uint8Array(size).fill(7))
+test('large bytes arrive whole and in order, and are read only as fast as the other side takes them', async () => {
+  const file = path.join(folder, 'large')
+  const size = 7 * 1024 * 1024 + 5
+  writeFileSync(file, new Uint8Array(size).fill(7))
+  channels.handle('large', () => openAsBlob(file))
   expect(
-    await page.runScript(`desktop.call('large').then((bytes) => desktop.call('echo', bytes)).then(([bytes]) =>
-      [bytes.length, bytes.at(-1)])`),
-  ).toEqual([size, 7])
+    await page.runScript(`desktop.call('large').then((bytes) => desktop.call('echo', bytes, new Blob([bytes, 'x'])))
+      .then(([bytes, more]) => [bytes.length, bytes.at(-1), more.length, more.at(-1)])`),
+  ).toEqual([size, 7, size + 1, 120])
+
+  const heard: number[] = []
+  channels.on('size', (_sender, bytes) => heard.push(bytes.length))
+  await page.runScript(`for (const size of [${size}, 5, 0]) desktop.tell('size', new Uint8Array(size)); 0`)
+  await vi.waitFor(() => expect(heard).toEqual([size, 5, 0]), patience)
+  await page.runScript(`sizes = []; desktop.listen('size', (bytes) => sizes.push(bytes.length)); 0`)
+  for (const length of [size, 5, 0]) page.send('size', new Uint8Array(length))
+  await vi.waitFor(async () => expect(await page.runScript('sizes')).toEqual([size, 5, 0]), patience)
+
+  channels.handle('gone', async () => {
+    const blob = await openAsBlob(file)
+    rmSync(file)
+    return blob
+  })
+  expect(await page.runScript(`desktop.call('gone').catch((error) => error.message)`)).toMatch(/could not be read/i)
 })
 
 test('a page learns the path of a file that the user chose, and of no other', async () => {

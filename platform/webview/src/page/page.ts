@@ -170,7 +170,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   }
 
   send(channel: string, ...values: unknown[]) {
-    this.#world.speak('message', channel, values)
+    this.#world.speak('message', channel, values).catch(() => undefined)
   }
 
   interceptKeys<Choice extends string>(
@@ -308,10 +308,9 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     const sender = { page: this, frame }
     if (kind === 'call') {
       const [id, channel, values] = message
-      answerCall(sender, channel, values).then(
-        (value) => this.#world.speak('answer', id, undefined, value),
-        (error) => this.#world.speak('answer', id, error instanceof Error ? error.message : String(error)),
-      )
+      answerCall(sender, channel, values)
+        .then((value) => this.#world.speak('answer', id, undefined, value))
+        .catch((error) => this.#world.speak('answer', id, error instanceof Error ? error.message : String(error)))
     } else if (kind === 'send') deliver(sender, message[0], message[1])
     else if (kind === 'title') this.#changeTitle(message[0])
     else if (kind === 'painted') this.#host?.painted()

@@ -8,24 +8,28 @@ export interface Wire {
   reader(): (piece: string) => any
 }
 
-export interface Base64 {
-  write(bytes: Uint8Array): string
-  read(text: string): Uint8Array
+/** What stands for bytes in a message: base64 text, or the number under which many of them are kept for the other side. */
+export type WrittenBytes = string | { id: number; size: number }
+
+export interface ByteWriting {
+  write(bytes: Uint8Array | Blob): WrittenBytes
+  read(written: WrittenBytes): Uint8Array
 }
 
 /**
  * How values travel between a page's world and the main process: as JSON, with marks for what JSON loses.
  * Both sides use this; it is sent into the page as text, so it knows nothing but its arguments.
  */
-export function wire(pieceLength: number, base64: Base64): Wire {
+export function wire(pieceLength: number, bytesAs: ByteWriting): Wire {
   const mark = (value: any): unknown => {
     if (value === undefined) return { $: 'undefined' }
     if (typeof value === 'number' && !Number.isFinite(value)) return { $: String(value) }
     if (typeof value !== 'object' || value === null) return value
-    if (value instanceof ArrayBuffer) return { $: 'bytes', data: base64.write(new Uint8Array(value)) }
+    if (value instanceof Blob) return { $: 'bytes', data: bytesAs.write(value) }
+    if (value instanceof ArrayBuffer) return { $: 'bytes', data: bytesAs.write(new Uint8Array(value)) }
     if (ArrayBuffer.isView(value)) {
       const bytes = new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
-      return { $: 'bytes', data: base64.write(bytes) }
+      return { $: 'bytes', data: bytesAs.write(bytes) }
     }
     if (Array.isArray(value)) return value.map(mark)
     if (value instanceof Date) return value.toJSON()
@@ -36,7 +40,7 @@ export function wire(pieceLength: number, base64: Base64): Wire {
     if (typeof value !== 'object' || value === null) return value
     if (Array.isArray(value)) return value.map(unmark)
     if (value.$ === 'undefined') return undefined
-    if (value.$ === 'bytes') return base64.read(value.data)
+    if (value.$ === 'bytes') return bytesAs.read(value.data)
     if (value.$ !== undefined && value.$ !== 'record') return Number(value.$)
     const entries: [string, unknown][] = value.$ ? value.entries : Object.entries(value)
     return Object.fromEntries(entries.map(([name, field]) => [name, unmark(field)]))

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import type { KeyPress, Release } from '../contract.ts'
 import type { FrameTree, PageFrame } from './frames.ts'
+import type { Heard } from './large-bytes.ts'
+import { fetchBytes, messageReader, sendBytes, writeMessage } from './large-bytes.ts'
 import { PIECE_LENGTH, wire } from './wire.ts'
 import type { WorldOptions } from './world.ts'
 import { linkWorlds, refuseWindows, runtimeWorld } from './world.ts'
@@ -11,10 +13,13 @@ const BINDING = '__desktopTell'
 const HEAR = '__desktopHear'
 const ANNOUNCEMENT = 'desktop-window-wanted'
 
-const { write, reader } = wire(PIECE_LENGTH, {
-  write: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
-  read: (text) => new Uint8Array(Buffer.from(text, 'base64')),
-})
+/** A frame's script world. */
+interface Sender {
+  frame: PageFrame
+  read(piece: string): Heard | undefined
+  /** While the bytes of a message of the bridge are fetched, those after it wait. */
+  fetching?: Promise<void>
+}
 
 export interface BridgeScript {
   source: string
@@ -28,6 +33,8 @@ export class WorldLink {
   readonly #keys = new Map<number, { choose: string; act(choice: any): void }>()
   readonly #extensions = new Map<string, string>()
   #main: { session: ProtocolSession; contextId: number } | undefined
+  /** Settles when the last message with large bytes has been heard. */
+  #sending: Promise<void> | undefined
   #lastKeys = 0
 
   constructor(frames: FrameTree, hear: (frame: PageFrame, message: any[]) => void) {
@@ -40,11 +47,11 @@ export class WorldLink {
    * may go to another process and leave half of it behind.
    */
   async enter(session: ProtocolSession, bridge?: BridgeScript) {
-    const contexts = new Map<number, { frame: PageFrame; read(piece: string): any }>()
+    const contexts = new Map<number, Sender>()
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const frame = this.#frames.find(context.auxData?.frameId)
       if (context.name !== WORLD || !frame) return
-      contexts.set(context.id, { frame, read: reader() })
+      contexts.set(context.id, { frame, read: messageReader() })
       if (!frame.isMain) return
       this.#main = { session, contextId: context.id }
       for (const name of this.#extensions.keys()) void this.#install(name)
@@ -57,10 +64,25 @@ export class WorldLink {
     session.on('Runtime.executionContextsCleared', () => contexts.clear())
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       const sender = contexts.get(executionContextId)
-      const message = name === BINDING && sender?.read(payload)
-      if (!sender || !message) return
+      const heard = name === BINDING && sender?.read(payload)
+      if (!sender || !heard) return
+      const { message, missing } = heard
+      const waits = sender.fetching && ['call', 'send'].includes(message[0])
       if (message[0] === 'choice') this.#keys.get(message[1])?.act(message[2])
-      else this.#hear(sender.frame, message)
+      else if (!missing.size && !waits) this.#hear(sender.frame, message)
+      else {
+        const fetched = Promise.all([
+          sender.fetching,
+          fetchBytes(heard, { hear: HEAR, session, contextId: executionContextId }),
+        ]).then(
+          () => this.#hear(sender.frame, message),
+          (error) => void (message[0] === 'call' && this.speak('answer', message[1], String(error.message))),
+        )
+        sender.fetching = fetched
+        void fetched.finally(() => {
+          if (sender.fetching === fetched) sender.fetching = undefined
+        })
+      }
     })
     session.tell('Runtime.enable')
     session.tell('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
@@ -84,9 +106,23 @@ export class WorldLink {
     await session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD })
   }
 
-  /** Resolves when the page has heard it, or has gone. */
+  /** Resolves when the page has heard it, or has gone. Rejects when a blob in it can't be read. */
   async speak(...message: unknown[]): Promise<void> {
-    await Promise.all(write(message).map((piece) => this.#evaluate(`${HEAR}(${JSON.stringify(piece)})`)))
+    const { pieces, large } = writeMessage(message)
+    const say = () => Promise.all(pieces.map((piece) => this.#evaluate(`${HEAR}(${JSON.stringify(piece)})`)))
+    const earlier = this.#sending
+    if (!large.size && !(earlier && message[0] === 'message')) return void (await say())
+    const main = this.#main
+    const sent = Promise.resolve(earlier).then(async () => {
+      for (const [id, bytes] of main ? large : []) await sendBytes(id, bytes, { hear: HEAR, ...main! })
+      // What one document has not heard whole, the next one need not hear at all.
+      if (main === this.#main) await say()
+    })
+    const sending = sent.catch(() => undefined)
+    this.#sending = sending
+    await sent.finally(() => {
+      if (this.#sending === sending) this.#sending = undefined
+    })
   }
 
   extend(name: string, extension: (tell: any) => object) {

@@ -3,7 +3,7 @@
  * arguments and what a page offers.
  */
 import type { Bridge, KeyPress } from '../contract.ts'
-import type { Base64, Wire } from './wire.ts'
+import type { ByteWriting, Wire } from './wire.ts'
 
 export interface WorldOptions {
   /** The function that carries text to the main process. It is taken off the global object at once. */
@@ -26,7 +26,7 @@ type Link = (kind: string, ...values: unknown[]) => unknown
 export function runtimeWorld(
   options: WorldOptions,
   linkWorlds: (outgoing: string, incoming: string, end: 'runtime') => Link,
-  wire: (pieceLength: number, base64: Base64) => Wire,
+  wire: (pieceLength: number, bytesAs: ByteWriting) => Wire,
 ): boolean {
   const world = globalThis as any
   const binding = world[options.binding] as ((text: string) => void) | undefined
@@ -34,20 +34,50 @@ export function runtimeWorld(
   if (!binding) return false
   const isMain = window === window.top
 
+  // Newer browsers do it themselves, a hundred times faster.
+  const toBase64 = (bytes: any) => {
+    if (bytes.toBase64) return bytes.toBase64()
+    const parts: string[] = []
+    for (let at = 0; at < bytes.length; at += 0x6000)
+      parts.push(btoa(String.fromCharCode(...bytes.subarray(at, at + 0x6000))))
+    return parts.join('')
+  }
+  const fromBase64 = (text: string, room?: any) => {
+    if (room?.setFromBase64) return room.setFromBase64(text)
+    const letters = atob(text)
+    const bytes = room ?? new Uint8Array(letters.length)
+    for (let at = 0; at < letters.length; at += 1) bytes[at] = letters.charCodeAt(at)
+    return bytes
+  }
+  /** Large bytes on their way, which the main process fetches and brings piece by piece. */
+  const leaving = new Map<number, Blob>()
+  const arriving = new Map<number, Uint8Array>()
+  let lastLeaving = 0
   const { write, reader } = wire(options.pieceLength, {
     write: (bytes) => {
-      const parts: string[] = []
-      for (let at = 0; at < bytes.length; at += 0x6000)
-        parts.push(btoa(String.fromCharCode(...bytes.subarray(at, at + 0x6000))))
-      return parts.join('')
+      if (bytes instanceof Uint8Array && bytes.length < options.pieceLength / 2) return toBase64(bytes)
+      const blob = bytes instanceof Blob ? bytes : new Blob([bytes as Uint8Array<ArrayBuffer>])
+      if (!blob.size) return ''
+      lastLeaving += 1
+      leaving.set(lastLeaving, blob)
+      return { id: lastLeaving, size: blob.size }
     },
-    read: (text) => {
-      const letters = atob(text)
-      const bytes = new Uint8Array(letters.length)
-      for (let at = 0; at < bytes.length; at += 1) bytes[at] = letters.charCodeAt(at)
+    read: (written) => {
+      if (typeof written === 'string') return fromBase64(written)
+      const bytes = arriving.get(written.id) ?? new Uint8Array()
+      arriving.delete(written.id)
       return bytes
     },
   })
+  const takeBytes = (id: number, size: number, at: number, piece: string) => {
+    if (!at) arriving.set(id, new Uint8Array(size))
+    fromBase64(piece, arriving.get(id)?.subarray(at))
+  }
+  const giveBytes = async (id: number, at: number, length: number) => {
+    const blob = leaving.get(id)
+    if (blob && at + length >= blob.size) leaving.delete(id)
+    return blob && toBase64(new Uint8Array(await blob.slice(at, at + length).arrayBuffer()))
+  }
   const tell = (...message: unknown[]) => {
     for (const piece of write(message)) binding(piece)
   }
@@ -176,7 +206,7 @@ export function runtimeWorld(
       forBrowser = message[0]
     }
   }
-  world[options.hear] = Object.assign(hear, { interceptors, tell, extensions: {} })
+  world[options.hear] = Object.assign(hear, { interceptors, tell, takeBytes, giveBytes, extensions: {} })
 
   const { bridge } = options
   if (!bridge || !isMain || location.origin !== bridge.origin) return false
