@@ -57,7 +57,7 @@ export class ConversationStream {
   private statusOf({ id, status, inbox, session }: Agent): ConversationStatus {
     return {
       running: status === 'running',
-      queued: [...inbox.nextTurn],
+      queued: [...inbox.nextStep, ...inbox.nextTurn],
       requests: this.ctx.get('userRequests')?.pending(id) ?? [],
       unsaved: session.unsaved,
     }

@@ -13,8 +13,8 @@ export async function forkSession(
     .slice(0, events.findLastIndex((event) => event.type === 'turn/end') + 1)
     // What waits for a turn waits in one conversation only.
     .filter((event) => event.type !== 'inbox/inserted')
-  const { cwd, agentPreset } = header
-  const { session } = (await ctx.agents.create({ meta: { cwd, agentPreset }, past })).agent
+  const { cwd, agentPreset, agentOptions } = header
+  const { session } = (await ctx.agents.create({ meta: { cwd, agentPreset }, agentOptions, past })).agent
   const title = info.title && (increaseTitle ? nextTitle(info.title) : info.title)
   if (title) session.append({ type: 'session/title', data: { title, source: { kind: 'fork' } } })
   const workspace = ctx.workspaceRegistry.list().find(({ sessionIds }) => sessionIds.includes(sessionId))

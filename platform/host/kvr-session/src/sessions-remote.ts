@@ -41,7 +41,8 @@ export function offerSessions(ctx: Context): void {
           await sessions.flush(agent.session)
           return { messageId: message.id }
         }),
-        stop: checked(z.tuple([text]), (_call, id) => agents.get(id)?.cancel({ kind: 'user' })),
+        // What waits is the user's to send, change or remove.
+        stop: checked(z.tuple([text]), (_call, id) => agents.get(id)?.cancel({ kind: 'user' }, { keepInbox: true })),
         answer: checked(z.tuple([text, text, Answer]), (_call, id, requestId, answer) =>
           ctx.get('userRequests')?.answer(id, requestId, answer),
         ),
