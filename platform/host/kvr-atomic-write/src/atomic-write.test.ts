@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
@@ -32,6 +33,34 @@ test('a replaced file has the exact text and mode, and its parents theirs', asyn
   await expect(writeFileAtomic(path.dirname(file), 'no', { mode: 0o600 })).rejects.toThrow()
   expect(await readdir(path.join(folder, 'a'))).toEqual(['b'])
   expect(await readdir(path.dirname(file))).toEqual(['state.json'])
+})
+
+test('a link stays a link, and the file behind it changes, whoever locks which of them', async () => {
+  const [target, link, early] = ['target/real.yml', 'link.yml', 'early.yml'].map((name) => path.join(folder, name))
+  await mkdir(path.dirname(target!))
+  await writeFile(target!, 'one')
+  await symlink('target/real.yml', link!)
+  await symlink('target/later.yml', early!)
+  for (const file of [link!, early!]) {
+    await writeFileAtomic(file, 'two', { mode: 0o600 })
+    expect((await lstat(file)).isSymbolicLink()).toBe(true)
+    expect(await readFile(file, 'utf8')).toBe('two')
+  }
+  expect((await readdir(path.dirname(target!))).sort()).toEqual(['later.yml', 'real.yml'])
+  await withFileLock(link!, () => expect(withFileLock(target!, () => {}, { patienceMs: 0 })).rejects.toThrow(target!))
+})
+
+test('what a process that died has left beside a file goes with the next change', async () => {
+  const file = path.join(folder, 'left/state.json')
+  const left = (pid: number) => path.join(folder, `left/.state.json.${pid}.${randomUUID()}.tmp`)
+  const dead = spawn(process.execPath, ['-e', ''])
+  await once(dead, 'exit')
+  const [ofDead, ofLiving, ofOld] = [left(dead.pid!), left(process.pid), left(process.pid)]
+  await mkdir(path.dirname(file))
+  for (const name of [ofDead, ofLiving, ofOld]) await writeFile(name, 'secret')
+  await utimes(ofOld, 0, 0)
+  await writeFileAtomic(file, '{}', { mode: 0o600 })
+  expect((await readdir(path.dirname(file))).sort()).toEqual([path.basename(ofLiving), 'state.json'])
 })
 
 test('one holder at a time, across processes, of a file that need not exist', async () => {

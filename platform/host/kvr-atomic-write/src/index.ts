@@ -1,2 +1,3 @@
-export { withFileLock } from './lock.ts'
-export { writeFileAtomic } from './replace.ts'
+export { makeFolder, syncFolder } from './folders.ts'
+export { takeLock, withFileLock } from './lock.ts'
+export { removeLeftovers, writeFileAtomic } from './replace.ts'

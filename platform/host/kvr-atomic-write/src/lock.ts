@@ -1,75 +1,93 @@
 import { createHash } from 'node:crypto'
-import { constants } from 'node:fs'
-import { open, realpath, rm, stat } from 'node:fs/promises'
-import { createServer } from 'node:net'
+import { mkdirSync, rmSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
+import { homedir, userInfo } from 'node:os'
 import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as delay } from 'node:timers/promises'
+import { behindLinks } from './links.ts'
 
-type Release = () => Promise<void>
+/** A package manager may hold its manifest for minutes. */
+const PATIENCE_MS = 10 * 60_000
+const GATE_PATIENCE_MS = 10_000
+const SQLITE_BUSY = 5
 
 /**
  * Runs `work` while no other process, and no other caller in this one, holds the lock of the same
  * path. The file itself need not exist and is never touched. Not for nested use on one path.
- *
- * The lock belongs to the operating system, which frees it when its holder dies.
  */
-export async function withFileLock<T>(file: string, work: () => Promise<T> | T): Promise<T> {
-  const name = `kvr-lock-${createHash('sha256')
-    .update(await identity(file))
-    .digest('hex')}`
-  const take = process.platform === 'darwin' ? takeFile : takeSocket
-  let release = await take(name)
+export async function withFileLock<T>(
+  file: string,
+  work: () => Promise<T> | T,
+  { patienceMs = PATIENCE_MS }: { patienceMs?: number } = {},
+): Promise<T> {
+  const folder = lockFolder()
+  const name = createHash('sha256').update(await identity(file))
+  const lock = path.join(folder, name.digest('hex'))
+  const take = () => throughGate(folder, () => takeLock(lock))
+  const end = performance.now() + patienceMs
+  let release = take()
   while (!release) {
+    if (performance.now() > end) throw new Error(`${file} is in use by another process. Please try again later.`)
     await delay(5 + Math.random() * 10)
-    release = await take(name)
+    release = take()
   }
   try {
     return await work()
   } finally {
-    await release()
+    throughGate(folder, () => {
+      release()
+      rmSync(lock, { force: true })
+    })
   }
 }
 
-/** One text for one file, whatever links lead to its directory, and whether that exists yet or not. */
+/**
+ * Holds a lock file, which is made when it is missing, until the answer is called; nothing while somebody
+ * else holds it. The lock belongs to the operating system, which frees it when its holder dies.
+ */
+export function takeLock(file: string, patienceMs = 0): (() => void) | undefined {
+  let lock: DatabaseSync | undefined
+  try {
+    lock = new DatabaseSync(file, { timeout: patienceMs })
+    lock.exec('PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE')
+    return () => lock?.close()
+  } catch (error) {
+    lock?.close()
+    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return undefined
+    throw new Error(`${file} could not be locked: ${(error as Error).message}`, { cause: error })
+  }
+}
+
+/** Lock files come and go one at a time, so that nobody locks one that has just been removed. */
+function throughGate<T>(folder: string, work: () => T): T {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const gate = path.join(folder, 'gate')
+  const release = takeLock(gate, GATE_PATIENCE_MS)
+  if (!release) throw new Error(`${gate} is held by a process that does not go on`)
+  try {
+    return work()
+  } finally {
+    release()
+  }
+}
+
+/** Only this user can reach it, and all of the user's processes agree on it, whatever their environment says. */
+function lockFolder(): string {
+  let home: string
+  try {
+    home = userInfo().homedir
+  } catch {
+    // A container may run as a user that its system does not know.
+    home = homedir()
+  }
+  return path.join(home, '.kvr', 'locks')
+}
+
+/** One text for one file, whatever links lead to it, and whether its directory exists yet or not. */
 async function identity(file: string): Promise<string> {
-  const absolute = path.resolve(file)
+  const absolute = path.resolve(await behindLinks(file))
   const directory = path.dirname(absolute)
   if (directory === absolute) return absolute
   return path.join(await realpath(directory).catch(() => identity(directory)), path.basename(absolute))
-}
-
-/** Linux and Windows: an address without a file that only one process can listen on. */
-function takeSocket(name: string): Promise<Release | undefined> {
-  const server = createServer()
-  return new Promise((resolve, reject) => {
-    server.once('error', (error: NodeJS.ErrnoException) =>
-      error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error),
-    )
-    server.listen(process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`, () =>
-      resolve(() => new Promise((done) => server.close(() => done()))),
-    )
-  })
-}
-
-/** macOS has no such address, but opens a file and locks it in one step. */
-async function takeFile(name: string): Promise<Release | undefined> {
-  const O_EXLOCK = 0x20
-  // Not the temporary folder of the environment: both sides must name the same file.
-  const file = `/tmp/${name}`
-  const flags = constants.O_RDWR | constants.O_CREAT | constants.O_NONBLOCK | O_EXLOCK
-  const handle = await open(file, flags, 0o600).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EAGAIN') throw error
-  })
-  if (!handle) return undefined
-  const mine = await handle.stat()
-  const current = await stat(file).catch(() => undefined)
-  if (current?.ino !== mine.ino) {
-    // The former holder removed this file between our opening and locking it.
-    await handle.close()
-    return undefined
-  }
-  return async () => {
-    await rm(file, { force: true })
-    await handle.close()
-  }
 }

@@ -1,35 +1,74 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { open, readdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { makeFolder, syncFolder } from './folders.ts'
+import { behindLinks } from './links.ts'
+
+/** Nobody needs longer to write one file. */
+const LONGEST_WRITE_MS = 60_000
 
 /**
- * Replaces a file whole: it holds either its former content or exactly `text`, with exactly the
- * permission bits of `mode`. Missing parent directories are made with `dirMode`.
+ * Replaces a file whole: it holds either its former content or exactly `content`, with exactly the
+ * permission bits of `mode`, and once this settles it does so after a loss of power too. A link stays,
+ * and the file behind it changes. Missing parent directories are made with `dirMode`.
  */
 export async function writeFileAtomic(
   file: string,
-  text: string,
+  content: string | Uint8Array,
   { mode, dirMode }: { mode: number; dirMode?: number },
 ): Promise<void> {
-  const directory = path.dirname(file)
-  await mkdir(directory, { recursive: true, mode: dirMode })
-  const partial = path.join(directory, `.${path.basename(file)}.${randomUUID()}.tmp`)
+  const target = await behindLinks(file)
+  const directory = path.dirname(target)
+  await makeFolder(directory, dirMode)
+  await removeLeftovers(target)
+  const partial = path.join(directory, `.${path.basename(target)}.${process.pid}.${randomUUID()}.tmp`)
   try {
     const handle = await open(partial, 'wx', 0o600)
     try {
-      await handle.writeFile(text)
+      await handle.writeFile(content)
       // The mode of `open` passes through the umask; this one does not.
       await handle.chmod(mode)
       await handle.sync()
     } finally {
       await handle.close()
     }
-    await replace(partial, file)
+    await replace(partial, target)
   } catch (error) {
     await rm(partial, { force: true })
     throw error
   }
+  await syncFolder(directory)
+}
+
+/**
+ * Removes what processes that died while they replaced the file have left beside it. The next replacement
+ * does so too; a file with secrets calls this when its owner starts.
+ */
+export async function removeLeftovers(file: string): Promise<void> {
+  const target = await behindLinks(file)
+  const directory = path.dirname(target)
+  const start = `.${path.basename(target)}.`
+  for (const name of await readdir(directory).catch(() => [])) {
+    const writer = name.startsWith(start) && /^(\d+)\.[0-9a-f-]{36}\.tmp$/.exec(name.slice(start.length))
+    if (!writer) continue
+    const leftover = path.join(directory, name)
+    if (!isRunning(Number(writer[1])) || (await isOld(leftover))) await rm(leftover, { force: true })
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+/** The number of a process that died soon belongs to another one. */
+async function isOld(file: string): Promise<boolean> {
+  const { mtimeMs } = await stat(file).catch(() => ({ mtimeMs: Date.now() }))
+  return Date.now() - mtimeMs > LONGEST_WRITE_MS
 }
 
 async function replace(from: string, to: string, attempts = 10): Promise<void> {

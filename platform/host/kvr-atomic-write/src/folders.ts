@@ -1,0 +1,28 @@
+import type { FileHandle } from 'node:fs/promises'
+import { mkdir, open } from 'node:fs/promises'
+import path from 'node:path'
+
+/** Makes a folder with its missing parents, all of which outlast a loss of power. */
+export async function makeFolder(folder: string, mode?: number): Promise<void> {
+  const first = await mkdir(path.resolve(folder), { recursive: true, mode })
+  if (first === undefined) return
+  for (let made = path.resolve(folder); made.length >= first.length; made = path.dirname(made)) {
+    await syncFolder(path.dirname(made))
+  }
+}
+
+/** What came into the folder and what left it is on the disk when this settles. */
+export async function syncFolder(folder: string): Promise<void> {
+  // Windows writes its folders at once, and opens none of them as files.
+  if (process.platform === 'win32') return
+  let handle: FileHandle | undefined
+  try {
+    handle = await open(folder, 'r')
+    await handle.sync()
+  } catch (error) {
+    // Some network file systems have no such thing, and some folders may be written but not read.
+    if (!['EINVAL', 'ENOTSUP', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+  } finally {
+    await handle?.close()
+  }
+}
