@@ -1,4 +1,5 @@
 import { clsx } from 'clsx'
+import Ellipsis from 'lucide-react/icons/ellipsis'
 import ThumbsDown from 'lucide-react/icons/thumbs-down'
 import ThumbsUp from 'lucide-react/icons/thumbs-up'
 import TriangleAlert from 'lucide-react/icons/triangle-alert'
@@ -13,6 +14,10 @@ export function DislikeIcon({ filled = false, size = 16 }: { filled?: boolean; s
 
 export function WarningIcon({ size = 16 }: { size?: number | string }) {
   return <TriangleAlert size={size} aria-hidden />
+}
+
+export function MoreIcon({ size = 16 }: { size?: number | string }) {
+  return <Ellipsis size={size} aria-hidden />
 }
 
 export function Spinner({ size = 14 }: { size?: number }) {

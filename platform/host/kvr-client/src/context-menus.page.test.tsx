@@ -8,7 +8,9 @@ import { SlotRoot } from './slot-view.tsx'
 
 test('a menu opens for its kind of target, follows what it observes and runs one item', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
-  const { contextMenus, View } = createContextMenus(
+  const slots = createSlotRegistry({ 'contextMenu.content': { kind: 'keyed', scope: 'root' } })
+  const { contextMenus, View, MenuButton } = createContextMenus(
+    slots,
     createSnapshotStore([{ id: 'task.drop', keys: 'Ctrl+D', aria: '' }]),
   )
   const pinned = createSnapshotStore(false)
@@ -37,9 +39,10 @@ test('a menu opens for its kind of target, follows what it observes and runs one
   })
   await act(() =>
     root.render(
-      <SlotRoot registry={createSlotRegistry({})}>
+      <SlotRoot registry={slots}>
         <p {...contextMenus.getTriggerProps({ kind: 'task', value: 7 })}>task</p>
         <b {...contextMenus.getTriggerProps({ kind: 'other', value: 7 })}>other</b>
+        <MenuButton target={{ kind: 'task', value: 8 }} label="actions" />
         <View />
       </SlotRoot>,
     ),
@@ -60,4 +63,25 @@ test('a menu opens for its kind of target, follows what it observes and runs one
   await act(() => items()[1]!.click())
   expect(run).toHaveBeenCalledExactlyOnceWith(7)
   expect(items()).toEqual([])
+
+  // Its button opens the same menu, with what somebody else adds for this kind of target.
+  await act(() => {
+    slots.register({ name: 'contextMenu.content', key: 'task' }, ({ target, dismiss }) => (
+      <button type="button" role="menuitem" onClick={dismiss}>
+        More of {target.value}
+      </button>
+    ))
+    contextMenus.register({
+      id: 'end',
+      target: 'task',
+      order: 0,
+      resolve: () => [{ id: 'end', label: 'End', afterContent: true, run }],
+    })
+  })
+  const button = place.querySelector('button')!
+  await act(() => button.click())
+  expect(button.getAttribute('aria-expanded')).toBe('true')
+  expect(items().map(({ textContent }) => textContent)).toEqual(['Unpin', 'DropCtrl+D', 'More of 8', 'End'])
+  await act(() => items()[2]!.click())
+  expect(contextMenus.active.getSnapshot()).toBeNull()
 })

@@ -1,10 +1,12 @@
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, useStore } from '@kestrove-ai/kvr-client-store'
-import { Menu } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { MenuAnchor } from '@kestrove-ai/kvr-client-ui-primitives'
+import { IconButton, Menu, MoreIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { HTMLAttributes, KeyboardEventHandler, ReactNode } from 'react'
-import { useEffect, useReducer } from 'react'
+import { useCallback, useEffect, useReducer } from 'react'
 import type { ShortcutRow } from './shortcuts.ts'
 import { renderSlot } from './slot-view.tsx'
+import type { Slots } from './slots.ts'
 
 export interface ContextMenuTarget {
   kind: string
@@ -19,6 +21,8 @@ export interface ContextMenuItem {
   disabled?: boolean
   danger?: boolean
   separatorBefore?: boolean
+  /** Stands below what the slot `contextMenu.content` adds for the target. */
+  afterContent?: boolean
   /** The shortcut whose keys are shown beside the label. */
   commandId?: string
   run: () => void
@@ -47,23 +51,40 @@ export interface ContextMenus {
 
 interface OpenMenu {
   target: ContextMenuTarget
-  at: { x: number; y: number }
+  anchor: MenuAnchor
 }
 
-/** `View` draws the open menu and stands once in the page. */
-export function createContextMenus(catalog: ExternalStore<readonly ShortcutRow[]>): {
+/** A keyed slot: more than items, for one kind of target. Its entries get `target` and `dismiss`. */
+export const CONTENT_SLOT = 'contextMenu.content'
+
+/** `View` draws the open menu and stands once in the page; `MenuButton` opens the menu of its target. */
+export function createContextMenus(
+  slots: Pick<Slots, 'entries' | 'subscribe'>,
+  catalog: ExternalStore<readonly ShortcutRow[]>,
+): {
   contextMenus: ContextMenus
+  /** Answers whether there is anything to show for the target. */
+  open: (target: ContextMenuTarget, anchor: MenuAnchor) => boolean
   View: () => ReactNode
+  MenuButton: (props: { target: ContextMenuTarget; label: string; className?: string }) => ReactNode
 } {
   const sources = createSnapshotStore<readonly ContextMenuSource[]>([])
-  const open = createSnapshotStore<OpenMenu | null>(null)
+  const shown = createSnapshotStore<OpenMenu | null>(null)
   const sourcesOf = (target: ContextMenuTarget) =>
     sources.getSnapshot().filter((source) => source.target === target.kind)
   const itemsOf = (target: ContextMenuTarget) => sourcesOf(target).flatMap((source) => source.resolve(target))
+  const hasContent = ({ kind }: ContextMenuTarget) =>
+    slots.entries(CONTENT_SLOT).some(({ options }) => options.key === kind)
+
+  function open(target: ContextMenuTarget, anchor: MenuAnchor): boolean {
+    if (!itemsOf(target).length && !hasContent(target)) return false
+    shown.set({ target, anchor })
+    return true
+  }
 
   return {
     contextMenus: {
-      active: { getSnapshot: () => open.getSnapshot()?.target ?? null, subscribe: open.subscribe },
+      active: { getSnapshot: () => shown.getSnapshot()?.target ?? null, subscribe: shown.subscribe },
       register(source) {
         sources.set([...sources.getSnapshot(), source].sort((left, right) => left.order - right.order))
         return () => sources.set(sources.getSnapshot().filter((other) => other !== source))
@@ -74,17 +95,18 @@ export function createContextMenus(catalog: ExternalStore<readonly ShortcutRow[]
         onContextMenu:
           target &&
           ((event) => {
-            if (event.defaultPrevented || !itemsOf(target).length) return
+            if (event.defaultPrevented || !open(target, { x: event.clientX, y: event.clientY })) return
             event.preventDefault()
-            open.set({ target, at: { x: event.clientX, y: event.clientY } })
           }),
       }),
     },
+    open,
     View() {
-      const menu = useStore(open)
+      const menu = useStore(shown)
       useStore(sources)
       const [, refresh] = useReducer((count: number) => count + 1, 0)
       const target = menu?.target
+      const dismiss = useCallback(() => shown.set(null), [])
       useEffect(() => {
         if (!target) return
         const observed = sourcesOf(target).flatMap((source) => source.observe?.(target) ?? [])
@@ -95,19 +117,50 @@ export function createContextMenus(catalog: ExternalStore<readonly ShortcutRow[]
       }, [target])
       if (!menu) return null
       const items = itemsOf(menu.target)
-      return (
-        <Menu
-          label=""
-          anchor={menu.at}
-          items={items.map(({ icon, commandId, ...item }) => ({
+      const draw = (isAfter: boolean) =>
+        items
+          .filter(({ afterContent = false }) => afterContent === isAfter)
+          .map(({ icon, commandId, ...item }) => ({
             ...item,
             icon: icon && renderSlot('contextMenu.icon', {}, { entryKey: icon.key }),
             keys: catalog.getSnapshot().find(({ id }) => id === commandId)?.keys,
-          }))}
+          }))
+      return (
+        <Menu
+          label=""
+          anchor={menu.anchor}
+          align={menu.anchor instanceof HTMLElement ? 'end' : 'start'}
+          items={draw(false)}
+          footer={draw(true)}
           onSelect={(id) => items.find((item) => item.id === id)?.run()}
-          onClose={() => open.set(null)}
-        />
+          onClose={dismiss}
+        >
+          {renderSlot(CONTENT_SLOT, { target: menu.target, dismiss }, { entryKey: menu.target.kind })}
+        </Menu>
+      )
+    },
+    MenuButton({ target, label, className }) {
+      const isOpen = useStore(shown, (menu) => Boolean(menu && sameTarget(menu.target, target)))
+      return (
+        <IconButton
+          label={label}
+          className={className}
+          aria-haspopup="menu"
+          aria-expanded={isOpen}
+          onClick={(event) => {
+            // The button stands on something that can be clicked itself.
+            event.stopPropagation()
+            open(target, event.currentTarget)
+          }}
+        >
+          <MoreIcon />
+        </IconButton>
       )
     },
   }
+}
+
+/** Targets are often made anew with each drawing. */
+function sameTarget(left: ContextMenuTarget, right: ContextMenuTarget): boolean {
+  return left.kind === right.kind && JSON.stringify(left.value) === JSON.stringify(right.value)
 }

@@ -8,13 +8,16 @@ import * as reactDomClient from 'react-dom/client'
 import { closeBootPage, rememberTheme, reportOnBootPage } from './boot-page.ts'
 import type { ClientGraph, ClientLoader } from './client-plugins.ts'
 import { createClientPlugins } from './client-plugins.ts'
-import { createContextMenus } from './context-menus.tsx'
+import { CONTENT_SLOT, createContextMenus } from './context-menus.tsx'
 import type { PageContext } from './index.ts'
 import { createModuleScripts } from './module-scripts.ts'
+import { followInputModality, hideLaunchToken, keepFromBrowser } from './page-manners.ts'
 import type { Notice } from './page-view.tsx'
 import { hasFrame, Page } from './page-view.tsx'
 import { createShortcuts, currentPlatform } from './shortcuts.ts'
 import { createSlotRegistry } from './slot-registry.ts'
+import type { Translate } from './slots.ts'
+import { TEXT, textItems } from './text-menu.ts'
 
 declare global {
   var __KVR_CLIENT_GRAPH__: ClientGraph | undefined
@@ -39,11 +42,12 @@ const notice = store.createSnapshotStore<Notice | null>(null)
 const slots = createSlotRegistry({
   root: { kind: 'single', scope: 'root' },
   'contextMenu.icon': { kind: 'keyed', scope: 'root', inline: true },
+  [CONTENT_SLOT]: { kind: 'keyed', scope: 'root' },
 })
-const shortcuts = createShortcuts(currentPlatform(), (text) =>
-  notice.set({ serial: (notice.getSnapshot()?.serial ?? 0) + 1, text }),
-)
-const { contextMenus, View: ContextMenu } = createContextMenus(shortcuts.catalog)
+const tell = (text: string) => notice.set({ serial: (notice.getSnapshot()?.serial ?? 0) + 1, text })
+const platform = currentPlatform()
+const shortcuts = createShortcuts(platform, tell)
+const { contextMenus, open: openMenu, View: ContextMenu, MenuButton } = createContextMenus(slots, shortcuts.catalog)
 const { loader, modules } = createClientPlugins(root, importModule)
 
 ctx.provide('slots', slots)
@@ -53,7 +57,20 @@ ctx.provide('loader', loader)
 ctx.provide('modules', modules)
 slots.provideRoot('contextMenu', store.createSnapshotStore(contextMenus))
 slots.provideRoot('contextMenuTarget', contextMenus.active)
+slots.registerFactory('contextMenu.button', {}, MenuButton)
+contextMenus.register({
+  id: 'text',
+  target: TEXT,
+  order: 0,
+  resolve({ value }) {
+    const t: Translate = ctx.get('locale')?.bind('common') ?? ((key) => key)
+    return textItems(t, value, () => tell(t('paste.refused', { keys: platform.system === 'macos' ? '⌘V' : 'Ctrl+V' })))
+  },
+})
 window.addEventListener('keydown', shortcuts.press)
+followInputModality()
+hideLaunchToken()
+if (platform.shell === 'desktop') keepFromBrowser(platform.system, openMenu)
 rememberTheme()
 
 let waiting: ReturnType<typeof setTimeout> | undefined

@@ -21,7 +21,7 @@ test.each<[string, Partial<Shortcut>, KeyboardEventInit, html: string, ran: bool
   ['a field', {}, {}, '<input>', false],
   ['a field that it allows', { regions: ['page', 'editable'] }, {}, '<div contenteditable>', true],
   ['a modal in the way', {}, {}, '<p></p><div aria-modal="true">', false],
-  ['its own modal', {}, {}, '<p></p><div aria-modal="true" data-modal="sidebar">', true],
+  ['its own modal', {}, {}, '<p></p><div aria-modal="true" data-shortcut-modal="sidebar">', true],
   ['no keys on this platform', { defaults: { 'desktop:windows': keys } }, {}, '<p>', false],
 ])('%s', (_, change, init, html, ran) => {
   const run = vi.fn()

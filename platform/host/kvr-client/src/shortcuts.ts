@@ -112,7 +112,7 @@ function pressed(event: KeyboardEvent, { code, modifiers }: Keys, system: System
 /** The name of the topmost modal, empty when it has none. */
 function openModal(): string | undefined {
   const modals = document.querySelectorAll<HTMLElement>('[aria-modal="true"], dialog:modal')
-  return [...modals].at(-1)?.dataset.modal ?? (modals.length ? '' : undefined)
+  return [...modals].at(-1)?.dataset.shortcutModal ?? (modals.length ? '' : undefined)
 }
 
 function isEditable(target: EventTarget | null): boolean {

@@ -75,6 +75,7 @@ export function createSlotRegistry(page: Readonly<Record<string, SlotDeclaration
   }
 
   for (const [name, declaration] of Object.entries(page)) declare(name, declaration)
+  const entries = (name: string) => slots.get(name)?.entries ?? NO_ENTRIES
 
   return {
     register,
@@ -96,7 +97,8 @@ export function createSlotRegistry(page: Readonly<Record<string, SlotDeclaration
         end(setup)
       })
     },
-    entries: (name) => slots.get(name)?.entries ?? NO_ENTRIES,
+    entries,
+    entriesOfSlot: entries,
     declaration: (name) => slots.get(name)?.declarations[0],
     getVersion: (name) => slots.get(name)?.version ?? 0,
     subscribe(name, listener) {

@@ -79,6 +79,8 @@ export interface Slots {
   inject(name: string, setup: () => (() => void) | undefined): () => void
   /** The entries of a slot as they are shown; the same array until something changes. */
   entries(name: string): readonly SlotEntry[]
+  /** The same under its longer name. */
+  entriesOfSlot(name: string): readonly SlotEntry[]
   subscribe(name: string, listener: () => void): () => void
   /** Rises with every change of the slot's entries. */
   getVersion(name: string): number
