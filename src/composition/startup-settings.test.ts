@@ -30,6 +30,14 @@ test.each([
   expect(() => readDesktopStartupSettings({ path: path.join(folder, 'settings.yaml') })).toThrow(message)
 })
 
+test.each([
+  ['settings.yaml', 'key: sk-secret\nport: {'],
+  ['settings.json', '{"key": sk-secret}'],
+])('what a broken %s holds is in no message', (name, text) => {
+  const file = path.join(testFolder({ [name]: text }), name)
+  expect(() => readDesktopStartupSettings({ path: file })).toThrow(/invalid settings document at (?!.*secret)/s)
+})
+
 test('values of another kind are refused', () => {
   for (const value of ['8080', -1, 65536, 1.5, null]) {
     expect(() => parseDesktopPort(value)).toThrow('kvr-desktop.port must be an integer from 0 through 65535')

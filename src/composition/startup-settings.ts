@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
-import { parseDocument } from 'yaml'
+import { LineCounter, parseDocument } from 'yaml'
 import { isRecord } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
 import { DESKTOP_DEFAULT_WEB_PORT } from '../profiles/product-bundles.ts'
@@ -65,11 +65,21 @@ export function readDesktopShellMode(config?: { path?: string }, defaultMode?: s
 }
 
 function parseSettings(file: string, text: string): unknown {
-  if (!/\.ya?ml$/.test(file)) return text.trim() ? JSON.parse(text) : {}
-  const document = parseDocument(text, { prettyErrors: true })
+  // Messages of the parsers quote the document, which may hold keys and passwords.
+  const refuse = (problem: string) => new Error(`kvr-plugin-desktop: invalid settings document at ${file}: ${problem}`)
+  if (!/\.ya?ml$/.test(file)) {
+    try {
+      return text.trim() ? JSON.parse(text) : {}
+    } catch {
+      throw refuse('it is not valid JSON')
+    }
+  }
+  const lineCounter = new LineCounter()
+  const document = parseDocument(text, { lineCounter, prettyErrors: false })
   if (document.errors.length) {
-    const messages = document.errors.map((error) => error.message).join('; ')
-    throw new Error(`kvr-plugin-desktop: invalid settings document at ${file}: ${messages}`)
+    const problemOf = ({ pos, message }: (typeof document.errors)[number]) =>
+      `line ${lineCounter.linePos(pos[0]).line}: ${message}`
+    throw refuse(document.errors.map(problemOf).join('; '))
   }
   return document.contents === null ? {} : document.toJS()
 }
