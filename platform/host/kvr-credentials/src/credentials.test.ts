@@ -1,4 +1,5 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { Context } from '@kestrove-ai/ravlin'
@@ -41,6 +42,25 @@ test('a secret is kept privately, for every host of the home, and wins over the 
   await one.credentials.remove(reference)
   expect(await one.credentials.resolve(reference)).toEqual({ value: 'from-environment' })
   expect(updated).toEqual([reference, reference])
+})
+
+test('of a change that dies midway nothing stays beside the file after the next start', async () => {
+  await (await start()).credentials.store('gateway', 'old')
+  const script = `
+    import fs from 'node:fs/promises'
+    import { syncBuiltinESMExports } from 'node:module'
+    import { Context } from ${JSON.stringify(import.meta.resolve('@kestrove-ai/ravlin'))}
+    import * as plugin from ${JSON.stringify(import.meta.resolve('@kestrove-ai/kvr-credentials'))}
+    fs.rename = () => process.kill(process.pid, 'SIGKILL')
+    syncBuiltinESMExports()
+    const root = new Context()
+    await root.plugin(plugin)
+    await root.credentials.store('gateway', 'new')`
+  expect(spawnSync(process.execPath, ['--input-type=module', '-e', script]).signal).toBe('SIGKILL')
+  expect(readdirSync(home)).toHaveLength(2)
+  const { credentials } = await start()
+  await vi.waitFor(() => expect(readdirSync(home)).toEqual(['credentials.json']))
+  expect(await credentials.resolve('gateway')).toEqual({ value: 'old' })
 })
 
 test('a damaged file is neither replaced nor quoted', async () => {

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { removeLeftovers } from '@kestrove-ai/kvr-atomic-write'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type { Context } from '@kestrove-ai/ravlin'
 import { Credentials } from './credentials.ts'
@@ -20,6 +21,11 @@ declare module '@kestrove-ai/ravlin' {
 
 export const name = 'credentials'
 
-export function apply(ctx: Context): void {
-  ctx.provide('credentials', new Credentials(ctx, path.join(resolveKvrHome(), 'credentials.json')))
+export async function apply(ctx: Context): Promise<void> {
+  const file = path.join(resolveKvrHome(), 'credentials.json')
+  ctx.provide('credentials', new Credentials(ctx, file))
+  // A change that died with its process has left the secrets beside the file.
+  await removeLeftovers(file).catch((error) =>
+    ctx.logger.warn('what a former change of the secrets has left could not be removed:', error),
+  )
 }
