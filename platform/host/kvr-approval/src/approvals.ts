@@ -41,18 +41,24 @@ export class Approvals {
 
   /** Fails when nobody can be asked, and with the signal's reason when that aborts. */
   async decide(request: ApprovalRequest): Promise<ApprovalDecision> {
-    const { agent, toolName, signal } = request
-    const conversation = agent && conversationOf(this.ctx, agent)
-    if (conversation && this.allowed.get(conversation)?.has(toolName)) return 'allowed-for-conversation'
+    if (this.isAllowed(request)) return 'allowed-for-conversation'
     const decision = await this.ctx.waterfall('approval/request', request, () => this.ask(request))
-    signal.throwIfAborted()
-    if (decision === 'allowed-for-conversation' && conversation) {
-      this.allowed.set(conversation, new Set(this.allowed.get(conversation)).add(toolName))
+    request.signal.throwIfAborted()
+    if (decision === 'allowed-for-conversation' && request.agent) {
+      const conversation = conversationOf(this.ctx, request.agent)
+      this.allowed.set(conversation, new Set(this.allowed.get(conversation)).add(request.toolName))
     }
     return decision
   }
 
-  private async ask({ agent, callId, toolName, displayReason, detail, signal }: ApprovalRequest) {
+  private isAllowed({ agent, toolName }: ApprovalRequest): boolean {
+    return agent !== undefined && (this.allowed.get(conversationOf(this.ctx, agent))?.has(toolName) ?? false)
+  }
+
+  private async ask(request: ApprovalRequest): Promise<ApprovalDecision> {
+    // Other handlers take their time, and the user may have allowed the tool meanwhile.
+    if (this.isAllowed(request)) return 'allowed-for-conversation'
+    const { agent, callId, toolName, displayReason, detail, signal } = request
     const { en, zh } = displayReason
     const answer = await this.desk.ask(agent, signal, {
       kind: 'approval',
@@ -67,8 +73,10 @@ export class Approvals {
 
 /** Characters that hide or turn round others would show the user something else than what is run. */
 function legible(text: string): string {
-  return text.replace(
-    /[\0-\x08\x0b-\x1f\x7f-\x9f\u061c\u200b-\u200f\u2028-\u202e\u2060-\u206f\ufeff]/g,
-    (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
-  )
+  return text
+    .replaceAll('\r\n', '\n')
+    .replace(
+      /[\0-\x08\x0b-\x1f\x7f-\x9f\u061c\u200b-\u200f\u2028-\u202e\u2060-\u206f\ufeff]/g,
+      (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+    )
 }

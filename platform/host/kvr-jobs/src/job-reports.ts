@@ -16,6 +16,6 @@ export function reportToAgents(ctx: Context, jobs: Jobs): () => void {
     const output = jobs.output(job.id, job.owner).text.trim().slice(-LONGEST_OUTPUT)
     const text = `The background job ${job.id} is over. ${stateOf(job)}\n\n${job.title}\n\nIts last output:\n\n${output || '(none)'}`
     const source = { kind: 'job-settled', jobId: job.id, deliveryContext: job.deliveryContext }
-    agent.followup(createUserMessage({ content: [{ type: 'text', text }], source }))
+    agent.join(createUserMessage({ content: [{ type: 'text', text }], source }))
   })
 }

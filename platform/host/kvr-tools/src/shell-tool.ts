@@ -9,8 +9,9 @@ import { defineTool } from './tool.ts'
 const DEFAULT_TIMEOUT_MS = 120_000
 const LONGEST_TIMEOUT_MS = 3_600_000
 const OUTPUT_BYTES = 30_000
-/** For the rest of a stopped command's processes to end. */
-const LONGEST_END_MS = 3_000
+/** For the rest of a command's processes to end, when it is over and when it was stopped. */
+const END_MS = 250
+const STOPPED_END_MS = 3_000
 /** What a notification has room for. */
 const SHORT_COMMAND = 160
 
@@ -70,14 +71,15 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
         const text = `Runs in the background as ${jobId}. Follow it with job_output, end it with job_kill.`
         return { outcome: { kind: 'background', jobId }, text }
       }
-      const outcome = await waitForCommand(handle, call.signal, Math.min(Math.max(1, timeoutMs), LONGEST_TIMEOUT_MS))
+      const limitMs = Math.min(Math.max(1, timeoutMs), LONGEST_TIMEOUT_MS)
+      const outcome = await waitForCommand(handle, call.signal, limitMs)
       const isStopped = outcome.timedOut || outcome.aborted
-      const goesOn = !(await handle.waitForExit(AbortSignal.timeout(isStopped ? LONGEST_END_MS : 20)))
+      const goesOn = !(await handle.waitForExit(AbortSignal.timeout(isStopped ? STOPPED_END_MS : END_MS)))
       // A server that it left behind ends with the application, and before that when somebody ends the job.
       if (goesOn && !isStopped) {
         outcome.jobId = jobs?.adopt({ agent: agent!, title: command, handle, leftBehind: true }).id
       }
-      return { outcome, text: textOf(outputOf(handle), outcome, timeoutMs, goesOn) }
+      return { outcome, text: textOf(outputOf(handle), outcome, limitMs, goesOn) }
     },
   })
 }

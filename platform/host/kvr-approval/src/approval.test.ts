@@ -1,0 +1,142 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import type { Agent } from '@kestrove-ai/kvr-agent'
+import type { ApprovalDecision, UserAnswer, UserRequest } from '@kestrove-ai/kvr-session'
+import type { Context } from '@kestrove-ai/ravlin'
+import { expect, test, vi } from 'vitest'
+import { scriptedHome, startHost } from '../../kvr-agent/src/scripted-host.ts'
+import { loadHost } from '../../kvr-agent/src/test-host.ts'
+
+async function start() {
+  const { home } = await scriptedHome()
+  const { root } = await startHost({ asks: true })
+  const { agent } = await root.agents.create({ meta: { cwd: home } })
+  return { home, root, agent }
+}
+
+let calls = 0
+
+async function run(agent: Agent, name: string, input: unknown, signal = new AbortController().signal) {
+  calls += 1
+  const { result } = await agent.ctx.tools.execute({ callId: `call-${calls}`, name, input, agent, signal })
+  const text = result.content.map((part) => (part.type === 'text' ? part.text : part.type)).join('\n')
+  return result.failed ? `FAILED ${text}` : text
+}
+
+/** What the page shows once it has that many requests. */
+async function asked({ userRequests }: Context, { id }: Agent, count = 1): Promise<UserRequest[]> {
+  return vi.waitFor(() => {
+    const requests = userRequests.pending(id)
+    expect(requests).toHaveLength(count)
+    return requests
+  })
+}
+
+const say = (decision: ApprovalDecision): UserAnswer => ({ kind: 'approval', decision })
+
+test('a command runs only when the user allows it, once or for the conversation', async () => {
+  const { home, root, agent } = await start()
+  const changes = vi.fn()
+  root.on('user-requests/changed', changes)
+
+  const refused = run(agent, 'bash', { command: 'touch a', description: 'Look at the files' })
+  const [request] = await asked(root, agent)
+  expect(request).toMatchObject({ toolName: 'bash', displayReason: { en: 'Run: touch a' }, detail: 'touch a' })
+  root.userRequests.answer('another', request!.id, say('allowed-once'))
+  root.userRequests.answer(agent.id, request!.id, { kind: 'question', answers: null })
+  expect(root.userRequests.pending(agent.id)).toHaveLength(1)
+  root.userRequests.answer(agent.id, request!.id, say('rejected'))
+  expect(await refused).toMatch(/^FAILED The user has rejected this call/)
+  expect(existsSync(path.join(home, 'a'))).toBe(false)
+  expect(changes.mock.calls).toEqual([[{ sessionId: agent.id }], [{ sessionId: agent.id }]])
+
+  for (const [decision, next] of [
+    ['allowed-once', 1],
+    ['allowed-for-conversation', 0],
+  ] as const) {
+    const allowed = run(agent, 'bash', { command: 'echo ran' })
+    root.userRequests.answer(agent.id, (await asked(root, agent))[0]!.id, say(decision))
+    expect(await allowed).toBe('ran')
+    const stop = new AbortController()
+    const again = run(agent, 'bash', { command: 'echo again' }, stop.signal)
+    if (next) {
+      await asked(root, agent)
+      // Whoever stops the turn is not asked any more.
+      stop.abort({ kind: 'user' })
+      await expect(again).rejects.toEqual({ kind: 'user' })
+      await asked(root, agent, 0)
+    } else expect(await again).toBe('again')
+  }
+  // Another tool is another matter, and so is another conversation.
+  const { agent: other } = await root.agents.create({ meta: { cwd: home } })
+  void run(agent, 'write', { path: '/outside', content: '' })
+  void run(other, 'bash', { command: 'true' })
+  await asked(root, agent)
+  await asked(root, other)
+})
+
+test('what a subagent needs is asked in the conversation that the user sees, and allowed there for all who wait', async () => {
+  const { home, root, agent } = await start()
+  const meta = { cwd: home, parentSession: agent.id, origin: 'subagent' } as const
+  const { agent: child } = await root.agents.create({ meta })
+  const results = [child, agent].map((one) => run(one, 'bash', { command: `echo ${one.session.header.origin}` }))
+  const [first] = await asked(root, agent, 2)
+  expect(root.userRequests.pending(child.id)).toEqual([])
+  root.userRequests.answer(agent.id, first!.id, say('allowed-for-conversation'))
+  expect(await Promise.all(results)).toEqual(['subagent', 'undefined'])
+  expect(await run(child, 'bash', { command: 'echo still' })).toBe('still')
+})
+
+test('the user sees a command as it is', async () => {
+  const { root, agent } = await start()
+  const hidden = `echo \u202eok\u2066 \u200b${'x'.repeat(300)}\nrm -rf everything`
+  void run(agent, 'bash', { command: hidden, workdir: '/' }).catch(() => undefined)
+  const [request] = await asked(root, agent)
+  const { displayReason, detail } = request as Extract<UserRequest, { kind: 'approval' }>
+  expect(detail).toBe(`echo \\u202eok\\u2066 \\u200b${'x'.repeat(300)}\nrm -rf everything`)
+  expect(displayReason.en).toMatch(/^Run in \/: echo \\u202eok.* \[…\] x+ ⏎ rm -rf everything$/)
+  expect(displayReason.zh).toMatch(/^在 \/ 中运行：echo/)
+})
+
+test('other handlers may decide, and where no page can come nobody is waited for', async () => {
+  const { home } = await scriptedHome()
+  const root = await loadHost(undefined, { asks: true })
+  try {
+    const { agent } = await root.agents.create({ meta: { cwd: home } })
+    const command = { command: 'echo ran' }
+    expect(await run(agent, 'bash', command)).toMatch(/^FAILED .* nobody can be asked here/)
+    expect(await run(agent, 'ask_user', { questions: [{ question: 'Why?' }] })).toMatch(/^FAILED .* nobody/)
+    const release = root.on('approval/request', async ({ agent: asking, toolName }, next) =>
+      asking === agent && toolName === 'bash' ? 'allowed-once' : next(),
+    )
+    expect(await run(agent, 'bash', command)).toBe('ran')
+    release()
+    expect(await run(agent, 'bash', command)).toMatch(/^FAILED/)
+  } finally {
+    await root.fiber.dispose()
+  }
+})
+
+test('a model asks the user and gets the answers, or hears that there are none', async () => {
+  const { root, agent } = await start()
+  const questions = [
+    { question: 'Which colour?', options: [{ label: 'Red' }, { label: 'Blue', description: 'Like the sky.' }] },
+    { question: 'What else?', multiple: true },
+  ]
+  const answered = run(agent, 'ask_user', { questions })
+  const [request] = await asked(root, agent)
+  expect(request).toMatchObject({
+    kind: 'question',
+    questions: [
+      { id: '1', text: 'Which colour?', options: questions[0]!.options },
+      { id: '2', text: 'What else?', options: [], multiple: true },
+    ],
+  })
+  root.userRequests.answer(agent.id, request!.id, { kind: 'question', answers: { 1: ['Blue', 'but pale'] } })
+  expect(await answered).toBe('Which colour?\n→ Blue; but pale\n\nWhat else?\n→ (no answer)')
+
+  const skipped = run(agent, 'ask_user', { questions })
+  root.userRequests.answer(agent.id, (await asked(root, agent))[0]!.id, { kind: 'question', answers: null })
+  expect(await skipped).toMatch(/^The user has skipped the questions/)
+  expect(await run(agent, 'ask_user', { questions: [] })).toBe('FAILED Ask one to 4 questions.')
+})
