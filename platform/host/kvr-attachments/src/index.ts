@@ -21,8 +21,9 @@ export function apply(ctx: Context): void {
   const store = new AttachmentStore(path.join(resolveKvrHome(), 'attachments'))
   ctx.provide('attachments', store)
   ctx.on('session/event', (_session, event) => {
-    if (event.type !== 'user/message') return
-    for (const part of event.data.content) if (part.type === 'image') store.markSent(part.attachment.attachmentId)
+    const { type, data } = event
+    const content = type === 'user/message' ? data.content : type === 'tool/result' ? data.result.content : []
+    for (const part of content) if (part.type === 'image') store.markSent(part.attachment.attachmentId)
   })
   // What a deleted conversation showed goes with it, unless another one shows it too.
   ctx.on('api-session/removed', () => store.removeUnused(() => findUsed(ctx)))
