@@ -54,6 +54,8 @@ export interface Agent {
   join(message: UserMessage): void
   /** Stops the turn under way. What is queued runs next, or with `keepInbox` waits until another message comes. */
   cancel(reason: StopReason, options?: { keepInbox?: boolean }): void
+  /** Goes on after a stop or a failure: with what waits, else with the last turn, which nobody has to ask for again. */
+  resume(): void
   /** Settles when no turn runs and nothing is queued; fails when the last turn failed. */
   whenIdle(): Promise<void>
 }

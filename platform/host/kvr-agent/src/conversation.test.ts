@@ -128,6 +128,33 @@ test('a stop keeps what was said, and the next message has its own turn', async 
   ])
 })
 
+test('a failed turn is taken up again without asking twice; what a stop left waiting goes on the same way', async () => {
+  const { endpoint } = await scriptedHome(
+    { refuse: { status: 400, message: 'not now' } },
+    { text: ['Yes.'] },
+    { text: ['A long '], hang: true },
+    { text: ['Fine.'] },
+  )
+  const { root } = await startHost()
+  const { agent } = await root.agents.create({ meta: {} })
+  say(agent, 'Are you there?')
+  await agent.whenIdle().catch(() => undefined)
+  agent.resume()
+  await agent.whenIdle()
+  expect(endpoint.requests.at(-1)!.body.messages.map((message: any) => message.role)).toEqual(['system', 'user'])
+
+  const speaking = new Promise<void>((resolve) => root.on('agent/partial', () => resolve()))
+  say(agent, 'Tell me a story.')
+  say(agent, 'A short one.')
+  await speaking
+  agent.cancel({ kind: 'user' }, { keepInbox: true })
+  await agent.whenIdle()
+  expect(agent.inbox.nextTurn).toHaveLength(1)
+  agent.resume()
+  await agent.whenIdle()
+  expect(story(agent.session.events).slice(-3)).toEqual(['user: A short one.', 'assistant: Fine.', 'completed'])
+})
+
 test('a failed turn says why, and the conversation goes on after a restart', async () => {
   const { home, endpoint } = await scriptedHome({ refuse: { status: 401, message: 'bad key secret-key' } })
   const { root: first } = await startHost()

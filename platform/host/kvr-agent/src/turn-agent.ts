@@ -31,6 +31,8 @@ export class TurnAgent implements Agent {
   private stop = new AbortController()
   private work: Promise<void> | undefined
   private disposed = false
+  /** The next turn takes up the last one and has no message of its own. */
+  private resumes = false
 
   constructor(host: Context, ctx: Context, session: Session) {
     this.host = host
@@ -56,7 +58,7 @@ export class TurnAgent implements Agent {
   /** Goes to work when something waits. A listener may have taken out what had come. */
   wake(): void {
     const { nextTurn, held } = this.inbox
-    if (this.disposed || this.status === 'running' || held || !nextTurn.length) return
+    if (this.disposed || this.status === 'running' || held || !(nextTurn.length || this.resumes)) return
     this.stop = new AbortController()
     this.work = this.takeTurns()
     // Who cares for a failure asks with `whenIdle`.
@@ -67,6 +69,13 @@ export class TurnAgent implements Agent {
   cancel(reason: StopReason, { keepInbox = false } = {}): void {
     if (keepInbox) this.inbox.held = true
     this.stop.abort(reason)
+  }
+
+  resume(): void {
+    if (this.status === 'running') return
+    this.inbox.held = false
+    this.resumes = !this.inbox.nextTurn.length
+    this.wake()
   }
 
   async whenIdle(): Promise<void> {
@@ -93,7 +102,8 @@ export class TurnAgent implements Agent {
     await null
     while (!this.disposed) {
       const message = this.inbox.takeTurn()
-      if (!message) break
+      if (!message && !this.resumes) break
+      this.resumes = false
       failure = await this.runTurn(message, this.stop.signal)
       this.stop = new AbortController()
     }
@@ -103,7 +113,7 @@ export class TurnAgent implements Agent {
   }
 
   /** Answers the failure of the turn, if it failed. */
-  private async runTurn(message: UserMessage, signal: AbortSignal): Promise<unknown> {
+  private async runTurn(message: UserMessage | undefined, signal: AbortSignal): Promise<unknown> {
     const turn = randomUUID()
     let reason: TurnEndReason
     let failure: unknown
@@ -128,10 +138,10 @@ export class TurnAgent implements Agent {
     return failure
   }
 
-  private async takeSteps(turn: string, message: UserMessage, signal: AbortSignal): Promise<TurnEndReason> {
-    for (let messages = [message], first = true; ; messages = this.inbox.takeStep(), first = false) {
+  private async takeSteps(turn: string, message: UserMessage | undefined, signal: AbortSignal): Promise<TurnEndReason> {
+    for (let messages = message ? [message] : [], first = true; ; messages = this.inbox.takeStep(), first = false) {
       const goesOn = await this.prepareStep(turn, messages, signal)
-      if (!goesOn || (first && !messages.length)) return { kind: 'aborted' }
+      if (!goesOn || (first && message && !messages.length)) return { kind: 'aborted' }
       signal.throwIfAborted()
       await this.host.workingDirectory.ensure(this, signal).catch((error) => {
         signal.throwIfAborted()
@@ -141,7 +151,7 @@ export class TurnAgent implements Agent {
       if (answer.finish === 'max-tokens') return { kind: 'max-tokens' }
       const content = answer.content()
       // Silence can follow a tool or another agent's message, but nobody takes it for an answer.
-      if (!content.length && messages.some(({ source }) => source.kind === 'user')) {
+      if (!content.length && (messages.some(({ source }) => source.kind === 'user') || (first && !message))) {
         throw new AnswerError('The model gave an empty answer.')
       }
       const calls = content.filter((part) => part.type === 'tool-call')

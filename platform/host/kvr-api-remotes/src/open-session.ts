@@ -18,6 +18,10 @@ export interface Session extends ExternalStore<SessionState> {
   /** Queues a message for the agent's next turn. */
   prompt(input: { text: string; attachmentIds?: string[] }): Promise<RemoteAnswer<{ messageId: string }>>
   stop(): Promise<RemoteAnswer<void>>
+  /** Goes on after a stop or a failure. */
+  resume(): Promise<RemoteAnswer<void>>
+  /** Takes back one of the messages that wait; answers whether it still waited. */
+  takeBack(messageId: string): Promise<RemoteAnswer<boolean>>
   /** Decides one of the `requests`. */
   answer(requestId: string, answer: UserAnswer): Promise<RemoteAnswer<void>>
 }
@@ -61,6 +65,8 @@ export function openSession(ctx: PageContext, sessionId: string): OpenSession {
       rename: (title) => remote.rename(sessionId, title),
       prompt: (input) => remote.prompt(sessionId, input),
       stop: () => remote.stop(sessionId),
+      resume: () => remote.resume(sessionId),
+      takeBack: (messageId) => remote.takeBack(sessionId, messageId),
       answer: (requestId, answer) => remote.answer(sessionId, requestId, answer),
     },
     markRemoved: () => state.set({ ...state.getSnapshot(), removed: true }),

@@ -173,7 +173,12 @@ export interface SessionsRemote {
    * to `ATTACHMENTS_PATH`; with one of them the text may be empty.
    */
   prompt(id: string, input: { text: string; attachmentIds?: string[] }): { messageId: string }
+  /** What waits goes on waiting until another message comes, or `resume`. */
   stop(id: string): void
+  /** Goes on after a stop or a failure: with what waits, else with the last turn. */
+  resume(id: string): void
+  /** Takes back a message that waits; answers whether it still waited. */
+  takeBack(id: string, messageId: string): boolean
   /** Decides a request of `ConversationStatus`; one that is over already is passed over. */
   answer(id: string, requestId: string, answer: UserAnswer): void
   fork(input: { sessionId: string; increaseTitle?: boolean }): string

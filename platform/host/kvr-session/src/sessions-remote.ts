@@ -43,6 +43,10 @@ export function offerSessions(ctx: Context): void {
         }),
         // What waits is the user's to send, change or remove.
         stop: checked(z.tuple([text]), (_call, id) => agents.get(id)?.cancel({ kind: 'user' }, { keepInbox: true })),
+        resume: checked(z.tuple([text]), async (_call, id) => (await agents.open(id)).resume()),
+        takeBack: checked(z.tuple([text, text]), async (_call, id, messageId) =>
+          (await agents.open(id)).inbox.remove(messageId),
+        ),
         answer: checked(z.tuple([text, text, Answer]), (_call, id, requestId, answer) =>
           ctx.get('userRequests')?.answer(id, requestId, answer),
         ),
