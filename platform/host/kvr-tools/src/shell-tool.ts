@@ -43,7 +43,7 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
       command: { type: 'string', required: true },
       description: { type: 'string', description: 'What the command does, in a few words for the user.' },
       workdir: { type: 'string', description: 'Folder to run in; without it the working directory.' },
-      timeoutMs: { type: 'integer', description: `How long it may take, ${DEFAULT_TIMEOUT_MS} unless given.` },
+      timeoutMs: { type: 'number', description: `How long it may take, ${DEFAULT_TIMEOUT_MS} unless given.` },
       run_in_background: {
         type: 'boolean',
         description:
