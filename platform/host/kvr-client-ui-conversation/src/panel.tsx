@@ -76,7 +76,12 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       accept(await session.stop())
     }
     const actions: TurnActions = {
-      send: (text, attachmentIds) => void send(text, attachmentIds).catch((error) => setFailure(error.message)),
+      send: (text) => void send(text).catch((error) => setFailure(error.message)),
+      resume: () =>
+        void session
+          .resume()
+          .then(accept)
+          .catch((error) => setFailure(error.message)),
       openSettings,
       answerActions: (messageId) => renderSlot('conversation.chat.assistant-actions', { messageId }, { sessionId }),
     }

@@ -19,7 +19,7 @@ const chat = (turns: number, lines = 3): Chat => {
 }
 
 test('what a subagent reports is not shown as words of the user', async () => {
-  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
+  const actions = { send: () => {}, resume: () => {}, openSettings: () => {}, answerActions: () => null }
   const content = [{ type: 'text', text: 'Seven roses' }] as const
   const node = { kind: 'user-message', id: 'm', content, report: true } as const
   const { place } = draw(<Turn turn={{ id: 'a', nodes: [node] }} last actions={actions} />)
@@ -29,7 +29,7 @@ test('what a subagent reports is not shown as words of the user', async () => {
 })
 
 test('a tool that its turn left behind is not waited for', () => {
-  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
+  const actions = { send: () => {}, resume: () => {}, openSettings: () => {}, answerActions: () => null }
   const nodes = [{ kind: 'tool-call', id: 'call', name: 'bash', input: {} }] as const
   const { place, again } = draw(<Turn turn={{ id: 'a', nodes }} last actions={actions} />)
   expect(place.querySelector('.kvr-spinner')).not.toBeNull()
@@ -39,7 +39,7 @@ test('a tool that its turn left behind is not waited for', () => {
 
 test('the timeline follows only a reader who is at its end, and holds the place of all others', async () => {
   wear(css)
-  const actions = { send: () => {}, openSettings: () => {}, answerActions: () => null }
+  const actions = { send: () => {}, resume: () => {}, openSettings: () => {}, answerActions: () => null }
   const handle = createRef<TimelineHandle>()
   const view = (shown: Chat) => (
     <div style={{ height: 400, display: 'grid', gridTemplateRows: '1fr' }}>

@@ -9,7 +9,9 @@ import { useTexts } from './texts.tsx'
 
 export interface TurnActions {
   /** Sends a message as if it had been typed. */
-  send: (text: string, attachmentIds?: string[]) => void
+  send: (text: string) => void
+  /** Takes up a turn that failed. */
+  resume: () => void
   openSettings: () => void
   /** What others add below an answer. */
   answerActions: (messageId: string) => ReactNode
@@ -87,7 +89,7 @@ const Node = memo(function Node({ node, running, turn, actions }: NodeProps) {
           <p>{node.message}</p>
           {turn && (
             <div>
-              <Button onClick={() => askAgain(turn, actions)}>{t('turn.retry')}</Button>
+              <Button onClick={actions.resume}>{t('turn.retry')}</Button>
               <Button look="quiet" onClick={actions.openSettings}>
                 {t('model.settings')}
               </Button>
@@ -109,13 +111,5 @@ function Working({ nodes }: { nodes: readonly ChatNode[] }) {
     <p className="kvr-working" role="status">
       {t('turn.working')}
     </p>
-  )
-}
-
-function askAgain({ nodes }: ChatTurn, { send }: TurnActions): void {
-  const parts = nodes.flatMap((node) => (node.kind === 'user-message' ? node.content : []))
-  send(
-    parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n'),
-    parts.flatMap((part) => (part.type === 'image' ? part.attachment.attachmentId : [])),
   )
 }
