@@ -80,11 +80,7 @@ export function apply(ctx: PageContext): void {
               order: 0,
               label: () => t('model'),
               locale: 'settings',
-              inject: () => ({
-                form: configForms.get('llm'),
-                remote: ctx.remote.models,
-                hooks: { models },
-              }),
+              inject: () => ({ remote: ctx.remote.models, hooks: { models } }),
             },
             ModelSection,
           ),

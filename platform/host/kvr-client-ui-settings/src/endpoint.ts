@@ -1,14 +1,28 @@
-import type { ModelSettings } from '@kestrove-ai/kvr-session'
-
-type Endpoint = Pick<ModelSettings['providers'][number], 'name' | 'baseUrl' | 'models'>
+import type { EndpointInput } from '@kestrove-ai/kvr-session'
 
 /** What the user typed as an endpoint, or which field is wrong. */
-export function readEndpoint(address: string, models: string): Endpoint | { wrong: 'address' | 'models' } {
-  const text = address.trim().replace(/\/+(chat\/completions\/?)?$/, '')
-  const local = /^(localhost|127\.|\[::1\])/.test(text)
-  const url = URL.parse(text.includes('://') ? text : `${local ? 'http' : 'https'}://${text}`)
-  if (!text || !url || !/^https?:$/.test(url.protocol)) return { wrong: 'address' }
+export function readEndpoint(
+  address: string,
+  models: string,
+): Pick<EndpointInput, 'baseUrl' | 'models'> | { wrong: 'address' | 'models' } {
+  const url = readAddress(address)
+  if (!url) return { wrong: 'address' }
   const names = [...new Set(models.split(/[,，\n]/).map((name) => name.trim()))].filter(Boolean)
   if (!names.length) return { wrong: 'models' }
-  return { name: url.host, baseUrl: url.href.replace(/\/$/, ''), models: names.map((id) => ({ id })) }
+  return { baseUrl: url.href.replace(/\/$/, ''), models: names }
+}
+
+/** Keys are kept for one server, whatever is behind its name in the address. */
+export function isSameServer(one: string, other: string): boolean {
+  return readAddress(one)?.origin === readAddress(other)?.origin
+}
+
+function readAddress(typed: string): URL | undefined {
+  const text = typed.trim().replace(/\/+(chat\/completions\/?)?$/, '')
+  const [, scheme, rest = text] = /^(https?):\/*(.*)$/i.exec(text) ?? []
+  if (!rest || rest.includes('://')) return undefined
+  const local = /^(localhost|127\.|\[::1\])/.test(rest)
+  const url = URL.parse(`${scheme ?? (local ? 'http' : 'https')}://${rest}`)
+  // A name and a password in an address are nothing that a request could carry.
+  return url && !url.username && !url.password ? url : undefined
 }

@@ -48,11 +48,19 @@ export function Choices<T extends string>({
 }
 
 /** A line to write in, with its name above and what it is for below. */
-export function Field({ label, hint, ...input }: { label: string; hint?: string } & React.ComponentProps<'input'>) {
+export function Field({
+  label,
+  hint,
+  action,
+  ...input
+}: { label: string; hint?: string; action?: ReactNode } & React.ComponentProps<'input'>) {
   const id = useId()
   return (
     <div className="kvr-settings-field">
-      <label htmlFor={id}>{label}</label>
+      <div>
+        <label htmlFor={id}>{label}</label>
+        {action}
+      </div>
       <input
         id={id}
         type="text"

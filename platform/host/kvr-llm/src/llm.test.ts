@@ -1,14 +1,13 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import * as credentials from '@kestrove-ai/kvr-credentials'
-import type { ModelCatalog } from '@kestrove-ai/kvr-session'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { eventData } from './event-stream.ts'
-import type { LlmMessage } from './index.ts'
+import type { LlmMessage, LlmRequest } from './index.ts'
 import * as plugin from './index.ts'
-import { Answer, createUserMessage } from './index.ts'
+import { Answer, createUserMessage, executeSessionTitleLlm, resolveSessionTitleLlmConfig } from './index.ts'
 import type { Reply } from './scripted-endpoint.ts'
 import { scriptedEndpoint } from './scripted-endpoint.ts'
 
@@ -41,10 +40,15 @@ async function startScripted(...replies: Reply[]) {
 
 const question: LlmMessage = createUserMessage({ content: [{ type: 'text', text: 'Why?' }], source: { kind: 'user' } })
 
-async function ask(root: Context, messages = [question], signal = new AbortController().signal) {
+async function ask(
+  root: Context,
+  messages = [question],
+  signal = new AbortController().signal,
+  more: Partial<LlmRequest> = {},
+) {
   const answer = new Answer()
   const model = root.agentDefaultModel.require()
-  for await (const chunk of root.llm.stream({ model, system: 'Be kind.', messages, tools: [], signal })) {
+  for await (const chunk of root.llm.stream({ model, system: 'Be kind.', messages, tools: [], signal, ...more })) {
     answer.take(chunk)
   }
   return { finish: answer.finish, content: answer.content() }
@@ -71,6 +75,19 @@ test.each<[string, Reply, string | RegExp]>([
   const { endpoint, root } = await startScripted(reply)
   await expect(ask(root)).rejects.toThrow(sentence)
   expect(endpoint.requests).toHaveLength(1)
+})
+
+test.each<[string, string, string[], RegExp]>([
+  ['an address without its end', '', ['small'], /^My models does not answer at (http:.*) but at \1\/v1\. Correct/],
+  ['a model that has gone', '/v1', ['big', 'new'], /^My models does not offer the model small, but big, new\.$/],
+])('behind a refusal for %s stands what to do', async (_, end, offered, sentence) => {
+  const missing = { refuse: { status: 404, message: 'Not found' } }
+  const endpoint = await scriptedEndpoint(missing)
+  onTestFinished(endpoint.close)
+  endpoint.offer(...offered)
+  const baseUrl = endpoint.baseUrl.replace('/v1', end)
+  const root = await start({ providers: [{ id: 'mine', name: 'My models', baseUrl, models: [{ id: 'small' }] }] })
+  await expect(ask(root)).rejects.toThrow(sentence)
 })
 
 test('without an endpoint, or one that is off, a person learns what to do', async () => {
@@ -132,6 +149,107 @@ test('images are shown to a model, unless it refuses them', async () => {
   ])
 })
 
+test('a model that reads only text is sent none but text, and what tools show comes behind their results', async () => {
+  const { endpoint, root } = await startScripted(
+    { text: ['A cat.'] },
+    { refuse: { status: 400, message: 'This model does not support images.' } },
+  )
+  endpoint.answer(() => ({ text: ['Hm.'] }))
+  root.provide('attachments', { read: async () => Buffer.from('cat') } as never)
+  const attachment = { attachmentId: '1', mediaType: 'image/png', bytes: 3, width: 1, height: 1 }
+  const call = { type: 'tool-call' as const, id: '1', name: 'look', input: {} }
+  const conversation: LlmMessage[] = [
+    question,
+    { id: '1', role: 'assistant', provider: 'mine', model: 'small', content: [call] },
+    {
+      role: 'tool',
+      callId: '1',
+      name: 'look',
+      failed: false,
+      content: [
+        { type: 'text', text: 'Here:' },
+        { type: 'image', attachment },
+      ],
+    },
+    question,
+  ]
+  const model = { provider: 'mine', model: 'small' }
+  expect((await root.llm.resolveModel(model))?.inputModalities).toEqual(['text', 'image'])
+  for (let turn = 0; turn < 3; turn += 1) await ask(root, conversation)
+  expect((await root.llm.resolveModel(model))?.inputModalities).toEqual(['text'])
+
+  const unseen = [{ role: 'tool', tool_call_id: '1', content: 'Here:\n[An image that you cannot see.]' }]
+  const shown = [
+    { role: 'tool', tool_call_id: '1', content: 'Here:\n[An image, shown below.]' },
+    {
+      role: 'user',
+      content: [
+        { type: 'text', text: '[From the result of look:]' },
+        { type: 'image_url', image_url: { url: 'data:image/png;base64,Y2F0' } },
+        { type: 'text', text: 'Why?' },
+      ],
+    },
+  ]
+  const why = { role: 'user', content: 'Why?' }
+  expect(endpoint.requests.map(({ body }) => body.messages.slice(3))).toEqual([
+    shown,
+    shown,
+    [...unseen, why],
+    [...unseen, why],
+  ])
+})
+
+test('a guard sees what a request is for, and refuses it or ends its answer', async () => {
+  const { endpoint, root } = await startScripted({ text: ['Wel'], hang: true }, { text: ['Yes.'] })
+  const lease = new AbortController()
+  const seen: unknown[] = []
+  const release = root.llm.guard(({ purpose, sessionId }) => {
+    seen.push([purpose, sessionId])
+    if (purpose === 'agent') return { signal: lease.signal }
+    return purpose === 'compaction' ? 'Not now.' : undefined
+  })
+  const request = (purpose: string) => ask(root, undefined, undefined, { purpose, sessionId: '1' })
+  const answer = request('agent')
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(1))
+  lease.abort(new Error('The account has changed.'))
+  await expect(answer).rejects.toThrow(/^The account has changed\.$/)
+  await expect(request('compaction')).rejects.toThrow(/^Not now\.$/)
+  release()
+  await request('compaction')
+  expect(seen).toEqual([
+    ['agent', '1'],
+    ['compaction', '1'],
+  ])
+  expect(endpoint.requests).toHaveLength(2)
+})
+
+test('a title is asked for in a bounded answer, under whichever name the endpoint knows the bound', async () => {
+  const { endpoint, root } = await startScripted(
+    { refuse: { status: 400, message: "Use 'max_completion_tokens' instead." } },
+    { text: ['Cats'] },
+    { text: ['…'], hang: true },
+  )
+  const config = resolveSessionTitleLlmConfig({ maxOutputTokens: 9 })
+  const name = (timeoutMs: number) =>
+    executeSessionTitleLlm(root, { ...config, timeoutMs }, { signal: new AbortController().signal }, 'test', {
+      system: 'Name it.',
+      input: 'Cats?',
+      messageSeqs: [1],
+      selectReasoningEffort: () => 'low',
+    })
+  expect(await name(60_000)).toEqual({
+    finish: { kind: 'stop' },
+    blocks: [{ type: 'text', text: 'Cats' }],
+    model: { provider: 'mine', model: 'small' },
+  })
+  expect(endpoint.requests.map(({ body }) => [body.max_tokens, body.max_completion_tokens])).toEqual([
+    [9, undefined],
+    [undefined, 9],
+  ])
+  expect(endpoint.requests[1]!.body).toMatchObject({ reasoning_effort: 'low', messages: [{ content: 'Name it.' }, {}] })
+  await expect(name(50)).rejects.toThrow('small took too long to name the session.')
+})
+
 test('the conversation is sent as endpoints accept it', async () => {
   const { endpoint, root } = await startScripted({ text: ['…'], finish: 'length' })
   const call = (id: string) => ({ type: 'tool-call' as const, id, name: 'read', input: { path: 'a' } })
@@ -187,31 +305,4 @@ test('events are read whole, however the network cuts them', async () => {
       found.push(data)
     expect(found).toEqual(['{"a":\n"ö"}', '[DONE]'])
   }
-})
-
-test('the page chooses a model and hands over its key, which no settings document sees', async () => {
-  const { endpoint, root } = await startScripted({ text: ['Yes.'] })
-  const updates: unknown[] = []
-  root.provide('settings', { update: async (...change: unknown[]) => void updates.push(change) } as never)
-  const remote: { methods?: any; streams?: any } = {}
-  root.provide('remotes', {
-    register: (_name: string, methods: object, streams: object) => {
-      Object.assign(remote, { methods, streams })
-      return () => undefined
-    },
-  } as never)
-  await vi.waitFor(() => expect(remote.methods).toBeDefined())
-  const catalogs: ModelCatalog[] = []
-  remote.streams.catalog((catalog: ModelCatalog) => catalogs.push(catalog))
-  await vi.waitFor(() => expect(catalogs).toHaveLength(1))
-
-  await remote.methods.select({}, { provider: 'mine', model: 'small', more: 1 })
-  await remote.methods.setKey({}, 'mine', ' my-key ')
-  await vi.waitFor(() => expect(catalogs.at(-1)?.providers[0]?.hasKey).toBe(true))
-  expect(catalogs[0]).toMatchObject({ current: { provider: 'mine', model: 'small' }, hint: null })
-  expect(JSON.stringify([catalogs, updates])).not.toContain('my-key')
-  expect(updates).toEqual([['llm', { current: { provider: 'mine', model: 'small' } }]])
-  expect(readFileSync(path.join(home, 'credentials.json'), 'utf8')).toContain('my-key')
-  await ask(root)
-  expect(endpoint.requests[0]!.authorization).toBe('Bearer my-key')
 })

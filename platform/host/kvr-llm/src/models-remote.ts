@@ -45,12 +45,16 @@ export function offerModels(ctx: Context, endpoints: Endpoints): void {
           }
           return ctx.settings.update('llm', { current: { provider, model } })
         },
-        setKey: (_call, provider: string, key: string) => {
+        setKey: async (_call, provider: string, key: string) => {
           const endpoint = endpoints.find(provider)
           if (!endpoint) throw new RemoteError('models/unknown-provider', 'This provider is not set up any more.')
-          return String(key).trim()
-            ? ctx.credentials.store(endpoint.keyReference, String(key).trim())
-            : ctx.credentials.remove(endpoint.keyReference)
+          if (String(key).trim()) return ctx.credentials.store(endpoint.keyReference, String(key).trim())
+          await ctx.credentials.remove(endpoint.keyReference)
+          if (!(await keyOf(ctx.credentials, endpoint))) return
+          throw new RemoteError(
+            'models/given-key',
+            'This key comes from the environment and can only be removed there.',
+          )
         },
         save: ({ signal }, input: EndpointInput) => saveEndpoint(ctx, endpoints, input, signal),
       },
