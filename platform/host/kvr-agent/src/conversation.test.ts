@@ -152,6 +152,8 @@ test('a failed turn is taken up again without asking twice; what a stop left wai
   expect(agent.inbox.nextTurn).toHaveLength(1)
   agent.resume()
   await agent.whenIdle()
+  agent.resume()
+  expect(agent.status).toBe('idle')
   expect(story(agent.session.events).slice(-3)).toEqual(['user: A short one.', 'assistant: Fine.', 'completed'])
 })
 

@@ -74,7 +74,8 @@ export class TurnAgent implements Agent {
   resume(): void {
     if (this.status === 'running') return
     this.inbox.held = false
-    this.resumes = !this.inbox.nextTurn.length
+    const last = this.session.events.findLast((event) => event.type === 'turn/end')?.data.reason.kind
+    this.resumes = !this.inbox.nextTurn.length && last !== undefined && last !== 'completed'
     this.wake()
   }
 
