@@ -1,18 +1,106 @@
 import { randomUUID } from 'node:crypto'
-import { chmodSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  closeSync,
+  fchmodSync,
+  fsyncSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
+import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+
+export const PRIVATE_FILE = 0o600
+/** For a file that is run as a command. */
+export const PRIVATE_PROGRAM = 0o700
+const PRIVATE_FOLDER = 0o700
 
 /**
- * Puts a file in the place of whatever file or link is there, whole or not at all. Nothing is written
- * through a link, and the mode holds whatever the process's creation mask says.
+ * Makes a folder that only its owner can enter, or narrows the one that is there. `refusal` is thrown
+ * for whatever else stands in its place, a link too.
  */
-export function replacePrivateFile(file: string, text: string, mode: number): void {
-  const temporary = path.join(path.dirname(file), `.${path.basename(file)}.${process.pid}.${randomUUID()}.tmp`)
+export function makePrivateFolder(folder: string, refusal: string): void {
+  const look = () => lstatSync(folder, { throwIfNoEntry: false })
+  if (!look()) mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER })
+  const found = look()
+  if (!found?.isDirectory()) throw new Error(refusal)
+  if (!hasMode(found, PRIVATE_FOLDER)) chmodSync(folder, PRIVATE_FOLDER)
+}
+
+/**
+ * Puts a file in the place of whatever file or link is there, whole or not at all, and for good: no loss of
+ * power takes it back. Callers are alone with the file, by its lock or as the one running application.
+ */
+export async function replacePrivateFile(file: string, text: string, mode = PRIVATE_FILE): Promise<void> {
+  // The host's helper would write through a link.
+  if (lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) unlinkSync(file)
+  await writeFileAtomic(file, text, { mode, dirMode: PRIVATE_FOLDER })
+}
+
+/** The same for callers that can't wait. A file that is as it should be costs them next to nothing. */
+export function replacePrivateFileSync(file: string, content: string | Uint8Array, mode = PRIVATE_FILE): void {
+  for (const leftover of leftoversOf(file)) rmSync(leftover, { force: true })
+  const bytes = Buffer.from(content)
+  if (isFileWith(file, bytes, mode)) return
+  const partial = path.join(path.dirname(file), `.${path.basename(file)}.${process.pid}.${randomUUID()}.tmp`)
   try {
-    writeFileSync(temporary, text, { flag: 'wx', mode })
-    chmodSync(temporary, mode)
-    renameSync(temporary, file)
+    const descriptor = openSync(partial, 'wx', mode)
+    try {
+      writeFileSync(descriptor, bytes)
+      // The mode of `openSync` passes through the creation mask; this one does not.
+      fchmodSync(descriptor, mode)
+      fsyncSync(descriptor)
+    } finally {
+      closeSync(descriptor)
+    }
+    renameSync(partial, file)
   } finally {
-    rmSync(temporary, { force: true })
+    rmSync(partial, { force: true })
   }
+  syncFolder(path.dirname(file))
+}
+
+/** What interrupted replacements of this file have left beside it. */
+export function leftoversOf(file: string): string[] {
+  const folder = path.dirname(file)
+  const start = `.${path.basename(file)}.`
+  return readdirSync(folder)
+    .filter((name) => name.startsWith(start) && PARTIAL.test(name.slice(start.length)))
+    .map((name) => path.join(folder, name))
+}
+
+/** What came into the folder and what left it is on the disk when this returns. */
+export function syncFolder(folder: string): void {
+  // Windows opens no folder as a file, and needs none of this.
+  if (process.platform === 'win32') return
+  const descriptor = openSync(folder, 'r')
+  try {
+    fsyncSync(descriptor)
+  } catch (error) {
+    // Some network file systems have no such thing.
+    if (!['EINVAL', 'ENOTSUP'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
+const PARTIAL = /^\d+\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/
+
+function isFileWith(file: string, bytes: Buffer, mode: number): boolean {
+  const found = lstatSync(file, { throwIfNoEntry: false })
+  if (!found?.isFile() || found.size !== bytes.length || !hasMode(found, mode)) return false
+  return readFileSync(file).equals(bytes)
+}
+
+/** Windows has no such permissions, and tells others than were set. */
+function hasMode(stats: Stats, mode: number): boolean {
+  return process.platform === 'win32' || (stats.mode & 0o777) === mode
 }

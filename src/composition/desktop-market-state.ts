@@ -1,9 +1,10 @@
-import { chmod, lstat, mkdir } from 'node:fs/promises'
 import path from 'node:path'
-import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { isAbsolutePath } from '../common/absolute-path.ts'
+import { makePrivateFolder, replacePrivateFile } from '../common/private-file.ts'
 import { hasExactKeys } from '../common/records.ts'
-import { isMissing, readRegularFile } from '../common/regular-file.ts'
+import { readRegularFile } from '../common/regular-file.ts'
+import { inUserData, userDataOf } from '../common/user-data.ts'
 
 export type DesktopMarketProvider = 'disabled' | 'community-market' | 'kvr-market'
 
@@ -28,17 +29,13 @@ export const DEFAULT_DESKTOP_MARKET_SNAPSHOT: DesktopMarketSnapshot = Object.fre
 })
 
 const STATE_VERSION = 1
-const STATE_DIRECTORY_NAME = 'desktop-market'
-const STATE_FILENAME = 'state.json'
-const STATE_DIRECTORY_MODE = 0o700
-const STATE_FILE_MODE = 0o600
 const MAX_STATE_BYTES = 4096
 
 export function desktopMarketStatePath(userDataDir: string): string {
   if (!isAbsolutePath(userDataDir)) {
     throw new TypeError('kvr-plugin-desktop: Desktop Market user-data directory must be an absolute path without NUL')
   }
-  return path.join(userDataDir, STATE_DIRECTORY_NAME, STATE_FILENAME)
+  return inUserData(userDataDir, 'marketChoice')
 }
 
 /** The user's choice; a file that is missing or makes no sense means that nobody has chosen. */
@@ -78,13 +75,10 @@ async function writeDesktopMarketSelection(
 ): Promise<DesktopMarketSnapshot> {
   assertStatePath(statePath)
   if (!isProvider(provider)) throw new TypeError('kvr-plugin-desktop: invalid Desktop Market provider')
-  const directory = path.dirname(statePath)
-  await ensureRealDirectory(directory)
+  const refusal = 'kvr-plugin-desktop: Desktop Market state directory must be a real directory'
+  makePrivateFolder(path.dirname(statePath), refusal)
   const text = JSON.stringify({ version: STATE_VERSION, requested: provider, legacyDefaulted: false })
-  await withFileLock(statePath, async () => {
-    await ensureRealDirectory(directory)
-    await writeFileAtomic(statePath, `${text}\n`, { mode: STATE_FILE_MODE, dirMode: STATE_DIRECTORY_MODE })
-  })
+  await withFileLock(statePath, () => replacePrivateFile(statePath, `${text}\n`))
   return chosen(provider)
 }
 
@@ -109,23 +103,7 @@ function isProvider(value: unknown): value is DesktopMarketProvider {
 }
 
 function assertStatePath(statePath: string): void {
-  if (
-    !isAbsolutePath(statePath) ||
-    path.basename(statePath) !== STATE_FILENAME ||
-    path.basename(path.dirname(statePath)) !== STATE_DIRECTORY_NAME
-  ) {
+  if (!isAbsolutePath(statePath) || userDataOf(statePath, 'marketChoice') === undefined) {
     throw new TypeError('kvr-plugin-desktop: Desktop Market state path must be <userData>/desktop-market/state.json')
   }
-}
-
-async function ensureRealDirectory(directory: string): Promise<void> {
-  const found = await lstat(directory).catch(async (error) => {
-    if (!isMissing(error)) throw error
-    await mkdir(directory, { recursive: true, mode: STATE_DIRECTORY_MODE })
-    return lstat(directory)
-  })
-  if (!found.isDirectory()) {
-    throw new Error('kvr-plugin-desktop: Desktop Market state directory must be a real directory')
-  }
-  await chmod(directory, STATE_DIRECTORY_MODE)
 }

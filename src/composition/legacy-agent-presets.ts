@@ -1,9 +1,10 @@
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { entryListProblem } from '@kestrove-ai/kvr-agent-preset-registry'
 import { type LoaderPatch, type LoaderRow, loadOverlayPatches } from '@kestrove-ai/kvr-app-boot'
 import { parse, stringify } from 'yaml'
+import { replacePrivateFileSync } from '../common/private-file.ts'
 import { isRecord } from '../common/records.ts'
 import { DESKTOP_PACKAGE_NAME } from '../profiles/product-bundles.ts'
 import { allRows, groupRows, isInsert, rowConfig } from './loader-rows.ts'
@@ -39,10 +40,7 @@ function importPresets(directory: string, importFile: string, declared: Readonly
   const patches = readdirSync(directory, { withFileTypes: true })
     .filter((entry) => entry.isDirectory() && PRESET_ID.test(entry.name) && !declared.has(entry.name))
     .map((entry) => importPreset(entry.name, path.join(directory, entry.name)))
-  if (!patches.length) return
-  const partial = `${importFile}.tmp`
-  writeFileSync(partial, stringify(patches))
-  renameSync(partial, importFile)
+  if (patches.length) replacePrivateFileSync(importFile, stringify(patches))
 }
 
 function importPreset(id: string, directory: string): LoaderPatch {

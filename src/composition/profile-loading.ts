@@ -1,31 +1,29 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import {
   bundlePatchPaths,
-  initProfile,
   type LoaderPatch,
   PROFILE_PATCH_FILENAME,
   type ProfileManifest,
   readProfileManifest,
-  writeProfileManifest,
 } from '@kestrove-ai/kvr-app-boot'
-import { PROFILE_TEMPLATES } from '@kestrove-ai/kvr-official-bundles'
 import { messageOf } from '../common/message-of.ts'
 import { isRecord, isTextList } from '../common/records.ts'
 import { DESKTOP_PACKAGE_URL, resolveOverlayPackage } from '../packages/package-overlay.ts'
 import {
+  currentDesktopManifest,
+  DESKTOP_PROFILE_NAME,
   desktopBundleList,
-  isSameList,
   RETIRED_SCHEDULE_BUNDLE,
   RETIRED_TEAM_BUNDLE,
   withBundles,
 } from '../profiles/desktop-profile.ts'
 import { DESKTOP_PACKAGE_NAME, QZ_BOT_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../profiles/product-bundles.ts'
 import { activeDesktopProfileLayers } from '../profiles/profile-bundles.ts'
-import { profileBundles, profileSection, withProfileSection } from '../profiles/profile-manifest.ts'
+import { manifestPath, profileBundles, withProfileSection } from '../profiles/profile-manifest.ts'
 import { DESKTOP_MARKET_IDENTITIES, type DesktopMarketProvider } from './desktop-market-state.ts'
-import { loadDesktopOverlayPatches, loadPatchesIfPresent } from './patch-file.ts'
+import { loadDesktopOverlayPatches } from './patch-file.ts'
 import { migrateRemoteControlSelection } from './remote-control.ts'
 
 /** One bundle that loads, from the copy that the overlay selected. */
@@ -56,6 +54,34 @@ const COMMUNITY_MARKET = DESKTOP_MARKET_IDENTITIES.community.packageName
 const KVR_MARKET = DESKTOP_MARKET_IDENTITIES.kvrMarket.packageName
 const RETIRED_BUNDLES: readonly string[] = [COMMUNITY_MARKET, RETIRED_SCHEDULE_BUNDLE, RETIRED_TEAM_BUNDLE]
 
+/** What decides about a profile beside its manifest. */
+export interface ProfileCircumstances {
+  disabledBundles: ReadonlySet<string>
+  patches: LoaderPatch[]
+  /** Those of the whole machine. */
+  homePatches: readonly LoaderPatch[]
+  platform: NodeJS.Platform
+}
+
+/**
+ * The manifest as this version wants it: remote control has moved into the bundle list, and bundles
+ * that became switches are out of it.
+ */
+export function currentManifest(
+  profileName: string,
+  found: ProfileManifest,
+  { disabledBundles, patches, homePatches, platform }: ProfileCircumstances,
+): ProfileManifest {
+  const manifest = profileName === DESKTOP_PROFILE_NAME ? currentDesktopManifest(found) : found
+  const current = profileBundles(manifest)
+  const userPatches = [...patches, ...homePatches]
+  const bundles = migrateRemoteControlSelection(manifest, current, disabledBundles, userPatches, platform)
+  return withBundles(
+    withProfileSection(manifest, { desktopRemoteControlMigrated: true }),
+    bundles.filter((name) => !RETIRED_BUNDLES.includes(name)),
+  )
+}
+
 /**
  * Reads a profile with the bundles that may load now. A first-party Market that can't be loaded is
  * reported beside the profile; every other bundle must load.
@@ -63,36 +89,20 @@ const RETIRED_BUNDLES: readonly string[] = [COMMUNITY_MARKET, RETIRED_SCHEDULE_B
 export function loadRecoveryFilteredProfile(
   profileName: string,
   profileDir: string,
-  disabledBundles: ReadonlySet<string>,
   marketProvider: DesktopMarketProvider,
-  platform: NodeJS.Platform,
-  homePatches: readonly LoaderPatch[],
-): { profile: LoadedDesktopProfile; kvrMarketFailure?: string } {
-  const manifestPath = path.join(profileDir, 'package.json')
-  if (!existsSync(manifestPath)) createFromTemplate(profileName, profileDir)
-  const manifest = readProfileManifest(DESKTOP_PACKAGE_NAME, profileDir)
-  const current = profileBundles(manifest)
-  const patchPath = path.join(profileDir, PROFILE_PATCH_FILENAME)
-  const patches = loadPatchesIfPresent(patchPath)
-
-  const migrated = migrateRemoteControlSelection(
-    manifest,
-    current,
-    disabledBundles,
-    [...patches, ...homePatches],
-    platform,
-  )
-  writeMigration(profileDir, manifest, current, migrated)
-
-  const selected = selectBundles(desktopBundleList(migrated), marketProvider)
+  circumstances: ProfileCircumstances,
+): { profile: LoadedDesktopProfile; manifest: ProfileManifest; kvrMarketFailure?: string } {
+  const found = readProfileManifest(DESKTOP_PACKAGE_NAME, profileDir)
+  const manifest = currentManifest(profileName, found, circumstances)
+  const selected = selectBundles(desktopBundleList(profileBundles(manifest)), marketProvider)
   // Remote control is switched by the bundle list, the Market by the user's choice: no mark counts for them.
-  const marks = new Set(disabledBundles).difference(new Set([REMOTE_CONTROL_PACKAGE_NAME, KVR_MARKET]))
+  const marks = new Set(circumstances.disabledBundles).difference(new Set([REMOTE_CONTROL_PACKAGE_NAME, KVR_MARKET]))
   const active = activeDesktopProfileLayers({ layers: selected.map((packageName) => ({ packageName })) }, marks)
   const layers: DesktopProfileLayer[] = []
   let kvrMarketFailure: string | undefined
   for (const { packageName } of active) {
     try {
-      layers.push(loadLayer(packageName, pathToFileURL(manifestPath).href))
+      layers.push(loadLayer(packageName, pathToFileURL(manifestPath(profileDir)).href))
     } catch (error) {
       if (packageName !== KVR_MARKET) throw error
       kvrMarketFailure = messageOf(error)
@@ -100,39 +110,20 @@ export function loadRecoveryFilteredProfile(
   }
 
   const loaded = new Set(layers.map((layer) => layer.packageName))
-  const skippedBundles = [...new Set([...current, ...selected])]
+  const skippedBundles = [...new Set([...profileBundles(found), ...selected])]
     .filter((packageName) => !loaded.has(packageName))
     .map((packageName) => ({
       packageName,
       reason:
         (packageName === KVR_MARKET && kvrMarketFailure) || 'Disabled by Desktop profile selection or startup recovery',
     }))
+  const patchPath = path.join(profileDir, PROFILE_PATCH_FILENAME)
+  const { patches } = circumstances
   return {
     profile: { name: profileName, dir: profileDir, layers, skippedBundles, patchPath, patches },
+    manifest,
     ...(kvrMarketFailure !== undefined && { kvrMarketFailure }),
   }
-}
-
-function createFromTemplate(profileName: string, profileDir: string): void {
-  const template = Object.hasOwn(PROFILE_TEMPLATES, profileName) && PROFILE_TEMPLATES[profileName]
-  if (!template) throw new Error(`kvr-plugin-desktop: profile ${JSON.stringify(profileName)} does not exist`)
-  initProfile(profileDir, template.bundles)
-}
-
-/** Records once that remote control has moved into the bundle list, and drops what became a switch. */
-function writeMigration(
-  profileDir: string,
-  manifest: ProfileManifest,
-  current: readonly string[],
-  migrated: readonly string[],
-): void {
-  const { desktopRemoteControlMigrated, desktopAgentTeamEnabled } = profileSection(manifest)
-  const bundles = migrated.filter((name) => !RETIRED_BUNDLES.includes(name))
-  const settled =
-    desktopRemoteControlMigrated === true && desktopAgentTeamEnabled !== undefined && isSameList(current, bundles)
-  if (settled) return
-  const changed = withProfileSection(manifest, { desktopRemoteControlMigrated: true })
-  writeProfileManifest(profileDir, withBundles(changed, bundles))
 }
 
 function selectBundles(bundles: readonly string[], marketProvider: DesktopMarketProvider): string[] {

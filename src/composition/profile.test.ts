@@ -51,9 +51,9 @@ function homeWith(bundles: Record<string, string>, files: Record<string, unknown
   })
 }
 
-test('a fresh home gets the whole product', () => {
+test('a fresh home gets the whole product', async () => {
   const home = testFolder()
-  const prepared = compose(home)
+  const prepared = await compose(home)
   const dir = path.join(home, 'profiles', 'desktop')
   expect(prepared.profile.layers.map((layer) => layer.packageName)).toEqual(DESKTOP_BASE_BUNDLES)
   expect(prepared).toMatchObject({
@@ -79,7 +79,7 @@ test('a fresh home gets the whole product', () => {
   expect(rowsOf({ patches: proposed })['desktop-shell']?.config).toMatchObject({ port: 8080 })
 })
 
-test('later bundles, the profile, the machine and the launcher win in this order', () => {
+test('later bundles, the profile, the machine and the launcher win in this order', async () => {
   const set = (by: string) => `- id: desktop-shell\n  config: { bundle: ${by}, own: ${by}, machine: ${by} }`
   const home = homeWith(
     { b: '# nothing\n\n', a: set('bundle') },
@@ -88,7 +88,7 @@ test('later bundles, the profile, the machine and the launcher win in this order
       'ravlin.patch.yml': '- id: desktop-shell\n  config: { machine: machine }\n  disabled: true',
     },
   )
-  const shell = rowsOf(compose(home))['desktop-shell']
+  const shell = rowsOf(await compose(home))['desktop-shell']
   expect(shell).toMatchObject({
     disabled: false,
     config: { bundle: 'bundle', own: 'profile', machine: 'machine', port: 1 },
@@ -102,8 +102,8 @@ test.each<[string, Start, boolean]>([
   ["the user's mark with the community Market", { off: MARKED, recovered: [], market: 'community-market' }, false],
   ["the user's mark that no Market can take back", { off: MARKED, recovered: [] }, true],
   ["a recovery's mark", { off: [], recovered: MARKED }, false],
-])('%s decides about a bundle of the user, never about the product', (_name, start, loads) => {
-  const prepared = compose(homeWith({ x: '- insert: [{ id: x, name: x }]' }), start)
+])('%s decides about a bundle of the user, never about the product', async (_name, start, loads) => {
+  const prepared = await compose(homeWith({ x: '- insert: [{ id: x, name: x }]' }), start)
   expect(Object.hasOwn(rowsOf(prepared), 'x')).toBe(loads)
   expect(prepared.profileContext.startedBundles).toContain('kvr-plugin-browser')
   expect(prepared.profile.skippedBundles).toEqual(
@@ -134,8 +134,8 @@ test.each<[string, DesktopMarketProvider, Record<string, string>, string, string
     '- id: kvr-market',
     'conflicting Market',
   ],
-])('Market: %s', (_name, requested, bundles, patch, failure) => {
-  const prepared = compose(homeWith(bundles, { 'ravlin.patch.yml': patch }), { market: requested })
+])('Market: %s', async (_name, requested, bundles, patch, failure) => {
+  const prepared = await compose(homeWith(bundles, { 'ravlin.patch.yml': patch }), { market: requested })
   const effective = failure ? 'disabled' : requested
   expect(prepared.market).toMatchObject({ requested, effective })
   expect(prepared.marketFailure ?? '').toContain(failure ?? '')
@@ -144,18 +144,18 @@ test.each<[string, DesktopMarketProvider, Record<string, string>, string, string
   expect(rows).toEqual(effective === 'disabled' ? [] : [effective])
 })
 
-test('a client package that only another profile has does not stop the start', () => {
+test('a client package that only another profile has does not stop the start', async () => {
   const patch = '- insert: [{ id: gone, name: "@me/kvr-client-ui-gone" }, { id: kept, name: x }, { id: odd, name: 5 }]'
   const home = testFolder({ 'ravlin.patch.yml': patch })
-  const prepared = compose(home)
+  const prepared = await compose(home)
   expect(prepared.skippedOptionalEntries).toEqual([{ id: 'gone', name: '@me/kvr-client-ui-gone' }])
   expect(rowsOf(prepared)).toHaveProperty('kept')
   expect(rowsOf(prepared)).not.toHaveProperty('gone')
 })
 
-test('other profiles start with the product too, but only those that exist', () => {
+test('other profiles start with the product too, but only those that exist', async () => {
   const home = testFolder()
-  const web = compose(home, { name: 'web' })
+  const web = await compose(home, { name: 'web' })
   expect(web.profileContext.startedBundles).toEqual(DESKTOP_BASE_BUNDLES)
   expect(JSON.parse(readFileSync(path.join(web.profile.dir, 'package.json'), 'utf8')).kvr.profile).toEqual({
     bundles: ['@kestrove-ai/kvr-base', '@kestrove-ai/kvr-web-app'],
@@ -163,14 +163,15 @@ test('other profiles start with the product too, but only those that exist', () 
     desktopAgentTeamEnabled: false,
   })
   for (const name of ['gone', 'constructor']) {
-    expect(() => compose(home, { name })).toThrow(`kvr-plugin-desktop: profile "${name}" does not exist`)
+    await expect(compose(home, { name })).rejects.toThrow(`kvr-plugin-desktop: profile "${name}" does not exist`)
   }
 })
 
-test('what was a bundle once leaves the list', () => {
-  const home = homeWith({ [community]: '', '@kestrove-ai/kvr-experimental-schedule-bundle': '' })
-  const { profile } = compose(home)
+test('what was a bundle once leaves the list', async () => {
+  const schedule = '@kestrove-ai/kvr-experimental-schedule-bundle'
+  const home = homeWith({ [community]: '', [schedule]: '' })
+  const { profile } = await compose(home)
   const manifest = JSON.parse(readFileSync(path.join(profile.dir, 'package.json'), 'utf8'))
   expect(manifest.kvr.profile).toMatchObject({ bundles: DESKTOP_BASE_BUNDLES, desktopScheduleEnabled: true })
-  expect(profile.skippedBundles.map((bundle) => bundle.packageName)).toEqual([community])
+  expect(profile.skippedBundles.map((bundle) => bundle.packageName)).toEqual([community, schedule])
 })

@@ -1,37 +1,39 @@
-import { writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import {
   type LoaderPatch,
   PROFILE_PATCH_FILENAME,
   type ProfileContext,
+  type ProfileManifest,
   type RuntimePackageResolution,
-  readProfileManifest,
   resolveProfileDir,
   resolveRuntimePackages,
 } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import { PROFILE_TEMPLATES } from '@kestrove-ai/kvr-official-bundles'
+import { replacePrivateFileSync } from '../common/private-file.ts'
 import { DESKTOP_MANIFEST_PATH } from '../packages/package-overlay.ts'
 import { readDesktopDisabledBundles } from '../plugins/disabled-bundles.ts'
 import {
   cleanDesktopProfilesFallback,
   DESKTOP_PROFILE_NAME,
-  ensureDesktopProfile,
+  NEW_DESKTOP_PROFILE,
   RETIRED_SCHEDULE_BUNDLE,
 } from '../profiles/desktop-profile.ts'
 import { usesDesktopPlatformDefaults } from '../profiles/desktop-profile-defaults.ts'
+import { type ProfileTemplate, provideProfile } from '../profiles/new-profile.ts'
 import {
-  DESKTOP_PACKAGE_NAME,
   LEGACY_QZ_BOT_PACKAGE_NAME,
   LEGACY_REMOTE_CONTROL_PACKAGE_NAME,
   QZ_BOT_PACKAGE_NAME,
   REMOTE_CONTROL_PACKAGE_NAME,
 } from '../profiles/product-bundles.ts'
+import { changeManifest, manifestPath } from '../profiles/profile-manifest.ts'
 import { desktopLayer, WITHOUT_SCHEDULE } from './desktop-layer.ts'
 import {
   DEFAULT_DESKTOP_MARKET_SNAPSHOT,
   DESKTOP_MARKET_IDENTITIES,
-  type DesktopMarketProvider,
   type DesktopMarketSnapshot,
   desktopMarketSnapshotWithEffective,
 } from './desktop-market-state.ts'
@@ -43,7 +45,13 @@ import { assertEffectiveMarketRows, filterMarketProviderPatches } from './market
 import { nativeBotPatches } from './native-bot-profile.ts'
 import { type DesktopSkippedOptionalEntry, omitUnresolvedOptionalEntries } from './optional-entries.ts'
 import { loadPatchesIfPresent } from './patch-file.ts'
-import { type DesktopProfileLayer, type LoadedDesktopProfile, loadRecoveryFilteredProfile } from './profile-loading.ts'
+import {
+  currentManifest,
+  type DesktopProfileLayer,
+  type LoadedDesktopProfile,
+  loadRecoveryFilteredProfile,
+  type ProfileCircumstances,
+} from './profile-loading.ts'
 import { remoteControlUserPatches } from './remote-control.ts'
 import type { DesktopStartupSettings } from './startup-settings.ts'
 
@@ -94,16 +102,27 @@ interface CompositionHooks {
   onSettingsDocumentResolved?: (file: string) => void
 }
 
+/** What one start, or one look at other patches, composes. */
+interface Composition {
+  telemetryDisabled: string | undefined
+  home: string
+  platform: NodeJS.Platform
+  profileName: string
+  pluginStatePath?: string
+  marketSelection: DesktopMarketSnapshot
+  recoveryStatePath?: string
+  hooks: CompositionHooks
+}
+
 const WEB_APP_BUNDLE = '@kestrove-ai/kvr-web-app'
 const FORGE_BUNDLE = '@kestrove-ai/kvr-experimental-forge-bundle'
 const KVR_MARKET = DESKTOP_MARKET_IDENTITIES.kvrMarket.packageName
 
 /**
- * Composes a profile. Of two patches for one row the later wins: bundles in their order, with the
- * desktop's layer right after the web bundle; the Market; the profile's patch; the machine's patch;
- * imported agent presets; and last what the launcher decides.
+ * Composes a profile for a start, and brings its files up to date: one that a template knows is created
+ * by its first start.
  */
-export function prepareDesktopProfile(
+export async function prepareDesktopProfile(
   telemetryDisabled: string | undefined = process.env.KVR_TELEMETRY_DISABLED,
   home: string = resolveKvrHome(),
   platform: NodeJS.Platform = process.platform,
@@ -112,25 +131,50 @@ export function prepareDesktopProfile(
   marketSelection: DesktopMarketSnapshot = DEFAULT_DESKTOP_MARKET_SNAPSHOT,
   recoveryStatePath?: string,
   hooks: CompositionHooks = {},
-): PreparedDesktopProfile {
-  const { requested } = marketSelection
-  const isDesktop = profileName === DESKTOP_PROFILE_NAME
-  const dir = isDesktop ? ensureDesktopProfile(home) : resolveProfileDir(profileName, home)
-  const usesPlatformDefaults = isDesktop && usesDesktopPlatformDefaults(readProfileManifest(DESKTOP_PACKAGE_NAME, dir))
-  if (isDesktop) cleanDesktopProfilesFallback(home)
-
-  const disabled = disabledBundles(profileName, requested, pluginStatePath, recoveryStatePath)
-  const machinePatches = loadPatchesIfPresent(path.join(home, PROFILE_PATCH_FILENAME))
-  const loaded = loadRecoveryFilteredProfile(profileName, dir, disabled, requested, platform, machinePatches)
-  const profile = { ...loaded.profile, patches: [...(hooks.profilePatches ?? loaded.profile.patches)] }
-
+): Promise<PreparedDesktopProfile> {
+  const composition: Composition = {
+    telemetryDisabled,
+    home,
+    platform,
+    profileName,
+    pluginStatePath,
+    marketSelection,
+    recoveryStatePath,
+    hooks,
+  }
+  const dir = resolveProfileDir(profileName, home)
+  const circumstances = circumstancesOf(composition)
+  const bringUpToDate = (found: ProfileManifest) => currentManifest(profileName, found, circumstances)
+  if (!existsSync(manifestPath(dir))) {
+    const { bundles, finish } = templateOf(profileName)
+    await provideProfile(dir, { bundles, finish: (manifest) => bringUpToDate(finish(manifest)) })
+  }
+  if (profileName === DESKTOP_PROFILE_NAME) cleanDesktopProfilesFallback(home)
+  const prepared = composeProfile(composition, circumstances)
   // The root holds no rows of its own: all of them arrive as patches.
-  const rootConfig = path.join(dir, DESKTOP_PROFILE_ROOT)
-  writeFileSync(rootConfig, '[]\n')
-  const bareModuleBaseUrl = pathToFileURL(path.join(dir, 'package.json')).href
+  replacePrivateFileSync(prepared.rootConfig, '[]\n')
+  await changeManifest(dir, bringUpToDate)
+  return prepared
+}
 
-  // Loading may have rewritten the manifest.
-  const manifest = readProfileManifest(DESKTOP_PACKAGE_NAME, dir)
+/**
+ * Of two patches for one row the later wins: bundles in their order, with the desktop's layer right after
+ * the web bundle; the Market; the profile's patch; the machine's patch; imported agent presets; and last
+ * what the launcher decides. Changes nothing of the profile, as the host asks for this while it runs.
+ */
+function composeProfile(
+  composition: Composition,
+  circumstances = circumstancesOf(composition),
+): PreparedDesktopProfile {
+  const { telemetryDisabled, home, platform, profileName, marketSelection, hooks } = composition
+  const { requested } = marketSelection
+  const dir = resolveProfileDir(profileName, home)
+  const { disabledBundles: disabled, homePatches: machinePatches } = circumstances
+  const loaded = loadRecoveryFilteredProfile(profileName, dir, requested, circumstances)
+  const { manifest } = loaded
+  const profile = { ...loaded.profile, patches: [...(hooks.profilePatches ?? loaded.profile.patches)] }
+  const bareModuleBaseUrl = pathToFileURL(manifestPath(dir)).href
+
   const optional = omitUnresolvedOptionalEntries(machinePatches, bareModuleBaseUrl)
   const desktop = desktopLayer(manifest, disabled, [...profile.patches, ...optional.patches])
   const bundles = filterMarketProviderPatches(bundlePatches(profile.layers, desktop))
@@ -164,7 +208,7 @@ export function prepareDesktopProfile(
     platform,
     home,
     profileDir: dir,
-    usesPlatformDefaults,
+    usesPlatformDefaults: profileName === DESKTOP_PROFILE_NAME && usesDesktopPlatformDefaults(manifest),
     userPatches,
     telemetryDisabled,
     onSettingsDocumentResolved: hooks.onSettingsDocumentResolved,
@@ -181,22 +225,13 @@ export function prepareDesktopProfile(
     overlays: [],
     telemetryDisabledEnv: telemetryDisabled,
     readPatches: (candidate) =>
-      prepareDesktopProfile(
-        telemetryDisabled,
-        home,
-        platform,
-        profileName,
-        pluginStatePath,
-        marketSelection,
-        recoveryStatePath,
-        { profilePatches: candidate?.patches },
-      ).patches,
+      composeProfile({ ...composition, hooks: { profilePatches: candidate?.patches } }).patches,
   }
   return {
     homeDir: home,
     profile,
     profileContext,
-    rootConfig,
+    rootConfig: path.join(dir, DESKTOP_PROFILE_ROOT),
     bareModuleBaseUrl,
     patches: structuredClone([...composed, ...patches]),
     skippedOptionalEntries: optional.skipped,
@@ -216,22 +251,35 @@ export async function resolveDesktopProfilePackages(
   return resolveRuntimePackages({ installAnchor: desktopInstallAnchor, home, profile })
 }
 
+/** How a profile of that name is created. */
+function templateOf(profileName: string): ProfileTemplate {
+  if (profileName === DESKTOP_PROFILE_NAME) return NEW_DESKTOP_PROFILE
+  const template = Object.hasOwn(PROFILE_TEMPLATES, profileName) && PROFILE_TEMPLATES[profileName]
+  if (!template) throw new Error(`kvr-plugin-desktop: profile ${JSON.stringify(profileName)} does not exist`)
+  return { bundles: template.bundles, finish: (manifest) => manifest }
+}
+
+function circumstancesOf(composition: Composition): ProfileCircumstances {
+  const { home, profileName, platform } = composition
+  return {
+    disabledBundles: disabledBundles(composition),
+    patches: loadPatchesIfPresent(path.join(resolveProfileDir(profileName, home), PROFILE_PATCH_FILENAME)),
+    homePatches: loadPatchesIfPresent(path.join(home, PROFILE_PATCH_FILENAME)),
+    platform,
+  }
+}
+
 /**
  * The bundles that stay out of this start. What a recovery switched off always counts; the user's
  * own marks can only be taken back in the community Market, so without it just remote control's do.
  */
-function disabledBundles(
-  profileName: string,
-  requested: DesktopMarketProvider,
-  pluginStatePath: string | undefined,
-  recoveryStatePath: string | undefined,
-): ReadonlySet<string> {
+function disabledBundles({ profileName, marketSelection, pluginStatePath, recoveryStatePath }: Composition) {
   const read = (file: string | undefined) =>
     file === undefined ? new Set<string>() : readDesktopDisabledBundles(file, profileName)
   const marked = read(pluginStatePath)
   if (recoveryStatePath === undefined) return marked
   const recovered = read(recoveryStatePath)
-  if (requested === 'community-market') return recovered.union(marked)
+  if (marketSelection.requested === 'community-market') return recovered.union(marked)
   return recovered.union(
     marked.intersection(new Set([REMOTE_CONTROL_PACKAGE_NAME, LEGACY_REMOTE_CONTROL_PACKAGE_NAME])),
   )

@@ -1,7 +1,8 @@
-import { lstat, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { lstat, mkdtemp, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { PROFILE_PATCH_FILENAME, type ProfileManifest } from '@kestrove-ai/kvr-app-boot'
-import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+import { replacePrivateFile, replacePrivateFileSync, syncFolder } from '../common/private-file.ts'
 import { isMissing } from '../common/regular-file.ts'
 import { DESKTOP_BASE_BUNDLES } from '../profiles/product-bundles.ts'
 import {
@@ -10,14 +11,13 @@ import {
   desktopPluginBundleMutable,
   readDesktopProfileBundleNames,
 } from '../profiles/profile-bundles.ts'
-import { withProfileSection } from '../profiles/profile-manifest.ts'
+import { manifestPath, withProfileSection } from '../profiles/profile-manifest.ts'
 import {
   ensurePrivateStateDirectory,
   MAX_STATE_BYTES,
   markersOf,
   parseState,
   readState,
-  STATE_FILE_MODE,
 } from './disabled-bundle-state.ts'
 
 /** The files that a recovery changes, under the names that their backups get. */
@@ -38,11 +38,11 @@ export async function recoverDesktopProfileBundles(
   const profileDir = checkedProfileDir(bootstrap)
   const { profileName, statePath } = bootstrap
   const files: Files<string> = {
-    'package.json': path.join(profileDir, 'package.json'),
+    'package.json': manifestPath(profileDir),
     'ravlin.patch.yml': path.join(profileDir, PROFILE_PATCH_FILENAME),
     'plugin-state.json': statePath,
   }
-  await ensurePrivateStateDirectory(statePath)
+  ensurePrivateStateDirectory(statePath)
   // The manifest's lock comes first wherever both are held.
   return withFileLock(files['package.json'], () =>
     withFileLock(statePath, async () => {
@@ -58,14 +58,15 @@ export async function recoverDesktopProfileBundles(
 
       const backup = await mkdtemp(path.join(path.dirname(statePath), 'plugin-recovery-'))
       for (const [name, bytes] of Object.entries(before)) {
-        if (bytes) await writeFile(path.join(backup, name), bytes, { flag: 'wx', mode: STATE_FILE_MODE })
+        if (bytes) replacePrivateFileSync(path.join(backup, name), bytes)
       }
+      syncFolder(path.dirname(backup))
       const absent = Object.keys(before).filter((name) => !before[name as keyof Files<unknown>])
       const completed: string[] = []
       const record = async (...steps: string[]) => {
         completed.push(...steps)
         const progress = JSON.stringify({ version: 1, profileName, absent, completed })
-        await writeFileAtomic(path.join(backup, 'recovery.json'), progress, { mode: STATE_FILE_MODE })
+        await replacePrivateFile(path.join(backup, 'recovery.json'), progress)
       }
       await record()
 
@@ -74,11 +75,12 @@ export async function recoverDesktopProfileBundles(
         throw new Error(`Profile changed during recovery; backup retained at ${backup}`)
       }
       try {
-        await writeFileAtomic(statePath, state, { mode: STATE_FILE_MODE })
+        await replacePrivateFile(statePath, state)
         await record('plugin-state')
-        await writeFileAtomic(files['package.json'], manifest, { mode: STATE_FILE_MODE })
+        await replacePrivateFile(files['package.json'], manifest)
         await record('manifest')
         await rm(files['ravlin.patch.yml'], { force: true })
+        syncFolder(profileDir)
         await record('patch-removed')
         await record('complete')
       } catch (cause) {

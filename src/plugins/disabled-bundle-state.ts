@@ -1,8 +1,7 @@
 import { lstatSync } from 'node:fs'
-import { chmod, lstat, mkdir } from 'node:fs/promises'
 import path from 'node:path'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { messageOf } from '../common/message-of.ts'
+import { makePrivateFolder, replacePrivateFile } from '../common/private-file.ts'
 import { isRecord } from '../common/records.ts'
 import { isMissing, readRegularFile } from '../common/regular-file.ts'
 import { isSafePackageName } from '../profiles/profile-bundles.ts'
@@ -14,19 +13,18 @@ interface DisabledBundleState {
   profiles: { profileName: string; disabledBundles: string[] }[]
 }
 
-export const STATE_FILE_MODE = 0o600
-export const STATE_DIRECTORY_MODE = 0o700
 export const MAX_STATE_BYTES = 64 * 1024
 const STATE_VERSION = 1
 const MAX_PROFILES = 64
 const MAX_DISABLED_BUNDLES = 512
 const STATE = 'plugin-management state'
+const NOT_PRIVATE = `kvr-plugin-desktop: ${STATE} directory is not private`
 
 /** A file that was never written switches nothing off; a damaged one is an error, never a default. */
 export function readState(statePath: string): DisabledBundleState {
   let bytes: Buffer
   try {
-    if (!lstatSync(path.dirname(statePath)).isDirectory()) throw notPrivate()
+    if (!lstatSync(path.dirname(statePath)).isDirectory()) throw new Error(NOT_PRIVATE)
     bytes = readRegularFile(statePath, MAX_STATE_BYTES, `kvr-plugin-desktop: ${STATE}`)
   } catch (error) {
     if (isMissing(error)) return { version: STATE_VERSION, profiles: [] }
@@ -88,14 +86,11 @@ export function withMarkers(
 export async function writeState(statePath: string, state: DisabledBundleState): Promise<void> {
   const text = `${JSON.stringify(state, null, 2)}\n`
   if (Buffer.byteLength(text) > MAX_STATE_BYTES) throw new Error(`${STATE} is too large`)
-  await writeFileAtomic(statePath, text, { mode: STATE_FILE_MODE, dirMode: STATE_DIRECTORY_MODE })
+  await replacePrivateFile(statePath, text)
 }
 
-export async function ensurePrivateStateDirectory(statePath: string): Promise<void> {
-  const directory = path.dirname(statePath)
-  await mkdir(directory, { recursive: true, mode: STATE_DIRECTORY_MODE })
-  if (!(await lstat(directory)).isDirectory()) throw notPrivate()
-  await chmod(directory, STATE_DIRECTORY_MODE)
+export function ensurePrivateStateDirectory(statePath: string): void {
+  makePrivateFolder(path.dirname(statePath), NOT_PRIVATE)
 }
 
 function stateOf(profiles: ReadonlyMap<string, string[]>): DisabledBundleState {
@@ -108,8 +103,4 @@ function stateOf(profiles: ReadonlyMap<string, string[]>): DisabledBundleState {
 
 function invalid(statePath: string, cause: unknown): Error {
   return new Error(`kvr-plugin-desktop: invalid ${STATE} at ${statePath}: ${messageOf(cause)}`, { cause })
-}
-
-function notPrivate(): Error {
-  return new Error(`kvr-plugin-desktop: ${STATE} directory is not private`)
 }

@@ -1,7 +1,7 @@
-import path from 'node:path'
 import { readProfileManifest } from '@kestrove-ai/kvr-app-boot'
-import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { isAbsolutePath } from '../common/absolute-path.ts'
+import { replacePrivateFile } from '../common/private-file.ts'
 import { DESKTOP_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../profiles/product-bundles.ts'
 import {
   checkedProfileDir,
@@ -10,16 +10,9 @@ import {
   isSafePackageName,
   readDesktopProfileBundleNames,
 } from '../profiles/profile-bundles.ts'
-import { profileBundles, withProfileSection } from '../profiles/profile-manifest.ts'
+import { manifestPath, manifestText, profileBundles, withProfileSection } from '../profiles/profile-manifest.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
-import {
-  ensurePrivateStateDirectory,
-  markersOf,
-  readState,
-  STATE_FILE_MODE,
-  withMarkers,
-  writeState,
-} from './disabled-bundle-state.ts'
+import { ensurePrivateStateDirectory, markersOf, readState, withMarkers, writeState } from './disabled-bundle-state.ts'
 
 export {
   activeDesktopProfileLayers,
@@ -91,7 +84,7 @@ export function disableDesktopProfileBundle(
     const profileDir = checkedProfileDir(bootstrap)
     assertTarget(packageName, 'This Desktop bundle cannot be disabled.')
     if (packageName === REMOTE_CONTROL_PACKAGE_NAME) {
-      await withFileLock(path.join(profileDir, 'package.json'), async () => {
+      await withFileLock(manifestPath(profileDir), async () => {
         await authorizeNow()
         assertListed(bootstrap, packageName)
         await removeFromManifest(profileDir, packageName)
@@ -129,7 +122,7 @@ export async function clearDesktopProfilePluginState(statePath: string, profileN
   if (!isAbsolutePath(statePath)) {
     throw new Error('kvr-plugin-desktop: plugin-management state path must be absolute and contain no NUL')
   }
-  await ensurePrivateStateDirectory(statePath)
+  ensurePrivateStateDirectory(statePath)
   await withFileLock(statePath, async () => {
     const state = readState(statePath)
     if (markersOf(state, profileName)) await writeState(statePath, withMarkers(state, profileName, []))
@@ -161,7 +154,7 @@ async function changeMarkers(
   next: (markers: readonly string[]) => string[],
 ): Promise<void> {
   const { statePath, profileName } = bootstrap
-  await ensurePrivateStateDirectory(statePath)
+  ensurePrivateStateDirectory(statePath)
   await withFileLock(statePath, async () => {
     await authorizeNow()
     assertListed(bootstrap, packageName)
@@ -185,7 +178,5 @@ async function removeFromManifest(profileDir: string, packageName: string): Prom
   const bundles = profileBundles(manifest)
   if (!bundles.includes(packageName)) throw new DesktopPluginsError('invalid-target')
   const changed = withProfileSection(manifest, { bundles: bundles.filter((name) => name !== packageName) })
-  await writeFileAtomic(path.join(profileDir, 'package.json'), `${JSON.stringify(changed, null, 2)}\n`, {
-    mode: STATE_FILE_MODE,
-  })
+  await replacePrivateFile(manifestPath(profileDir), manifestText(changed))
 }

@@ -16,14 +16,14 @@ test.each([
   ],
   [{ bundles: [TEAM, SCHEDULE] }, { desktopAgentTeamEnabled: true, desktopScheduleEnabled: true }],
   [{ bundles: [], desktopAgentTeamEnabled: false }, { desktopAgentTeamEnabled: false }],
-])('the profile %j is created or brought up to date', (profile, flags) => {
+])('the profile %j is created or brought up to date', async (profile, flags) => {
   const home = testFolder(profile && { 'profiles/desktop/package.json': { kept: 1, kvr: { profile } } })
-  const directory = ensureDesktopProfile(home)
+  const directory = await ensureDesktopProfile(home)
   expect(directory).toBe(path.join(home, 'profiles', 'desktop'))
   const text = readFileSync(path.join(directory, 'package.json'), 'utf8')
   const own = profile?.bundles[0] === 'x' ? ['x'] : []
   expect(JSON.parse(text).kvr.profile).toEqual({ bundles: [...DESKTOP_BASE_BUNDLES, ...own], ...flags })
-  ensureDesktopProfile(home)
+  await ensureDesktopProfile(home)
   expect(readFileSync(path.join(directory, 'package.json'), 'utf8')).toBe(text)
 })
 
@@ -32,9 +32,9 @@ test('the product comes first, and what it replaced is dropped', () => {
   expect(desktopBundleList(current)).toEqual([...DESKTOP_BASE_BUNDLES, 'kvr-imagegen', 'b', 'a', 'b'])
 })
 
-test('a bundle list of another shape is an error', () => {
+test('a bundle list of another shape is an error', async () => {
   const home = testFolder({ 'profiles/desktop/package.json': { kvr: { profile: { bundles: [1] } } } })
-  expect(() => ensureDesktopProfile(home)).toThrow(
+  await expect(ensureDesktopProfile(home)).rejects.toThrow(
     'kvr-plugin-desktop: kvr.profile.bundles must be an array of package names',
   )
 })

@@ -1,21 +1,16 @@
-import { type Dirent, existsSync, lstatSync, readdirSync, rmSync } from 'node:fs'
+import { type Dirent, lstatSync, readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import {
-  initProfile,
-  type ProfileManifest,
-  readProfileManifest,
-  resolveProfileDir,
-  writeProfileManifest,
-} from '@kestrove-ai/kvr-app-boot'
+import { type ProfileManifest, resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { withDesktopPlatformDefaults } from './desktop-profile-defaults.ts'
+import { type ProfileTemplate, provideProfile } from './new-profile.ts'
 import {
   DESKTOP_BASE_BUNDLES,
   DESKTOP_PACKAGE_NAME,
   IMAGEGEN_PACKAGE_NAME,
   LEGACY_QZ_BOT_PACKAGE_NAME,
 } from './product-bundles.ts'
-import { profileBundles, profileSection, withProfileSection } from './profile-manifest.ts'
+import { changeManifest, profileBundles, profileSection, withProfileSection } from './profile-manifest.ts'
 
 export const DESKTOP_PROFILE_NAME = 'desktop'
 
@@ -33,22 +28,22 @@ const PLACED_OR_DROPPED: ReadonlySet<string> = new Set([
   RETIRED_TEAM_BUNDLE,
 ])
 
-/** Creates the profile "desktop", or brings an old one up to date; answers its directory. */
-export function ensureDesktopProfile(home: string = resolveKvrHome()): string {
-  const directory = resolveProfileDir(DESKTOP_PROFILE_NAME, home)
-  const created = !existsSync(path.join(directory, 'package.json'))
-  if (created) initProfile(directory, DESKTOP_BASE_BUNDLES)
+export const NEW_DESKTOP_PROFILE: ProfileTemplate = {
+  bundles: DESKTOP_BASE_BUNDLES,
+  finish: (manifest) => withDesktopPlatformDefaults(withProfileSection(manifest, { desktopAgentTeamEnabled: true })),
+}
 
-  const found = readProfileManifest(DESKTOP_PACKAGE_NAME, directory)
-  const current = profileBundles(found)
-  const bundles = desktopBundleList(current)
-  if (created || profileSection(found).desktopAgentTeamEnabled === undefined || !isSameList(current, bundles)) {
-    const manifest = created
-      ? withDesktopPlatformDefaults(withProfileSection(found, { desktopAgentTeamEnabled: true }))
-      : found
-    writeProfileManifest(directory, withBundles(manifest, bundles))
-  }
+/** Creates the profile "desktop", or brings an old one up to date; answers its directory. */
+export async function ensureDesktopProfile(home: string = resolveKvrHome()): Promise<string> {
+  const directory = resolveProfileDir(DESKTOP_PROFILE_NAME, home)
+  await provideProfile(directory, NEW_DESKTOP_PROFILE)
+  await changeManifest(directory, currentDesktopManifest)
   return directory
+}
+
+/** The manifest of "desktop" as this version wants it. */
+export function currentDesktopManifest(found: ProfileManifest): ProfileManifest {
+  return withBundles(found, desktopBundleList(profileBundles(found)))
 }
 
 /** The product's bundles in their own order, then what the profile adds to them. */
@@ -69,10 +64,6 @@ export function withBundles(manifest: ProfileManifest, bundles: readonly string[
     desktopAgentTeamEnabled,
     ...(former.includes(RETIRED_SCHEDULE_BUNDLE) && { desktopScheduleEnabled: true }),
   })
-}
-
-export function isSameList(one: readonly string[], other: readonly string[]): boolean {
-  return one.length === other.length && one.every((name, index) => name === other[index])
 }
 
 /**

@@ -1,13 +1,13 @@
-import { randomUUID } from 'node:crypto'
-import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync, type Stats } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, type Stats } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { initProfile, readProfileManifest, resolveProfileDir, writeProfileManifest } from '@kestrove-ai/kvr-app-boot'
+import { type ProfileManifest, readProfileManifest, resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { PROFILE_TEMPLATES } from '@kestrove-ai/kvr-official-bundles'
 import { messageOf } from '../common/message-of.ts'
 import { isTextList } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
 import { withDesktopPlatformDefaults } from './desktop-profile-defaults.ts'
+import { buildProfile, isStagingName, stagingPath } from './new-profile.ts'
 import { profileSection } from './profile-manifest.ts'
 import { assertDesktopProfileName } from './profile-name.ts'
 
@@ -72,18 +72,12 @@ export function createDesktopWebProfile(home: string, name: string): DesktopProf
   const dir = resolveProfileDir(name, home)
   mkdirSync(path.dirname(dir), { recursive: true })
   assertFree(name, dir)
-  const staged = stagingPath(dir, 'creating')
-  try {
-    initProfile(staged, bundles)
-    const manifest = { ...readProfileManifest(DESKTOP_BUNDLE, staged), name: `kvr-profile-${name}` }
-    writeProfileManifest(staged, name === DEFAULT_PROFILE_NAME ? withDesktopPlatformDefaults(manifest) : manifest)
+  const finish = (manifest: ProfileManifest) =>
+    name === DEFAULT_PROFILE_NAME ? withDesktopPlatformDefaults(manifest) : manifest
+  buildProfile(dir, { bundles, finish }, (staged) => {
     assertFree(name, dir)
     renameSync(staged, dir)
-  } catch (error) {
-    // The first failure is the one to tell.
-    succeeds(() => rmSync(staged, { recursive: true, force: true }))
-    throw error
-  }
+  })
   return summaryOf(home, name)
 }
 
@@ -127,7 +121,7 @@ function profileNamesOnDisk(home: string): string[] {
   return entriesOf(profiles)
     .filter((entry) => entry.isDirectory() || entry.isSymbolicLink())
     .map((entry) => entry.name)
-    .filter((name) => succeeds(() => assertDesktopProfileName(name)) && !STAGING_NAME.test(name))
+    .filter((name) => succeeds(() => assertDesktopProfileName(name)) && !isStagingName(name))
     .filter((name) => existsSync(path.join(profiles, name, 'package.json')))
 }
 
@@ -194,14 +188,6 @@ function existing(name: string, file: string): Stats {
 function assertFree(name: string, dir: string): void {
   if (lstatSync(dir, { throwIfNoEntry: false })) throw refusal(name, 'already exists')
 }
-
-/** A hidden neighbour of the profile directory, so that one rename moves the profile there or back. */
-function stagingPath(dir: string, purpose: 'creating' | 'deleting'): string {
-  return path.join(path.dirname(dir), `.${path.basename(dir)}.${purpose}-${process.pid}-${randomUUID()}`)
-}
-
-/** What `stagingPath` makes; a process that was killed can leave one behind. */
-const STAGING_NAME = /^\..+\.(?:creating|deleting)-\d+-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/s
 
 function refusal(name: string, reason: string): Error {
   return new Error(`kvr-plugin-desktop: profile ${JSON.stringify(name)} ${reason}`)

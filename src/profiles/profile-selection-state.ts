@@ -1,8 +1,7 @@
-import { chmodSync, closeSync, fstatSync, lstatSync, mkdirSync, openSync, readFileSync } from 'node:fs'
 import path from 'node:path'
-import { replacePrivateFile } from '../common/private-file.ts'
+import { makePrivateFolder, replacePrivateFileSync } from '../common/private-file.ts'
 import { isRecord } from '../common/records.ts'
-import { isMissing } from '../common/regular-file.ts'
+import { readRegularFile } from '../common/regular-file.ts'
 import { isSelectable, selectableProfile } from './profile-manager.ts'
 import { assertDesktopProfileName } from './profile-name.ts'
 
@@ -18,8 +17,6 @@ export interface DesktopProfileSelectionState {
 
 const FALLBACK_PROFILE = 'desktop'
 const MAX_STATE_BYTES = 4096
-const STATE_DIRECTORY_MODE = 0o700
-const STATE_FILE_MODE = 0o600
 
 /** A file that can't be used counts as none: whatever happens to it, "desktop" starts. */
 export function readDesktopProfileState(statePath: string): DesktopProfileSelectionState {
@@ -74,15 +71,11 @@ function stateOf(active: string, lastKnownGood: string, pending?: string): Deskt
 /** Empty when there is no file that may be used. */
 function readText(statePath: string): string {
   try {
-    if (lstatSync(statePath).isSymbolicLink()) return ''
-    const file = openSync(statePath, 'r')
-    try {
-      return fstatSync(file).size > MAX_STATE_BYTES ? '' : readFileSync(file, 'utf8')
-    } finally {
-      closeSync(file)
-    }
+    return readRegularFile(statePath, MAX_STATE_BYTES, 'profile selection state').toString()
   } catch (error) {
-    if (isMissing(error)) return ''
+    // Refusals have no code, and neither a link nor a book was written here.
+    const { code = 'ENOENT' } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT') return ''
     throw error
   }
 }
@@ -103,11 +96,7 @@ function parseState(text: string): DesktopProfileSelectionState | undefined {
 
 function writeState(statePath: string, state: DesktopProfileSelectionState): DesktopProfileSelectionState {
   const directory = path.dirname(statePath)
-  mkdirSync(directory, { recursive: true, mode: STATE_DIRECTORY_MODE })
-  if (!lstatSync(directory).isDirectory()) {
-    throw new Error(`kvr-plugin-desktop: profile selection state directory is not private: ${directory}`)
-  }
-  chmodSync(directory, STATE_DIRECTORY_MODE)
-  replacePrivateFile(statePath, `${JSON.stringify(state, null, 2)}\n`, STATE_FILE_MODE)
+  makePrivateFolder(directory, `kvr-plugin-desktop: profile selection state directory is not private: ${directory}`)
+  replacePrivateFileSync(statePath, `${JSON.stringify(state, null, 2)}\n`)
   return state
 }

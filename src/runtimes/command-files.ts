@@ -1,14 +1,10 @@
-import { chmodSync, lstatSync, mkdirSync, readdirSync, unlinkSync } from 'node:fs'
+import { lstatSync, readdirSync, unlinkSync } from 'node:fs'
 import path from 'node:path'
-import { replacePrivateFile } from '../common/private-file.ts'
+import { leftoversOf, makePrivateFolder, replacePrivateFileSync } from '../common/private-file.ts'
 
 /** Creates a directory that only its owner can enter, or narrows an existing one. */
 export function preparePrivateDirectory(directory: string, purpose = 'command runtime'): void {
-  if (!lstatSync(directory, { throwIfNoEntry: false })) mkdirSync(directory, { recursive: true, mode: 0o700 })
-  if (!lstatSync(directory).isDirectory()) {
-    throw new Error(`kvr-plugin-desktop: ${purpose} path is not a private directory: ${directory}`)
-  }
-  chmodSync(directory, 0o700)
+  makePrivateFolder(directory, `kvr-plugin-desktop: ${purpose} path is not a private directory: ${directory}`)
 }
 
 /** Writes a command anew. Whoever put something else in its place is told, not overruled. */
@@ -17,18 +13,12 @@ export function replaceCommandFile(filename: string, contents: string, mode: num
   if (existing && !existing.isFile()) {
     throw new Error(`kvr-plugin-desktop: command runtime file is not a regular file: ${filename}`)
   }
-  replacePrivateFile(filename, contents, mode)
+  replacePrivateFileSync(filename, contents, mode)
 }
-
-const TEMPORARY_IDENTITY = /^\d+\.[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
 
 /** Removes what an interrupted replacement of this target left behind. */
 export function removeStaleTemporaryFiles(directory: string, targetName: string): void {
-  const [start, end] = [`.${targetName}.`, '.tmp']
-  for (const entry of readdirSync(directory)) {
-    if (!entry.startsWith(start) || !entry.endsWith(end)) continue
-    if (!TEMPORARY_IDENTITY.test(entry.slice(start.length, -end.length))) continue
-    const file = path.join(directory, entry)
+  for (const file of leftoversOf(path.join(directory, targetName))) {
     const stats = lstatSync(file)
     if (!stats.isFile() && !stats.isSymbolicLink()) {
       throw new Error(`kvr-plugin-desktop: command runtime stale temporary path is not a file: ${file}`)

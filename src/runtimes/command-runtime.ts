@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { RUNTIME_NAME } from 'desktop-webview/constants'
+import { PRIVATE_FILE, PRIVATE_PROGRAM } from '../common/private-file.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import { clearEnvironmentModule } from './clear-environment.ts'
 import {
@@ -50,9 +51,6 @@ export interface DesktopKvrRuntime {
   kvrShimPath: string
   dispose(): void
 }
-
-const PRIVATE_FILE = 0o600
-const PRIVATE_PROGRAM = 0o700
 
 /** Makes `pnpm` a command of this process and its children, and `node` one of the scripts that pnpm runs. */
 export function installDesktopPnpmRuntime(options: DesktopPnpmRuntimeOptions): DesktopPnpmRuntime {

@@ -1,7 +1,7 @@
-import { mkdir, readFile, stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { SubprocessService, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
+import { PRIVATE_PROGRAM, replacePrivateFile } from '../common/private-file.ts'
 import { isRecord } from '../common/records.ts'
 import { npmShims } from './npm-shims.ts'
 import { type CommandOutput, runToEnd, type SiteCommand } from './site-command.ts'
@@ -61,9 +61,8 @@ export async function prepareDesktopNpmRuntime(options: DesktopNpmRuntimeOptions
     throw new Error('Packaged site Node version or architecture differs from its pinned manifest')
   }
   const runtime = new DesktopNpmRuntime(options)
-  await mkdir(runtime.commandsDir, { recursive: true })
   for (const [name, text] of npmShims(options)) {
-    await writeFileAtomic(path.join(runtime.commandsDir, name), text, { mode: 0o700 })
+    await replacePrivateFile(path.join(runtime.commandsDir, name), text, PRIVATE_PROGRAM)
   }
   return runtime
 }

@@ -3,7 +3,8 @@ import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { messageOf } from '../common/message-of.ts'
-import { replacePrivateFile } from '../common/private-file.ts'
+import { replacePrivateFileSync } from '../common/private-file.ts'
+import { inUserData } from '../common/user-data.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import { terminalEnvironment } from './terminal-environment.ts'
 import {
@@ -47,7 +48,7 @@ interface DesktopTerminalLaunch extends DesktopTerminalFiles {
 export function desktopTerminalStateDirectory(userDataDir: string, profileName: string): string {
   assertScriptValue('user data directory', userDataDir)
   assertDesktopProfileName(profileName)
-  return path.join(userDataDir, 'cli', createHash('sha256').update(profileName).digest('hex'))
+  return path.join(inUserData(userDataDir, 'terminals'), createHash('sha256').update(profileName).digest('hex'))
 }
 
 /** Opens a window of the system's terminal in which `kvr`, `pnpm` and `node` work on one profile. */
@@ -80,7 +81,7 @@ export function openDesktopTerminal(options: DesktopTerminalOptions): DesktopTer
 
   const processor = resolveWindowsCommandProcessor(shell, find)
   const windowsLauncherPath = path.join(options.stateDir, 'launch.cmd')
-  replacePrivateFile(windowsLauncherPath, windowsLaunchBroker(shell), 0o600)
+  replacePrivateFileSync(windowsLauncherPath, windowsLaunchBroker(shell))
   const child = launch(processor, ['/D', '/S', '/C', path.basename(windowsLauncherPath)], {
     cwd: options.stateDir,
     detached: false,

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { RUNTIME_NAME } from 'desktop-webview/constants'
-import { replacePrivateFile } from '../common/private-file.ts'
+import { replacePrivateFileSync } from '../common/private-file.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import { preparePrivateDirectory } from '../runtimes/command-files.ts'
 import { macTerminalScripts } from './mac-terminal-scripts.ts'
@@ -52,7 +52,7 @@ export function prepareDesktopTerminalFiles(binding: DesktopTerminalBinding): De
   const shimDir = path.join(stateDir, 'bin')
   for (const directory of [stateDir, shimDir]) preparePrivateDirectory(directory, 'terminal state')
   const scripts = platform === 'win32' ? windowsTerminalScripts() : macTerminalScripts(binding, shimDir)
-  for (const { name, text, mode } of scripts) replacePrivateFile(path.join(stateDir, name), text, mode)
+  for (const { name, text, mode } of scripts) replacePrivateFileSync(path.join(stateDir, name), text, mode)
 
   const suffix = platform === 'win32' ? '.cmd' : ''
   return {

@@ -1,0 +1,35 @@
+import path from 'node:path'
+
+/** Everything that the application keeps in its user-data folder, files and folders. */
+const NAMES = {
+  profileSelection: 'profile-selection/state.json',
+  marketChoice: 'desktop-market/state.json',
+  /** Which bundles the user has switched off. */
+  pluginManagement: 'plugin-management/state.json',
+  /** Which bundles a recovery has switched off. */
+  startupRecovery: 'startup-recovery/state.json',
+  installRecovery: 'plugin-install-recovery/state.json',
+  healthSnapshots: 'health-snapshots',
+  lifecycleEvents: 'lifecycle-events/startup.jsonl',
+  logs: 'logs',
+  exceptionReports: 'exception-reports',
+  crashEvidence: 'crash-evidence/active-run.json',
+  windowInteraction: 'window-interaction',
+  runtimeCommands: 'runtime-commands',
+  /** One folder for each profile. */
+  hostCommands: 'host-commands',
+  siteRuntime: 'site-runtime',
+  terminals: 'cli',
+} as const
+
+export type UserDataName = keyof typeof NAMES
+
+export function inUserData(userData: string, name: UserDataName): string {
+  return path.join(userData, NAMES[name])
+}
+
+/** The user-data folder in which this path has that name, if it ends as it should. */
+export function userDataOf(file: string, name: UserDataName): string | undefined {
+  const userData = path.join(file, ...NAMES[name].split('/').map(() => '..'))
+  return inUserData(userData, name) === path.normalize(file) ? userData : undefined
+}
