@@ -33,13 +33,15 @@ test('a preset row gives an agent its plugins, for as long as the agent lives', 
   const rows = [
     preset('calm', plugins),
     preset('broken', [...plugins, { name: 'no-such-package' }]),
-    { id: 'agent-preset-registry', name: '@kestrove-ai/kvr-agent-preset-registry' },
+    { id: 'agent-preset-registry', name: '@kestrove-ai/kvr-agent-preset-registry', config: { current: 'calm' } },
   ]
   const root = await boot('test', rootConfig, [{ insert: rows }], async () => undefined, import.meta.url)
   onTestFinished(() => root.fiber.dispose())
 
   const agent = root.isolate('agent')
-  await root.agentPresets.mount(agent, 'calm')
+  expect(root.agentPresets.resolve()?.id).toBe('calm')
+  // Whoever prepares an agent may have mounted its preset already.
+  for (let time = 0; time < 2; time += 1) await root.agentPresets.mount(agent, 'calm')
   expect(agent.get('mood')).toBe('calm1')
   await agent.fiber.dispose()
   expect(root.get('mood')).toBeUndefined()

@@ -1,5 +1,5 @@
 import { RemoteError } from '@kestrove-ai/kvr-api-remotes'
-import type { Context } from '@kestrove-ai/ravlin'
+import type { Context, Fiber, Live } from '@kestrove-ai/ravlin'
 import type { LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
 
 /** A kind of agent: plugins that run in the agent's own context. */
@@ -14,10 +14,13 @@ export interface AgentPreset {
 /** The service `agentPresets`. */
 export class AgentPresets {
   private readonly ctx: Context
+  private readonly current: Live<string | undefined>
   private readonly presets = new Map<string, AgentPreset>()
+  private readonly mounted = new WeakMap<Fiber, Map<string, Promise<void>>>()
 
-  constructor(ctx: Context) {
+  constructor(ctx: Context, current: Live<string | undefined>) {
     this.ctx = ctx
+    this.current = current
   }
 
   register(preset: AgentPreset): () => void {
@@ -26,8 +29,21 @@ export class AgentPresets {
     return () => this.presets.delete(preset.id)
   }
 
-  /** Starts a preset's plugins in an agent's context, with which they end: all of them or none. */
-  async mount(agent: Context, id: string): Promise<void> {
+  /** The preset of new conversations that name none, if there is one. */
+  resolve(): AgentPreset | undefined {
+    return this.presets.get(this.current.get() ?? '')
+  }
+
+  /** Starts a preset's plugins in an agent's context, with which they end: all of them or none, and never twice. */
+  mount(agent: Context, id: string): Promise<void> {
+    const mounted = this.mounted.get(agent.fiber) ?? new Map<string, Promise<void>>()
+    this.mounted.set(agent.fiber, mounted)
+    const mounting = mounted.get(id) ?? this.load(agent, id)
+    mounted.set(id, mounting)
+    return mounting
+  }
+
+  private async load(agent: Context, id: string): Promise<void> {
     const preset = this.presets.get(id)
     if (!preset) throw new RemoteError('agent-preset/not-found', `there is no agent preset ${JSON.stringify(id)}`)
     try {

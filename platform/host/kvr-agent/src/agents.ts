@@ -95,10 +95,13 @@ export class AgentRegistry implements Agents {
 
   async create({ sessionId: id = randomUUID(), meta, agentOptions, setup, past }: NewAgent): Promise<{ agent: Agent }> {
     const ctx = this.contextOf(id)
+    // What goes on from another conversation is the same kind of agent.
+    const usual = past || meta.parentSession ? undefined : this.ctx.agentPresets.resolve()?.id
+    const header = { id, ...meta, agentPreset: meta.agentPreset ?? usual, agentOptions }
     try {
       await setup?.(ctx)
-      if (meta.agentPreset) await this.ctx.agentPresets.mount(ctx, meta.agentPreset)
-      return { agent: this.enter(ctx, await this.ctx.sessions.create({ id, ...meta, agentOptions }, past)) }
+      if (header.agentPreset) await this.ctx.agentPresets.mount(ctx, header.agentPreset)
+      return { agent: this.enter(ctx, await this.ctx.sessions.create(header, past)) }
     } catch (error) {
       await ctx.fiber.dispose()
       throw error

@@ -14,7 +14,7 @@ import { Context } from '@kestrove-ai/ravlin'
 
 /** For tests: everything that a conversation needs, also in a process of its own. Tools are allowed unless it `asks`. */
 export async function loadHost(root = new Context(), { asks = false } = {}): Promise<Context> {
-  root.provide('agentPresets', { mount: async () => undefined } as never)
+  root.provide('agentPresets', { mount: async () => undefined, resolve: () => undefined } as never)
   const plugins = [
     credentials,
     subprocess,
