@@ -20,7 +20,8 @@ export function isSameServer(one: string, other: string): boolean {
 function readAddress(typed: string): URL | undefined {
   const text = typed.trim().replace(/\/+(chat\/completions\/?)?$/, '')
   const [, scheme, rest = text] = /^(https?):\/*(.*)$/i.exec(text) ?? []
-  if (!rest || rest.includes('://')) return undefined
+  // Browsers take a host with spaces in it, and the agent does not.
+  if (!rest || /\s|:\/\//.test(rest)) return undefined
   const local = /^(localhost|127\.|\[::1\])/.test(rest)
   const url = URL.parse(`${scheme ?? (local ? 'http' : 'https')}://${rest}`)
   // A name and a password in an address are nothing that a request could carry.

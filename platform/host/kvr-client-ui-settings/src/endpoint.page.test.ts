@@ -10,15 +10,16 @@ test('addresses and model names as people type them', () => {
     ['', undefined],
     ['ftp://example.com', undefined],
     ['not an address', undefined],
+    ['https:/api.example.com/v1', 'https://api.example.com/v1'],
+    ['https://me:secret@example.com', undefined],
   ]
   for (const [typed, baseUrl] of cases) {
     const read = readEndpoint(typed!, 'a')
     expect('wrong' in read ? undefined : read.baseUrl, typed).toBe(baseUrl)
   }
   expect(readEndpoint('example.com', ' big, small，big,')).toEqual({
-    name: 'example.com',
     baseUrl: 'https://example.com',
-    models: [{ id: 'big' }, { id: 'small' }],
+    models: ['big', 'small'],
   })
   expect(readEndpoint('example.com', ' ,')).toEqual({ wrong: 'models' })
 })
