@@ -7,10 +7,16 @@ import type {} from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog } from '@kestrove-ai/kvr-session'
 import composerCss from './composer.css?inline'
+import { ComposerInputs } from './composer-input.ts'
 import css from './conversation.css?inline'
+import { createConversation, createUiConversation } from './create-services.ts'
 import { dictionaries } from './dictionaries.ts'
+import { DraftImages } from './draft-images.ts'
+import { createFileDrag } from './file-drag.ts'
 import markdownCss from './markdown.css?inline'
 import { ConversationPanel, type PanelHooks, type PanelServices } from './panel.tsx'
+
+export type * from './services.ts'
 
 const PACKAGE = '@kestrove-ai/kvr-client-ui-conversation'
 const WORKSPACE_PICKER = 'conversation.hero.workspace'
@@ -20,7 +26,11 @@ export const inject = ['slots', 'locale', 'sessions', 'workspaces', 'inputTrigge
 export function apply(ctx: PageContext): void {
   const { slots } = ctx
   const models = createSnapshotStore<ModelCatalog | null>(null)
+  const inputs = new ComposerInputs(new DraftImages(), ctx.inputTriggers.sources)
+  const shown = createUiConversation(ctx.sessions)
   const services: PanelServices = {
+    inputs,
+    shown,
     binding: (sessionId) => ctx.sessions.binding(sessionId),
     startSession: (workspaceId) => ctx.get('uiWorkspace')?.startSession(workspaceId),
     selectModel: (choice) => void ctx.get('remote.models')?.select(choice),
@@ -37,6 +47,9 @@ export function apply(ctx: PageContext): void {
     },
   }
 
+  ctx.provide('conversation', createConversation(ctx.sessions, inputs))
+  ctx.provide('uiConversation', shown)
+  ctx.provide('fileDrag', createFileDrag())
   for (const [name, text] of Object.entries({ conversation: css, composer: composerCss, markdown: markdownCss }))
     ctx.effect(() => installStyles(PACKAGE, name, text), `ui-conversation: styles of ${name}`)
   ctx.effect(() => ctx.locale.register('conversation', dictionaries), 'ui-conversation: texts')

@@ -1,35 +1,65 @@
 import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { Context } from '@kestrove-ai/ravlin'
 import { flushSync } from 'react-dom'
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import * as inputTrigger from '../../kvr-client-ui-input-trigger/src/client.tsx'
+import css from './composer.css?inline'
 import { Composer, type ComposerProps } from './composer.tsx'
-import { draw, soon } from './test-page.tsx'
+import { ComposerInputs } from './composer-input.ts'
+import { DraftImages } from './draft-images.ts'
+import { draw, soon, wear } from './test-page.tsx'
+
+/** What a page keeps: one for each test, and a new one for a page that is loaded again. */
+let inputs: ComposerInputs
+beforeEach(() => {
+  inputs = loadPage()
+})
+const loadPage = (sources: readonly InputSource[] = []) =>
+  new ComposerInputs(
+    new DraftImages(async ({ name }) => ({
+      attachmentId: name,
+      mediaType: 'image/png',
+      bytes: 1,
+      width: 1,
+      height: 1,
+    })),
+    createSnapshotStore(sources),
+  )
 
 function drawComposer({
   id = 'a',
+  isNew = false,
   send = vi.fn(async () => {}),
   ...rest
-}: Partial<ComposerProps> & { id?: string } = {}) {
+}: Partial<ComposerProps> & { id?: string; isNew?: boolean } = {}) {
   const session = { sessionId: id, session: {}, scope: new Context('session') } as unknown as SessionBinding
+  if (isNew) inputs.begin(id)
+  const input = inputs.of(session)
   const { place } = draw(
-    <Composer
-      key={id}
-      session={session}
-      isNew={false}
-      running={false}
-      reachable
-      send={send}
-      stop={async () => {}}
-      sources={[]}
-      renderSlot={() => null}
-      {...rest}
-    />,
+    <div data-conversation-content>
+      <p>
+        <b>answer</b>
+      </p>
+      <Composer
+        key={id}
+        session={session}
+        input={input}
+        images={inputs.images}
+        running={false}
+        reachable
+        send={send}
+        stop={() => {}}
+        sources={[]}
+        renderSlot={() => null}
+        {...rest}
+      />
+    </div>,
   )
-  return { field: place.querySelector('textarea')!, place, send, session }
+  return { field: place.querySelector('textarea')!, place, send, session, input }
 }
 
 test('Enter sends, but not inside an input method and not with Shift', async () => {
@@ -75,7 +105,7 @@ test('what is typed while a message is on its way belongs to the next one', asyn
 })
 
 test('whoever stops an answer goes on typing', async () => {
-  const stop = vi.fn(async () => {})
+  const stop = vi.fn()
   const { field, place } = drawComposer({ id: 'stopped', running: true, stop })
   await userEvent.click(place.querySelector('.kvr-composer-stop')!)
   expect(stop).toHaveBeenCalledOnce()
@@ -150,4 +180,81 @@ test('a command after a slash runs, and is no part of the message', async () => 
   await userEvent.keyboard('fe{Enter}')
   await soon(() => expect(run).toHaveBeenCalledExactlyOnceWith('commands'))
   expect(field.value).toBe('fine ')
+})
+
+test('references stand in the text by their names, are edited as one and sent in words', async () => {
+  wear(css)
+  const sources: InputSource[] = [
+    {
+      trigger: '@',
+      name: 'files',
+      candidates: () => [{ name: 'plan.md', value: '@"my docs/plan.md"', icon: 'file' }],
+      codec: { clipboardText: (ref) => ref, serialize: (ref) => `<${ref}>` },
+    },
+  ]
+  inputs = loadPage(sources)
+  const { field, place, send, input } = drawComposer({ id: 'references', sources })
+  const shown = () => [...place.querySelectorAll('mark')].map((mark) => mark.textContent?.replace(/[^\w.]/g, ''))
+  await userEvent.type(field, 'Read @')
+  await soon(() => expect(place.querySelector('[role=option]')).not.toBeNull())
+  await userEvent.keyboard('{Enter}twice')
+  expect(shown()).toEqual(['plan.md'])
+  expect(input.state.getSnapshot()).toMatchObject({
+    draft: 'Read @"my docs/plan.md" twice',
+    occurrences: [{ source: 'files', ref: '@"my docs/plan.md"', length: 18 }],
+  })
+
+  // The arrows step over it, one key deletes it, and another brings it back.
+  await userEvent.keyboard('{ArrowLeft>6/}{ArrowLeft}x')
+  expect(input.state.getSnapshot().draft).toBe('Read x@"my docs/plan.md" twice')
+  await userEvent.keyboard('{Backspace}{ArrowRight}{Backspace}')
+  expect(input.state.getSnapshot().draft).toBe('Read  twice')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(shown()).toEqual(['plan.md'])
+
+  // Somebody else adds one at the end, and none to a text that has changed since.
+  const { draftRev } = input.state.getSnapshot()
+  const folder = { source: 'gone', ref: '/src', label: 'src', appearance: 'folder', clipboardText: '[/src]' } as const
+  const end = { start: 12, end: 12, draftRev }
+  expect(flushSync(() => input.insertReference(folder, end))).toBe(true)
+  expect(input.insertReference(folder, end)).toBe(false)
+  await userEvent.keyboard('{Enter}')
+  expect(send).toHaveBeenCalledExactlyOnceWith('Read <@"my docs/plan.md"> twice [/src]', [])
+})
+
+test('a draft with its references and images is there again when the page is loaded anew', async () => {
+  const { field, input } = drawComposer({ id: 'kept' })
+  await userEvent.type(field, 'Look at ')
+  const span = { start: 8, end: 8, draftRev: input.state.getSnapshot().draftRev }
+  input.insertReference({ source: 's', ref: 'a', label: 'a.txt', clipboardText: '@a.txt' }, span)
+  input.addFiles([new File(['x'], 'b.png', { type: 'image/png' })])
+  await soon(() => expect(input.isReady()).toBe(true))
+  dispatchEvent(new Event('pagehide'))
+  inputs = loadPage()
+  const again = drawComposer({ id: 'kept' })
+  expect(again.place.querySelector('mark')?.textContent).toContain('a.txt')
+  await userEvent.type(again.field, '{Enter}')
+  expect(again.send).toHaveBeenCalledExactlyOnceWith('Look at @a.txt', ['b.png'])
+})
+
+test('keys that nobody else uses write, after a click on the conversation and after an image was added', async () => {
+  const { field, place } = drawComposer({ id: 'keys' })
+  const elsewhere = document.body.appendChild(document.createElement('input'))
+  onTestFinished(() => elsewhere.remove())
+  await userEvent.click(place.querySelector('p')!)
+  await soon(() => expect(document.activeElement).toBe(field))
+  await userEvent.dblClick(place.querySelector('b')!)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(`${getSelection()}`.trim()).toBe('answer')
+  await userEvent.keyboard('a')
+  expect(field.value).toBe('a')
+
+  const chooser = place.querySelector<HTMLInputElement>('input[type=file]')!
+  place.querySelector<HTMLElement>('.kvr-composer-start button')!.focus()
+  await userEvent.upload(chooser, new File(['x'], 'a.png', { type: 'image/png' }))
+  expect(document.activeElement).toBe(field)
+
+  await userEvent.click(elsewhere)
+  await userEvent.keyboard('b')
+  expect([elsewhere.value, field.value]).toEqual(['b', 'a'])
 })

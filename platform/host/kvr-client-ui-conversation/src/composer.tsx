@@ -2,27 +2,29 @@ import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
 import type { RenderSlot } from '@kestrove-ai/kvr-client'
 import { useStore } from '@kestrove-ai/kvr-client-store'
-import type { InputSource, InputSpan } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
+import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { IconButton, Spinner, Toast, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import ArrowUp from 'lucide-react/icons/arrow-up'
 import Plus from 'lucide-react/icons/plus'
 import Square from 'lucide-react/icons/square'
-import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
-import { draftImages } from './draft-images.ts'
-import { readDraft, writeDraft } from './drafts.ts'
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { ComposerField } from './composer-field.tsx'
+import type { ComposerInput } from './composer-input.ts'
+import type { DraftImages } from './draft-images.ts'
+import { useStrayKeys } from './stray-keys.ts'
 import { useTexts } from './texts.tsx'
 import { triggerAt, useTriggerMenu } from './trigger-menu.tsx'
 
 export interface ComposerProps {
   session: SessionBinding
-  /** Nothing has been said in it yet. */
-  isNew: boolean
+  input: ComposerInput
+  images: DraftImages
   running: boolean
   /** While the agent is out of reach, what is written waits. */
   reachable: boolean
   /** Fails with a sentence for the user, who then keeps the text. */
   send: (text: string, attachmentIds: string[]) => Promise<void>
-  stop: () => Promise<void>
+  stop: () => void
   sources: readonly InputSource[]
   renderSlot: RenderSlot
   /** Stands above the card. */
@@ -32,84 +34,37 @@ export interface ComposerProps {
 }
 
 export function Composer(props: ComposerProps) {
-  const { session, isNew, running, reachable, send, stop, sources, renderSlot, dock, children } = props
+  const { session, input, images, running, reachable, send, stop, sources, renderSlot, dock, children } = props
   const t = useTexts()
   const card = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const chooser = useRef<HTMLInputElement>(null)
-  // New conversations share their draft: another folder means another conversation, with the same words.
-  const [draftId, setDraftId] = useState(isNew ? 'new' : session.sessionId)
-  const [{ text, rev }, setDraft] = useState(() => ({ text: readDraft(draftId), rev: 0 }))
   const [caret, setCaret] = useState(-1)
-  const [sending, setSending] = useState(false)
-  const [failure, setFailure] = useState('')
-  const images = draftImages(draftId)
-  const { attachments, uploads } = useStore(images)
-  const attachmentIds = images.sendable()
-  const ready = Boolean(text.trim() || attachments.length) && attachmentIds !== undefined && reachable && !sending
-
-  const addFiles = (files: readonly File[]) => {
-    if (!images.add(files)) setFailure(t('attachment.refused', { max: IMAGE_LIMITS.maxImagesPerMessage }))
-  }
-  const write = (next: string) => {
-    setDraft((draft) => ({ text: next, rev: draft.rev + 1 }))
-    writeDraft(draftId, next)
-  }
-  const replace = ({ start, end }: Omit<InputSpan, 'draftRev'>, inserted: string) => {
-    const area = field.current!
-    area.setRangeText(inserted, start, end, 'end')
-    write(area.value)
-    setCaret(area.selectionEnd)
-  }
+  const writing = useStore(input.writing)
+  const uploads = useStore(images.uploads)
+  const { text, notice } = writing
+  const sending = writing.phase === 'sending'
+  const attachments = images.resolve(writing.attachmentIds)
+  const ready = reachable && input.isReady()
   const triggers = [...new Set(sources.map((source) => source.trigger))]
-  const menu = useTriggerMenu(session, sources, triggerAt(text, caret, triggers), replace, rev)
+  const menu = useTriggerMenu(session, sources, triggerAt(text, caret, triggers), input)
+  const write = () => field.current?.focus({ preventScroll: true })
+  useStrayKeys(field)
 
   useEffect(() => {
     const area = field.current!
     area.focus({ preventScroll: true })
     area.setSelectionRange(area.value.length, area.value.length)
   }, [])
-  const insertReference = useEffectEvent((span: InputSpan, reference: string) => {
-    if (span.draftRev !== rev) return false
-    replace(span, reference && `${reference} `)
-    return true
-  })
-  useEffect(
-    () =>
-      session.scope.on('slash/input-insert-reference', ({ span, reference }) =>
-        insertReference(span, reference.clipboardText),
-      ),
-    [session],
-  )
 
-  const attempt = async (work: () => Promise<void>) => {
-    setFailure('')
-    try {
-      await work()
-    } catch (error) {
-      setFailure(error instanceof Error ? error.message : String(error))
-    }
+  const addFiles = (files: readonly File[]) => {
+    const refusal = input.addFiles(files)
+    if (refusal) input.notify('error', t(refusal.key, refusal.values))
+    write()
   }
-  const submit = async () => {
-    if (!ready) return
-    setSending(true)
-    // What is typed from now on belongs to the next message.
-    write('')
-    await attempt(async () => {
-      try {
-        await send(text.trim(), attachmentIds)
-      } catch (error) {
-        write([text, readDraft(draftId)].filter(Boolean).join('\n'))
-        throw error
-      }
-      images.clear()
-      const next = readDraft(draftId)
-      writeDraft(draftId, '')
-      writeDraft(session.sessionId, next)
-      setDraftId(session.sessionId)
-    })
-    setSending(false)
-    field.current?.focus({ preventScroll: true })
+  const submit = () => {
+    if (ready) void input.send(send)
+    write()
   }
 
   return (
@@ -124,19 +79,21 @@ export function Composer(props: ComposerProps) {
           uploads,
           canAcceptDrop: !sending,
           onAddFiles: addFiles,
-          onRemoveAttachment: images.remove,
-          onRetryFile: images.retry,
+          onRemoveAttachment: (id: string) => {
+            input.removeAttachment(id)
+            write()
+          },
+          onRetryFile: (id: string) => images.retry(id),
           uploadFailureText: (reason: string) => reason,
         })}
-        <textarea
-          ref={field}
-          rows={1}
-          value={text}
+        <ComposerField
+          input={input}
+          writing={writing}
+          field={field}
           placeholder={t(running ? 'composer.placeholderRunning' : 'composer.placeholder')}
           aria-label={t('composer.label')}
           {...menu.fieldProps}
-          onChange={(event) => write(event.target.value)}
-          onSelect={(event) => setCaret(event.currentTarget.selectionEnd)}
+          onCaret={setCaret}
           onPaste={(event) => {
             // What comes from a document brings its text too, which is then what was meant.
             const { files, types } = event.clipboardData
@@ -145,9 +102,10 @@ export function Composer(props: ComposerProps) {
             addFiles([...files])
           }}
           onKeyDown={(event) => {
-            if (menu.press(event) || !sends(event)) return
+            if (menu.press(event) || turnsPage(event)) return
+            if (!sends(event)) return
             event.preventDefault()
-            void submit()
+            submit()
           }}
         />
         <div className="kvr-composer-start">
@@ -180,8 +138,8 @@ export function Composer(props: ComposerProps) {
               className="kvr-composer-stop"
               onClick={() => {
                 // The button goes with the answer, and would take the keyboard along.
-                field.current?.focus({ preventScroll: true })
-                void attempt(stop)
+                write()
+                stop()
               }}
             >
               <Square size={12} fill="currentColor" aria-hidden />
@@ -194,22 +152,20 @@ export function Composer(props: ComposerProps) {
               side="top"
               className="kvr-composer-send"
               disabled={!ready}
-              onClick={() => void submit()}
+              onClick={submit}
             >
               {sending ? <Spinner /> : <ArrowUp size={17} strokeWidth={2.25} aria-hidden />}
             </IconButton>
           )}
         </div>
       </div>
-      {failure && (
+      {notice && (
         <Toast
-          key={failure}
-          text={failure}
-          look="error"
-          icon={<WarningIcon />}
-          holdMs={8000}
+          key={notice.serial}
+          text={notice.text}
+          {...(notice.kind === 'error' && { look: 'error', icon: <WarningIcon />, holdMs: 8000 })}
           anchor={card.current}
-          onDone={() => setFailure('')}
+          onDone={() => input.dismiss()}
         />
       )}
     </div>
@@ -219,4 +175,15 @@ export function Composer(props: ComposerProps) {
 /** Enter alone sends. While an input method composes, Enter takes its suggestion. */
 function sends({ key, shiftKey, altKey, ctrlKey, metaKey, keyCode, nativeEvent }: KeyboardEvent): boolean {
   return key === 'Enter' && !(shiftKey || altKey || ctrlKey || metaKey || nativeEvent.isComposing || keyCode === 229)
+}
+
+/** The keys that turn pages are for the conversation, as long as the text itself has no pages to turn. */
+function turnsPage(event: KeyboardEvent<HTMLElement>): boolean {
+  const direction = { PageUp: -1, PageDown: 1 }[event.key]
+  const place = event.currentTarget.parentElement!
+  const log = event.currentTarget.closest('[data-conversation-content]')?.querySelector('[role=log]')
+  if (!direction || !log || place.scrollHeight > place.clientHeight) return false
+  event.preventDefault()
+  log.scrollBy({ top: direction * log.clientHeight * 0.9 })
+  return true
 }

@@ -1,38 +1,49 @@
+import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import { expect, test, vi } from 'vitest'
-import { createDraftImages } from './draft-images.ts'
+import { admitImages, DraftImages } from './draft-images.ts'
 
-const image = (name: string, type = 'image/png') => new File(['x'], name, { type })
+const image = (name: string, { type = 'image/png', size = 1 } = {}) =>
+  Object.defineProperty(new File(['x'], name, { type }), 'size', { value: size })
 
-test('images are sent only once the host has all of them, and the rest can be tried again or taken out', async () => {
-  const answers: Record<string, () => Promise<{ attachmentId: string } | { message: string }>> = {
-    'good.png': async () => ({ attachmentId: 'A' }),
-    'wrong.png': async () => ({ message: 'too large' }),
-    'late.png': vi.fn(async () => ({ attachmentId: 'B' })).mockRejectedValueOnce(new Error('the host is away')),
-  }
-  const images = createDraftImages((file) => answers[file.name]!())
-  const states = () => {
-    const { attachments, uploads } = images.getSnapshot()
-    return attachments.map(({ id, file }) => [file.name, uploads.get(id)?.status, uploads.get(id)?.reason])
-  }
-  const idOf = (name: string) => images.getSnapshot().attachments.find(({ file }) => file.name === name)!.id
-
-  expect(images.add([image('good.png'), image('notes.txt', 'text/plain'), image('wrong.png'), image('late.png')])).toBe(
-    false,
-  )
-  expect(images.sendable()).toBeUndefined()
+test('the host has an image, refuses it, or can be tried again; one that is taken out is no longer sent', async () => {
+  const stored = { mediaType: 'image/png', bytes: 1, width: 1, height: 1 }
+  const ways: AbortSignal[] = []
+  const images = new DraftImages(async ({ name }, signal) => {
+    ways.push(signal)
+    if (name === 'wrong.png') return { message: 'too many pixels' }
+    if (name === 'late.png' && ways.length < 4) throw new Error('the host is away')
+    if (name === 'slow.png') await new Promise(() => {})
+    return { attachmentId: name, ...stored }
+  })
+  const [good, wrong, late, slow] = ['good.png', 'wrong.png', 'late.png', 'slow.png'].map(
+    (name) => images.add(image(name)).id,
+  ) as [string, string, string, string]
+  const states = () => [good, wrong, late].map((id) => images.uploads.getSnapshot().get(id))
   await vi.waitFor(() =>
     expect(states()).toEqual([
-      ['good.png', 'ready', undefined],
-      ['wrong.png', 'failed', 'too large'],
-      ['late.png', 'failed', undefined],
+      { status: 'ready' },
+      { status: 'failed', reason: 'too many pixels' },
+      { status: 'failed' },
     ]),
   )
-  images.remove(idOf('wrong.png'))
-  images.retry(idOf('late.png'))
-  await vi.waitFor(() => expect(images.sendable()).toEqual(['A', 'B']))
+  images.retry(late)
+  await vi.waitFor(() => expect(images.stored([good, late]).map((found) => found.attachmentId)).toHaveLength(2))
+  images.drop(slow)
+  expect(ways[3]!.aborted).toBe(true)
+  expect(images.resolve([slow, good]).map(({ id }) => id)).toEqual([good])
+})
 
-  expect(images.add(Array.from({ length: 9 }, () => image('good.png')))).toBe(false)
-  expect(states()).toHaveLength(10)
-  images.clear()
-  expect(images.sendable()).toEqual([])
+test('what a message cannot carry is refused by name, kind and size, before anything is read', () => {
+  const { maxImageBytes, maxMessageImageBytes } = IMAGE_LIMITS
+  const refused = (...files: File[]) => admitImages(files, [maxMessageImageBytes - maxImageBytes])
+  expect(refused(image('a.png'), image('notes.txt', { type: 'text/plain' }))).toMatchObject({
+    admitted: [{ name: 'a.png' }],
+    refusal: { key: 'attachment.refused', values: { name: 'notes.txt' } },
+  })
+  expect(refused(image('huge.png', { size: 1000 * 1024 * 1024 }), image('b.png'))).toMatchObject({
+    admitted: [{ name: 'b.png' }],
+    refusal: { key: 'attachment.tooLarge', values: { name: 'huge.png', max: '10 MB' } },
+  })
+  expect(refused(image('big.png', { size: maxImageBytes }), image('c.png')).refusal?.key).toBe('attachment.tooMany')
+  expect(refused(...Array.from({ length: 12 }, () => image('d.png'))).admitted).toHaveLength(9)
 })

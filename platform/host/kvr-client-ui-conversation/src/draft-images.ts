@@ -1,114 +1,146 @@
 import { ATTACHMENTS_PATH, IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
+import { fileSizeText } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { ImageAttachment } from '@kestrove-ai/kvr-session'
 
 /** An image of a message that is not sent. */
-interface DraftAttachment {
+export interface DraftAttachment {
   id: string
   kind: 'image'
   file: File
   previewUrl: string
 }
 
-interface UploadRecord {
+export interface UploadRecord {
   status: 'uploading' | 'ready' | 'failed'
   /** Why the host refused the image; without one, trying again may help. */
   reason?: string
 }
 
-interface DraftImagesState {
-  attachments: readonly DraftAttachment[]
-  uploads: ReadonlyMap<string, UploadRecord>
-}
+type Upload = (file: File, signal: AbortSignal) => Promise<ImageAttachment | { message: string }>
 
-interface DraftImages extends ExternalStore<DraftImagesState> {
-  /** Answers whether all files were images that a message may have. */
-  add(files: readonly File[]): boolean
-  remove(id: string): void
-  retry(id: string): void
-  /** What the host calls them; nothing while one of them is not there. */
-  sendable(): string[] | undefined
-  clear(): void
-}
+/** The images of all drafts, on their way to the host. They stay while the user looks elsewhere. */
+export class DraftImages {
+  private readonly records = createSnapshotStore<ReadonlyMap<string, UploadRecord>>(new Map())
+  private readonly images = new Map<string, { attachment: DraftAttachment; stored?: ImageAttachment }>()
+  private readonly sending = new Map<string, AbortController>()
+  private readonly send: Upload
 
-const ACCEPTED: readonly string[] = IMAGE_LIMITS.mediaTypes
-
-const drafts = new Map<string, DraftImages>()
-
-/** The images of one conversation's draft. They stay while the user looks elsewhere. */
-export function draftImages(sessionId: string): DraftImages {
-  let images = drafts.get(sessionId)
-  if (!images) {
-    images = createDraftImages()
-    drafts.set(sessionId, images)
+  constructor(send: Upload = upload) {
+    this.send = send
   }
-  return images
-}
 
-export function createDraftImages(send = upload): DraftImages {
-  const store = createSnapshotStore<DraftImagesState>({ attachments: [], uploads: new Map() })
-  const stored = new Map<string, string>()
+  get uploads(): ExternalStore<ReadonlyMap<string, UploadRecord>> {
+    return this.records
+  }
 
-  const record = (id: string, upload: UploadRecord) => {
-    const { attachments, uploads } = store.getSnapshot()
-    if (attachments.some((other) => other.id === id))
-      store.set({ attachments, uploads: new Map(uploads).set(id, upload) })
+  add(file: File): DraftAttachment {
+    const attachment = { id: crypto.randomUUID(), kind: 'image', file, previewUrl: URL.createObjectURL(file) } as const
+    this.images.set(attachment.id, { attachment })
+    void this.start(attachment)
+    return attachment
   }
-  const start = async (id: string, file: File) => {
-    record(id, { status: 'uploading' })
-    try {
-      const answer = await send(file)
-      if ('attachmentId' in answer) stored.set(id, answer.attachmentId)
-      record(id, 'attachmentId' in answer ? { status: 'ready' } : { status: 'failed', reason: answer.message })
-    } catch {
-      record(id, { status: 'failed' })
-    }
+
+  /** One that the host has already. */
+  restore(stored: ImageAttachment): DraftAttachment {
+    const { attachmentId, mediaType, name = '' } = stored
+    const file = new File([], name, { type: mediaType })
+    const previewUrl = `${ATTACHMENTS_PATH}?id=${attachmentId}`
+    const attachment = { id: crypto.randomUUID(), kind: 'image', file, previewUrl } as const
+    this.images.set(attachment.id, { attachment, stored })
+    this.record(attachment.id, { status: 'ready' })
+    return attachment
   }
-  const keep = (kept: (attachment: DraftAttachment) => boolean) => {
-    const { attachments, uploads } = store.getSnapshot()
-    for (const attachment of attachments) if (!kept(attachment)) URL.revokeObjectURL(attachment.previewUrl)
-    const rest = attachments.filter(kept)
-    store.set({
-      attachments: rest,
-      uploads: new Map([...uploads].filter(([id]) => rest.some((other) => other.id === id))),
+
+  resolve(ids: readonly string[]): DraftAttachment[] {
+    return ids.flatMap((id) => this.images.get(id)?.attachment ?? [])
+  }
+
+  /** What the host calls them; nothing for those that are not there. */
+  stored(ids: readonly string[]): ImageAttachment[] {
+    return ids.flatMap((id) => this.images.get(id)?.stored ?? [])
+  }
+
+  /** In bytes. */
+  sizes(ids: readonly string[]): number[] {
+    return ids.flatMap((id) => {
+      const image = this.images.get(id)
+      return image ? (image.stored?.bytes ?? image.attachment.file.size) : []
     })
   }
 
-  return {
-    getSnapshot: store.getSnapshot,
-    subscribe: store.subscribe,
-    add(files) {
-      const { attachments, uploads } = store.getSnapshot()
-      const room = IMAGE_LIMITS.maxImagesPerMessage - attachments.length
-      const images = files.filter((file) => ACCEPTED.includes(file.type)).slice(0, room)
-      const added = images.map(
-        (file): DraftAttachment => ({
-          id: crypto.randomUUID(),
-          kind: 'image',
-          file,
-          previewUrl: URL.createObjectURL(file),
-        }),
-      )
-      store.set({ attachments: [...attachments, ...added], uploads })
-      for (const { id, file } of added) void start(id, file)
-      return images.length === files.length
-    },
-    remove: (id) => keep((attachment) => attachment.id !== id),
-    retry(id) {
-      const attachment = store.getSnapshot().attachments.find((other) => other.id === id)
-      if (attachment) void start(id, attachment.file)
-    },
-    sendable() {
-      const ids = store.getSnapshot().attachments.map(({ id }) => stored.get(id))
-      return ids.every((id) => id !== undefined) ? (ids as string[]) : undefined
-    },
-    clear: () => keep(() => false),
+  retry(id: string): void {
+    const image = this.images.get(id)
+    if (image) void this.start(image.attachment)
+  }
+
+  drop(id: string): void {
+    const image = this.images.get(id)
+    if (!image) return
+    this.images.delete(id)
+    this.sending.get(id)?.abort()
+    URL.revokeObjectURL(image.attachment.previewUrl)
+    this.records.set(new Map([...this.records.getSnapshot()].filter(([other]) => other !== id)))
+  }
+
+  private async start({ id, file }: DraftAttachment): Promise<void> {
+    const way = new AbortController()
+    this.sending.set(id, way)
+    this.record(id, { status: 'uploading' })
+    try {
+      const answer = await this.send(file, way.signal)
+      const image = this.images.get(id)
+      if (image && 'attachmentId' in answer) image.stored = answer
+      this.record(id, 'attachmentId' in answer ? { status: 'ready' } : { status: 'failed', reason: answer.message })
+    } catch {
+      this.record(id, { status: 'failed' })
+    } finally {
+      this.sending.delete(id)
+    }
+  }
+
+  private record(id: string, upload: UploadRecord): void {
+    if (this.images.has(id)) this.records.set(new Map(this.records.getSnapshot()).set(id, upload))
   }
 }
 
-async function upload(file: File): Promise<{ attachmentId: string } | { message: string }> {
+/** Why files are not added: the key of a text and its values. */
+export interface Refusal {
+  key: 'attachment.refused' | 'attachment.tooLarge' | 'attachment.tooMany'
+  values: Record<string, string | number>
+}
+
+/** Which of the files a draft with images of these sizes can take. Told by name, kind and size: no file is opened for it. */
+export function admitImages(
+  files: readonly File[],
+  present: readonly number[],
+): { admitted: File[]; refusal?: Refusal } {
+  const { mediaTypes, maxImageBytes, maxImagesPerMessage, maxMessageImageBytes } = IMAGE_LIMITS
+  const admitted: File[] = []
+  let refusal: Refusal | undefined
+  let bytes = present.reduce((sum, size) => sum + size, 0)
+  for (const file of files) {
+    if (!mediaTypes.includes(file.type)) refusal ??= { key: 'attachment.refused', values: { name: file.name } }
+    else if (file.size > maxImageBytes)
+      refusal ??= { key: 'attachment.tooLarge', values: { name: file.name, max: fileSizeText(maxImageBytes) } }
+    else if (present.length + admitted.length >= maxImagesPerMessage || bytes + file.size > maxMessageImageBytes)
+      refusal ??= {
+        key: 'attachment.tooMany',
+        values: { max: maxImagesPerMessage, size: fileSizeText(maxMessageImageBytes) },
+      }
+    else {
+      admitted.push(file)
+      bytes += file.size
+    }
+  }
+  return { admitted, refusal }
+}
+
+async function upload(file: File, signal: AbortSignal): Promise<ImageAttachment | { message: string }> {
   const answer = await fetch(`${ATTACHMENTS_PATH}?name=${encodeURIComponent(file.name)}`, {
     method: 'POST',
     body: file,
+    signal,
   })
   return answer.json()
 }

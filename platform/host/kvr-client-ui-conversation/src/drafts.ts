@@ -1,17 +1,53 @@
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type { ImageAttachment } from '@kestrove-ai/kvr-session'
+import type { References } from './draft-text.ts'
 
-/** What is written but not sent, by conversation. It outlives the page. */
-const drafts = createSnapshotStore<Readonly<Record<string, string>>>({}, { persist: 'kvr.conversation.drafts' })
+/** What is written in a conversation but not sent. */
+export interface Draft {
+  /** As it stands in the field. */
+  text: string
+  references: References
+  images: readonly ImageAttachment[]
+  /** Nothing has been said in the conversation, so another new one may go on with this. */
+  isNew: boolean
+}
+
+/** By conversation. It outlives the page. */
+const drafts = createSnapshotStore<Readonly<Record<string, Draft>>>({}, { persist: 'kvr.drafts' })
 
 /** Older drafts than these are forgotten: conversations go away without telling. */
 const KEPT = 50
 
-export function readDraft(sessionId: string): string {
-  return drafts.getSnapshot()[sessionId] ?? ''
+/** Typing changes a draft many times a second; more often than this it need not be kept. */
+const DELAY_MS = 300
+
+const changed = new Map<string, Draft | undefined>()
+let timer: ReturnType<typeof setTimeout> | undefined
+
+export function readDraft(sessionId: string): Draft | undefined {
+  return changed.has(sessionId) ? changed.get(sessionId) : drafts.getSnapshot()[sessionId]
 }
 
-export function writeDraft(sessionId: string, text: string): void {
-  const { [sessionId]: _, ...others } = drafts.getSnapshot()
-  const kept = Object.fromEntries(Object.entries(others).slice(-KEPT + 1))
-  drafts.set(text ? { ...kept, [sessionId]: text } : kept)
+/** Keeps the draft, or with nothing forgets it. */
+export function keepDraft(sessionId: string, draft: Draft | undefined): void {
+  changed.set(sessionId, draft)
+  timer ??= setTimeout(keepChanged, DELAY_MS)
 }
+
+/** A new conversation whose draft another one may take over. */
+export function findNewDraft(except: string): string | undefined {
+  const ids = new Set([...changed.keys(), ...Object.keys(drafts.getSnapshot())])
+  return [...ids].find((id) => id !== except && readDraft(id)?.isNew)
+}
+
+function keepChanged(): void {
+  clearTimeout(timer)
+  timer = undefined
+  if (!changed.size) return
+  const others = Object.entries(drafts.getSnapshot()).filter(([id]) => !changed.has(id))
+  const latest = [...changed].filter((entry): entry is [string, Draft] => entry[1] !== undefined)
+  changed.clear()
+  drafts.set(Object.fromEntries([...others, ...latest].slice(-KEPT)))
+}
+
+addEventListener('pagehide', keepChanged)

@@ -4,20 +4,23 @@ import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
 import type { Connection } from '@kestrove-ai/kvr-client-connection/client'
 import { type ExternalStore, useStore } from '@kestrove-ai/kvr-client-store'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
-import { Button, Spinner, Toast, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
-import type { ModelCatalog, ModelChoice } from '@kestrove-ai/kvr-session'
-import Clock from 'lucide-react/icons/clock'
+import { Button, Spinner, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { ModelCatalog, ModelChoice, UserMessage } from '@kestrove-ai/kvr-session'
 import { useMemo, useRef, useState } from 'react'
-import { chatOf, isReport } from './chat.ts'
+import { isReport } from './chat.ts'
 import { ModelMenu, WorkspaceChoice } from './choices.tsx'
 import { Composer } from './composer.tsx'
-import { Question } from './question.tsx'
+import type { ComposerInputs } from './composer-input.ts'
+import type { UiConversation } from './services.ts'
 import { Texts } from './texts.tsx'
 import { Timeline, type TimelineHandle } from './timeline.tsx'
 import type { TurnActions } from './turn.tsx'
+import { WaitingMessage } from './waiting-message.tsx'
 
 export interface PanelServices {
   binding: (sessionId: string) => SessionBinding | undefined
+  shown: UiConversation
+  inputs: ComposerInputs
   /** Shows a new conversation; the one under way stays in the list. */
   startSession: (workspaceId?: string) => void
   selectModel: (choice: ModelChoice) => void
@@ -54,9 +57,9 @@ export function ConversationPanel(props: PanelProps) {
 }
 
 function Conversation({ open, ...props }: PanelProps & { open: SessionBinding }) {
-  const { t, useSessions, renderSlot, openSettings } = props
+  const { t, useSessions, renderSlot, openSettings, shown, inputs } = props
   const { sessionId, session } = open
-  const chat = useStore(useMemo(() => chatOf(session), [session]))
+  const chat = useStore(shown.binding(sessionId)!.chat)
   const { phase, problem, running, queued } = useStore(session, selectStatus)
   const { title, isNew } = useSessions(({ byId: { [sessionId]: row } }) => ({
     title: row?.displayTitle,
@@ -65,28 +68,39 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
   const reachable = props.useConnection() !== 'disconnected'
   const sources = props.useInputSources()
   const timeline = useRef<TimelineHandle>(null)
-  const [failure, setFailure] = useState('')
+  const [input] = useState(() => {
+    if (isNew) inputs.begin(sessionId)
+    return inputs.of(open)
+  })
 
-  const { send, stop, actions } = useMemo(() => {
+  const { send, stop, takeBack, actions } = useMemo(() => {
+    const attempt = (work: Promise<unknown>) =>
+      void work.catch((error: Error) => {
+        input.notify('error', error.message)
+      })
     const send = async (text: string, attachmentIds: string[] = []) => {
       accept(await session.prompt({ text, attachmentIds }))
       timeline.current?.follow()
     }
-    const stop = async () => {
-      accept(await session.stop())
-    }
     const actions: TurnActions = {
-      send: (text) => void send(text).catch((error) => setFailure(error.message)),
-      resume: () =>
-        void session
-          .resume()
-          .then(accept)
-          .catch((error) => setFailure(error.message)),
+      send: (text) => attempt(send(text)),
+      resume: () => attempt(session.resume().then(accept)),
       openSettings,
       answerActions: (messageId) => renderSlot('conversation.chat.assistant-actions', { messageId }, { sessionId }),
     }
-    return { send, stop, actions }
-  }, [session, openSettings, renderSlot, sessionId])
+    return {
+      send,
+      actions,
+      stop: () => attempt(session.stop().then(accept)),
+      /** A message that the agent has taken meanwhile is in the conversation, and stays there. */
+      takeBack: ({ id, content }: UserMessage, isEdited: boolean) =>
+        attempt(
+          session.takeBack(id).then((answer) => {
+            if (accept(answer) && isEdited) input.takeUp(content)
+          }),
+        ),
+    }
+  }, [session, input, openSettings, renderSlot, sessionId])
 
   if (phase === 'unavailable')
     return (
@@ -106,18 +120,22 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       )}
       {phase === 'ready' && !blank && (
         <Timeline chat={chat} actions={actions} handle={timeline}>
-          {questions.map(({ id, content }) => (
-            <Question key={id} content={content}>
-              <small>
-                <Clock size={12} aria-hidden /> {t('queued')}
-              </small>
-            </Question>
+          {questions.map((message, index) => (
+            <WaitingMessage
+              key={message.id}
+              message={message}
+              edit={() => takeBack(message, true)}
+              remove={() => takeBack(message, false)}
+              // What waits goes on together, the oldest first.
+              send={running || index > 0 ? undefined : actions.resume}
+            />
           ))}
         </Timeline>
       )}
       <Composer
         session={open}
-        isNew={isNew}
+        input={input}
+        images={inputs.images}
         running={running}
         reachable={reachable}
         send={send}
@@ -128,7 +146,6 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       >
         {blank && <Choices {...props} sessionId={sessionId} />}
       </Composer>
-      {failure && <Toast text={failure} look="error" icon={<WarningIcon />} onDone={() => setFailure('')} />}
     </div>
   )
 }

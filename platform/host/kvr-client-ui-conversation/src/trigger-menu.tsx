@@ -1,11 +1,8 @@
 import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
-import type {
-  InputCandidate,
-  InputRequest,
-  InputSource,
-  InputSpan,
-} from '@kestrove-ai/kvr-client-ui-input-trigger/client'
+import type { InputCandidate, InputRequest, InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { type KeyboardEvent, useEffect, useId, useState } from 'react'
+import type { ComposerInput } from './composer-input.ts'
+import { ReferenceIcon } from './reference-icon.tsx'
 
 /** The word before the caret, when it begins with a trigger. */
 interface Trigger extends Omit<InputRequest, 'signal'> {
@@ -36,8 +33,7 @@ export function useTriggerMenu(
   session: SessionBinding,
   sources: readonly InputSource[],
   at: Trigger | undefined,
-  replace: (span: Omit<InputSpan, 'draftRev'>, text: string) => void,
-  draftRev: number,
+  input: ComposerInput,
 ) {
   const id = useId()
   const [entries, setEntries] = useState<readonly Entry[]>([])
@@ -65,10 +61,13 @@ export function useTriggerMenu(
 
   const pick = ({ source, candidate }: Entry) => {
     if (!at) return
-    const span = { start: at.start, end: at.end }
+    const span = input.spanOf(at.start, at.end)
     setEntries([])
-    const answer = source.onPick?.({ session, candidate, span: { ...span, draftRev } })
-    if (answer !== 'handled') replace(span, `${at.trigger}${candidate.name} `)
+    if (source.onPick?.({ session, candidate, span }) === 'handled') return
+    const { name: label, value: ref, icon: appearance } = candidate
+    const clipboardText = source.codec?.clipboardText(ref)
+    if (clipboardText) input.insertReference({ source: source.name, ref, label, appearance, clipboardText }, span)
+    else input.replace(at.start, at.end, `${at.trigger}${label} `)
   }
   return {
     /** Whether the menu took the key. */
@@ -89,9 +88,7 @@ export function useTriggerMenu(
       <div id={id} className="kvr-trigger-menu" role="listbox">
         {entries.map((entry, index) => (
           <div key={`${entry.source.name} ${entry.candidate.value}`}>
-            {entry.candidate.section && entry.candidate.section !== entries[index - 1]?.candidate.section && (
-              <small>{entry.candidate.section}</small>
-            )}
+            {isNewSection(entry, entries[index - 1]) && <small>{entry.candidate.section}</small>}
             {/* biome-ignore lint/a11y/useFocusableInteractive: the text keeps the focus and names the active option. */}
             <div
               id={`${id}${index}`}
@@ -103,11 +100,18 @@ export function useTriggerMenu(
                 pick(entry)
               }}
             >
-              {entry.candidate.name}
+              {entry.candidate.icon && <ReferenceIcon name={entry.candidate.name} appearance={entry.candidate.icon} />}
+              <span>{entry.candidate.name}</span>
             </div>
           </div>
         ))}
       </div>
     ),
   }
+}
+
+function isNewSection({ source, candidate }: Entry, before: Entry | undefined): boolean {
+  return Boolean(
+    candidate.section && source.showGroupTitle !== false && candidate.section !== before?.candidate.section,
+  )
 }

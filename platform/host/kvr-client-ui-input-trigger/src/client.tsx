@@ -11,12 +11,33 @@ export interface InputSource {
   name: string
   /** Position of its candidates among those of others, ascending. */
   order?: number
+  /** False leaves the candidates without the headings of their sections. */
+  showGroupTitle?: boolean
   candidates(
     session: SessionBinding,
     request: InputRequest,
   ): readonly InputCandidate[] | Promise<readonly InputCandidate[]>
   /** Answers "handled" when it changes the text itself; else the candidate's name takes the place of the word. */
   onPick?(pick: InputPick): 'handled' | undefined
+  /** With one, a candidate stands in the text as a reference. */
+  codec?: ReferenceCodec
+}
+
+/** What a reference is as text, on the clipboard and in the message that the agent reads. */
+export interface ReferenceCodec {
+  clipboardText(ref: string): string
+  serialize(ref: string): string
+}
+
+/** Something that the text speaks of, shown by its name. */
+export interface InputReference {
+  /** The name of the source whose codec knows its text. */
+  source: string
+  ref: string
+  label: string
+  appearance?: 'file' | 'folder'
+  /** Stands for the reference where its source is gone. */
+  clipboardText: string
 }
 
 export interface InputRequest {
@@ -29,6 +50,7 @@ export interface InputRequest {
 
 export interface InputCandidate {
   name: string
+  icon?: 'file' | 'folder'
   section?: string
   value: string
 }
@@ -39,7 +61,7 @@ export interface InputPick {
   span: InputSpan
 }
 
-/** A piece of the text as it was at one moment. */
+/** A piece of the text as it was at one moment. A reference counts as one character. */
 export interface InputSpan {
   start: number
   end: number
@@ -60,14 +82,28 @@ declare module '@kestrove-ai/kvr-client' {
 
 declare module '@kestrove-ai/ravlin' {
   interface Events {
-    /** Asked in a conversation's own scope: puts a reference in the place of the span, unless the text has changed. */
-    'slash/input-insert-reference': (request: { span: InputSpan; reference: { clipboardText: string } }) => boolean
+    /**
+     * Asked in a conversation's own scope: puts a reference in the place of the span, unless the text has
+     * changed. Without a label it is only text.
+     */
+    'slash/input-insert-reference': (request: {
+      span: InputSpan
+      reference: InputReference | { clipboardText: string }
+    }) => boolean
   }
+}
+
+/** References to files: each is the mention of its path, "@" and the path, in quotes where that holds a blank. */
+const fileReferences: InputSource = {
+  trigger: '@',
+  name: 'reference',
+  candidates: () => [],
+  codec: { clipboardText: (mention) => mention, serialize: (mention) => mention },
 }
 
 export function apply(ctx: PageContext): void {
   const { commandUi, source: commands } = createCommands()
-  const sources = createSnapshotStore<readonly InputSource[]>([commands])
+  const sources = createSnapshotStore<readonly InputSource[]>([commands, fileReferences])
   ctx.provide('commandUi', commandUi)
   ctx.provide('inputTriggers', {
     sources,

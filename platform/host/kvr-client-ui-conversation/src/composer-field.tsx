@@ -1,0 +1,119 @@
+import type { InputReference } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
+import type { ComponentProps, PointerEvent, RefObject } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import type { ComposerInput, Writing } from './composer-input.ts'
+import { outsideReferences, type Piece, piecesOf, withoutBrokenReferences } from './draft-text.ts'
+import { ReferenceIcon } from './reference-icon.tsx'
+
+interface ComposerFieldProps extends ComponentProps<'textarea'> {
+  input: ComposerInput
+  writing: Writing
+  field: RefObject<HTMLTextAreaElement | null>
+  /** Where the next letter goes. */
+  onCaret: (place: number) => void
+}
+
+/**
+ * The text of a message. The browser edits it as plain text; behind it stands the same text once more,
+ * of which only the frames and icons of its references are seen.
+ */
+export function ComposerField({ input, writing, field, onCaret, ...rest }: ComposerFieldProps) {
+  const { text, references } = writing
+  const pieces = useMemo(() => piecesOf(text, references), [text, references])
+  const hasReferences = pieces.some(({ reference }) => reference)
+  const selection = useRef<[start: number, end: number]>([0, 0])
+  useEditing(input, field, pieces)
+
+  const follow = (area: HTMLTextAreaElement) => {
+    const [startBefore, endBefore] = selection.current
+    let [start, end] = [area.selectionStart, area.selectionEnd]
+    const isCaret = start === end
+    end = outsideReferences(pieces, end, endBefore)
+    start = isCaret ? end : outsideReferences(pieces, start, startBefore)
+    if (start !== area.selectionStart || end !== area.selectionEnd)
+      area.setSelectionRange(start, end, area.selectionDirection)
+    selection.current = [start, end]
+    onCaret(end)
+  }
+  const copy = (event: React.ClipboardEvent<HTMLTextAreaElement>) => {
+    const { selectionStart, selectionEnd } = event.currentTarget
+    if (!hasReferences || selectionStart === selectionEnd) return
+    event.preventDefault()
+    event.clipboardData.setData('text/plain', input.wordsBetween(selectionStart, selectionEnd))
+    if (event.type === 'cut') document.execCommand('delete')
+  }
+
+  return (
+    <div className="kvr-composer-text">
+      {hasReferences && (
+        <div className="kvr-composer-references" aria-hidden>
+          {pieces.map(({ start, text, reference }) =>
+            reference ? (
+              <mark key={start}>
+                <ReferenceIcon name={reference.label} appearance={reference.appearance} />
+                {text}
+              </mark>
+            ) : (
+              text
+            ),
+          )}
+          {/* The last line has its height before anything stands in it. */}
+          {'\u200b'}
+        </div>
+      )}
+      <textarea
+        {...rest}
+        ref={field}
+        rows={1}
+        value={text}
+        onChange={(event) => input.write(withoutBrokenReferences(pieces, event.target.value, references))}
+        onSelect={(event) => follow(event.currentTarget)}
+        onCopy={copy}
+        onCut={copy}
+        onPointerMove={(event) => {
+          const place = event.currentTarget.parentElement!
+          place.title = (hasReferences && referenceAt(place, pieces, event)?.clipboardText) || ''
+        }}
+      />
+    </div>
+  )
+}
+
+/** Edits the field as the keyboard does, so that each change can be taken back with the keys for that. */
+function useEditing(input: ComposerInput, field: RefObject<HTMLTextAreaElement | null>, pieces: readonly Piece[]) {
+  const onBeforeInput = useEffectEvent((event: InputEvent) => {
+    const area = field.current!
+    const caret = area.selectionStart
+    if (caret !== area.selectionEnd || !event.inputType.startsWith('delete')) return
+    const edge = event.inputType.endsWith('Backward') ? 'end' : 'start'
+    const beside = pieces.find((piece) => piece.reference && piece[edge] === caret)
+    if (!beside) return
+    event.preventDefault()
+    area.setSelectionRange(beside.start, beside.end)
+    document.execCommand('delete')
+  })
+  useEffect(() => {
+    const area = field.current!
+    area.addEventListener('beforeinput', onBeforeInput)
+    input.editField = (start, end, words) => {
+      if (document.activeElement !== area) return false
+      area.setSelectionRange(start, end)
+      return document.execCommand(words ? 'insertText' : 'delete', false, words)
+    }
+    return () => {
+      area.removeEventListener('beforeinput', onBeforeInput)
+      input.editField = undefined
+    }
+  }, [input, field])
+}
+
+function referenceAt(
+  place: HTMLElement,
+  pieces: readonly Piece[],
+  { clientX: x, clientY: y }: PointerEvent,
+): InputReference | undefined {
+  const isOver = ({ left, right, top, bottom }: DOMRect) => left <= x && x <= right && top <= y && y <= bottom
+  const marks = [...place.querySelectorAll('mark')]
+  const index = marks.findIndex((mark) => [...mark.getClientRects()].some(isOver))
+  return pieces.flatMap(({ reference }) => reference ?? [])[index]
+}

@@ -1,0 +1,273 @@
+import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
+import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
+import type { InputReference, InputSource, InputSpan } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
+import type { ContentPart } from '@kestrove-ai/kvr-session'
+import { admitImages, type DraftImages, type Refusal } from './draft-images.ts'
+import { countedPlace, fieldPlace, piecesOf, type References, signOf, wordsOf } from './draft-text.ts'
+import { findNewDraft, keepDraft, readDraft } from './drafts.ts'
+import type { ConversationInput, DraftOptions, InputState } from './services.ts'
+
+/** What the composer shows. */
+export interface Writing {
+  phase: InputState['phase']
+  /** As it stands in the field. */
+  text: string
+  rev: number
+  references: References
+  attachmentIds: readonly string[]
+  notice?: Notice
+}
+
+export interface Notice {
+  kind: 'info' | 'error'
+  text: string
+  /** Tells two notices of the same text apart. */
+  serial: number
+}
+
+/** The composers of all conversations. What is written in one stays while the user looks elsewhere. */
+export class ComposerInputs {
+  readonly images: DraftImages
+  private readonly sources: ExternalStore<readonly InputSource[]>
+  private readonly inputs = new Map<string, ComposerInput>()
+  private readonly scopes = new WeakMap<object, ComposerInput>()
+
+  constructor(images: DraftImages, sources: ExternalStore<readonly InputSource[]>) {
+    this.images = images
+    this.sources = sources
+    images.uploads.subscribe(() => {
+      for (const input of this.inputs.values()) input.keep()
+    })
+  }
+
+  /** The composer of an open conversation. */
+  of({ sessionId, scope }: Pick<SessionBinding, 'sessionId' | 'scope'>): ComposerInput {
+    const input = this.find(sessionId)
+    if (!this.scopes.has(scope)) {
+      this.scopes.set(scope, input)
+      scope.on('slash/input-insert-reference', ({ span, reference }) => input.insertReference(reference, span))
+    }
+    return input
+  }
+
+  at(scope: object): ComposerInput | undefined {
+    return this.scopes.get(scope)
+  }
+
+  /** In a conversation without a message the draft of another such goes on: another folder, the same words. */
+  begin(sessionId: string): void {
+    const other = findNewDraft(sessionId)
+    this.find(sessionId).begin(other ? this.find(other) : undefined)
+  }
+
+  private find(sessionId: string): ComposerInput {
+    const input = this.inputs.get(sessionId) ?? new ComposerInput(sessionId, this.images, this.sources)
+    this.inputs.set(sessionId, input)
+    return input
+  }
+}
+
+export class ComposerInput implements ConversationInput {
+  readonly state: ExternalStore<InputState>
+  readonly writing: ExternalStore<Writing>
+  /** Set while the field is on the page: edits it as typing does, or answers false. */
+  editField: ((start: number, end: number, text: string) => boolean) | undefined
+  private readonly sessionId: string
+  private readonly images: DraftImages
+  private readonly sources: ExternalStore<readonly InputSource[]>
+  private readonly store
+  private isNew: boolean
+  private isPrepared = false
+
+  constructor(sessionId: string, images: DraftImages, sources: ExternalStore<readonly InputSource[]>) {
+    const draft = readDraft(sessionId)
+    this.sessionId = sessionId
+    this.images = images
+    this.sources = sources
+    this.isNew = draft?.isNew ?? false
+    this.store = createSnapshotStore<Writing>({
+      phase: 'editing',
+      text: draft?.text ?? '',
+      rev: 0,
+      references: draft?.references ?? {},
+      attachmentIds: (draft?.images ?? []).map((image) => images.restore(image).id),
+    })
+    this.writing = this.store
+    this.state = derived(this.store, (writing) => this.describe(writing))
+  }
+
+  begin(other: ComposerInput | undefined): void {
+    this.isNew = true
+    const isFree = this.isEmpty() && !this.isPrepared
+    this.isPrepared = false
+    if (!other || !isFree) return
+    const { text, references, attachmentIds } = other.store.getSnapshot()
+    other.change({ text: '', attachmentIds: [] })
+    this.change({ text, references, attachmentIds })
+  }
+
+  write(text: string): void {
+    this.change({ text })
+  }
+
+  /** Changes a piece of the text; places as in the field. */
+  replace(start: number, end: number, words: string): void {
+    if (this.editField?.(start, end, words)) return
+    const { text } = this.store.getSnapshot()
+    this.change({ text: text.slice(0, start) + words + text.slice(end) })
+  }
+
+  /** A piece of the field as others name it. */
+  spanOf(start: number, end: number): InputSpan {
+    const { text, rev, references } = this.store.getSnapshot()
+    const pieces = piecesOf(text, references)
+    return { start: countedPlace(pieces, start), end: countedPlace(pieces, end), draftRev: rev }
+  }
+
+  /** A piece of the text for the clipboard. */
+  wordsBetween(start: number, end: number): string {
+    const { text, references } = this.store.getSnapshot()
+    return wordsOf(piecesOf(text.slice(start, end), references), (reference) => this.words(reference, 'clipboardText'))
+  }
+
+  insertReference(reference: InputReference | { clipboardText: string }, span: InputSpan): boolean {
+    const { text, rev, references, phase } = this.store.getSnapshot()
+    if (span.draftRev !== rev || phase === 'sending') return false
+    const pieces = piecesOf(text, references)
+    const [start, end] = [fieldPlace(pieces, span.start), fieldPlace(pieces, span.end)]
+    let words = reference.clipboardText
+    if ('label' in reference) {
+      words = signOf(reference, references)
+      this.change({ references: { ...references, [words]: reference } })
+    }
+    if (words) {
+      // Read as text, it begins and ends at a blank.
+      if (/\S$/.test(text.slice(0, start))) words = ` ${words}`
+      if (!/^\s/.test(text.slice(end))) words += ' '
+    }
+    this.replace(start, end, words)
+    return true
+  }
+
+  notify(kind: Notice['kind'], text: string): void {
+    const { notice } = this.store.getSnapshot()
+    this.change({ notice: { kind, text, serial: (notice?.serial ?? 0) + 1 } })
+  }
+
+  dismiss(): void {
+    this.change({ notice: undefined })
+  }
+
+  requestDraftInitialization({ prompt = '', whenDraftExists, clearPreviousDraft }: DraftOptions) {
+    const { phase, attachmentIds } = this.store.getSnapshot()
+    if (phase === 'sending') return 'blocked'
+    this.isPrepared = true
+    const replaces = (whenDraftExists ?? (clearPreviousDraft ? 'replace' : 'keep')) === 'replace'
+    if (!replaces && !this.isEmpty()) return 'kept'
+    for (const id of attachmentIds) this.images.drop(id)
+    this.change({ text: prompt, attachmentIds: [] })
+    return 'initialized'
+  }
+
+  /** Adds the images among the files; answers why some of them can't be. */
+  addFiles(files: readonly File[]): Refusal | undefined {
+    const { attachmentIds } = this.store.getSnapshot()
+    const { admitted, refusal } = admitImages(files, this.images.sizes(attachmentIds))
+    const added = admitted.map((file) => this.images.add(file).id)
+    if (added.length) this.change({ attachmentIds: [...attachmentIds, ...added] })
+    return refusal
+  }
+
+  removeAttachment(id: string): void {
+    this.images.drop(id)
+    this.change({ attachmentIds: this.store.getSnapshot().attachmentIds.filter((other) => other !== id) })
+  }
+
+  /** Takes up a message that was not sent after all. */
+  takeUp(content: readonly ContentPart[]): void {
+    const { text, attachmentIds } = this.store.getSnapshot()
+    const words = content.flatMap((part) => (part.type === 'text' ? part.text : []))
+    const images = content.flatMap((part) => (part.type === 'image' ? this.images.restore(part.attachment).id : []))
+    this.change({ text: [...words, text].filter(Boolean).join('\n'), attachmentIds: [...images, ...attachmentIds] })
+  }
+
+  /** What is typed while the message is on its way belongs to the next one; if it can't be sent, both stay. */
+  async send(deliver: (text: string, attachmentIds: string[]) => Promise<void>): Promise<void> {
+    const { text, references, attachmentIds } = this.store.getSnapshot()
+    const message = wordsOf(piecesOf(text, references), (reference) => this.words(reference, 'serialize'))
+    const images = this.images.stored(attachmentIds)
+    this.change({ phase: 'sending', text: '', notice: undefined })
+    try {
+      await deliver(
+        message.trim(),
+        images.map(({ attachmentId }) => attachmentId),
+      )
+      this.isNew = false
+      this.change({ phase: 'editing', attachmentIds: [] })
+      for (const id of attachmentIds) this.images.drop(id)
+    } catch (error) {
+      const next = this.store.getSnapshot().text
+      this.change({ phase: 'editing', text: [text, next].filter(Boolean).join('\n') })
+      this.notify('error', error instanceof Error ? error.message : String(error))
+    }
+  }
+
+  /** Whether there is a message, and the host has all of its images. */
+  isReady(): boolean {
+    const { attachmentIds, phase } = this.store.getSnapshot()
+    return phase === 'editing' && !this.isEmpty() && this.images.stored(attachmentIds).length === attachmentIds.length
+  }
+
+  /** For the next start of the page. A message on its way is kept until it has arrived. */
+  keep(): void {
+    const { phase, text, references, attachmentIds } = this.store.getSnapshot()
+    if (phase === 'sending') return
+    const images = this.images.stored(attachmentIds)
+    const used = Object.fromEntries(Object.entries(references).filter(([sign]) => text.includes(sign)))
+    keepDraft(this.sessionId, text || images.length ? { text, references: used, images, isNew: this.isNew } : undefined)
+  }
+
+  private isEmpty(): boolean {
+    const { text, attachmentIds } = this.store.getSnapshot()
+    return !text.trim() && !attachmentIds.length
+  }
+
+  private change(change: Partial<Writing>): void {
+    const before = this.store.getSnapshot()
+    const isOther = change.text !== undefined && change.text !== before.text
+    this.store.set({ ...before, ...change, rev: before.rev + (isOther ? 1 : 0) })
+    if (isOther || change.attachmentIds || change.phase) this.keep()
+  }
+
+  private words(reference: InputReference, kind: 'serialize' | 'clipboardText'): string {
+    const source = this.sources.getSnapshot().find(({ name }) => name === reference.source)
+    return source?.codec?.[kind](reference.ref) ?? reference.clipboardText
+  }
+
+  private describe({ phase, text, rev, references, attachmentIds }: Writing): InputState {
+    const pieces = piecesOf(text, references)
+    const write = (reference: InputReference) => this.words(reference, 'clipboardText')
+    return {
+      phase,
+      draft: wordsOf(pieces, write),
+      draftRev: rev,
+      occurrences: pieces.flatMap(({ reference }) =>
+        reference ? { source: reference.source, ref: reference.ref, length: write(reference).length } : [],
+      ),
+      claim: null,
+      attachmentIds,
+    }
+  }
+}
+
+function derived<T, R>(source: ExternalStore<T>, read: (snapshot: T) => R): ExternalStore<R> {
+  let last: { snapshot: T; value: R } | undefined
+  return {
+    subscribe: source.subscribe,
+    getSnapshot() {
+      const snapshot = source.getSnapshot()
+      if (last?.snapshot !== snapshot) last = { snapshot, value: read(snapshot) }
+      return last.value
+    },
+  }
+}
