@@ -4,9 +4,14 @@ import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, typ
  * The bytes of a file that someone else may have touched: only a regular file, never one behind a
  * link, and never more than `limit` bytes. `what` names the file in the refusals.
  */
-export function readRegularFile(file: string, limit: number, what: string): Buffer {
+export function readRegularFile(
+  file: string,
+  limit: number,
+  what: string,
+  notRegular = `${what} must be a regular file`,
+): Buffer {
   const check = (stats: Stats) => {
-    if (!stats.isFile()) throw new Error(`${what} must be a regular file`)
+    if (!stats.isFile()) throw new Error(notRegular)
     if (stats.size > limit) throw new Error(`${what} is too large`)
   }
   check(lstatSync(file))

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import { builtModule, packageFile } from '../common/package-paths.ts'
+import { inUserData } from '../common/user-data.ts'
 import { unpackedArchivePath } from '../packages/archive-paths.ts'
 import { installDesktopKvrRuntime, installDesktopPnpmRuntime } from '../runtimes/command-runtime.ts'
 import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
@@ -31,7 +32,7 @@ export function installDesktopRuntimes({ userData, pnpmBinPath, generation, logg
     appExecutable: app.executable,
     pnpmBinPath,
     runtimeVersion: app.version,
-    stateDir: path.join(userData, 'runtime-commands'),
+    stateDir: inUserData(userData, 'runtimeCommands'),
   })
   const releasePnpm = generation.own(() => pnpm.dispose())
   const git = installGit(logger)
@@ -48,7 +49,7 @@ export function installDesktopRuntimes({ userData, pnpmBinPath, generation, logg
         kvrBootstrapPath: bootstrap.kvrBootstrapPath,
         profileName: bootstrap.activeProfileName,
         homeDir: bootstrap.homeDir,
-        stateDir: path.join(userData, 'host-commands', bootstrap.activeProfileName),
+        stateDir: path.join(inUserData(userData, 'hostCommands'), bootstrap.activeProfileName),
         installRecoveryStatePath: bootstrap.installRecoveryStatePath,
       })
       return generation.own(() => kvr.dispose())
@@ -100,7 +101,7 @@ export async function prepareSiteRuntime(options: {
       nodeExecutable: path.join(nodeRoot, platform === 'win32' ? 'node.exe' : 'node'),
       npmCli: path.join(resources, 'site-npm', 'bin', 'npm-cli.js'),
       preloadPath: unpackedArchivePath(builtModule('site-node-preload')),
-      stateDir: path.join(options.userData, 'site-runtime'),
+      stateDir: inUserData(options.userData, 'siteRuntime'),
       homeDir: options.home,
     })
   } catch (error) {

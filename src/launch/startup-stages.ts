@@ -1,4 +1,3 @@
-import path from 'node:path'
 import { boot, loadLayeredEnv, resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type { MessageBoxOptions } from 'desktop-webview'
@@ -6,16 +5,13 @@ import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { builtModule } from '../common/package-paths.ts'
+import { inUserData } from '../common/user-data.ts'
 import { readDesktopMarketStateForUserData } from '../composition/desktop-market-state.ts'
 import type { PreparedDesktopProfile } from '../composition/profile.ts'
 import { prepareDesktopProfile, resolveDesktopProfilePackages } from '../composition/profile.ts'
 import type { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import { packagedDependencyPath } from '../packages/archive-paths.ts'
-import {
-  materializeMovedProfile,
-  materializeProfile,
-  ProfileMaterializationError,
-} from '../packages/profile-materializer.ts'
+import { materializeMovedProfile, materializeProfile } from '../packages/profile-materializer.ts'
 import { installProfilePackageResolver } from '../packages/profile-package-resolver.ts'
 import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } from '../recovery/install-recovery.ts'
@@ -93,7 +89,7 @@ function selectProfile({ userData, generation, logger }: Startup, progress: Star
   const runtimes = installDesktopRuntimes({ userData, pnpmBinPath, generation, logger })
 
   progress.stage = 'profile-selection'
-  const profileStatePath = path.join(userData, 'profile-selection', 'state.json')
+  const profileStatePath = inUserData(userData, 'profileSelection')
   const profile = beginDesktopProfileStartup(profileStatePath, home)
   const { profileName } = profile
   const profileDir = resolveProfileDir(profileName, home)
@@ -126,8 +122,8 @@ function selectProfile({ userData, generation, logger }: Startup, progress: Star
     profileDir,
     rolledBackFrom: profile.rolledBackFrom,
     profileStatePath,
-    pluginStatePath: path.join(userData, 'plugin-management', 'state.json'),
-    recoveryStatePath: path.join(userData, 'startup-recovery', 'state.json'),
+    pluginStatePath: inUserData(userData, 'pluginManagement'),
+    recoveryStatePath: inUserData(userData, 'startupRecovery'),
     installRecoveryStatePath,
     installRecovery,
     stateCommit,
@@ -157,9 +153,6 @@ async function claimInstall(
   }
   if (claim.action !== 'terminal') return undefined
   const { phase, rollbackNotifiedAt } = claim.transaction
-  if (phase === 'manual-recovery-required') {
-    throw new Error(`${APP}: plugin install recovery requires manual repair before this profile can start`)
-  }
   return phase === 'rolled-back' && !rollbackNotifiedAt ? claim.transaction : undefined
 }
 
@@ -214,8 +207,7 @@ async function reinstallRestoredPackages(
   try {
     await materializeProfile(installation)
   } catch (error) {
-    const output = error instanceof ProfileMaterializationError ? error.result?.stderr : undefined
-    logger.error(`${APP}: restored profile dependency synchronization failed: ${output || messageOf(error)}`)
+    logger.error(`${APP}: restored profile dependency synchronization failed: ${messageOf(error)}`)
   }
 }
 

@@ -92,21 +92,21 @@ test.each<[string, string, Partial<ProfileMaterializationOptions>, string, objec
     'fails',
     `console.log('out'); console.error('err'); process.exitCode = 1`,
     {},
-    'profile materializer exited unsuccessfully (code=1, signal=null)',
+    'profile materializer exited unsuccessfully (code 1, signal null)\nerr\nout',
     { exitCode: 1, signal: null, stdout: 'out\n', stderr: 'err\n' },
   ],
   [
     'is killed',
     `process.kill(process.pid, 'SIGKILL')`,
     {},
-    'profile materializer exited unsuccessfully (code=null, signal=SIGKILL)',
+    'profile materializer exited unsuccessfully (code null, signal SIGKILL)',
     { exitCode: null, signal: 'SIGKILL' },
   ],
   [
     'writes without end',
     `console.log('out'); for (;;) await new Promise((done) => process.stderr.write('x'.repeat(1000), done))`,
     {},
-    'profile materializer output exceeded 262144 bytes',
+    'profile materializer output exceeded 262144 bytes\nxxx****\nout',
     { signal: 'SIGTERM', stdout: 'out\n', stderr: expect.stringMatching(/^x{190000,262144}$/) },
   ],
   [
@@ -152,7 +152,7 @@ test('an abort stops a run, by force when asking does not help', async () => {
     },
   })
   const stopped = expect(run).rejects.toMatchObject({
-    message: 'profile materializer was aborted',
+    message: 'profile materializer was aborted\nready no',
     result: { signal: 'SIGKILL', stdout: 'ready\nno\n' },
   })
   const { stdout } = await started.promise

@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { proxyEnvironmentForChild } from '@kestrove-ai/kvr-http-proxy'
 import { parse } from 'yaml'
 import { isAbsolutePath } from '../common/absolute-path.ts'
+import { diagnosticTail } from '../common/diagnostic-tail.ts'
 import { isRecord } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
 import { runToEnd, type Spawn } from '../common/watched-process.ts'
@@ -43,6 +44,7 @@ export class ProfileMaterializationError extends Error {
 
 const DEFAULT_TIMEOUT_MS = 120_000
 const DEFAULT_MAX_OUTPUT_BYTES = 256 * 1024
+const MAX_TAIL = 1000
 
 /** Installs again what a profile that came from elsewhere had, before anything else meets its packages. */
 export async function materializeMovedProfile(options: ProfileMaterializationOptions): Promise<void> {
@@ -99,10 +101,12 @@ export async function materializeProfile(
     output: `output exceeded ${maxOutputBytes} bytes`,
     abort: 'was aborted',
     unreadable: 'subprocess did not expose piped output',
-    none: end.exitCode !== 0 && `exited unsuccessfully (code=${end.exitCode}, signal=${end.signal})`,
+    none: end.exitCode !== 0 && `exited unsuccessfully (code ${end.exitCode}, signal ${end.signal})`,
   }[stopped ?? 'none']
-  if (problem) throw new ProfileMaterializationError(`profile materializer ${problem}`, result)
-  return result
+  if (!problem) return result
+  // pnpm tells its errors on the standard output, and Node its own on the other one.
+  const ends = [end.stderr, end.stdout].map((text) => diagnosticTail(text, MAX_TAIL))
+  throw new ProfileMaterializationError([`profile materializer ${problem}`, ...ends].filter(Boolean).join('\n'), result)
 }
 
 function assertOptions(options: ProfileMaterializationOptions, timeoutMs: number, maxOutputBytes: number): void {

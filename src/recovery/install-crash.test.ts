@@ -36,6 +36,8 @@ async function nextStartAfter(course: string, deadline = 0): Promise<{ outcome: 
     const file = path.join(profileDir, name)
     return existsSync(file) ? `${readFileSync(file, 'utf8')} ${(statSync(file).mode & 0o777).toString(8)}` : '-'
   })
+  const aside = 'transaction' in claim ? store.filesSetAside(claim.transaction.transactionId) : []
+  if (aside.length) files.push(`aside: ${aside.map((file) => readFileSync(file, 'utf8')).join(' ')}`)
   return { outcome: `${action}: ${files.join(', ')}`, changes }
 }
 
@@ -43,13 +45,13 @@ const BEFORE = 'before ü 640, before 644, -'
 const INSTALLED = 'installed 600, installed 600, installed 600'
 const REWRITTEN = 'rewritten 600, installed 600, installed 600'
 
-// Nobody can tell what a killed installer wrote from what a person wrote, so that is left alone.
+// Nobody can tell what a killed installer wrote from what a person wrote, so that is set aside.
 const UNTIL_INSTALLED = [
   `none: ${BEFORE}`,
   `restored: ${BEFORE}`,
-  'manual-recovery-required: installed 600, before 644, -',
-  'manual-recovery-required: installed 600, installed 600, -',
-  `manual-recovery-required: ${INSTALLED}`,
+  `restored: ${BEFORE}, aside: installed`,
+  `restored: ${BEFORE}, aside: installed installed`,
+  `restored: ${BEFORE}, aside: installed installed installed`,
 ]
 
 test.each([

@@ -1,11 +1,10 @@
 import { chmod, lstat } from 'node:fs/promises'
 import path from 'node:path'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { messageOf } from '../common/message-of.ts'
+import { makePrivateFolder, PRIVATE_FILE, replacePrivateFile } from '../common/private-file.ts'
 import { hasExactKeys, isRecord } from '../common/records.ts'
 import { isMissing, readRegularFile } from '../common/regular-file.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
-import { ensurePrivateDirectory, PRIVATE_DIRECTORY_MODE } from './private-directory.ts'
 import {
   backupName,
   type DesktopInstallFileRecord,
@@ -24,7 +23,7 @@ const PHASES = [
   'retry-requested',
   'verified',
   'rolled-back',
-  /** A file was changed by someone else. Nothing writes on its own any more. */
+  /** Left by earlier versions, which did not know what to do about files that someone else had changed. */
   'manual-recovery-required',
 ] as const
 
@@ -85,13 +84,10 @@ export type DesktopInstallRecoveryClaim =
       transaction: DesktopInstallRecoveryTransaction
     }
 
-export type DesktopInstallRestoreResult =
-  | { status: 'restored' | 'already-restored'; transaction: DesktopInstallRecoveryTransaction }
-  | {
-      status: 'manual-recovery-required'
-      transaction: DesktopInstallRecoveryTransaction
-      mismatchedFiles: ProtectedFileName[]
-    }
+export interface DesktopInstallRestoreResult {
+  status: 'restored' | 'already-restored'
+  transaction: DesktopInstallRecoveryTransaction
+}
 
 const MAX_STATE_BYTES = 64 * 1024
 const STATE = 'kvr-plugin-desktop: plugin install recovery state'
@@ -120,11 +116,11 @@ export function isPackageVersion(value: unknown): value is string {
 
 /** The record, or nothing when no install is under way. A damaged file is an error until someone repairs it. */
 export async function readInstallRecord(statePath: string): Promise<DesktopInstallRecoveryTransaction | undefined> {
-  await ensurePrivateDirectory(path.dirname(statePath))
+  ensureInstallLogFolder(statePath)
   let text: string
   try {
     // Comes first, for a mode that forbids reading. A link is refused below and must not lead the change astray.
-    if ((await lstat(statePath)).isFile()) await chmod(statePath, 0o600)
+    if ((await lstat(statePath)).isFile()) await chmod(statePath, PRIVATE_FILE)
     text = readRegularFile(statePath, MAX_STATE_BYTES, STATE).toString()
   } catch (error) {
     if (isMissing(error)) return undefined
@@ -145,9 +141,14 @@ export async function writeInstallRecord(
   const text = `${JSON.stringify(record, null, 2)}\n`
   const written = checkedRecord(JSON.parse(text))
   if (Buffer.byteLength(text) > MAX_STATE_BYTES) throw new Error(`${STATE} is too large`)
-  await ensurePrivateDirectory(path.dirname(statePath))
-  await writeFileAtomic(statePath, text, { mode: 0o600, dirMode: PRIVATE_DIRECTORY_MODE })
+  ensureInstallLogFolder(statePath)
+  await replacePrivateFile(statePath, text)
   return written
+}
+
+export function ensureInstallLogFolder(statePath: string): void {
+  const refusal = 'kvr-plugin-desktop: plugin install recovery directory must be a real directory'
+  makePrivateFolder(path.dirname(statePath), refusal)
 }
 
 function checkedRecord(value: unknown): DesktopInstallRecoveryTransaction {

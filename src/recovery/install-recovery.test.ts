@@ -154,23 +154,45 @@ test('after a failed start the user tries again or rolls back', async () => {
 })
 
 test.each([
-  ['other content', (manifest: string) => writeFileSync(manifest, 'mine')],
-  ['other permissions', (manifest: string) => chmodSync(manifest, 0o444)],
-  ['no file', (manifest: string) => rmSync(manifest)],
-])('what a person changed is never overwritten: %s', async (_name, edit) => {
-  const { start, profile, profileDir, transactionId } = await setUpInstalled()
+  ['other content', (manifest: string) => writeFileSync(manifest, 'mine'), 'mine'],
+  ['other permissions', (manifest: string) => chmodSync(manifest, 0o444), INSTALLED['package.json']],
+  ['no file', (manifest: string) => rmSync(manifest), undefined],
+  [
+    'a link',
+    (manifest: string) => {
+      const elsewhere = path.join(path.dirname(manifest), '../mine.json')
+      renameSync(manifest, elsewhere)
+      symlinkSync(elsewhere, manifest)
+    },
+    INSTALLED['package.json'],
+  ],
+])('a rollback sets aside what a person changed: %s', async (_name, edit, kept) => {
+  const { start, profile, profileDir, transactionId, backups } = await setUpInstalled()
   edit(path.join(profileDir, 'package.json'))
-  const edited = profile()
   const store = start('generation-2')
-  const result = { status: 'manual-recovery-required', mismatchedFiles: ['package.json'] }
-  expect(await store.restore(transactionId, 'startup-failed')).toMatchObject(result)
-  expect(await store.restore(transactionId, 'startup-failed')).toMatchObject(result)
-  expect(profile()).toEqual(edited)
-  expect(summary(await store.claim())).toBe('terminal manual-recovery-required')
-  await expect(store.clear(transactionId)).rejects.toThrow('cannot be cleared')
+  expect((await store.restore(transactionId, 'startup-failed')).status).toBe('restored')
+  expect(profile()).toEqual(BEFORE)
+  await store.clear(transactionId)
+  const folder = path.join(backups, `changed-${transactionId}`)
+  expect(store.filesSetAside(transactionId)).toEqual(kept === undefined ? [] : [path.join(folder, 'package.json')])
+  if (kept) expect(readFileSync(path.join(folder, 'package.json'), 'utf8')).toBe(kept)
+  // It is the user's, so that no later install clears it away.
+  await start('generation-3').begin(INSTALL)
+  expect(store.filesSetAside(transactionId)).toHaveLength(kept === undefined ? 0 : 1)
 })
 
-test('what the application itself changes can still be taken back, what a person changed before cannot', async () => {
+test('what an earlier version left to be repaired by hand is asked about like the rest', async () => {
+  const { start, profile, statePath, transactionId } = await setUpInstalled()
+  const record = JSON.parse(readFileSync(statePath, 'utf8'))
+  const given = { phase: 'manual-recovery-required', mismatchedFiles: ['package.json'] }
+  writeFiles(path.dirname(statePath), { 'state.json': { ...record, ...given } })
+  const store = start('generation-2')
+  expect(summary(await store.claim())).toBe('prompt interrupted-install recovery-pending')
+  await store.restore(transactionId)
+  expect(profile()).toEqual(BEFORE)
+})
+
+test('what the application itself changes is known to the log, what a person changed before is not', async () => {
   const own = await setUpInstalled()
   const store = own.start('generation-2')
   await store.claim()
@@ -187,10 +209,16 @@ test('what the application itself changes can still be taken back, what a person
   edited.write({ 'package.json': 'mine' })
   const other = edited.start('generation-2')
   await other.rewriteProfile(() => edited.write({ 'package.json': 'mine, moved', 'pnpm-lock.yaml': 'moved' }))
-  expect(await other.restore(edited.transactionId, 'startup-failed')).toMatchObject({
-    mismatchedFiles: ['package.json'],
-  })
-  expect(edited.profile()).toMatchObject({ 'package.json': 'mine, moved', 'pnpm-lock.yaml': 'moved' })
+  await other.restore(edited.transactionId, 'startup-failed')
+  expect(edited.profile()).toEqual(BEFORE)
+  expect(other.filesSetAside(edited.transactionId).map((file) => readFileSync(file, 'utf8'))).toEqual(['mine, moved'])
+})
+
+test('a log that can not be read keeps nobody from changing the profile', async () => {
+  const { start, write, profile, statePath } = await setUpInstalled()
+  writeFileSync(statePath, '{')
+  await start('generation-2').rewriteProfile(() => write({ 'package.json': 'changed' }))
+  expect(profile()).toMatchObject({ 'package.json': 'changed' })
 })
 
 test('a damaged backup stops a rollback before it writes, and the next start tries what is there', async () => {

@@ -1,13 +1,15 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { lstat, rm } from 'node:fs/promises'
-import path from 'node:path'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+import { manifestPath } from '../profiles/profile-manifest.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
+import { BackupFolders } from './backup-folders.ts'
 import {
   type DesktopInstallFailureReason,
   type DesktopInstallRecoveryClaim,
   type DesktopInstallRecoveryTransaction,
   type DesktopInstallRestoreResult,
+  ensureInstallLogFolder,
   isOpaqueId,
   isPackageName,
   isPackageVersion,
@@ -16,17 +18,7 @@ import {
 } from './install-record.ts'
 import { checkedStatePath, resolveAbsolute } from './install-state-path.ts'
 import { isInstallerRunning, noteInstaller } from './installer-process.ts'
-import { createPrivateDirectory, ensurePrivateDirectory } from './private-directory.ts'
-import {
-  adoptImages,
-  backUpProfile,
-  isKnownImage,
-  knownFiles,
-  type ProtectedFileName,
-  readBackups,
-  readImages,
-  restoreProfile,
-} from './protected-files.ts'
+import { adoptImages, backUpProfile, knownFiles, readBackups, readImages, restoreProfile } from './protected-files.ts'
 
 export type {
   DesktopInstallFailureReason,
@@ -49,6 +41,8 @@ interface StoreOptions {
  * The write-ahead log of one protected plugin install: the profile's package files as they were, and
  * how far the install has come. At every moment a later start can tell what to do: go on, bring the
  * files back byte for byte, or ask.
+ *
+ * Whoever writes to the profile takes the manifest's lock first and the log's then.
  */
 export class DesktopInstallRecoveryStore {
   private readonly statePath: string
@@ -57,9 +51,11 @@ export class DesktopInstallRecoveryStore {
   private readonly profileIdentity: string
   private readonly generationId: string
   private readonly now: () => number
+  private readonly backups: BackupFolders
 
   constructor({ statePath, profileName, profileDir, generationId, now = Date.now }: StoreOptions) {
     this.statePath = checkedStatePath(statePath)
+    this.backups = new BackupFolders(this.statePath)
     assertDesktopProfileName(profileName)
     this.profileName = profileName
     this.profileDir = resolveAbsolute(profileDir, 'plugin install recovery profile directory')
@@ -93,9 +89,10 @@ export class DesktopInstallRecoveryStore {
       if (!(await lstat(this.profileDir)).isDirectory()) {
         throw new Error('kvr-plugin-desktop: plugin install recovery profile directory must be a real directory')
       }
+      await this.backups.removeAbandoned()
       const transactionId = randomUUID()
-      const backupDir = this.backupDir(transactionId)
-      await createPrivateDirectory(backupDir)
+      const backupDir = this.backups.before(transactionId)
+      this.backups.make(backupDir)
       try {
         const files = await backUpProfile(this.profileDir, backupDir)
         await noteInstaller(backupDir)
@@ -137,12 +134,17 @@ export class DesktopInstallRecoveryStore {
     })
   }
 
-  /** The install that this generation began has failed: what it left is taken back. */
+  /** The install that this generation began has failed: what it left is taken back, and forgotten. */
+  async takeBack(transactionId: string): Promise<void> {
+    await this.restoreCurrentInstall(transactionId, 'install-failed')
+    await this.clear(transactionId)
+  }
+
   restoreCurrentInstall(
     transactionId: string,
     failureReason: DesktopInstallFailureReason,
   ): Promise<DesktopInstallRestoreResult> {
-    return this.change(transactionId, async (record) => {
+    return this.changeProfile(transactionId, async (record) => {
       if (record.phase !== 'prepared') return this.rollBack(record, failureReason)
       if (record.createdByGeneration !== this.generationId) {
         throw new Error('kvr-plugin-desktop: plugin install recovery belongs to another generation')
@@ -172,7 +174,7 @@ export class DesktopInstallRecoveryStore {
       }
       if (phase === 'recovery-pending') return prompt(record)
       // Half of a rollback is nothing that a start could verify.
-      if (phase === 'prepared' || record.rollbackStartedAt) {
+      if (phase === 'prepared' || phase === 'manual-recovery-required' || record.rollbackStartedAt) {
         return prompt(await this.fail(record, 'interrupted-install'))
       }
       const verifying = await this.write({
@@ -230,23 +232,17 @@ export class DesktopInstallRecoveryStore {
     })
   }
 
-  /** Brings the profile's files back to how they were before the install. */
+  /**
+   * Brings the profile's files back to how they were before the install. Those that someone else has
+   * changed are set aside first.
+   */
   restore(transactionId: string, failureReason?: DesktopInstallFailureReason): Promise<DesktopInstallRestoreResult> {
-    return this.change(transactionId, (record) => this.rollBack(record, failureReason))
+    return this.changeProfile(transactionId, (record) => this.rollBack(record, failureReason))
   }
 
-  markManualRecoveryRequired(
-    transactionId: string,
-    failureReason: DesktopInstallFailureReason,
-  ): Promise<DesktopInstallRecoveryTransaction> {
-    return this.change(transactionId, async (record) => {
-      if (record.phase === 'verified' || record.phase === 'rolled-back') {
-        throw new Error(
-          'kvr-plugin-desktop: terminal plugin install recovery transaction cannot require manual recovery',
-        )
-      }
-      return record.phase === 'manual-recovery-required' ? record : this.giveUp(record, failureReason, [])
-    })
+  /** The files that a rollback has set aside. They outlast the record. */
+  filesSetAside(transactionId: string): string[] {
+    return this.backups.filesSetAside(transactionId)
   }
 
   /** Forgets an install that has ended well or was taken back. */
@@ -256,20 +252,21 @@ export class DesktopInstallRecoveryStore {
         throw new Error('kvr-plugin-desktop: non-terminal plugin install recovery transaction cannot be cleared')
       }
       await rm(this.statePath)
-      await rm(this.backupDir(transactionId), { recursive: true, force: true })
+      await rm(this.backups.before(transactionId), { recursive: true, force: true })
     })
   }
 
   /**
    * Runs a change that the application itself makes to the profile. Files that the log knew before
    * stay known, so that they can still be rolled back; what others changed stays theirs. The log is
-   * free meanwhile, as `work` may be a long run of the package manager.
+   * free meanwhile, as `work` may be a long run of the package manager. A log that can't be read keeps
+   * nobody from a change: what it doesn't know of would be set aside.
    */
   async rewriteProfile<T>(work: () => T | Promise<T>): Promise<T> {
     const begun = await this.locked(async (record) => {
       if (!record || !this.owns(record) || isTerminal(record)) return undefined
-      return this.write({ ...record, rewriting: await knownFiles(this.profileDir, record.files) })
-    })
+      return this.write({ ...record, rewriting: knownFiles(this.profileDir, record.files) })
+    }).catch(() => undefined)
     if (!begun) return work()
     try {
       return await work()
@@ -278,12 +275,12 @@ export class DesktopInstallRecoveryStore {
         if (record?.transactionId !== begun.transactionId || isTerminal(record)) return
         // Whoever used the log meanwhile has settled for half of the change.
         await this.adoptRewritten({ ...record, rewriting: begun.rewriting })
-      })
+      }).catch(() => undefined)
     }
   }
 
   private async locked<T>(work: (record: DesktopInstallRecoveryTransaction | undefined) => Promise<T> | T): Promise<T> {
-    await ensurePrivateDirectory(path.dirname(this.statePath))
+    ensureInstallLogFolder(this.statePath)
     return withFileLock(this.statePath, async () => {
       const record = await this.read()
       // Left by a process that died while it changed the profile.
@@ -307,27 +304,25 @@ export class DesktopInstallRecoveryStore {
     })
   }
 
+  private changeProfile<T>(
+    transactionId: string,
+    work: (record: DesktopInstallRecoveryTransaction) => Promise<T>,
+  ): Promise<T> {
+    return withFileLock(manifestPath(this.profileDir), () => this.change(transactionId, work))
+  }
+
   private async rollBack(
     record: DesktopInstallRecoveryTransaction,
     failureReason: DesktopInstallFailureReason | undefined,
   ): Promise<DesktopInstallRestoreResult> {
     if (record.phase === 'rolled-back') return { status: 'already-restored', transaction: record }
-    if (record.phase === 'manual-recovery-required') {
-      return { status: record.phase, transaction: record, mismatchedFiles: record.mismatchedFiles ?? [] }
-    }
     if (record.phase === 'verified') {
       throw new Error('kvr-plugin-desktop: verified plugin install recovery transaction cannot be restored')
     }
-    const images = await readImages(this.profileDir)
-    const mismatched = record.files.filter((file, index) => !isKnownImage(file, images[index]!))
-    if (mismatched.length) {
-      const mismatchedFiles = mismatched.map(({ name }) => name)
-      const transaction = await this.giveUp(record, failureReason, mismatchedFiles)
-      return { status: 'manual-recovery-required', transaction, mismatchedFiles }
-    }
-    const backups = await readBackups(this.backupDir(record.transactionId), record.files)
+    const { transactionId, files } = record
+    const backups = readBackups(this.backups.before(transactionId), files)
     const begun = await this.write({ ...record, rollbackStartedAt: this.time() })
-    await restoreProfile(this.profileDir, record.files, images, backups)
+    await restoreProfile(this.profileDir, files, backups, () => this.backups.make(this.backups.setAside(transactionId)))
     const transaction = await this.write({
       ...begun,
       phase: 'rolled-back',
@@ -341,7 +336,7 @@ export class DesktopInstallRecoveryStore {
 
   /** The record with the profile's files as the install has left them. */
   private async sealed(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
-    const images = await readImages(this.profileDir)
+    const images = readImages(this.profileDir)
     const files = record.files.map((file, index) => ({ ...file, after: images[index]! }))
     return { ...record, phase: 'awaiting-restart', files, sealedAt: this.time() }
   }
@@ -350,16 +345,8 @@ export class DesktopInstallRecoveryStore {
     return this.write({ ...record, phase: 'recovery-pending', failureReason })
   }
 
-  private giveUp(
-    record: DesktopInstallRecoveryTransaction,
-    failureReason: DesktopInstallFailureReason | undefined,
-    mismatchedFiles: ProtectedFileName[],
-  ) {
-    return this.write({ ...record, phase: 'manual-recovery-required', failureReason, mismatchedFiles })
-  }
-
   private async adoptRewritten(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
-    const files = await adoptImages(this.profileDir, record.files, record.rewriting ?? [])
+    const files = adoptImages(this.profileDir, record.files, record.rewriting ?? [])
     return this.write({ ...record, files, rewriting: undefined })
   }
 
@@ -377,11 +364,7 @@ export class DesktopInstallRecoveryStore {
   }
 
   private isInstalling({ transactionId, createdAt }: DesktopInstallRecoveryTransaction): Promise<boolean> {
-    return isInstallerRunning(this.backupDir(transactionId), this.now() - Date.parse(createdAt))
-  }
-
-  private backupDir(transactionId: string): string {
-    return path.join(path.dirname(this.statePath), 'backups', transactionId)
+    return isInstallerRunning(this.backups.before(transactionId), this.now() - Date.parse(createdAt))
   }
 
   private time(): string {
@@ -390,7 +373,7 @@ export class DesktopInstallRecoveryStore {
 }
 
 function isTerminal({ phase }: DesktopInstallRecoveryTransaction): boolean {
-  return phase === 'verified' || phase === 'rolled-back' || phase === 'manual-recovery-required'
+  return phase === 'verified' || phase === 'rolled-back'
 }
 
 function prompt(transaction: DesktopInstallRecoveryTransaction): DesktopInstallRecoveryClaim {

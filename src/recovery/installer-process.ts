@@ -1,17 +1,13 @@
 import { readFile } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import path from 'node:path'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import { PRIVATE_DIRECTORY_MODE } from './private-directory.ts'
+import { replacePrivateFile } from '../common/private-file.ts'
 
 const FILE_NAME = 'installer.pid'
 
 /** Notes beside the backups that this process runs the install. */
 export async function noteInstaller(backupDir: string): Promise<void> {
-  await writeFileAtomic(path.join(backupDir, FILE_NAME), `${process.pid}\n`, {
-    mode: 0o600,
-    dirMode: PRIVATE_DIRECTORY_MODE,
-  })
+  await replacePrivateFile(path.join(backupDir, FILE_NAME), `${process.pid}\n`)
 }
 
 /** Whether another process still runs the install that was begun `ageMs` ago. */

@@ -37,12 +37,12 @@ test('an install that can be blamed is taken back or tried again', async () => {
 })
 
 test('a failed action is told, and another one may be chosen', async () => {
-  const restore = vi.fn().mockResolvedValue({ status: 'manual-recovery-required' })
+  const restore = vi.fn().mockRejectedValue(new Error('the disk is full'))
   const installRecovery = { read: async () => install, requestRetry: vi.fn(), restore }
   const { result, boxes } = await ask(['Restore pre-install configuration (x)', 'Exit'], { installRecovery })
   expect(result).toBe('quit')
   expect(restore).toHaveBeenCalledWith('transaction', 'renderer-timeout')
-  expect(boxes[1]!.detail).toContain('Repair it by hand.')
+  expect(boxes[1]!.detail).toContain('the disk is full')
 })
 
 test("another profile's install is left alone, and the way back to a sound profile is offered", async () => {

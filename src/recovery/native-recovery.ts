@@ -86,10 +86,7 @@ async function profileActions(texts: (typeof TEXTS)['en'], profile: RecoverableP
     actions.push({
       label: `${texts.rollback} (${packageName})`,
       run: async () => {
-        const { status } = await installRecovery.restore(transactionId, failureReason)
-        if (status === 'manual-recovery-required') {
-          throw new Error('The profile was changed after the installation and was left as it is. Repair it by hand.')
-        }
+        await installRecovery.restore(transactionId, failureReason)
         return 'restart'
       },
     })

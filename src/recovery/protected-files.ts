@@ -1,11 +1,10 @@
 import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
-import { constants, type Stats } from 'node:fs'
-import { lstat, open, rm } from 'node:fs/promises'
+import { cpSync, lstatSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import { isMissing } from '../common/regular-file.ts'
-import { PRIVATE_DIRECTORY_MODE } from './private-directory.ts'
+import { replacePrivateFile, replacePrivateFileSync, syncFolder } from '../common/private-file.ts'
+import { isMissing, readRegularFile } from '../common/regular-file.ts'
 
 const MIB = 1024 * 1024
 
@@ -33,25 +32,22 @@ export function isKnownImage({ before, after }: DesktopInstallFileRecord, image:
   return isSameImage(before, image) || (after !== undefined && isSameImage(after, image))
 }
 
-export function readImages(profileDir: string): Promise<DesktopInstallFileImage[]> {
-  return Promise.all(PROTECTED_FILES.map(({ name }) => readImage(profileDir, name)))
+export function readImages(profileDir: string): DesktopInstallFileImage[] {
+  return PROTECTED_FILES.map(({ name }) => readImage(profileDir, name))
 }
 
-export async function knownFiles(
-  profileDir: string,
-  files: readonly DesktopInstallFileRecord[],
-): Promise<ProtectedFileName[]> {
-  const images = await readableImages(profileDir)
+export function knownFiles(profileDir: string, files: readonly DesktopInstallFileRecord[]): ProtectedFileName[] {
+  const images = readableImages(profileDir)
   return files.filter((file, index) => images[index] && isKnownImage(file, images[index])).map(({ name }) => name)
 }
 
 /** Takes what the named files hold now for what the install has left. */
-export async function adoptImages(
+export function adoptImages(
   profileDir: string,
   files: readonly DesktopInstallFileRecord[],
   names: readonly ProtectedFileName[],
-): Promise<DesktopInstallFileRecord[]> {
-  const images = await readableImages(profileDir)
+): DesktopInstallFileRecord[] {
+  const images = readableImages(profileDir)
   return files.map((file, index) => {
     const image = images[index]
     return names.includes(file.name) && image && !isKnownImage(file, image) ? { ...file, after: image } : file
@@ -62,7 +58,7 @@ export async function adoptImages(
 export async function backUpProfile(profileDir: string, backupDir: string): Promise<DesktopInstallFileRecord[]> {
   const records: DesktopInstallFileRecord[] = []
   for (const { name, limit } of PROTECTED_FILES) {
-    const found = await readIfPresent(path.join(profileDir, name), limit)
+    const found = readIfPresent(path.join(profileDir, name), limit)
     if (!found && name === 'package.json') {
       throw new Error('kvr-plugin-desktop: active profile package.json is unavailable')
     }
@@ -75,27 +71,24 @@ export async function backUpProfile(profileDir: string, backupDir: string): Prom
       throw new Error('kvr-plugin-desktop: plugin install recovery only accepts UTF-8 profile files')
     }
     const backupFile = backupName(name)
-    await writeFileAtomic(path.join(backupDir, backupFile), found.bytes.toString(), {
-      mode: 0o600,
-      dirMode: PRIVATE_DIRECTORY_MODE,
-    })
+    await replacePrivateFile(path.join(backupDir, backupFile), found.bytes.toString())
     records.push({ name, before: { ...found.image, backupFile } })
   }
   return records
 }
 
 /** The bytes of every backed-up file, each proved to be what the record says. */
-export async function readBackups(
+export function readBackups(
   backupDir: string,
   files: readonly DesktopInstallFileRecord[],
-): Promise<Map<ProtectedFileName, string>> {
+): Map<ProtectedFileName, string> {
   const backups = new Map<ProtectedFileName, string>()
   for (const { name, before } of files) {
     if (!before.present) continue
     if (before.backupFile !== backupName(name)) {
       throw new Error('kvr-plugin-desktop: plugin install recovery backup metadata is invalid')
     }
-    const { image, bytes } = await readRegular(path.join(backupDir, before.backupFile), limitOf(name))
+    const { image, bytes } = readRegular(path.join(backupDir, before.backupFile), limitOf(name))
     if (image.sha256 !== before.sha256 || image.size !== before.size) {
       throw new Error(`kvr-plugin-desktop: plugin install recovery backup for ${name} is invalid`)
     }
@@ -104,21 +97,30 @@ export async function readBackups(
   return backups
 }
 
-/** Brings every file back to how it was before the install. Can be run again after a failure. */
+/**
+ * Brings every file back to how it was before the install. What neither the install nor the application
+ * has written is copied to `changedDir` first. Can be run again after a failure.
+ */
 export async function restoreProfile(
   profileDir: string,
   files: readonly DesktopInstallFileRecord[],
-  images: readonly DesktopInstallFileImage[],
   backups: ReadonlyMap<ProtectedFileName, string>,
+  changedDir: () => string,
 ): Promise<void> {
-  for (const [index, { name, before }] of files.entries()) {
-    if (isSameImage(before, images[index]!)) continue
+  const images = readableImages(profileDir)
+  for (const [index, record] of files.entries()) {
+    const { name, before } = record
+    const image = images[index]
+    if (image && isSameImage(before, image)) continue
     const file = path.join(profileDir, name)
-    if (before.present) await writeFileAtomic(file, backups.get(name)!, { mode: before.mode })
-    else await rm(file)
+    if (!image || (image.present && !isKnownImage(record, image))) copyAside(file, path.join(changedDir(), name))
+    // A folder can't be replaced by a file.
+    if (!image || !before.present) await rm(file, { recursive: true, force: true })
+    if (before.present) await replacePrivateFile(file, backups.get(name)!, before.mode)
   }
+  syncFolder(profileDir)
   for (const { name, before } of files) {
-    if (!isSameImage(before, await readImage(profileDir, name))) {
+    if (!isSameImage(before, readImage(profileDir, name))) {
       throw new Error(`kvr-plugin-desktop: plugin install recovery did not restore ${name}`)
     }
   }
@@ -137,44 +139,39 @@ function isSameImage(one: DesktopInstallFileImage, other: DesktopInstallFileImag
   return one.sha256 === other.sha256 && one.size === other.size && one.mode === other.mode
 }
 
-async function readImage(profileDir: string, name: ProtectedFileName): Promise<DesktopInstallFileImage> {
-  return (await readIfPresent(path.join(profileDir, name), limitOf(name)))?.image ?? { present: false }
+/** Whatever it is: a person may have put a link or a folder there. */
+function copyAside(file: string, target: string): void {
+  if (lstatSync(file).isFile()) replacePrivateFileSync(target, readFileSync(file))
+  else cpSync(file, target, { recursive: true, verbatimSymlinks: true })
 }
 
-/** A file that can't be read is not known. Only a rollback has to say why. */
-function readableImages(profileDir: string): Promise<(DesktopInstallFileImage | undefined)[]> {
-  return Promise.all(PROTECTED_FILES.map(({ name }) => readImage(profileDir, name).catch(() => undefined)))
+function readImage(profileDir: string, name: ProtectedFileName): DesktopInstallFileImage {
+  return readIfPresent(path.join(profileDir, name), limitOf(name))?.image ?? { present: false }
 }
 
-async function readIfPresent(file: string, limit: number) {
+/** What is no file that an install writes is not known. */
+function readableImages(profileDir: string): (DesktopInstallFileImage | undefined)[] {
+  return PROTECTED_FILES.map(({ name }) => {
+    try {
+      return readImage(profileDir, name)
+    } catch {
+      return undefined
+    }
+  })
+}
+
+function readIfPresent(file: string, limit: number) {
   try {
-    return await readRegular(file, limit)
+    return readRegular(file, limit)
   } catch (error) {
     if (isMissing(error)) return undefined
     throw error
   }
 }
 
-async function readRegular(file: string, limit: number) {
-  assertRegular(await lstat(file))
-  const handle = await open(file, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
-  try {
-    const stats = await handle.stat()
-    assertRegular(stats)
-    assertSize(stats.size, limit)
-    const bytes = await handle.readFile()
-    assertSize(bytes.length, limit)
-    const sha256 = createHash('sha256').update(bytes).digest('hex')
-    return { image: { present: true, sha256, size: bytes.length, mode: stats.mode & 0o777 } as const, bytes }
-  } finally {
-    await handle.close()
-  }
-}
-
-function assertRegular(stats: Stats): void {
-  if (!stats.isFile()) throw new Error('kvr-plugin-desktop: plugin install recovery only accepts regular files')
-}
-
-function assertSize(size: number, limit: number): void {
-  if (size > limit) throw new Error('kvr-plugin-desktop: plugin install recovery file is too large')
+function readRegular(file: string, limit: number) {
+  const what = 'kvr-plugin-desktop: plugin install recovery'
+  const bytes = readRegularFile(file, limit, `${what} file`, `${what} only accepts regular files`)
+  const sha256 = createHash('sha256').update(bytes).digest('hex')
+  return { image: { present: true, sha256, size: bytes.length, mode: lstatSync(file).mode & 0o777 } as const, bytes }
 }

@@ -221,16 +221,11 @@ async function runInstall(store: DesktopInstallRecoveryStore, run: () => Promise
       return exitCode
     }
   } catch (error) {
-    await takeBack(store, transactionId)
+    await store.takeBack(transactionId)
     throw error
   }
-  await takeBack(store, transactionId)
+  await store.takeBack(transactionId)
   return exitCode
-}
-
-async function takeBack(store: DesktopInstallRecoveryStore, transactionId: string): Promise<void> {
-  const { status } = await store.restoreCurrentInstall(transactionId, 'install-failed')
-  if (status !== 'manual-recovery-required') await store.clear(transactionId)
 }
 
 class CapturedDesktopCliExit {

@@ -177,16 +177,10 @@ export class DesktopPnpmService extends Service {
     if (createdByGeneration !== this.bootstrap.generationId) {
       throw new Error('kvr-plugin-desktop: plugin install recovery belongs to another generation')
     }
-    if (phase !== 'rolled-back') {
-      if (phase !== 'prepared' && phase !== 'awaiting-restart') {
-        throw new Error(`kvr-plugin-desktop: plugin install recovery cannot roll back phase ${phase}`)
-      }
-      const { status } = await this.installRecovery.restoreCurrentInstall(transactionId, 'install-failed')
-      if (status === 'manual-recovery-required') {
-        throw new Error('kvr-plugin-desktop: plugin install recovery requires manual repair')
-      }
+    if (phase !== 'rolled-back' && phase !== 'prepared' && phase !== 'awaiting-restart') {
+      throw new Error(`kvr-plugin-desktop: plugin install recovery cannot roll back phase ${phase}`)
     }
-    await this.installRecovery.clear(transactionId)
+    await this.installRecovery.takeBack(transactionId)
     return true
   }
 
@@ -217,7 +211,7 @@ export class DesktopPnpmService extends Service {
       const target = `${recovery.packageName}@${recovery.packageVersion}`
       return this.startPlugin(['add', ...options, target], invokingDir, signal, transactionId)
     } catch (error) {
-      await this.takeBack(transactionId)
+      await this.installRecovery.takeBack(transactionId)
       throw error
     }
   }
@@ -276,14 +270,8 @@ export class DesktopPnpmService extends Service {
       // What still runs could still write to the profile.
       await child.waitForExit()
       if (transactionId && exit?.exitCode === 0 && exit.signal === null) await this.installRecovery.seal(transactionId)
-      else if (transactionId) await this.takeBack(transactionId)
+      else if (transactionId) await this.installRecovery.takeBack(transactionId)
     }
-  }
-
-  /** Files that nobody can account for stay, with the record, for the next start to ask about. */
-  private async takeBack(transactionId: string): Promise<void> {
-    const { status } = await this.installRecovery.restoreCurrentInstall(transactionId, 'install-failed')
-    if (status !== 'manual-recovery-required') await this.installRecovery.clear(transactionId)
   }
 
   private async close(): Promise<void> {

@@ -5,8 +5,8 @@ import type {
   SubprocessService,
   SubprocessSpec,
 } from '@kestrove-ai/kvr-subprocess'
+import { diagnosticTail } from '../common/diagnostic-tail.ts'
 import { messageOf } from '../common/message-of.ts'
-import { diagnosticTail } from './diagnostic-tail.ts'
 
 const PROGRESS_MS = 500
 /** Time for a tree to end by itself after its command. */
