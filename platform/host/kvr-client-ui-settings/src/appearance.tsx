@@ -9,7 +9,7 @@ type Props = SlotProps & { form: ConfigForm }
 const TEXT_SIZES = ['14', '15', '17', '19'] as const
 
 export function AppearanceSection({ t, form }: Props) {
-  const { value, writable, set, failure } = useForm(form)
+  const { value, writable, set, failure } = useForm(form, t)
   return (
     <>
       <h2>{t('appearance')}</h2>
@@ -44,7 +44,7 @@ export function AppearanceSection({ t, form }: Props) {
 const LANGUAGES = { zh: '中文', en: 'English' }
 
 export function LanguageSection({ t, form }: Props) {
-  const { value, writable, set, failure } = useForm(form)
+  const { value, writable, set, failure } = useForm(form, t)
   return (
     <>
       <h2>{t('language')}</h2>
@@ -65,12 +65,12 @@ export function LanguageSection({ t, form }: Props) {
   )
 }
 
-function useForm(form: ConfigForm) {
+function useForm(form: ConfigForm, t: SlotProps['t']) {
   const { value, writable } = useStore(form)
   const [failure, setFailure] = useState('')
   const set = (field: string, next: unknown) => {
     setFailure('')
-    form.set(field, next).catch((error: Error) => setFailure(error.message))
+    form.set(field, next).catch((error: Error) => setFailure(t('notSaved', { reason: error.message })))
   }
   return { value, writable, set, failure }
 }

@@ -63,7 +63,7 @@ test('what is wrong is told at its field, and saved all the same only when the u
   expect(document.activeElement).toBe(address.element())
   await userEvent.fill(address, 'api.example.com')
   await userEvent.type(models, 'a{Enter}')
-  await expect.element(alert).toHaveTextContent('The service has no model a. It offers b, c.')
+  await expect.element(alert).toHaveTextContent('The service has no model a. It offers: b, c')
   expect(document.activeElement).toBe(models.element())
   await expect.element(address).toHaveValue(baseUrl)
 

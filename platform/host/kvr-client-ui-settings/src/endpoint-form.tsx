@@ -17,7 +17,7 @@ type Outcome =
   /** `anyway` offers to save all the same. */
   | { state: 'failed'; text: string; field?: FieldName; anyway?: boolean }
 
-const SHOWN_MODELS = 12
+const SHOWN_MODELS = 6
 
 const FIELD_OF: Partial<Record<Finding['kind'], FieldName>> = {
   unreachable: 'address',
@@ -148,6 +148,6 @@ function textOf(t: SlotProps['t'], finding: Finding): string {
   if (finding.kind !== 'unknown-model') return t(`endpoint.${finding.kind}`)
   const { model, offered } = finding
   if (!offered.length) return t('endpoint.no-models')
-  const more = offered.length > SHOWN_MODELS ? ' …' : ''
+  const more = offered.length > SHOWN_MODELS ? ', …' : ''
   return t('endpoint.unknown-model', { model, offered: offered.slice(0, SHOWN_MODELS).join(', ') + more })
 }
