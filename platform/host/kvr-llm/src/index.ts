@@ -53,7 +53,13 @@ export const Config = defineConfig({
 })
 
 export function apply(ctx: Context, config: ConfigOf<typeof Config>): void {
-  const endpoints = new Endpoints(config, ctx.get('launchEnvironment') ?? processEnvironment)
+  const environment = ctx.get('launchEnvironment') ?? processEnvironment
+  const endpoints = new Endpoints(config, environment)
+  const address = environment.get('KVR_LLM_BASE_URL')
+  const key = environment.get('KVR_LLM_API_KEY')
+  if (address && key && !environment.get('KVR_LLM_API_KEY', address.source)) {
+    ctx.logger.warn(`KVR_LLM_API_KEY (${key.source}) is not sent to KVR_LLM_BASE_URL, which ${address.source} names`)
+  }
   ctx.provide('llm', new EndpointLlm(ctx, endpoints))
   ctx.provide('agentDefaultModel', endpoints)
   ctx.inject(['remotes', 'settings'], (scope) => offerModels(scope, endpoints))
