@@ -51,6 +51,8 @@ function readStored<T>(name: string): T | undefined {
 function writeStored(name: string, value: unknown): void {
   try {
     localStorage.setItem(name, JSON.stringify(value))
+    // Whoever copies it elsewhere hears of it this way: the browser tells only other windows.
+    globalThis.dispatchEvent?.(new CustomEvent('kvr-stored', { detail: name }))
   } catch (error) {
     // A full or forbidden storage costs the memory of the next page load, not this one's work.
     console.warn(`${name} was not stored:`, error)

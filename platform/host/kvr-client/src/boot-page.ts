@@ -18,13 +18,14 @@ export function reportOnBootPage(reasons: readonly string[]): void {
   place?.append(report)
 }
 
-/** The next page starts in the colours that this one shows; without a choice it asks the system. */
+/** The next page starts in the colours that were chosen, or in those of the system. */
 export function rememberTheme(): void {
   const root = document.documentElement
   new MutationObserver(() => {
     const source = root.dataset.qzThemeSource
-    if (source === 'light' || source === 'dark') localStorage.setItem('kvr.theme.source', source)
-    else if (source) localStorage.removeItem('kvr.theme.source')
+    if (!source) return
+    localStorage.setItem('kvr.theme.source', source)
+    dispatchEvent(new CustomEvent('kvr-stored', { detail: 'kvr.theme.source' }))
   }).observe(root, { attributeFilter: ['data-qz-theme-source'] })
 }
 

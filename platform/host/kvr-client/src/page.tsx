@@ -12,6 +12,7 @@ import { CONTENT_SLOT, createContextMenus } from './context-menus.tsx'
 import type { PageContext } from './index.ts'
 import { createModuleScripts } from './module-scripts.ts'
 import { followInputModality, hideLaunchToken, keepFromBrowser } from './page-manners.ts'
+import { copyStorage } from './page-storage.ts'
 import type { Notice } from './page-view.tsx'
 import { hasFrame, Page } from './page-view.tsx'
 import { createShortcuts, currentPlatform } from './shortcuts.ts'
@@ -72,6 +73,7 @@ followInputModality()
 hideLaunchToken()
 if (platform.shell === 'desktop') keepFromBrowser(platform.system, openMenu)
 rememberTheme()
+copyStorage(ctx)
 
 let waiting: ReturnType<typeof setTimeout> | undefined
 reactDomClient.createRoot(document.getElementById('root')!).render(

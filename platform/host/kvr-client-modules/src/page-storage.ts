@@ -1,0 +1,65 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
+import { checked } from '@kestrove-ai/kvr-api-remotes'
+import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import type {} from '@kestrove-ai/kvr-connection'
+import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import type {} from '@kestrove-ai/kvr-webserver'
+import type { Context } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
+
+/** What pages keep in the browser by name, each with the time of its last change. */
+const Entries = z.record(z.string().startsWith('kvr.'), z.tuple([z.number(), z.string()]))
+type Entries = z.infer<typeof Entries>
+
+declare global {
+  var __KVR_PAGE_STORAGE__: Entries | undefined
+}
+
+export const name = 'page-storage'
+export const inject = ['remotes']
+
+/** Browsers keep a page's storage by its port, which may be another one next time. The host has a copy for that. */
+export function apply(ctx: Context): void {
+  const file = path.join(resolveKvrHome(), 'page-storage.json')
+  const kept = readEntries(file)
+  let writing = Promise.resolve()
+
+  ctx.on('webserver/index-inject', (rows) => {
+    rows.push(
+      { kind: 'global', name: '__KVR_PAGE_STORAGE__', value: kept },
+      { kind: 'script', placement: 'head', text: `(${restoreStorage})()` },
+    )
+  })
+  const keep = async (entries: Entries) => {
+    for (const [entry, [time, text]] of Object.entries(entries))
+      if (time > (kept[entry]?.[0] ?? 0)) kept[entry] = [time, text]
+    const written = writing.then(() => writeFileAtomic(file, JSON.stringify(kept), { mode: 0o600, dirMode: 0o700 }))
+    writing = written.catch(() => undefined)
+    await written
+  }
+  ctx.effect(
+    () => ctx.remotes.register('pageStorage', { keep: checked(z.tuple([Entries]), (_call, entries) => keep(entries)) }),
+    'page storage: remote',
+  )
+}
+
+function readEntries(file: string): Entries {
+  try {
+    return Entries.parse(JSON.parse(readFileSync(file, 'utf8')))
+  } catch {
+    // There is none yet, or nothing in it that a page could use.
+    return {}
+  }
+}
+
+/** Runs in the page before anything else reads its storage, and takes what is newer than there. */
+function restoreStorage(): void {
+  const times = JSON.parse(localStorage.getItem('kvr.times') ?? '{}')
+  for (const [name, [time, text]] of Object.entries(globalThis.__KVR_PAGE_STORAGE__ ?? {})) {
+    if (times[name] >= time) continue
+    localStorage.setItem(name, text)
+    times[name] = time
+  }
+  localStorage.setItem('kvr.times', JSON.stringify(times))
+}

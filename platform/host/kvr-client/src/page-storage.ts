@@ -1,0 +1,37 @@
+import type { PageContext } from './index.ts'
+
+/** When each entry of the page's storage was last changed. */
+const TIMES = 'kvr.times'
+const DELAY_MS = 500
+
+/** Gives the host a copy of what the page keeps in the browser, for a page that comes from another port. */
+export function copyStorage(ctx: PageContext): void {
+  const times: Record<string, number> = JSON.parse(localStorage.getItem(TIMES) ?? '{}')
+  const known = (globalThis as { __KVR_PAGE_STORAGE__?: Record<string, [time: number, text: string]> })
+    .__KVR_PAGE_STORAGE__
+  const changed = new Set(Object.keys(times).filter((name) => times[name] !== known?.[name]?.[0]))
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const send = async () => {
+    clearTimeout(timer)
+    timer = undefined
+    const remote = ctx.get('remote.pageStorage')
+    if (!remote || !changed.size) return
+    const names = [...changed]
+    changed.clear()
+    const answer = await remote.keep(
+      Object.fromEntries(names.map((name) => [name, [times[name], localStorage.getItem(name) ?? 'null']])),
+    )
+    // They go along with the next change, or when the host is back.
+    if (!answer.ok) for (const name of names) changed.add(name)
+  }
+  addEventListener('kvr-stored', (event) => {
+    const { detail: name } = event as CustomEvent<string>
+    times[name] = Date.now()
+    localStorage.setItem(TIMES, JSON.stringify(times))
+    changed.add(name)
+    timer ??= setTimeout(send, DELAY_MS)
+  })
+  addEventListener('pagehide', () => void send())
+  ctx.inject(['remote.pageStorage'], () => void send())
+}

@@ -1,0 +1,36 @@
+import { once } from 'node:events'
+import { createServer } from 'node:net'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type Desktop, machine, patience } from './desktop.ts'
+
+const ask = <Value>(desktop: Desktop, script: string) =>
+  desktop.run(({ page }, source) => page()?.runScript<Value>(source), script) as Promise<Value | undefined>
+
+test('what was written and not sent is there after a restart, also where another program has taken the port', async () => {
+  const { start } = machine()
+  const first = await start()
+  await first.healthy()
+  const hasField = () => ask(first, `document.activeElement?.matches('[data-composer-card] textarea')`)
+  await vi.waitFor(async () => expect(await hasField()).toBe(true), patience)
+  await ask(first, `document.execCommand('insertText', false, 'Half a thought')`)
+  // The host has its copy a moment later.
+  await vi.waitFor(async () => {
+    const index = await ask<string>(first, `fetch('/').then((answer) => answer.text())`)
+    expect(index).toContain('Half a thought')
+  }, patience)
+  const openConversation = `localStorage.getItem('kvr.sessions.current')`
+  const shown = await ask(first, openConversation)
+  expect(shown).toContain('sessionId')
+  const port = Number(await ask(first, 'location.port'))
+  await first.stop()
+
+  const squatter = createServer().listen(port, '127.0.0.1')
+  onTestFinished(() => void squatter.close())
+  await once(squatter, 'listening')
+  const second = await start()
+  await second.healthy()
+  const draft = () => ask(second, `document.querySelector('[data-composer-card] textarea')?.value`)
+  await vi.waitFor(async () => expect(await draft()).toBe('Half a thought'), patience)
+  expect(await ask(second, openConversation)).toBe(shown)
+  expect(Number(await ask(second, 'location.port'))).not.toBe(port)
+})
