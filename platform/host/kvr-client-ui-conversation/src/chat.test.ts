@@ -1,5 +1,5 @@
 import type { SessionState } from '@kestrove-ai/kvr-api-remotes/client'
-import type { AssistantMessage, SessionEvent, SessionEventBody } from '@kestrove-ai/kvr-session'
+import type { AssistantMessage, SessionEvent, SessionEventBody, ToolResult } from '@kestrove-ai/kvr-session'
 import { expect, test } from 'vitest'
 import { chatReader } from './chat.ts'
 
@@ -12,7 +12,7 @@ const answer = (id: string, ...content: AssistantMessage['content']): AssistantM
 })
 
 function events(...bodies: SessionEventBody[]): SessionEvent[] {
-  return bodies.map((body, seq) => ({ seq, time: '', ...body }))
+  return bodies.map((body, seq) => ({ seq, time: new Date(seq).toISOString(), ...body }))
 }
 
 const question = (turn: string, text: string): SessionEventBody[] => [
@@ -23,12 +23,15 @@ const question = (turn: string, text: string): SessionEventBody[] => [
   },
 ]
 
+const NOTHING: SessionState['requests'] = []
+
 const state = (list: readonly SessionEvent[], rest: Partial<SessionState> = {}): SessionState => ({
   phase: 'ready',
   removed: false,
   events: list,
   running: false,
   queued: [],
+  requests: NOTHING,
   ...rest,
 })
 
@@ -53,9 +56,10 @@ test('an answer grows, settles and leaves everything else untouched', () => {
 
   // The finished message arrives while the partial one is still there.
   const settled = [...before, ...events({ type: 'assistant/message', data: { turn: 'b', message: partial } })]
-  expect(read(state(settled, { partial })).turns.b!.nodes).toEqual(second.turns.b!.nodes)
+  const [prompt, reasoning, asked] = second.turns.b!.nodes
+  expect(read(state(settled, { partial })).turns.b!.nodes).toEqual([prompt, reasoning, { ...asked, askedAt: 0 }])
 
-  const result = { callId: 'c', name: 'bash', text: 'a.txt', failed: false }
+  const result: ToolResult = { callId: 'c', name: 'bash', content: [{ type: 'text', text: 'a.txt' }], failed: false }
   const third = read(
     state([
       ...settled,

@@ -1,11 +1,23 @@
 import type { SessionState } from '@kestrove-ai/kvr-api-remotes/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
-import type { AssistantMessage, ContentPart, SessionEvent, ToolResult, UserMessage } from '@kestrove-ai/kvr-session'
+import type {
+  AssistantMessage,
+  ContentPart,
+  SessionEvent,
+  ToolCard,
+  ToolResult,
+  UserMessage,
+  UserRequest,
+} from '@kestrove-ai/kvr-session'
 
 /** A conversation as it is shown: turns in order, each a list of nodes. What did not change keeps its identity. */
 export interface Chat {
   readonly order: readonly string[]
   readonly turns: Readonly<Record<string, ChatTurn>>
+  /** What the last turn waits for the user to decide. */
+  readonly requests: readonly UserRequest[]
+  /** Why the last messages are not on disk yet. */
+  readonly unsaved?: string
 }
 
 export interface ChatTurn {
@@ -19,8 +31,21 @@ export type ChatNode =
   | { kind: 'user-message'; id: string; content: readonly ContentPart[]; report: boolean }
   | { kind: 'text'; id: string; messageId: string; text: string }
   | { kind: 'reasoning'; id: string; text: string; open: boolean }
-  | { kind: 'tool-call'; id: string; name: string; input: unknown; result?: ToolResult }
+  | ToolNode
   | { kind: 'turn-error'; id: string; message: string }
+
+export interface ToolNode {
+  kind: 'tool-call'
+  id: string
+  name: string
+  input: unknown
+  card?: ToolCard
+  result?: ToolResult
+  /** When the model had asked for it, in epoch milliseconds; absent while it is still writing. */
+  askedAt?: number
+  /** The user has to decide first. */
+  waits?: boolean
+}
 
 /** What a turn consists of. Other events speak of the whole session. */
 type TurnEvent = Extract<SessionEvent, { data: { turn: string } }>
@@ -72,7 +97,7 @@ export function chatOf(session: ExternalStore<SessionState>): ExternalStore<Chat
 /** Turns session states into chats, working only on the turns that changed since the last one. */
 export function chatReader(): (state: SessionState) => Chat {
   let last: SessionState | undefined
-  let chat: Chat = { order: [], turns: {} }
+  let chat: Chat = { order: [], turns: {}, requests: [] }
   let byTurn = new Map<string, TurnEvent[]>()
   let read = 0
 
@@ -96,16 +121,17 @@ export function chatReader(): (state: SessionState) => Chat {
 
     const order = [...byTurn.keys()]
     const current = order.at(-1)
-    if (current && last?.partial !== state.partial) changed.add(current)
+    const { requests, unsaved } = state
+    if (current && (last?.partial !== state.partial || requests !== chat.requests)) changed.add(current)
     last = state
-    if (continued && !changed.size) return chat
+    if (continued && !changed.size && unsaved === chat.unsaved) return chat
 
     const turns = continued ? { ...chat.turns } : {}
     for (const id of changed) {
-      const turn = turnOf(id, byTurn.get(id)!, id === current ? state.partial : undefined)
+      const turn = turnOf(id, byTurn.get(id)!, id === current ? state : undefined)
       turns[id] = { ...turn, nodes: keepSame(chat.turns[id]?.nodes, turn.nodes) }
     }
-    chat = { order: order.length === chat.order.length && continued ? chat.order : order, turns }
+    chat = { order: order.length === chat.order.length && continued ? chat.order : order, turns, requests, unsaved }
     return chat
   }
 }
@@ -114,48 +140,61 @@ function isTurnEvent(event: SessionEvent): event is TurnEvent {
   return 'turn' in event.data
 }
 
-function turnOf(id: string, events: readonly TurnEvent[], partial?: AssistantMessage): ChatTurn {
-  const results = new Map<string, ToolResult>()
-  for (const event of events) if (event.type === 'tool/result') results.set(event.data.result.callId, event.data.result)
-
+/** `state` is given for the last turn: the answer under way and what waits for the user belong to it. */
+function turnOf(id: string, events: readonly TurnEvent[], state?: SessionState): ChatTurn {
   const nodes: ChatNode[] = []
   const written = new Set<string>()
+  /** Where the calls stand that have no result yet. */
+  const open = new Map<string, number>()
   let end: ChatTurn['end']
-  for (const event of events) {
-    if (event.type === 'user/message') {
-      const { id, content } = event.data
-      nodes.push({ kind: 'user-message', id, content, report: isReport(event.data) })
-    } else if (event.type === 'assistant/message') {
-      written.add(event.data.message.id)
-      nodes.push(...answerNodes(event.data.message, results, false))
-    } else if (event.type === 'turn/end') {
-      const { reason } = event.data
+
+  function answer({ id: messageId, content }: AssistantMessage, writtenAt?: number): void {
+    written.add(messageId)
+    for (const [index, part] of content.entries()) {
+      const id = `${messageId}:${index}`
+      if (part.type === 'tool-call') {
+        const { id: callId, name, input, card } = part
+        open.set(callId, nodes.push({ kind: 'tool-call', id, name, input, card, askedAt: writtenAt }) - 1)
+      } else if (part.text.trim()) {
+        const isLast = index === content.length - 1
+        nodes.push(
+          part.type === 'text'
+            ? { kind: 'text', id, messageId, text: part.text }
+            : { kind: 'reasoning', id, text: part.text, open: writtenAt === undefined && isLast },
+        )
+      }
+    }
+  }
+  function complete(callId: string | undefined, change: Pick<ToolNode, 'result' | 'waits'>): void {
+    const node = nodes[open.get(callId!) ?? -1]
+    if (node?.kind === 'tool-call') Object.assign(node, change, { card: change.result?.card ?? node.card })
+  }
+
+  for (const { type, time, data } of events) {
+    if (type === 'user/message') {
+      nodes.push({ kind: 'user-message', id: data.id, content: data.content, report: isReport(data) })
+    } else if (type === 'assistant/message') {
+      answer(data.message, Date.parse(time))
+    } else if (type === 'tool/result') {
+      complete(data.result.callId, { result: data.result })
+      open.delete(data.result.callId)
+    } else if (type === 'turn/end') {
+      const { reason } = data
       end = reason.kind
       if (reason.kind === 'error') nodes.push({ kind: 'turn-error', id: `${id}:error`, message: reason.error.message })
     }
   }
-  if (partial && !end && !written.has(partial.id)) nodes.push(...answerNodes(partial, results, true))
+  if (state?.partial && !end && !written.has(state.partial.id)) answer(state.partial)
+  for (const { callId } of state?.requests ?? []) complete(callId, { waits: true })
   return { id, nodes, end }
-}
-
-function answerNodes(
-  { id: messageId, content }: AssistantMessage,
-  results: ReadonlyMap<string, ToolResult>,
-  streaming: boolean,
-): ChatNode[] {
-  return content.flatMap((part, index): ChatNode[] => {
-    const id = `${messageId}:${index}`
-    if (part.type === 'tool-call')
-      return [{ kind: 'tool-call', id, name: part.name, input: part.input, result: results.get(part.id) }]
-    if (!part.text.trim()) return []
-    if (part.type === 'text') return [{ kind: 'text', id, messageId, text: part.text }]
-    return [{ kind: 'reasoning', id, text: part.text, open: streaming && index === content.length - 1 }]
-  })
 }
 
 function keepSame(before: readonly ChatNode[] = [], after: readonly ChatNode[]): readonly ChatNode[] {
   return after.map((node, index) => {
     const old = before[index] as Record<string, unknown> | undefined
-    return old && Object.entries(node).every(([key, value]) => old[key] === value) ? (before[index] as ChatNode) : node
+    const entries = Object.entries(node)
+    const isSame =
+      old && entries.length === Object.keys(old).length && entries.every(([key, value]) => old[key] === value)
+    return isSame ? (before[index] as ChatNode) : node
   })
 }

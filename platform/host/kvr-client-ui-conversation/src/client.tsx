@@ -13,8 +13,8 @@ import { createConversation, createUiConversation } from './create-services.ts'
 import { dictionaries } from './dictionaries.ts'
 import { DraftImages } from './draft-images.ts'
 import { createFileDrag } from './file-drag.ts'
-import markdownCss from './markdown.css?inline'
 import { ConversationPanel, type PanelHooks, type PanelServices } from './panel.tsx'
+import { prepareTimeline } from './timeline.tsx'
 
 export type * from './services.ts'
 
@@ -50,8 +50,9 @@ export function apply(ctx: PageContext): void {
   ctx.provide('conversation', createConversation(ctx.sessions, inputs))
   ctx.provide('uiConversation', shown)
   ctx.provide('fileDrag', createFileDrag())
-  for (const [name, text] of Object.entries({ conversation: css, composer: composerCss, markdown: markdownCss }))
+  for (const [name, text] of Object.entries({ conversation: css, composer: composerCss }))
     ctx.effect(() => installStyles(PACKAGE, name, text), `ui-conversation: styles of ${name}`)
+  ctx.effect(prepareTimeline, 'ui-conversation: what draws messages')
   ctx.effect(() => ctx.locale.register('conversation', dictionaries), 'ui-conversation: texts')
   ctx.inject(['remote.models'], (scope) =>
     scope.effect(() => scope.remote.$watch('models', 'catalog', [], models.set), 'ui-conversation: models'),

@@ -24,7 +24,6 @@ import swift from 'highlight.js/lib/languages/swift'
 import typescript from 'highlight.js/lib/languages/typescript'
 import xml from 'highlight.js/lib/languages/xml'
 import yaml from 'highlight.js/lib/languages/yaml'
-import { createElement, type ReactNode } from 'react'
 
 const languages = {
   bash,
@@ -54,16 +53,7 @@ const languages = {
 }
 for (const [name, language] of Object.entries(languages)) hljs.registerLanguage(name, language)
 
-/** The code in coloured pieces; plain when its language is not known. */
-export function highlight(code: string, language: string): ReactNode {
-  if (!hljs.getLanguage(language)) return code
-  const { value } = hljs.highlight(code, { language, ignoreIllegals: true })
-  const template = document.createElement('template')
-  template.innerHTML = value
-  return [...template.content.childNodes].map(toElement)
-}
-
-function toElement(node: Node, key: number): ReactNode {
-  if (!(node instanceof Element)) return node.textContent
-  return createElement('span', { key, className: node.className }, [...node.childNodes].map(toElement))
+/** The code as markup in coloured pieces, with everything in it escaped; nothing when its language is not known. */
+export function highlight(code: string, language: string): string | undefined {
+  return hljs.getLanguage(language) && hljs.highlight(code, { language, ignoreIllegals: true }).value
 }

@@ -1,23 +1,101 @@
-import { getDefaults, Lexer, type Token, Tokenizer, type Tokens } from 'marked'
+import { getDefaults, Lexer, type Token } from 'marked'
+import { formulaBlock, formulaStarts, shield } from './shielded-text.ts'
 
-/**
- * Reads markdown. Emphasis also works beside Chinese, Japanese and Korean text, which has no spaces: by the letter of
- * the standard, **重点：**这样 would keep its asterisks.
- */
-export function readMarkdown(text: string): Token[] {
-  return new Lexer({ ...getDefaults(), tokenizer: new SpacelessTokenizer() }).lex(text)
+/** Blocks that are read, drawn and laid out together. */
+export interface Section {
+  readonly tokens: readonly Token[]
+  /** Of the text that it was read from. */
+  readonly length: number
 }
 
-const CJK = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
-const STRONG = /^\*\*([^\s*](?:[^*\n]*[^\s*])?)\*\*(?!\*)/
+/** Characters after which a section ends at the next blank line. */
+const SECTION_LENGTH = 4000
+/** Quotes, lists and emphasis inside each other; what is deeper stays text. Nobody reads that deep, and a page can't draw it. */
+const DEEPEST = 12
+const MOST_FORMULA_BLOCKS = 500
 
-class SpacelessTokenizer extends Tokenizer {
-  override emStrong(src: string, masked: string, before = ''): Tokens.Em | Tokens.Strong | undefined {
-    const standard = super.emStrong(src, masked, before)
-    if (standard) return standard
-    const [raw, text] = STRONG.exec(src) ?? []
-    if (!raw || !text || !CJK.test(before + src.charAt(raw.length))) return undefined
-    return { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) }
+/** Reads a text that grows: only its last sections are read again, and all others stay the same objects. */
+export function markdownReader(): (text: string) => readonly Section[] {
+  let last = ''
+  let sections: readonly Section[] = []
+  let appendable = false
+
+  return (given) => {
+    const text = given.includes('\r') ? given.replace(/\r\n?/g, '\n') : given
+    if (text === last) return sections
+    // One section more than the last: the first words of a block can still join it to the block before.
+    const kept = appendable && text.startsWith(last) ? sections.slice(0, -2) : []
+    const start = kept.reduce((sum, { length }) => sum + length, 0)
+    let rest = sectionsOf(text.slice(start))
+    // An address that is given at the end may belong to a word anywhere.
+    appendable = rest.complete && !rest.hasReferences
+    if (!appendable && kept.length) {
+      kept.length = 0
+      rest = sectionsOf(text)
+    }
+    last = text
+    sections = [...kept, ...rest.sections]
+    return sections
+  }
+}
+
+function sectionsOf(text: string): { sections: Section[]; complete: boolean; hasReferences: boolean } {
+  const tokens = new BoundedLexer(text).lex(text)
+  const sections: Section[] = []
+  let first = 0
+  let length = 0
+  let read = 0
+  for (const [index, { type, raw }] of tokens.entries()) {
+    length += raw.length
+    const atBlankLine = type === 'space' || raw.endsWith('\n\n')
+    if (index < tokens.length - 1 && !(length >= SECTION_LENGTH && atBlankLine)) continue
+    sections.push({ tokens: tokens.slice(first, index + 1), length })
+    first = index + 1
+    read += length
+    length = 0
+  }
+  return { sections, complete: read === text.length, hasReferences: Object.keys(tokens.links).length > 0 }
+}
+
+/** Stops at the depth above, and reads formulas as formulas. */
+class BoundedLexer extends Lexer {
+  private depth = 0
+
+  constructor(text: string) {
+    // For each that ends a paragraph, all of the text behind it is looked through.
+    let left = MOST_FORMULA_BLOCKS
+    const starts = formulaStarts(text).map((next) => (rest: string) => (left > 0 ? next(rest) : Infinity))
+    const block = (rest: string) => {
+      const formula = formulaBlock(rest)
+      if (formula) left -= 1
+      return formula
+    }
+    const formulas = { block: [block], startBlock: starts, renderers: {}, childTokens: {} }
+    super({ ...getDefaults(), extensions: starts.length ? formulas : null })
+  }
+
+  override blockTokens(text: string, tokens: any = [], clipped?: boolean): any {
+    return this.deeper(text, tokens, () => super.blockTokens(text, tokens, clipped))
+  }
+
+  override inlineTokens(text: string, tokens: Token[] = []): Token[] {
+    const shielded = this.depth === 0 ? shield(text) : undefined
+    this.deeper(text, tokens, () => super.inlineTokens(shielded?.text ?? text, tokens))
+    shielded?.restore(tokens)
+    return tokens
+  }
+
+  private deeper(text: string, tokens: Token[], read: () => Token[]): Token[] {
+    if (this.depth === DEEPEST) {
+      tokens.push({ type: 'text', raw: text, text })
+      return tokens
+    }
+    this.depth += 1
+    try {
+      return read()
+    } finally {
+      this.depth -= 1
+    }
   }
 }
 

@@ -1,28 +1,61 @@
 import type { Token, Tokens } from 'marked'
-import { createElement, Fragment, memo, type ReactNode, useMemo } from 'react'
+import { createElement, Fragment, memo, type ReactNode, useMemo, useState } from 'react'
 import { CodeBlock } from './code-block.tsx'
-import { decodeReferences, readMarkdown, safeAddress } from './markdown-tokens.ts'
+import { Guard } from './guard.tsx'
+import { decodeReferences, markdownReader, type Section, safeAddress } from './markdown-tokens.ts'
+import { Stretch, useFirstDrawn } from './stretch.tsx'
+
+/** About how high a character makes a text. */
+export const HEIGHT_OF_CHARACTER = 0.45
 
 /**
  * Text of a model as elements. Markup in it stays text, and pictures from elsewhere become links: loading one would
  * tell its server what the model put into the address.
  */
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
-  const tokens = useMemo(() => readMarkdown(text), [text])
+  const [read] = useState(markdownReader)
+  const sections = useMemo(() => readSafely(read, text), [read, text])
+  const first = useFirstDrawn(sections.length)
   return (
     <div className="kvr-markdown">
-      {tokens.map((token, index) => (
-        <Block key={index} token={token} />
+      {sections.map((section, index) => (
+        <SectionView key={index} section={section} drawn={index >= first} />
       ))}
     </div>
   )
 })
 
+/** What the reader fails at is shown as it was written. */
+function readSafely(read: ReturnType<typeof markdownReader>, text: string): readonly Section[] {
+  try {
+    return read(text)
+  } catch (error) {
+    console.error('an answer could not be read as markdown:', error)
+    return [{ tokens: [{ type: 'html', raw: text, text }], length: text.length }]
+  }
+}
+
+const SectionView = memo(function SectionView({ section, drawn }: { section: Section; drawn: boolean }) {
+  return (
+    <Stretch className="kvr-markdown-section" drawn={drawn} height={section.length * HEIGHT_OF_CHARACTER}>
+      {() => section.tokens.map((token, index) => <Block key={index} token={token} />)}
+    </Stretch>
+  )
+})
+
 /** While an answer streams only its last block is new. */
 const Block = memo(
-  ({ token }: { token: Token }) => block(token),
+  ({ token }: { token: Token }) =>
+    token.type === 'space' || token.type === 'def' ? null : (
+      <Guard source={token.raw}>
+        <Drawn token={token} />
+      </Guard>
+    ),
   (before, after) => before.token.raw === after.token.raw && before.token.type === after.token.type,
 )
+
+/** A component of its own, so that the guard around it catches what fails in it. */
+const Drawn = ({ token }: { token: Token }) => block(token)
 
 function block(token: Token): ReactNode {
   switch (token.type) {
@@ -44,10 +77,14 @@ function block(token: Token): ReactNode {
       return list(token as Tokens.List)
     case 'table':
       return table(token as Tokens.Table)
+    case 'checkbox':
+      return span(token)
+    case 'formula':
+      return <p className="kvr-formula">{token.text}</p>
     case 'hr':
       return <hr />
     case 'html':
-      return token.text.trim().startsWith('<!--') ? null : <p className="kvr-markdown-source">{token.text}</p>
+      return token.text.trim().startsWith('<!--') ? null : <p className="kvr-source">{token.text}</p>
     default:
       return null
   }
@@ -102,7 +139,9 @@ function span(token: Token): ReactNode {
     case 'br':
       return <br />
     case 'checkbox':
-      return <input type="checkbox" checked={token.checked} disabled aria-hidden />
+      return <input type="checkbox" checked={token.checked} disabled />
+    case 'formula':
+      return <span className="kvr-formula">{token.text}</span>
     case 'link':
       return link(token.href, token.title, inline(token.tokens))
     case 'image':

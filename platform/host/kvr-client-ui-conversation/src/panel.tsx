@@ -13,7 +13,8 @@ import { Composer } from './composer.tsx'
 import type { ComposerInputs } from './composer-input.ts'
 import type { UiConversation } from './services.ts'
 import { Texts } from './texts.tsx'
-import { Timeline, type TimelineHandle } from './timeline.tsx'
+import { Timeline } from './timeline.tsx'
+import type { TimelineHandle } from './timeline-view.tsx'
 import type { TurnActions } from './turn.tsx'
 import { WaitingMessage } from './waiting-message.tsx'
 
@@ -85,6 +86,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
     const actions: TurnActions = {
       send: (text) => attempt(send(text)),
       resume: () => attempt(session.resume().then(accept)),
+      answer: (requestId, answer) => session.answer(requestId, answer).then(accept),
       openSettings,
       answerActions: (messageId) => renderSlot('conversation.chat.assistant-actions', { messageId }, { sessionId }),
     }

@@ -2,15 +2,23 @@ import { createRef } from 'react'
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { Chat } from './chat.ts'
-import css from './conversation.css?inline'
 import { draw, soon, wear } from './test-page.tsx'
-import { Timeline, type TimelineHandle } from './timeline.tsx'
-import { Turn } from './turn.tsx'
+import { styles, type TimelineHandle, TimelineView } from './timeline-view.tsx'
+import { Turn, type TurnActions } from './turn.tsx'
+
+const actions: TurnActions = {
+  send: () => {},
+  resume: () => {},
+  answer: async () => {},
+  openSettings: () => {},
+  answerActions: () => null,
+}
 
 const chat = (turns: number, lines = 3): Chat => {
   const order = Array.from({ length: turns }, (_, index) => `t${index}`)
   const text = 'line\n\n'.repeat(lines)
   return {
+    requests: [],
     order,
     turns: Object.fromEntries(
       order.map((id) => [id, { id, end: 'completed', nodes: [{ kind: 'text', id: `${id}x`, messageId: id, text }] }]),
@@ -19,7 +27,6 @@ const chat = (turns: number, lines = 3): Chat => {
 }
 
 test('what a subagent reports is not shown as words of the user', async () => {
-  const actions = { send: () => {}, resume: () => {}, openSettings: () => {}, answerActions: () => null }
   const content = [{ type: 'text', text: 'Seven roses' }] as const
   const node = { kind: 'user-message', id: 'm', content, report: true } as const
   const { place } = draw(<Turn turn={{ id: 'a', nodes: [node] }} last actions={actions} />)
@@ -29,7 +36,6 @@ test('what a subagent reports is not shown as words of the user', async () => {
 })
 
 test('a tool that its turn left behind is not waited for', () => {
-  const actions = { send: () => {}, resume: () => {}, openSettings: () => {}, answerActions: () => null }
   const nodes = [{ kind: 'tool-call', id: 'call', name: 'bash', input: {} }] as const
   const { place, again } = draw(<Turn turn={{ id: 'a', nodes }} last actions={actions} />)
   expect(place.querySelector('.kvr-spinner')).not.toBeNull()
@@ -38,12 +44,11 @@ test('a tool that its turn left behind is not waited for', () => {
 })
 
 test('the timeline follows only a reader who is at its end, and holds the place of all others', async () => {
-  wear(css)
-  const actions = { send: () => {}, resume: () => {}, openSettings: () => {}, answerActions: () => null }
+  wear(styles.timeline)
   const handle = createRef<TimelineHandle>()
   const view = (shown: Chat) => (
     <div style={{ height: 400, display: 'grid', gridTemplateRows: '1fr' }}>
-      <Timeline chat={shown} actions={actions} handle={handle} />
+      <TimelineView chat={shown} actions={actions} handle={handle} />
     </div>
   )
   const { place, again } = draw(view(chat(400)))

@@ -4,14 +4,17 @@ import type { ChatNode, ChatTurn } from './chat.ts'
 import { CopyButton } from './copy-button.tsx'
 import { Markdown } from './markdown.tsx'
 import { Question } from './question.tsx'
-import { ReasoningStep, ReportStep, ToolStep } from './steps.tsx'
+import type { AnswerRequest } from './requests.tsx'
+import { ReasoningStep, ReportStep } from './steps.tsx'
 import { useTexts } from './texts.tsx'
+import { ToolStep } from './tool-step.tsx'
 
 export interface TurnActions {
   /** Sends a message as if it had been typed. */
   send: (text: string) => void
   /** Takes up a turn that failed. */
   resume: () => void
+  answer: AnswerRequest
   openSettings: () => void
   /** What others add below an answer. */
   answerActions: (messageId: string) => ReactNode
@@ -80,8 +83,7 @@ const Node = memo(function Node({ node, running, turn, actions }: NodeProps) {
     case 'reasoning':
       return <ReasoningStep text={node.text} running={node.open} />
     case 'tool-call':
-      // A turn that died with the application has calls that nobody will answer.
-      return <ToolStep name={node.name} input={node.input} result={node.result} running={running && !node.result} />
+      return <ToolStep call={node} running={running} />
     case 'turn-error':
       return (
         <div className="kvr-turn-error" role="alert">

@@ -1,0 +1,45 @@
+import { type RefObject, useEffect, useRef, useState } from 'react'
+import type { Chat } from './chat.ts'
+import { useTexts } from './texts.tsx'
+
+/** Longer answers are better read in the conversation itself. */
+const MOST_CHARACTERS = 1500
+/** Long enough to be picked up; afterwards the text would only be found twice on the page. */
+const STAYS_MS = 2000
+
+/** Tells those who hear the page what is new: an answer when it is complete, and what waits for them. */
+export function Announcer({ chat, content }: { chat: Chat; content: RefObject<HTMLElement | null> }) {
+  const t = useTexts()
+  const [text, setText] = useState('')
+  const last = chat.turns[chat.order.at(-1)!]
+  const running = last && !last.end ? last.id : undefined
+  const ran = useRef(running)
+  useEffect(() => {
+    const ended = ran.current
+    ran.current = running
+    if (!ended || running) return
+    const answers = content.current!.querySelectorAll('.kvr-turn[data-last] > .kvr-markdown')
+    setText(
+      [...answers]
+        .map((answer) => answer.textContent)
+        .join('\n')
+        .slice(-MOST_CHARACTERS),
+    )
+  }, [running, content])
+
+  const asked = chat.requests.at(-1)
+  useEffect(() => {
+    if (asked) setText(t(asked.kind === 'approval' ? 'request.approval' : 'request.question'))
+  }, [asked?.id, asked?.kind, t])
+
+  useEffect(() => {
+    if (!text) return
+    const timer = setTimeout(() => setText(''), STAYS_MS)
+    return () => clearTimeout(timer)
+  }, [text])
+  return (
+    <div className="kvr-hidden" role="status">
+      {text}
+    </div>
+  )
+}

@@ -1,0 +1,12 @@
+/**
+ * The reason of a request where the command or path is shown beside it in full: what the reason
+ * repeats of it at its end, perhaps shortened with "[…]", is left out.
+ */
+export function reasonBeside(detail = '', reason = ''): string {
+  const whole = detail.trim().replace(/\s*\n\s*/g, ' ⏎ ')
+  for (let at = reason.indexOf(whole.slice(0, 12)); at > 0; at = reason.indexOf(whole.slice(0, 12), at + 1)) {
+    const [start, end = ''] = reason.slice(at).split(' […] ')
+    if (end ? whole.startsWith(start!) && whole.endsWith(end) : whole === start) return reason.slice(0, at).trim()
+  }
+  return reason
+}

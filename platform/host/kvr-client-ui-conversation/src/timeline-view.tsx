@@ -1,0 +1,124 @@
+import { Button, IconButton } from '@kestrove-ai/kvr-client-ui-primitives'
+import ArrowDown from 'lucide-react/icons/arrow-down'
+import { memo, type ReactNode, type RefObject, useEffect, useImperativeHandle, useMemo, useRef } from 'react'
+import { Announcer } from './announcer.tsx'
+import type { Chat, ChatTurn } from './chat.ts'
+import markdown from './markdown.css?inline'
+import { HEIGHT_OF_CHARACTER } from './markdown.tsx'
+import requests from './requests.css?inline'
+import { Requests } from './requests.tsx'
+import steps from './steps.css?inline'
+import { Stretch, useFirstDrawn } from './stretch.tsx'
+import { useTexts } from './texts.tsx'
+import timeline from './timeline.css?inline'
+import { pagesOf, weightOf } from './timeline-pages.ts'
+import { Turn, type TurnActions } from './turn.tsx'
+import { useFollowing } from './use-following.ts'
+
+export const styles = { timeline, markdown, steps, requests }
+
+export interface TimelineHandle {
+  /** Goes to the end and stays there while the answer grows. */
+  follow(): void
+}
+
+export interface TimelineProps {
+  chat: Chat
+  actions: TurnActions
+  handle: RefObject<TimelineHandle | null>
+  /** Stands below the last turn. */
+  children?: ReactNode
+}
+
+export function TimelineView({ chat, actions, handle, children }: TimelineProps) {
+  const t = useTexts()
+  const scroller = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  const pages = useMemo(() => pagesOf(chat), [chat])
+  const first = useFirstDrawn(pages.length)
+  const { atEnd, follow } = useFollowing(scroller, content)
+  useImperativeHandle(handle, () => ({ follow }), [follow])
+
+  // Whoever is near the end sees what he is asked; everyone else is told, and left where he reads.
+  const asked = chat.requests.length
+  useEffect(() => {
+    if (asked && atEnd) follow()
+  }, [asked, atEnd, follow])
+
+  return (
+    <div className="kvr-timeline">
+      <div
+        ref={scroller}
+        className="kvr-timeline-scroller"
+        role="log"
+        aria-label={t('timeline')}
+        // Read out by the announcer: whole, and not piece by piece.
+        aria-live="off"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard.
+        tabIndex={0}
+      >
+        <div ref={content} className="kvr-column">
+          {pages.map((turns, index) => (
+            <Page
+              key={turns[0]!.id}
+              turns={turns}
+              drawn={index >= first}
+              last={index === pages.length - 1}
+              actions={actions}
+            />
+          ))}
+          <Requests requests={chat.requests} answer={actions.answer} />
+          {chat.unsaved && (
+            <p className="kvr-unsaved" role="status">
+              {t('unsaved', { reason: chat.unsaved })}
+            </p>
+          )}
+          {children}
+        </div>
+      </div>
+      {!atEnd && (
+        <div className="kvr-timeline-latest">
+          {asked ? (
+            <Button onClick={follow}>
+              <ArrowDown size={15} aria-hidden />
+              {t('timeline.asked')}
+            </Button>
+          ) : (
+            <IconButton label={t('timeline.latest')} side="top" onClick={follow}>
+              <ArrowDown size={16} aria-hidden />
+            </IconButton>
+          )}
+        </div>
+      )}
+      <Announcer chat={chat} content={content} />
+    </div>
+  )
+}
+
+interface PageProps {
+  turns: readonly ChatTurn[]
+  drawn: boolean
+  last: boolean
+  actions: TurnActions
+}
+
+const Page = memo(
+  ({ turns, drawn, last, actions }: PageProps) => {
+    const height = turns.reduce((sum, turn) => sum + weightOf(turn), 0) * HEIGHT_OF_CHARACTER
+    return (
+      <Stretch className="kvr-timeline-page" drawn={drawn} height={height}>
+        {() =>
+          turns.map((turn, index) => (
+            <Turn key={turn.id} turn={turn} last={last && index === turns.length - 1} actions={actions} />
+          ))
+        }
+      </Stretch>
+    )
+  },
+  (before, after) =>
+    before.drawn === after.drawn &&
+    before.last === after.last &&
+    before.actions === after.actions &&
+    before.turns.length === after.turns.length &&
+    before.turns.every((turn, index) => turn === after.turns[index]),
+)

@@ -1,0 +1,143 @@
+import { Button, Spinner, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { ContentPart, ToolCard } from '@kestrove-ai/kvr-session'
+import FileText from 'lucide-react/icons/file-text'
+import Globe from 'lucide-react/icons/globe'
+import PencilLine from 'lucide-react/icons/pencil-line'
+import Search from 'lucide-react/icons/search'
+import SquareTerminal from 'lucide-react/icons/square-terminal'
+import Wrench from 'lucide-react/icons/wrench'
+import { memo, useEffect, useState } from 'react'
+import type { ToolNode } from './chat.ts'
+import { Images } from './images.tsx'
+import { Step } from './steps.tsx'
+import { useTexts } from './texts.tsx'
+import { describeInput } from './tool-input.ts'
+import { type Outcome, outcomeOf } from './tool-outcome.ts'
+
+/** A call of a tool in one row: what it does, to what, and how it went. */
+export const ToolStep = memo(function ToolStep({ call, running }: { call: ToolNode; running: boolean }) {
+  const t = useTexts()
+  const { name, input, card, result } = call
+  const { purpose, summary, full } = describeInput(input)
+  const outcome = outcomeOf(call, running)
+  const Icon = ICONS[card?.kind ?? kindOf(name)]
+  const files = card?.locations ?? []
+  const [waited, setWaited] = useState(false)
+  if (call.waits && !waited) setWaited(true)
+  return (
+    <Step
+      icon={<Icon size={15} aria-hidden />}
+      title={card ? titleOf(card, t) : purpose || name}
+      summary={files.length ? files.map(placeOf).join(', ') : summary}
+      status={outcome && <Status outcome={outcome} since={waited ? undefined : call.askedAt} />}
+    >
+      {() => (
+        <>
+          {full && <pre>{full}</pre>}
+          {files.length > 1 && (
+            <ul className="kvr-step-files">
+              {files.map((file, index) => (
+                <li key={index}>{placeOf(file)}</li>
+              ))}
+            </ul>
+          )}
+          {result && <Result content={result.content} failed={outcome?.look === 'failed'} />}
+        </>
+      )}
+    </Step>
+  )
+})
+
+function Status({ outcome: { look, text, values }, since }: { outcome: Outcome; since?: number }) {
+  const t = useTexts()
+  return (
+    <span className="kvr-step-status" data-look={look}>
+      {look === 'running' && <Spinner size={12} />}
+      {look === 'failed' && <WarningIcon size={13} />}
+      <span className={look === 'running' ? 'kvr-hidden' : undefined}>{t(text, values)}</span>
+      {look === 'running' && <Elapsed since={since} />}
+    </span>
+  )
+}
+
+/** Without `since` it counts from now on: what the user had to think about is no work of the tool. */
+function Elapsed({ since }: { since?: number }) {
+  const t = useTexts()
+  const [began] = useState(() => since ?? Date.now())
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [])
+  const seconds = Math.floor((now - began) / 1000)
+  if (seconds < 2) return null
+  return (
+    <time aria-hidden>
+      {seconds < 60
+        ? t('time.seconds', { seconds })
+        : t('time.minutes', { minutes: Math.floor(seconds / 60), seconds: seconds % 60 })}
+    </time>
+  )
+}
+
+function Result({ content, failed }: { content: readonly ContentPart[]; failed: boolean }) {
+  const t = useTexts()
+  const text = content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n')
+  const hasImages = content.some(({ type }) => type === 'image')
+  return (
+    <>
+      <Images content={content} />
+      {(text || !hasImages) && <Output text={text || t('tool.noOutput')} failed={failed} />}
+    </>
+  )
+}
+
+const MOST_LINES = 30
+const MOST_CHARACTERS = 6000
+
+/** A long output shows how it begins and, at more length, how it ends: that is where errors stand. */
+function Output({ text, failed }: { text: string; failed: boolean }) {
+  const t = useTexts()
+  const [whole, setWhole] = useState(false)
+  const lines = text.split('\n')
+  const fits = lines.length <= MOST_LINES && text.length <= MOST_CHARACTERS
+  if (fits || whole) return <pre data-failed={failed || undefined}>{text}</pre>
+  return (
+    <div className="kvr-step-folded">
+      <pre>{lines.slice(0, 6).join('\n').slice(0, 1000)}</pre>
+      <Button look="quiet" onClick={() => setWhole(true)}>
+        {t('tool.showAll')}
+      </Button>
+      <pre data-failed={failed || undefined}>{lines.slice(-12).join('\n').slice(-2000)}</pre>
+    </div>
+  )
+}
+
+const ICONS: Record<ToolCard['kind'], typeof Wrench> = {
+  read: FileText,
+  edit: PencilLine,
+  search: Search,
+  execute: SquareTerminal,
+  fetch: Globe,
+  other: Wrench,
+}
+
+/** For tools that present nothing themselves. */
+function kindOf(tool: string): ToolCard['kind'] {
+  if (/bash|shell|pwsh|terminal|command/i.test(tool)) return 'execute'
+  if (/write|edit|patch/i.test(tool)) return 'edit'
+  if (/search|grep|glob|find/i.test(tool)) return 'search'
+  if (/web|browser|fetch|http/i.test(tool)) return 'fetch'
+  return /read|file|document|list/i.test(tool) ? 'read' : 'other'
+}
+
+/** Tools tell their titles in English; those of the host are known in other languages too. */
+function titleOf({ title }: ToolCard, t: ReturnType<typeof useTexts>): string {
+  const key = `tool.title.${title}`
+  const text = t(key)
+  return text === key ? title : text
+}
+
+function placeOf({ path, line }: NonNullable<ToolCard['locations']>[number]): string {
+  return line === undefined ? path : `${path}:${line}`
+}
