@@ -8,6 +8,7 @@ import { diagnosticTail } from '../common/diagnostic-tail.ts'
 import { isRecord } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
 import { runToEnd, type Spawn } from '../common/watched-process.ts'
+import { FROZEN_INSTALL } from './pnpm-commands.ts'
 import { type PnpmEnvironmentOptions, pnpmEnvironment } from './pnpm-environment.ts'
 
 export interface ProfileMaterializationOptions extends PnpmEnvironmentOptions {
@@ -85,7 +86,7 @@ export async function materializeProfile(
 
   const { appExecutable, clearEnvironmentPath, pnpmBinPath } = options
   const preloader = pathToFileURL(clearEnvironmentPath).href
-  const args = ['--import', preloader, pnpmBinPath, 'install', '--frozen-lockfile']
+  const args = ['--import', preloader, pnpmBinPath, ...FROZEN_INSTALL]
   const { stopped, ...end } = await runToEnd(appExecutable, args, {
     cwd: profileDir,
     env: { ...process.env, ...proxyEnvironmentForChild(), ...pnpmEnvironment(options) },

@@ -1,14 +1,13 @@
 import { isMainThread } from 'node:worker_threads'
 import { repairDanglingProfilePackageLinks } from './dangling-links.ts'
+import { isPackageChange, pnpmArguments } from './pnpm-commands.ts'
 
 // Loaded before pnpm's entry, so pnpm has not read its arguments yet. Its workers load this as well.
 if (isMainThread) preparePnpmRun(process.argv)
 
 function preparePnpmRun(argv: string[]): void {
-  const command = argv[2] ?? ''
-  // Removing a package must not fail because another one was published a moment ago.
-  if (/^(?:remove|rm|uninstall)$/.test(command)) argv.splice(3, 0, '--config.minimumReleaseAge=0')
-  if (!/^(?:add|install|i|remove|rm|uninstall|update|up)$/.test(command)) return
+  argv.splice(2, argv.length, ...pnpmArguments(argv.slice(2)))
+  if (!isPackageChange(argv[2] ?? '')) return
   const removed = repairDanglingProfilePackageLinks(process.cwd())
   if (removed.length) process.stderr.write(`kvr-desktop: removed dangling package links: ${removed.join(', ')}\n`)
 }

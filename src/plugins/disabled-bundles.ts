@@ -2,6 +2,7 @@ import { readProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { isAbsolutePath } from '../common/absolute-path.ts'
 import { replacePrivateFile } from '../common/private-file.ts'
+import { inUserData } from '../common/user-data.ts'
 import { DESKTOP_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../profiles/product-bundles.ts'
 import {
   checkedProfileDir,
@@ -114,6 +115,34 @@ export function enableDesktopProfileBundle(
     })
     return { packageName }
   })
+}
+
+/** The files that keep which bundles are switched off, by the user and by a recovery. */
+export function bundleMarkFiles(userData: string): string[] {
+  return [inUserData(userData, 'pluginManagement'), inUserData(userData, 'startupRecovery')]
+}
+
+/** Lets bundles load again, whoever switched them off; answers whether any was. Whoever installs a plugin wants it. */
+export function takeBackMarks(
+  markFiles: readonly string[],
+  profileName: string,
+  packageNames: readonly string[],
+): Promise<boolean> {
+  const isNamed = (name: string) => packageNames.includes(name)
+  return change(
+    () => undefined,
+    async () => {
+      const marked = markFiles.filter((file) => [...readDesktopDisabledBundles(file, profileName)].some(isNamed))
+      for (const file of marked) {
+        await withFileLock(file, async () => {
+          const state = readState(file)
+          const kept = (markersOf(state, profileName) ?? []).filter((name) => !isNamed(name))
+          await writeState(file, withMarkers(state, profileName, kept))
+        })
+      }
+      return marked.length > 0
+    },
+  )
 }
 
 /** Forgets what a state file holds about a profile that is going away. */

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { PluginChange } from '@kestrove-ai/kvr-plugin-manager'
+import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
@@ -17,8 +18,10 @@ async function managing(bundles: string[], modules: string[] = []) {
   const dir = path.join(folder, 'profiles/work')
   const listed = (): string[] => JSON.parse(readFileSync(path.join(dir, 'package.json'), 'utf8')).kvr.profile.bundles
   const ctx = new Context()
-  ctx.provide('profileContext', { dir, home: folder } as never)
-  ctx.provide('subprocess', {} as never)
+  const packageManager = { command: process.execPath, args: [path.join(folder, 'pnpm.mjs')], env: {} }
+  ctx.provide('profileContext', { dir, home: folder, packageManager } as never)
+  onTestFinished(() => ctx.fiber.dispose())
+  await ctx.plugin(LocalSubprocessRuntime)
   const manifest = { kvr: { bundle: {} } }
   ctx.provide('pluginPackages', { packageOf: (name: string) => ({ name, dir: folder, manifest }) } as never)
   const entries = modules.map((name, index) => ({ id: `row${index}`, options: { id: `row${index}`, name } }))
@@ -98,6 +101,22 @@ test('a bundle that is switched on loses the marks that would keep it from loadi
     application: 'failed',
     error: { code: 'enable-failed', diagnostic: 'Unable to persist the Desktop plugin change.' },
   })
+})
+
+test('a bundle that is installed anew loses its marks too', async () => {
+  const { folder, manager, statePath, recoveryStatePath } = await managing(['x'])
+  writeFiles(folder, {
+    'user/state.json': marked('x', 'y'),
+    'recovery/state.json': marked('x'),
+    'pnpm.mjs': `import { writeFileSync } from 'node:fs'
+      if (process.argv.at(-1) === 'y') process.exit(1)
+      writeFileSync('package.json', JSON.stringify({ dependencies: { x: '1.0.0' }, kvr: { profile: { bundles: ['x'] } } }))`,
+  })
+  expect(await manager.install('y')).toMatchObject({ application: 'failed' })
+  expect(JSON.parse(readFileSync(statePath, 'utf8'))).toEqual(marked('x', 'y'))
+  expect(await manager.install('x@1.0.0')).toMatchObject({ changed: true, application: 'restart' })
+  expect(JSON.parse(readFileSync(statePath, 'utf8'))).toEqual(marked('y'))
+  expect(JSON.parse(readFileSync(recoveryStatePath, 'utf8')).profiles).toEqual([])
 })
 
 test('the log of an earlier install knows which bundles are switched', async () => {

@@ -7,16 +7,12 @@ import {
 } from '@kestrove-ai/kvr-plugin-manager'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
+import { dependenciesOf, installedPackages } from '../packages/installed-packages.ts'
 import { packageNameFromSpecifier } from '../packages/package-overlay.ts'
 import { LEGACY_REMOTE_CONTROL_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../profiles/product-bundles.ts'
 import { desktopPluginBundleMutable } from '../profiles/profile-bundles.ts'
 import type { ProfileInstallLog } from './desktop-plugins.ts'
-import {
-  type DesktopPluginStateBootstrap,
-  DesktopPluginsError,
-  enableDesktopProfileBundle,
-  readDesktopDisabledBundles,
-} from './disabled-bundles.ts'
+import { readDesktopDisabledBundles, takeBackMarks } from './disabled-bundles.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
@@ -73,15 +69,19 @@ export default class DesktopPluginManager extends PluginManager {
     }
     const result = await this.rewriteProfile(() => super.setBundleEnabled(name, enabled))
     const isOn = enabled && result.application !== 'failed'
-    return summarizePluginChange(isOn ? await this.withoutMarks(result) : result)
+    return summarizePluginChange(isOn ? await this.withoutMarks(result, [name]) : result)
   }
 
   override async setPluginEnabled(patchId: string, enabled: boolean): Promise<PluginChange> {
     return summarizePluginChange(await super.setPluginEnabled(patchId, enabled))
   }
 
-  override install(target: string): Promise<PluginChange> {
-    return this.rewriteProfile(() => super.install(target))
+  override async install(target: string): Promise<PluginChange> {
+    const { dir } = this.ctx.profileContext
+    const before = dependenciesOf(dir)
+    const result = await this.rewriteProfile(() => super.install(target))
+    if (result.application === 'failed') return result
+    return this.withoutMarks(result, installedPackages(dir, before, [target]))
   }
 
   override remove(name: string): Promise<PluginChange> {
@@ -100,26 +100,16 @@ export default class DesktopPluginManager extends PluginManager {
     return plugins?.disabledPackageNames() ?? [...readDesktopDisabledBundles(recoveryStatePath, profileName)]
   }
 
-  /** A mark outweighs the profile's list, so a bundle that was switched on has to lose it too. */
-  private async withoutMarks(result: PluginChange): Promise<PluginChange> {
-    if (!desktopPluginBundleMutable(result.target)) return result
+  /** A mark outweighs the profile's list, so a bundle that shall load has to lose it too. */
+  private async withoutMarks(result: PluginChange, packageNames: readonly string[]): Promise<PluginChange> {
     const { profileName, statePath, recoveryStatePath } = this.ctx.desktopPluginState
-    const homeDir = this.ctx.profileContext.home
-    let { changed } = result
     try {
-      for (const file of [statePath, recoveryStatePath]) {
-        const isMarked = await takeBackMark({ profileName, homeDir, statePath: file }, result.target)
-        changed ||= isMarked
-      }
+      const wasMarked = await takeBackMarks([statePath, recoveryStatePath], profileName, packageNames)
+      return { ...result, changed: result.changed || wasMarked }
     } catch (error) {
-      return {
-        ...result,
-        changed,
-        application: 'failed',
-        error: { code: 'enable-failed', diagnostic: messageOf(error) },
-      }
+      const failure = { code: `${result.stage}-failed`, diagnostic: messageOf(error) }
+      return { ...result, application: 'failed', error: failure }
     }
-    return { ...result, changed }
   }
 }
 
@@ -143,15 +133,4 @@ const MAX_BRIEF_LENGTH = 200
 
 function shorten(text: string): string {
   return text.length > MAX_BRIEF_LENGTH ? `${text.slice(0, MAX_BRIEF_LENGTH - 3)}…` : text
-}
-
-/** False when there was none. */
-async function takeBackMark(bootstrap: DesktopPluginStateBootstrap, packageName: string): Promise<boolean> {
-  try {
-    await enableDesktopProfileBundle(bootstrap, packageName)
-    return true
-  } catch (error) {
-    if (error instanceof DesktopPluginsError && error.code === 'already-active') return false
-    throw error
-  }
 }

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { initProfile } from '@kestrove-ai/kvr-app-boot'
 import { ARCHIVE_SEGMENT, PLAIN_SCRIPT_SWITCH, UNPACKED_SEGMENT } from 'desktop-webview/constants'
@@ -38,10 +38,18 @@ async function run(args: string[], env: NodeJS.ProcessEnv, work: () => void | Pr
     calls.push(argv.slice(2).join(' '))
     await work()
   }
-  const failure = await runDesktopKvrCli(env, async () => ({ runCli }), argv).then(
-    () => undefined,
-    (error: Error) => error.message,
-  )
+  const { exit } = process
+  process.exit = ((code: number) => {
+    process.exitCode = code
+  }) as never
+  const failure = await runDesktopKvrCli(env, async () => ({ runCli }), argv)
+    .then(
+      () => undefined,
+      (error: Error) => error.message,
+    )
+    .finally(() => {
+      process.exit = exit
+    })
   return { calls, failure, after: argv.slice(2).join(' ') }
 }
 
@@ -123,6 +131,62 @@ test('an add is noted for the next start; one that fails leaves the profile as i
   expect([process.exitCode, phase()]).toEqual([0, 'awaiting-restart'])
   expect(await add(change)).toMatchObject({ calls: [], failure: expect.stringContaining('transaction is pending') })
   expect(process.exit).toBe(exit)
+})
+
+test('a plugin that was switched off loads again once it is added anew', async () => {
+  const { folder, dir, env } = terminal()
+  const marks = (...disabledBundles: string[]) => ({ version: 1, profiles: [{ profileName: 'work', disabledBundles }] })
+  const [own, recovery] = ['plugin-management/state.json', 'startup-recovery/state.json']
+  const marked = () => [own, recovery].map((file) => JSON.parse(readFileSync(path.join(folder, file), 'utf8')))
+  const add = (target: string, work: () => void) => run(['plugin', 'add', target, '-D'], { ...env }, work)
+  writeFiles(folder, { [own]: marks('archived', 'named'), [recovery]: marks('archived', 'named', 'other') })
+  writeFiles(dir, { 'package.json': { dependencies: { archived: 'file:../../../a.tgz', named: '1.0.0' } } })
+
+  await add(path.join(folder, 'a.tgz'), () => process.exit(1))
+  expect(marked()).toEqual([marks('archived', 'named'), marks('archived', 'named', 'other')])
+  process.exitCode = undefined
+  await add(path.join(folder, 'a.tgz'), () => undefined)
+  expect(marked()).toEqual([marks('named'), marks('named', 'other')])
+  rmSync(env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH!)
+  await add('named@1.0.0', () => undefined)
+  expect(marked()).toEqual([{ version: 1, profiles: [] }, marks('other')])
+})
+
+test('only an add needs the install log', async () => {
+  const { env } = terminal()
+  const statePath = env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH!
+  mkdirSync(path.dirname(statePath))
+  writeFileSync(statePath, 'damaged')
+  expect(await run(['plugin', 'remove', 'x'], { ...env })).toMatchObject({ calls: [expect.any(String)] })
+  expect(await run(['plugin', 'add', 'x'], { ...env })).toMatchObject({
+    calls: [],
+    failure: expect.stringContaining('invalid plugin install recovery state'),
+  })
+})
+
+test('a host that ends the process anywhere ends it once the log is settled', () => {
+  const { dir, env, phase } = terminal()
+  const module = JSON.stringify(new URL('./desktop-cli.ts', import.meta.url))
+  const end = (code: number, how: string) => {
+    const script = `import { writeFileSync } from 'node:fs'
+      import { runDesktopKvrCli } from ${module}
+      const runCli = () => new Promise(() => {
+        setInterval(() => undefined, 1000)
+        writeFileSync(${JSON.stringify(path.join(dir, 'pnpm-lock.yaml'))}, 'new')
+        ${how.replace('exit', `process.exit(${code})`)}
+      })
+      await runDesktopKvrCli(process.env, async () => ({ runCli }), ['', '', 'plugin', 'add', 'x'])`
+    const args = ['--input-type=module', '-e', script]
+    const { status, stderr } = spawnSync(process.execPath, args, { env, encoding: 'utf8', timeout: 20_000 })
+    return { status, stderr, phase: phase(), installed: existsSync(path.join(dir, 'pnpm-lock.yaml')) }
+  }
+  expect(end(3, 'setTimeout(() => exit)')).toEqual({ status: 3, stderr: '', phase: 'none', installed: false })
+  expect(end(0, 'Promise.resolve().then(() => exit)')).toEqual({
+    status: 0,
+    stderr: '',
+    phase: 'awaiting-restart',
+    installed: true,
+  })
 })
 
 test('what changes between an install and its restart can be taken back with it', async () => {

@@ -1,14 +1,25 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { stackOf } from '../common/message-of.ts'
+import { userDataOf } from '../common/user-data.ts'
 import { packagedDependencyPath, unpackedArchivePath } from '../packages/archive-paths.ts'
 import { repairDanglingProfilePackageLinks } from '../packages/dangling-links.ts'
+import { dependenciesOf, installedPackages } from '../packages/installed-packages.ts'
+import {
+  ANY_RELEASE_AGE,
+  FROZEN_INSTALL,
+  isPackageChange,
+  isPlainInstall,
+  isRemoval,
+} from '../packages/pnpm-commands.ts'
 import { hasMovedProfileVirtualStore } from '../packages/profile-materializer.ts'
 import { installProfilePackageResolver } from '../packages/profile-package-resolver.ts'
+import { bundleMarkFiles, takeBackMarks } from '../plugins/disabled-bundles.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import {
   DESKTOP_INSTALL_RECOVERY_STATE_ENV,
@@ -23,10 +34,6 @@ interface HostCommandLine {
 type LoadModule = (url: string) => Promise<HostCommandLine | undefined>
 
 const KVR_ENTRY_URL = pathToFileURL(packagedDependencyPath(import.meta.url, '@kestrove-ai/kvr/lib/bin.js')).href
-
-const REMOVALS = ['remove', 'rm', 'uninstall']
-const INSTALLS = ['install', 'i']
-const CHANGES = ['add', ...INSTALLS, ...REMOVALS, 'update', 'up']
 
 /**
  * Runs the host's command line as the desktop's own `kvr`: on the profile of the terminal, with that
@@ -120,6 +127,8 @@ function keysOf(environment: NodeJS.ProcessEnv, name: string): string[] {
 
 interface PluginChange {
   subcommand: string
+  /** What it is about, without its options. */
+  targets: string[]
   profileName: string
   profileDir: string
 }
@@ -129,10 +138,10 @@ function pluginChange(args: readonly string[], environment: NodeJS.ProcessEnv): 
   if (args[0] !== 'plugin') return undefined
   const words: string[] = []
   const names = new Set<string>()
-  const rest = args.slice(1).values()
-  for (const argument of rest) {
+  const given = args.slice(1).values()
+  for (const argument of given) {
     if (argument === '--profile') {
-      const { value, done } = rest.next()
+      const { value, done } = given.next()
       if (done) return undefined
       names.add(value)
     } else if (argument.startsWith('--profile=')) {
@@ -143,10 +152,11 @@ function pluginChange(args: readonly string[], environment: NodeJS.ProcessEnv): 
   }
   if (names.size > 1) throw new Error('kvr-desktop: conflicting plugin profile arguments')
   const [profileName] = names
-  const [subcommand = ''] = words
-  if (profileName === undefined || !CHANGES.includes(subcommand)) return undefined
+  const [subcommand = '', ...rest] = words
+  if (profileName === undefined || !isPackageChange(subcommand)) return undefined
   assertDesktopProfileName(profileName)
-  return { subcommand, profileName, profileDir: profileDirectory(profileName, environment) }
+  const targets = rest.filter((word) => !word.startsWith('-'))
+  return { subcommand, targets, profileName, profileDir: profileDirectory(profileName, environment) }
 }
 
 /** Puts the profile's packages in order as far as the command needs it, then runs the command as typed. */
@@ -157,15 +167,14 @@ async function runRepaired(
 ): Promise<void> {
   const names = repairDanglingProfilePackageLinks(profileDir)
   if (names.length) process.stderr.write(`kvr-desktop: removed dangling package links: ${names.join(', ')}\n`)
-  if (!INSTALLS.includes(subcommand) && (await hasMovedProfileVirtualStore(profileDir))) {
+  if (!isPlainInstall(subcommand) && (await hasMovedProfileVirtualStore(profileDir))) {
     await repairMovedVirtualStore(profileName, argv, runHost)
   }
-  if (!REMOVALS.includes(subcommand)) return runHost()
+  if (!isRemoval(subcommand)) return runHost()
 
-  // A removal must not fail over the age of a package that stays.
   const end = argv.indexOf('--', 2)
   const requested = argv.slice(2)
-  argv.splice(end < 0 ? argv.length : end, 0, '--config.minimumReleaseAge=0')
+  argv.splice(end < 0 ? argv.length : end, 0, ANY_RELEASE_AGE)
   try {
     await runHost()
   } finally {
@@ -178,7 +187,7 @@ async function repairMovedVirtualStore(profile: string, argv: string[], runHost:
   const requested = argv.slice(2)
   const { exitCode } = process
   try {
-    replaceArguments(argv, ['plugin', '--profile', profile, 'install', '--frozen-lockfile'])
+    replaceArguments(argv, ['plugin', '--profile', profile, ...FROZEN_INSTALL])
     const outcome = (await captureExit(runHost)) ?? process.exitCode
     if (Number(outcome ?? 0) !== 0) {
       throw new Error(`kvr-desktop: moved profile dependency repair failed (exit ${outcome})`)
@@ -190,24 +199,26 @@ async function repairMovedVirtualStore(profile: string, argv: string[], runHost:
 }
 
 /** Runs a change so that the install log can still take back what no start has verified yet. */
-async function runLogged(
-  { subcommand, profileName, profileDir }: PluginChange,
-  recoveryStatePath: string,
-  run: () => Promise<void>,
-): Promise<void> {
-  const store = new DesktopInstallRecoveryStore({
-    statePath: desktopInstallRecoveryStatePath('', { [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: recoveryStatePath }),
-    profileName,
-    profileDir,
-    generationId: `terminal:${randomUUID()}`,
-  })
-  const isInstall = subcommand === 'add'
-  const exitCode = await (isInstall ? runInstall(store, run) : store.rewriteProfile(() => captureExit(run)))
-  if (exitCode !== undefined) process.exitCode = exitCode
+async function runLogged(change: PluginChange, recoveryStatePath: string, run: () => Promise<void>): Promise<void> {
+  const { subcommand, profileName, profileDir } = change
+  const statePath = desktopInstallRecoveryStatePath('', { [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: recoveryStatePath })
+  const generationId = `terminal:${randomUUID()}`
+  const store = new DesktopInstallRecoveryStore({ statePath, profileName, profileDir, generationId })
+  const markFiles = bundleMarkFiles(userDataOf(statePath, 'installRecovery')!)
+  const exitCode = await (subcommand === 'add'
+    ? runInstall(store, change, markFiles, run)
+    : store.rewriteProfile(() => captureExit(run)))
+  // A host that ended the process has left things open that would keep it alive.
+  if (exitCode !== undefined) process.exit(exitCode)
 }
 
-/** Runs an install so that the next start can verify it, and takes it back when it fails. */
-async function runInstall(store: DesktopInstallRecoveryStore, run: () => Promise<void>): Promise<number | undefined> {
+/** Runs an install so that the next start loads and verifies it, and takes it back when it fails. */
+async function runInstall(
+  store: DesktopInstallRecoveryStore,
+  { profileName, profileDir, targets }: PluginChange,
+  markFiles: readonly string[],
+  run: () => Promise<void>,
+): Promise<number | undefined> {
   const { transactionId } = await store.begin({
     packageName: 'manual-plugin-install',
     packageVersion: 'unresolved',
@@ -215,9 +226,11 @@ async function runInstall(store: DesktopInstallRecoveryStore, run: () => Promise
   })
   let exitCode: number | undefined
   try {
+    const before = dependenciesOf(profileDir)
     exitCode = await captureExit(run)
     if (Number(exitCode ?? process.exitCode ?? 0) === 0) {
       await store.seal(transactionId)
+      await takeBackMarks(markFiles, profileName, installedPackages(profileDir, before, targets))
       return exitCode
     }
   } catch (error) {
@@ -236,20 +249,27 @@ class CapturedDesktopCliExit {
   }
 }
 
-/** Keeps the process alive when the command ends it; answers the exit code that it gave then. */
+/**
+ * Keeps the process alive when the command ends it; answers the exit code that it gave then. The command
+ * may do so anywhere, also where nobody waits for it.
+ */
 async function captureExit(run: () => Promise<void>): Promise<number | undefined> {
   const { exit } = process
+  const ended = Promise.withResolvers<number | undefined>()
   process.exit = (code) => {
     const given = code ?? process.exitCode ?? 0
-    throw new CapturedDesktopCliExit(Number.isSafeInteger(given) ? Number(given) : 1)
+    const captured = new CapturedDesktopCliExit(Number.isSafeInteger(given) ? Number(given) : 1)
+    ended.resolve(captured.code)
+    throw captured
   }
+  process.on('uncaughtException', ended.reject)
+  run().then(() => ended.resolve(undefined), ended.reject)
   try {
-    await run()
-    return undefined
-  } catch (error) {
-    if (error instanceof CapturedDesktopCliExit) return error.code
-    throw error
+    return await ended.promise
   } finally {
+    // An exit that nobody waits for comes up as an error of its own, a moment later.
+    await setImmediate()
+    process.off('uncaughtException', ended.reject)
     process.exit = exit
   }
 }

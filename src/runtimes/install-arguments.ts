@@ -15,9 +15,12 @@ export function assertNoNul(args: readonly string[]): void {
 }
 
 /** "add", flags, and one package in one exact version: what a market may ask for. */
-export function validateExternalMarketInstallArgs(given: readonly string[]): string[] {
-  const args = validatedArgs(given)
-  const [command, ...rest] = args
+export function validateExternalMarketInstallArgs(given: readonly string[]): {
+  pluginArgs: string[]
+  packageName: string
+} {
+  const pluginArgs = validatedArgs(given)
+  const [command, ...rest] = pluginArgs
   if (command !== 'add' || !rest.length) {
     throw new Error('kvr-plugin-desktop: external Market plugin install requires add with one exact npm package target')
   }
@@ -28,10 +31,11 @@ export function validateExternalMarketInstallArgs(given: readonly string[]): str
     )
   }
   const at = target.lastIndexOf('@')
-  if (at < 1 || !isSafePackageName(target.slice(0, at)) || !EXACT_VERSION.test(target.slice(at + 1))) {
+  const packageName = target.slice(0, at)
+  if (at < 1 || !isSafePackageName(packageName) || !EXACT_VERSION.test(target.slice(at + 1))) {
     throw new Error('kvr-plugin-desktop: external Market plugin install requires an exact npm package target')
   }
-  return args
+  return { pluginArgs, packageName }
 }
 
 /** The options between "add" and the package that the receipt names. */

@@ -92,6 +92,8 @@ test('the shipped pnpm installs a plugin, which can be verified or taken back by
   const kvrBootstrapPath = packageFile('src/runtimes/desktop-cli.ts')
   const { pnpm, files, statePath } = await start({ pnpmBinPath, kvrBootstrapPath }, folder)
   const before = files()
+  const marked = (...disabledBundles: string[]) => [{ profileName: 'work', disabledBundles }]
+  writeFiles(folder, { 'startup-recovery/state.json': { version: 1, profiles: marked('demo', 'other') } })
   const install = async (target: string) =>
     outputOf(await pnpm.installPlugin({ invokingDir: folder, recovery: { ...receipt, packageVersion: target } }))
 
@@ -104,6 +106,8 @@ test('the shipped pnpm installs a plugin, which can be verified or taken back by
   expect(installed.exitCode, installed.text + installed.errors).toBe(0)
   expect(JSON.parse(files()[0]!)).toMatchObject({ kvr: { profile: { bundles: ['demo'] } } })
   expect(JSON.parse(textOf(statePath)!).phase).toBe('awaiting-restart')
+  // What a recovery has switched off loads again, as somebody wants it.
+  expect(JSON.parse(textOf(path.join(folder, 'startup-recovery/state.json'))!).profiles).toEqual(marked('other'))
   expect(await pnpm.canInstallPlugin()).toBe(false)
   expect((await outputOf(pnpm.run(['list', '--json']))).text).toContain('"demo"')
   const removed = await outputOf(pnpm.run(['remove', 'demo']))

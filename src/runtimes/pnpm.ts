@@ -1,8 +1,13 @@
 import type { Readable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type { SubprocessExit, SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import { type Context, Service } from '@kestrove-ai/ravlin'
+import { userDataOf } from '../common/user-data.ts'
+import { isPackageChange, pnpmArguments } from '../packages/pnpm-commands.ts'
 import { pnpmEnvironment } from '../packages/pnpm-environment.ts'
+import { bundleMarkFiles, takeBackMarks } from '../plugins/disabled-bundles.ts'
+import { manifestPath } from '../profiles/profile-manifest.ts'
 import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import {
   assertNoNul,
@@ -48,12 +53,19 @@ export interface DesktopPluginInstallRequest {
   signal?: AbortSignal
 }
 
-interface Command {
+interface Command extends Purpose {
   argv: string[]
   cwd: string
   signal?: AbortSignal
-  /** The install that this command carries out. */
+}
+
+interface Purpose {
+  /** The package that the command adds. */
+  packageName?: string
+  /** The protected install that it carries out. */
   transactionId?: string
+  /** It changes the manifest without the lock that the host's own command takes. */
+  isUnlocked?: boolean
 }
 
 interface ActiveOperation {
@@ -61,13 +73,13 @@ interface ActiveOperation {
   done: Promise<SubprocessExit>
 }
 
-const REMOVALS = ['remove', 'rm', 'uninstall']
 const GRACE_MS = 3_000
 
 /** pnpm and the `kvr plugin` command for the profile of this start, one run at a time. */
 export class DesktopPnpmService extends Service {
   private readonly bootstrap: DesktopPnpmBootstrap
   private readonly installRecovery: DesktopInstallRecoveryStore
+  private readonly markFiles: readonly string[]
   private active: ActiveOperation | undefined
   /** A protected install that has been admitted and has no child yet. */
   private preparation: Promise<unknown> | undefined
@@ -85,21 +97,19 @@ export class DesktopPnpmService extends Service {
     super(ctx, 'desktopPnpm')
     this.bootstrap = bootstrap
     this.installRecovery = installRecovery
+    this.markFiles = bundleMarkFiles(userDataOf(bootstrap.installRecoveryStatePath, 'installRecovery')!)
     ctx.effect(() => () => this.close(), 'kvr-plugin-desktop: active pnpm operation teardown')
   }
 
   /** Runs pnpm itself in the profile. */
   run(args: readonly string[], signal?: AbortSignal): DesktopPnpmOperation {
     const { appExecutable, clearEnvironmentPath, pnpmBinPath, activeProfileDir } = this.bootstrap
-    const [command = '', ...rest] = validatedArgs(args)
-    // A removal must not fail over the age of a package that stays.
-    const pnpmArgs = REMOVALS.includes(command)
-      ? [command, '--config.minimumReleaseAge=0', ...rest]
-      : [command, ...rest]
+    const pnpmArgs = pnpmArguments(validatedArgs(args))
     return this.start({
       argv: [appExecutable, '--import', pathToFileURL(clearEnvironmentPath).href, pnpmBinPath, ...pnpmArgs],
       cwd: activeProfileDir,
       signal,
+      isUnlocked: isPackageChange(pnpmArgs[0]!),
     })
   }
 
@@ -123,7 +133,8 @@ export class DesktopPnpmService extends Service {
         'kvr-plugin-desktop: external Market plugin install is unavailable for the selected Market provider',
       )
     }
-    return this.startPlugin(validateExternalMarketInstallArgs(args), invokingDir, signal)
+    const { pluginArgs, packageName } = validateExternalMarketInstallArgs(args)
+    return this.startPlugin(pluginArgs, invokingDir, signal, { packageName })
   }
 
   /** `installPlugin` for callers that bring the whole argument list. */
@@ -188,7 +199,7 @@ export class DesktopPnpmService extends Service {
     args: readonly string[],
     invokingDir: string,
     signal?: AbortSignal,
-    transactionId?: string,
+    purpose?: Purpose,
   ): DesktopPnpmOperation {
     const { appExecutable, kvrBootstrapPath, activeProfileName } = this.bootstrap
     assertAbsolutePath(invokingDir, 'plugin invoking directory')
@@ -196,7 +207,7 @@ export class DesktopPnpmService extends Service {
       argv: [appExecutable, '--expose-internals', kvrBootstrapPath, 'plugin', '--profile', activeProfileName, ...args],
       cwd: invokingDir,
       signal,
-      transactionId,
+      ...purpose,
     })
   }
 
@@ -208,16 +219,17 @@ export class DesktopPnpmService extends Service {
   ): Promise<DesktopPnpmOperation> {
     const { transactionId } = await this.installRecovery.begin(recovery)
     try {
-      const target = `${recovery.packageName}@${recovery.packageVersion}`
-      return this.startPlugin(['add', ...options, target], invokingDir, signal, transactionId)
+      const { packageName, packageVersion } = recovery
+      const args = ['add', ...options, `${packageName}@${packageVersion}`]
+      return this.startPlugin(args, invokingDir, signal, { packageName, transactionId })
     } catch (error) {
       await this.installRecovery.takeBack(transactionId)
       throw error
     }
   }
 
-  private start({ argv, cwd, signal, transactionId }: Command): DesktopPnpmOperation {
-    this.admit(signal, transactionId !== undefined)
+  private start({ argv, cwd, signal, ...purpose }: Command): DesktopPnpmOperation {
+    this.admit(signal, purpose.transactionId !== undefined)
     const child = this.ctx.subprocess.spawn({
       argv,
       cwd,
@@ -231,7 +243,7 @@ export class DesktopPnpmService extends Service {
       child.terminate()
       throw new Error('kvr-plugin-desktop: desktop pnpm subprocess did not expose piped output')
     }
-    const done = this.settle(child, transactionId)
+    const done = this.settle(child, purpose)
     // The caller hears of a failure through `done`, or has lost interest.
     done.catch(() => undefined)
     this.active = { child, done }
@@ -251,17 +263,19 @@ export class DesktopPnpmService extends Service {
     return this.active !== undefined || this.preparation !== undefined
   }
 
-  private async settle(child: SubprocessHandle, transactionId: string | undefined): Promise<SubprocessExit> {
-    const finished = this.finish(child, transactionId)
+  private async settle(child: SubprocessHandle, purpose: Purpose): Promise<SubprocessExit> {
+    const finished = this.finish(child, purpose)
     // An earlier install that still awaits its restart is taken back together with what this command changes.
-    // The log looks at the files long before the command can write; if it can't be read, the next start tells.
-    const followed = transactionId ? undefined : this.installRecovery.rewriteProfile(() => finished)
+    // Lock and log are ready long before the command can write.
+    const follow = () => this.installRecovery.rewriteProfile(() => finished)
+    const manifest = manifestPath(this.bootstrap.activeProfileDir)
+    const followed = purpose.isUnlocked ? withFileLock(manifest, follow) : !purpose.transactionId && follow()
     await Promise.allSettled([finished, followed])
     this.active = undefined
     return finished
   }
 
-  private async finish(child: SubprocessHandle, transactionId: string | undefined): Promise<SubprocessExit> {
+  private async finish(child: SubprocessHandle, { packageName, transactionId }: Purpose): Promise<SubprocessExit> {
     let exit: SubprocessExit | undefined
     try {
       exit = await child.done
@@ -269,8 +283,10 @@ export class DesktopPnpmService extends Service {
     } finally {
       // What still runs could still write to the profile.
       await child.waitForExit()
-      if (transactionId && exit?.exitCode === 0 && exit.signal === null) await this.installRecovery.seal(transactionId)
+      const isDone = exit?.exitCode === 0 && exit.signal === null
+      if (transactionId && isDone) await this.installRecovery.seal(transactionId)
       else if (transactionId) await this.installRecovery.takeBack(transactionId)
+      if (isDone && packageName) await takeBackMarks(this.markFiles, this.bootstrap.activeProfileName, [packageName])
     }
   }
 
