@@ -1,9 +1,12 @@
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { createFileDrag } from '../../kvr-client-ui-conversation/src/file-drag.ts'
 import { ComposerAttachments } from './composer-attachments.tsx'
 
-test('a file dropped anywhere is added or refused, and never opens in place of the page', () => {
+const fileDrag = createFileDrag()
+
+test('a file dropped anywhere is added or refused, and never opens in place of the page', async () => {
   const place = document.body.appendChild(document.createElement('div'))
   const root = createRoot(place)
   const add = vi.fn()
@@ -16,6 +19,7 @@ test('a file dropped anywhere is added or refused, and never opens in place of t
           uploads={new Map()}
           canAcceptDrop={canAcceptDrop}
           onAddFiles={add}
+          readFileDrag={fileDrag.read}
         />,
       ),
     )
@@ -26,11 +30,11 @@ test('a file dropped anywhere is added or refused, and never opens in place of t
   const file = (data: DataTransfer) => {
     data.items.add(new File(['x'], 'a.png'))
   }
-  const drag = (type: string, fill: (data: DataTransfer) => void = file) => {
+  const drag = (type: string, fill: (data: DataTransfer) => void = file, target: Element = document.body) => {
     const dataTransfer = new DataTransfer()
     fill(dataTransfer)
     const event = new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true })
-    flushSync(() => document.body.dispatchEvent(event))
+    flushSync(() => target.dispatchEvent(event))
     return event.defaultPrevented
   }
 
@@ -47,4 +51,18 @@ test('a file dropped anywhere is added or refused, and never opens in place of t
   expect(add).toHaveBeenCalledOnce()
   // Text that is dragged within the page is no business of this.
   expect(drag('dragover', (data) => data.setData('text/plain', 'x'))).toBe(false)
+
+  // An image of the page is added where it is dropped on the composer, and nowhere else.
+  show(true)
+  const card = place.appendChild(document.createElement('div'))
+  card.dataset.composerCard = ''
+  const image = (data: DataTransfer) =>
+    fileDrag.actions.start(data, { url: 'data:image/png;base64,eA==', name: 'b.png' })
+  expect(drag('dragover', image)).toBe(false)
+  expect(drag('dragover', image, card)).toBe(true)
+  expect(document.querySelector('.kvr-drop')).toBeNull()
+  await vi.waitFor(() => {
+    drag('drop', (data) => data.setData('application/x-kvr-file', ''), card)
+    expect(add.mock.lastCall![0][0]?.name).toBe('b.png')
+  })
 })

@@ -26,11 +26,18 @@ interface Owner {
   uploadFailureText: (reason: string) => string
 }
 
+interface Injected {
+  /** The file of a drag that began on the page. */
+  readFileDrag: (data: DataTransfer) => File | undefined
+}
+
+const DRAGGED_WITHIN = 'application/x-kvr-file'
+
 /** The images of a message under way, and the whole page as the place to drop more. */
-export function ComposerAttachments(props: SlotProps & Owner) {
-  const { t, attachments, canAcceptDrop, onAddFiles } = props
+export function ComposerAttachments(props: SlotProps & Owner & Injected) {
+  const { t, attachments, canAcceptDrop, onAddFiles, readFileDrag } = props
   const [previewed, setPreviewed] = useState('')
-  const dragging = useFileDrop(canAcceptDrop, onAddFiles)
+  const dragging = useFileDrop(canAcceptDrop, onAddFiles, readFileDrag)
   const preview = attachments.find(({ id }) => id === previewed)
   return (
     <>
@@ -101,15 +108,26 @@ function Thumbnail(props: SlotProps & Owner & { attachment: Attachment; open: ()
   )
 }
 
-/** Whether files are being dragged over the page. Dropped anywhere they are added, and never open in its place. */
-function useFileDrop(accepts: boolean, add: (files: readonly File[]) => void): boolean {
+/**
+ * Whether files are being dragged over the page. Dropped anywhere they are added, and never open in its
+ * place. What is dragged within the page is added only where it is meant to be.
+ */
+function useFileDrop(
+  accepts: boolean,
+  add: (files: readonly File[]) => void,
+  readFileDrag: Injected['readFileDrag'],
+): boolean {
   const [dragging, setDragging] = useState(false)
   const onDrag = useEffectEvent((event: DragEvent) => {
-    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
+    const { dataTransfer: data, target, type } = event
+    const isWithin = data?.types.includes(DRAGGED_WITHIN)
+    if (event.defaultPrevented || !(isWithin || data?.types.includes('Files'))) return
+    if (isWithin && !(target instanceof Element && target.closest('[data-composer-card]'))) return
     event.preventDefault()
-    event.dataTransfer.dropEffect = accepts ? 'copy' : 'none'
-    setDragging(accepts && event.type === 'dragover')
-    if (event.type === 'drop' && accepts) add([...event.dataTransfer.files])
+    data!.dropEffect = accepts ? 'copy' : 'none'
+    setDragging(accepts && !isWithin && type === 'dragover')
+    const file = isWithin && readFileDrag(data!)
+    if (type === 'drop' && accepts) add(file ? [file] : [...data!.files])
   })
   const onLeave = useEffectEvent((event: DragEvent) => {
     if (!event.relatedTarget) setDragging(false)
