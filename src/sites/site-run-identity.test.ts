@@ -18,7 +18,7 @@ const preload = pathToFileURL(path.join(import.meta.dirname, 'site-node-preload.
 const never = new AbortController().signal
 
 /** A dev server whose handler knows nothing of run ids and answers every path like a framework's error page. */
-async function startDevServer(runId?: string): Promise<number> {
+async function startDevServer(runId?: string, port = 0): Promise<number> {
   const program = `
     const http = require('node:http')
     class DevServer extends http.Server {}
@@ -28,7 +28,7 @@ async function startDevServer(runId?: string): Promise<number> {
       response.writeHead(404, ['content-type', 'text/html'])
       response.end('page of ' + request.url)
     })
-    server.listen(0, '127.0.0.1', () => console.log(server.address().port))`
+    server.listen(${port}, '127.0.0.1', () => console.log(server.address().port))`
   const child = spawn(process.execPath, ['-e', program], {
     env: { ...process.env, NODE_OPTIONS: `--import=${JSON.stringify(preload)}`, [SITE_RUN_ENV]: runId },
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -38,6 +38,22 @@ async function startDevServer(runId?: string): Promise<number> {
     await once(child, 'exit')
   })
   return Number((await once(child.stdout, 'data'))[0])
+}
+
+/** One of the ports that no page may ask, whichever is free. */
+async function closedPort(): Promise<number> {
+  for (const port of [10080, 6000, 4190, 6566, 5061]) {
+    const server = net.createServer().listen(port, '127.0.0.1')
+    const isFree = await once(server, 'listening').then(
+      () => true,
+      () => false,
+    )
+    if (!isFree) continue
+    server.close()
+    await once(server, 'close')
+    return port
+  }
+  throw new Error('all of them are in use')
 }
 
 async function listen(server: net.Server): Promise<number> {
@@ -64,6 +80,11 @@ test('a dev server proves its own run id on the probe path and on every page', a
   expect(siteRunChallenge(runId).matches(page)).toBe(false)
   const unasked = await fetch(`http://127.0.0.1:${port}${SITE_RUN_PROBE_PATH}`)
   expect([unasked.status, unasked.headers.has(SITE_RUN_PROOF_HEADER)]).toEqual([404, false])
+})
+
+test('a dev server is found on a port too that browsers keep from pages', async () => {
+  const runId = createSiteRunId()
+  expect(await probeSiteRun(await startDevServer(runId, await closedPort()), runId, never)).toBe('matching')
 })
 
 test('without a run id the same server is left alone', async () => {

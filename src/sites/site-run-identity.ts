@@ -1,4 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { get, type IncomingMessage } from 'node:http'
 
 /** Hands the run id to the one dev server that it belongs to. */
 export const SITE_RUN_ENV = 'VLQ_DESKTOP_SITE_RUN'
@@ -33,13 +35,20 @@ export async function probeSiteRun(
 ): Promise<'matching' | 'other' | 'unavailable'> {
   const { headers, matches } = siteRunChallenge(runId)
   try {
-    const response = await fetch(`http://127.0.0.1:${port}${SITE_RUN_PROBE_PATH}`, {
-      headers,
-      redirect: 'manual',
+    // Not by `fetch`: it asks no port that browsers keep from pages, and dev servers use those too.
+    const request = get({
+      host: '127.0.0.1',
+      port,
+      path: SITE_RUN_PROBE_PATH,
+      headers: Object.fromEntries(headers),
+      agent: false,
       signal: AbortSignal.any([signal, AbortSignal.timeout(PROBE_TIMEOUT_MS)]),
     })
-    response.body?.cancel().catch(() => undefined)
-    return response.status === 204 && matches(response) ? 'matching' : 'other'
+    const [response] = (await once(request, 'response')) as [IncomingMessage]
+    request.on('error', () => undefined).destroy()
+    const proof = response.headers[SITE_RUN_PROOF_HEADER]
+    const answer = { headers: new Headers(typeof proof === 'string' ? { [SITE_RUN_PROOF_HEADER]: proof } : {}) }
+    return response.statusCode === 204 && matches(answer) ? 'matching' : 'other'
   } catch {
     return 'unavailable'
   }
