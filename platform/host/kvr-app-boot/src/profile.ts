@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type {} from '@kestrove-ai/ravlin'
 import type { LoaderPatch } from '@kestrove-ai/ravlin-plugin-loader'
@@ -75,9 +75,17 @@ export function writeProfileManifest(dir: string, manifest: ProfileManifest): vo
   const file = path.join(dir, 'package.json')
   const partial = `${file}.${process.pid}.tmp`
   try {
-    writeFileSync(partial, `${JSON.stringify(manifest, null, 2)}\n`)
+    writeFileSync(partial, `${JSON.stringify(manifest, null, 2)}\n`, { flush: true })
     renameSync(partial, file)
   } finally {
     rmSync(partial, { force: true })
+  }
+  // Windows writes its folders at once, and opens none of them as files.
+  if (process.platform === 'win32') return
+  const folder = openSync(dir, 'r')
+  try {
+    fsyncSync(folder)
+  } finally {
+    closeSync(folder)
   }
 }

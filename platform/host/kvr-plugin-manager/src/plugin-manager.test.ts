@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { findPackageJSON } from 'node:module'
 import { tmpdir } from 'node:os'
@@ -102,6 +103,17 @@ test('a package is installed, switched off and on again, and removed', async () 
     application: 'failed',
     error: { code: 'install-failed', diagnostic: expect.stringContaining('nothing') },
   })
+}, 60_000)
+
+test('a package that is installed again from the same archive is switched on again', async () => {
+  writeBundle('package')
+  const archive = path.join(home, 'some.tgz')
+  execFileSync('tar', ['-czf', archive, '-C', home, 'package'])
+  for (const target of [archive, `file:${archive}`]) {
+    expect(await root.pluginManager.install(target)).toMatchObject({ changed: true })
+    expect(bundles()).toEqual(['@kestrove-ai/kvr-base', 'package'])
+    await root.pluginManager.setBundleEnabled('package', false)
+  }
 }, 60_000)
 
 test('a plugin row is switched at once and stays so, unless it fails to start', async () => {

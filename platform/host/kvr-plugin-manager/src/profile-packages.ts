@@ -24,7 +24,7 @@ export async function changePackages(
     if (exitCode === 0) {
       const after = dependenciesOf(dir)
       // Adding a package again is how people switch its bundle on again.
-      const asked = args[0] === 'add' ? args.slice(1).map(packageOfTarget) : []
+      const asked = args[0] === 'add' ? args.slice(1).map((target) => packageOfTarget(dir, target)) : []
       const added = after.filter((name) => !before.includes(name) || asked.includes(name))
       updateBundles(dir, (bundles) => [
         ...bundles.filter((name) => !before.includes(name) || after.includes(name)),
@@ -73,16 +73,21 @@ export function declaresBundle(manifest: Record<string, unknown> | undefined): b
   return Boolean((manifest?.kvr as { bundle?: unknown } | undefined)?.bundle)
 }
 
-/** The package that an argument such as `name@1.2.3` or a directory means. */
-function packageOfTarget(target: string): string | undefined {
+/** The installed package that an argument such as `name@1.2.3`, a folder or an archive means. */
+function packageOfTarget(dir: string, target: string): string | undefined {
   const file = pathOfTarget(target)
-  const name = file ? manifestIn(file)?.name : /^(@[^/@]+\/)?[^/@]+/.exec(target)?.[0]
-  return typeof name === 'string' ? name : undefined
+  if (!file) return /^(@[^/@]+\/)?[^/@]+/.exec(target)?.[0]
+  const sources = Object.entries(readProfileManifest(APP, dir).dependencies ?? {})
+  return sources.find(([, source]) => path.resolve(dir, withoutProtocol(source)) === path.resolve(file))?.[0]
 }
 
 function pathOfTarget(target: string): string | undefined {
-  const file = target.replace(/^(file|link):/, '')
+  const file = withoutProtocol(target)
   return path.isAbsolute(file) ? file : undefined
+}
+
+function withoutProtocol(target: string): string {
+  return target.replace(/^(file|link):/, '')
 }
 
 function manifestIn(directory: string): Record<string, unknown> | undefined {
