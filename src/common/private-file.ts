@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import {
   chmodSync,
   closeSync,
-  fchmodSync,
   fsyncSync,
   lstatSync,
   mkdirSync,
@@ -52,15 +51,9 @@ export function replacePrivateFileSync(file: string, content: string | Uint8Arra
   if (isFileWith(file, bytes, mode)) return
   const partial = path.join(path.dirname(file), `.${path.basename(file)}.${process.pid}.${randomUUID()}.tmp`)
   try {
-    const descriptor = openSync(partial, 'wx', mode)
-    try {
-      writeFileSync(descriptor, bytes)
-      // The mode of `openSync` passes through the creation mask; this one does not.
-      fchmodSync(descriptor, mode)
-      fsyncSync(descriptor)
-    } finally {
-      closeSync(descriptor)
-    }
+    writeFileSync(partial, bytes, { flag: 'wx', mode, flush: true })
+    // The mode above passes through the creation mask; this one does not.
+    chmodSync(partial, mode)
     renameSync(partial, file)
   } finally {
     rmSync(partial, { force: true })

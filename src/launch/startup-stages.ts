@@ -13,6 +13,7 @@ import type { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import { packagedDependencyPath } from '../packages/archive-paths.ts'
 import { materializeMovedProfile, materializeProfile } from '../packages/profile-materializer.ts'
 import { installProfilePackageResolver } from '../packages/profile-package-resolver.ts'
+import { removeAbandonedProfiles } from '../profiles/new-profile.ts'
 import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } from '../recovery/install-recovery.ts'
 import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
@@ -75,6 +76,7 @@ export async function walkStartupStages(start: Startup, progress: StartupProgres
   progress.recoverableProfile = { name: selected.profileName, installRecovery: selected.installRecovery }
   start.logger.error(`${APP}: healthy start (${Math.round(process.memoryUsage().rss / 2 ** 20)} MiB)`)
   await tellWhatChanged(start, selected, prepared, rolledBack)
+  await removeAbandonedProfiles(selected.home).catch((error) => start.logger.errorCause(error))
 }
 
 type SelectedProfile = ReturnType<typeof selectProfile>

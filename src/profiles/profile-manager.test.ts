@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
+import { removeAbandonedProfiles } from './new-profile.ts'
 import {
   canDeleteDesktopProfile,
   createDesktopWebProfile,
@@ -104,6 +105,15 @@ test('a new profile starts from the web template and never replaces anything', (
   // The staging directory's name is longer than this one by a process id and a UUID.
   expect(() => createDesktopWebProfile(home, 'x'.repeat(255))).toThrow('ENAMETOOLONG')
   expect(readdirSync(profiles).sort()).toEqual(['dangling', 'desktop', 'work'])
+})
+
+test('what died on its way is removed, what is on its way is not', async () => {
+  const home = homeWith({ [STAGED]: WEB, work: WEB, '.work.creating-1-x': WEB })
+  const mine = STAGED.replace('4711', `${process.pid}`)
+  writeFiles(home, { [`profiles/${mine}/package.json`]: {} })
+  await removeAbandonedProfiles(home)
+  expect(readdirSync(path.join(home, 'profiles')).sort()).toEqual(['.work.creating-1-x', mine, 'work'])
+  await removeAbandonedProfiles(testFolder())
 })
 
 test('only a real profile that does not run can be deleted', async () => {
