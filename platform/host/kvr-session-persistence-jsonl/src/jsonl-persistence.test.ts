@@ -1,17 +1,33 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { appendFileSync, globSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { SessionEvent, SessionHeader, SessionPersistence } from '@kestrove-ai/kvr-session'
 import { SessionAlreadyOwnedError } from '@kestrove-ai/kvr-session'
+import type { LogRecord } from '@kestrove-ai/ravlin'
 import { Context } from '@kestrove-ai/ravlin'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as plugin from './index.ts'
+import { JsonlPersistence } from './jsonl-persistence.ts'
 
 let root: string
+let logged: LogRecord[]
 
 beforeEach(() => {
+  logged = []
   root = mkdtempSync(path.join(tmpdir(), 'sessions-'))
 })
 afterEach(() => rmSync(root, { recursive: true }))
@@ -19,6 +35,7 @@ afterEach(() => rmSync(root, { recursive: true }))
 /** Runs `work` as one life of the host. */
 async function life<T>(work: (persistence: SessionPersistence) => Promise<T>): Promise<T> {
   const ctx = new Context()
+  ctx.logger.exporter({ export: (record) => void logged.push(record) })
   await ctx.plugin(plugin, { root })
   try {
     return await work(ctx.sessionPersistence)
@@ -43,6 +60,21 @@ async function store(id: string, ...titles: string[]): Promise<string> {
     await log.close()
   })
   return globSync(path.join(root, '*', id, 'session.v4.jsonl'))[0]!
+}
+
+/** Another host of the same home, once it has done its work. */
+async function startHost(work: string) {
+  const script = `
+    import { Context } from ${JSON.stringify(import.meta.resolve('@kestrove-ai/ravlin'))}
+    import * as plugin from ${JSON.stringify(import.meta.resolve('@kestrove-ai/kvr-session-persistence-jsonl'))}
+    const ctx = new Context()
+    await ctx.plugin(plugin, { root: ${JSON.stringify(root)} })
+    ${work}
+    console.log('done')
+    setInterval(() => {}, 1000)`
+  const host = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
+  await once(host.stdout, 'data')
+  return host
 }
 
 test.each([
@@ -78,7 +110,12 @@ test('the list reads only the logs that have changed', async () => {
   await life(titles)
   writeFileSync(unread, readFileSync(unread, 'utf8').replace('before', 'hidden'))
   appendFileSync(read, `${JSON.stringify(titled(2, 'after'))}\n`)
-  expect(await life(titles)).toEqual({ unread: 'before', read: 'after' })
+  await life(async (persistence) => {
+    expect(await titles(persistence)).toEqual({ unread: 'before', read: 'before' })
+    expect(await persistence.refresh()).toBe(true)
+    expect(await titles(persistence)).toEqual({ unread: 'before', read: 'after' })
+    expect(await persistence.refresh()).toBe(false)
+  })
   rmSync(path.join(root, 'index.json'))
   expect(await life(titles)).toEqual({ unread: 'hidden', read: 'after' })
 
@@ -91,18 +128,79 @@ test('the list reads only the logs that have changed', async () => {
   })
 })
 
+test('after a crash the list tells how the open sessions ended, and what was half made is gone', async () => {
+  await store('worked', 'before')
+  await life((persistence) => persistence.list())
+  const crashed = await startHost(`
+    const log = await ctx.sessionPersistence.open('worked')
+    log.append(${JSON.stringify(titled(2, 'after'))})
+    await log.flush()`)
+  crashed.kill('SIGKILL')
+  await once(crashed, 'exit')
+  const half = path.join(root, 'work-0', 'half')
+  mkdirSync(half, { recursive: true })
+  writeFileSync(path.join(half, '.session.v4.jsonl.1.tmp'), '{"type":"session"')
+  utimesSync(half, 0, 0)
+  await life(async (persistence) => {
+    expect(await persistence.list()).toMatchObject([{ title: 'after' }])
+    expect(await persistence.refresh()).toBe(false)
+  })
+  expect(existsSync(half)).toBe(false)
+  expect(globSync('*.opened', { cwd: root })).toEqual([])
+})
+
+test('one entry or log of another shape leaves the others in the list', async () => {
+  const files = [await store('right', 'one'), await store('wrong', 'two'), await store('none', 'three')]
+  await life((persistence) => persistence.list())
+  const index = path.join(root, 'index.json')
+  const entries = JSON.parse(readFileSync(index, 'utf8'))
+  entries.wrong.info = { title: 5 }
+  entries.none = null
+  writeFileSync(index, JSON.stringify(entries))
+  appendFileSync(files[1]!, '{"seq":2,"time":"2027-01-02T00:00:00.000Z","type":"session/title"}\n')
+  writeFileSync(files[2]!, '{"type":"session","version":4}\n')
+  await life(async (persistence) => {
+    for (let times = 0; times < 2; times += 1) {
+      expect((await persistence.list()).map(({ title }) => title).sort()).toEqual(['one', 'two'])
+    }
+  })
+  expect(logged).toHaveLength(3)
+})
+
+test('what a full disk refuses is said, and written once there is room', async () => {
+  let isFull = false
+  const openFile = async (...args: Parameters<typeof open>) => {
+    const handle = await open(...args)
+    const write = handle.write.bind(handle) as (...args: unknown[]) => Promise<{ bytesWritten: number }>
+    // A disk takes what still fits before it refuses the rest.
+    const full = async (bytes: Buffer, from: number, length: number, at: number) => {
+      if (!isFull) return write(bytes, from, length, at)
+      await write(bytes, from, length >> 1, at)
+      throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' })
+    }
+    return Object.assign(handle, { write: full })
+  }
+  const errors = vi.fn()
+  const persistence = new JsonlPersistence(root, { error: errors, warn: errors } as never, openFile as typeof open)
+  const log = await persistence.create(header('full'), [titled(1, 'one')])
+  const said: (string | undefined)[] = []
+  log.onUnsaved = () => said.push(log.unsaved)
+  isFull = true
+  log.append(titled(2, 'two'))
+  log.append(titled(3, 'three'))
+  expect(await log.flush()).toBe(false)
+  isFull = false
+  expect(await log.flush()).toBe(true)
+  expect(said).toEqual(['The disk is full.', undefined])
+  expect(errors).toHaveBeenCalledOnce()
+  await log.close()
+  const lines = (await persistence.read('full'))!.trim().split('\n')
+  expect(lines.map((line) => JSON.parse(line).seq)).toEqual([undefined, 1, 2, 3])
+})
+
 test('a session belongs to one process until that process ends', async () => {
   await store('shared')
-  const script = `
-    import { Context } from ${JSON.stringify(import.meta.resolve('@kestrove-ai/ravlin'))}
-    import * as plugin from ${JSON.stringify(import.meta.resolve('@kestrove-ai/kvr-session-persistence-jsonl'))}
-    const ctx = new Context()
-    await ctx.plugin(plugin, { root: ${JSON.stringify(root)} })
-    await ctx.sessionPersistence.open('shared')
-    console.log('open')
-    setInterval(() => {}, 1000)`
-  const other = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
-  await once(other.stdout, 'data')
+  const other = await startHost("await ctx.sessionPersistence.open('shared')")
   await life(async (persistence) => {
     await expect(persistence.open('shared')).rejects.toThrow(SessionAlreadyOwnedError)
     await expect(persistence.deleteSession('shared')).rejects.toThrow(SessionAlreadyOwnedError)

@@ -1,66 +1,91 @@
 import { createHash } from 'node:crypto'
-import { access, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { access, open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { makeFolder, syncFolder, takeLock } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionEvent, SessionHeader, SessionInfo, SessionLog, SessionPersistence } from '@kestrove-ai/kvr-session'
 import { SessionAlreadyOwnedError, SessionId } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
-import { LogFile, parseLog } from './log-file.ts'
+import { LogFile, reasonOf } from './log-file.ts'
+import type { Listed } from './session-index.ts'
+import { SessionIndex } from './session-index.ts'
+import { parseLog } from './stored-log.ts'
 
 const LOG_NAME = 'session.v4.jsonl'
 const OWNER_NAME = 'owner.lock'
-const INDEX_NAME = 'index.json'
-const SQLITE_BUSY = 5
-
-interface Listed {
-  folder: string
-  bytes: number
-  info: SessionInfo
-}
+/** Logs can be large, and only some of them should be in memory at once. */
+const READ_AT_ONCE = 16
 
 /** Keeps each session in `<root>/<working directory>/<session id>/session.v4.jsonl`. */
 export class JsonlPersistence implements SessionPersistence {
   private readonly root: string
   private readonly logger: Logger
+  private readonly openFile: typeof open
+  private readonly index: SessionIndex
   private readonly logs = new Map<string, LogFile>()
-  private readonly owned = new Map<string, DatabaseSync>()
-  /** What was found last, so that only the logs that have changed since are read again. */
+  private readonly owned = new Map<string, () => void>()
   private known: Map<string, Listed> | undefined
+  /** As the index has it. */
+  private noted: ReadonlyMap<string, Listed> = new Map()
+  /** Logs that could not be understood, which is said once. */
+  private readonly strange = new Set<string>()
 
-  constructor(root: string, logger: Logger) {
+  constructor(root: string, logger: Logger, openFile = open) {
     this.root = root
     this.logger = logger
+    this.openFile = openFile
+    this.index = new SessionIndex(root, logger)
   }
 
   async list(): Promise<SessionInfo[]> {
-    const known = this.known ?? (await this.readIndex())
+    if (!this.known) {
+      const noted = await this.index.read()
+      if (!this.known) this.noted = noted
+      this.known ??= new Map(noted)
+    }
+    const places = await this.sessionFolders()
     const found = new Map<string, Listed>()
-    for (const folder of await folders(this.root)) {
-      const ids = await folders(path.join(this.root, folder))
-      await Promise.all(
-        ids.map(async (id) => {
-          const listed = await this.look(folder, id, known.get(id))
-          if (listed?.info.header.id === id) found.set(id, listed)
-        }),
-      )
+    const unknown = places.filter(({ folder, id }) => !this.strange.has(id) && !this.listed(folder, id))
+    await forEach(unknown, async ({ folder, id }) => {
+      const listed = await this.look(folder, id)
+      if (listed) found.set(id, listed)
+    })
+    // Logs may have grown while others were read.
+    const now = places.flatMap(({ folder, id }) => this.listed(folder, id) ?? found.get(id) ?? [])
+    this.known = new Map(now.map((listed) => [listed.info.header.id, listed]))
+    return now.map(({ info }) => info)
+  }
+
+  async refresh(): Promise<boolean> {
+    this.strange.clear()
+    await this.list()
+    let isChanged = false
+    await forEach([...this.known!], async ([id, listed]) => {
+      const next = await this.look(listed.folder, id, listed)
+      if (next === listed || this.known!.get(id) !== listed || this.logs.has(id)) return
+      isChanged = true
+      if (next) this.known!.set(id, next)
+      else this.known!.delete(id)
+    })
+    for (const { folder, id } of await this.sessionFolders()) {
+      if (!this.known!.has(id)) await this.removeRest(folder, id)
     }
-    const first = !this.known
-    this.known = found
-    if (first && (found.size !== known.size || [...found].some(([id, listed]) => listed !== known.get(id)))) {
-      await this.writeIndex()
-    }
-    return Array.from(found.values(), ({ info }) => info)
+    await this.note()
+    return isChanged
   }
 
   async create(header: SessionHeader, events: readonly SessionEvent[]): Promise<SessionLog> {
     const id = SessionId(header.id)
     if (await this.locate(id)) throw new Error(`session ${id} exists already`)
     const directory = path.join(this.root, folderName(header.cwd), id)
-    await mkdir(directory, { recursive: true, mode: 0o700 })
-    await this.claim(id)
-    const file = path.join(directory, LOG_NAME)
-    return this.keep(id, directory, LogFile.create(file, header, events, this.logger))
+    try {
+      await makeFolder(directory, 0o700)
+      await this.claim(id)
+      const file = path.join(directory, LOG_NAME)
+      return await this.keep(id, directory, LogFile.create(file, header, events, this.logger, this.openFile))
+    } catch (error) {
+      await rm(directory, { recursive: true, force: true, maxRetries: 5 })
+      throw new Error(`The conversation could not be saved. ${reasonOf(error as Error)}`, { cause: error })
+    }
   }
 
   async open(id: string): Promise<SessionLog> {
@@ -68,28 +93,30 @@ export class JsonlPersistence implements SessionPersistence {
     const file = path.join(directory ?? '', LOG_NAME)
     if (!directory || !(await exists(file))) throw new Error('This conversation no longer exists.')
     await this.claim(id)
-    return this.keep(id, directory, LogFile.open(file, this.logger))
+    return this.keep(id, directory, LogFile.open(file, this.logger, this.openFile))
   }
 
-  /** The lock belongs to the operating system, which frees it when this process dies. */
   async claim(id: string): Promise<() => void> {
     const directory = await this.locate(id)
     if (!directory) return () => undefined
-    const lock = new DatabaseSync(path.join(directory, OWNER_NAME))
-    try {
-      lock.exec('PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE')
-    } catch (error) {
-      lock.close()
-      throw (error as { errcode?: number }).errcode === SQLITE_BUSY ? new SessionAlreadyOwnedError() : error
-    }
+    const lock = takeLock(path.join(directory, OWNER_NAME))
+    if (!lock) throw new SessionAlreadyOwnedError()
     this.owned.set(id, lock)
     return () => this.release(id)
   }
 
   async read(id: string): Promise<string | undefined> {
-    const directory = await this.locate(id)
-    await this.logs.get(id)?.flush()
-    return directory && readIfThere(path.join(directory, LOG_NAME))
+    return (await this.readBytes(id))?.toString()
+  }
+
+  async readEvents(id: string): Promise<readonly SessionEvent[] | undefined> {
+    const bytes = await this.readBytes(id)
+    return bytes && parseLog(bytes, () => undefined)?.events
+  }
+
+  project(id: string, projections: SessionInfo['projections']): void {
+    const listed = this.known?.get(id)
+    if (listed) this.known!.set(id, { ...listed, info: { ...listed.info, projections } })
   }
 
   async deleteSession(id: string): Promise<void> {
@@ -97,11 +124,17 @@ export class JsonlPersistence implements SessionPersistence {
     if (!directory) return
     if (!this.owned.has(id)) await this.claim(id)
     await this.logs.get(id)?.close()
-    // Without its log nobody can open the session any more. The lock has to go before the rest,
-    // because Windows removes no file that is open.
+    // Whatever stops this midway, the next host looks what is left.
+    await this.index.mark(id)
     await rm(path.join(directory, LOG_NAME), { force: true, maxRetries: 5 })
+    this.known?.delete(id)
+    // Windows removes no file that is open.
     this.release(id)
     await rm(directory, { recursive: true, force: true, maxRetries: 5 })
+    await syncFolder(path.dirname(directory))
+    // It holds titles too.
+    await this.note()
+    await this.index.unmark(id)
   }
 
   async close(): Promise<void> {
@@ -109,12 +142,43 @@ export class JsonlPersistence implements SessionPersistence {
     await Promise.all([...this.logs.values()].map((log) => log.closed))
     if (!this.known) return
     await this.list()
-    await this.writeIndex()
+    await this.settle()
+  }
+
+  /** Notes how the sessions ended that were open, but for those that another host has open now. */
+  private async settle(): Promise<void> {
+    const settled: { id: string; release: () => void }[] = []
+    for (const id of await this.index.opened()) {
+      const release = await this.claim(id).catch(() => undefined)
+      if (!release) continue
+      settled.push({ id, release })
+      const listed = this.known!.get(id)
+      const next = listed && (await this.look(listed.folder, id, listed))
+      if (next) this.known!.set(id, next)
+    }
+    if (await this.note()) await Promise.all(settled.map(({ id }) => this.index.unmark(id)))
+    for (const { release } of settled) release()
+  }
+
+  private async note(): Promise<boolean> {
+    const known = new Map(this.known)
+    // What is open changes all the time, and is marked.
+    const isNoted = (id: string) => this.logs.has(id) || known.get(id) === this.noted.get(id)
+    if (known.size === this.noted.size && [...known.keys()].every(isNoted)) return true
+    try {
+      await this.index.write(known)
+      this.noted = known
+      return true
+    } catch (error) {
+      this.logger.warn('the index of the sessions could not be written:', error)
+      return false
+    }
   }
 
   private async keep(id: string, directory: string, opening: Promise<LogFile>): Promise<SessionLog> {
     try {
       const log = await opening
+      await this.index.mark(id)
       this.logs.set(id, log)
       void log.closed.then(() => {
         this.logs.delete(id)
@@ -129,8 +193,14 @@ export class JsonlPersistence implements SessionPersistence {
   }
 
   private release(id: string): void {
-    this.owned.get(id)?.close()
+    this.owned.get(id)?.()
     this.owned.delete(id)
+  }
+
+  private async readBytes(id: string): Promise<Buffer | undefined> {
+    const directory = await this.locate(id)
+    await this.logs.get(id)?.flush()
+    return directory === undefined ? undefined : readIfThere(path.join(directory, LOG_NAME))
   }
 
   private async locate(id: string): Promise<string | undefined> {
@@ -143,35 +213,52 @@ export class JsonlPersistence implements SessionPersistence {
     return undefined
   }
 
-  private async look(folder: string, id: string, known: Listed | undefined): Promise<Listed | undefined> {
+  private async sessionFolders(): Promise<{ folder: string; id: string }[]> {
+    const found = (await folders(this.root)).map(async (folder) => {
+      const ids = await readdir(path.join(this.root, folder))
+      return ids.map((id) => ({ folder, id }))
+    })
+    return (await Promise.all(found)).flat()
+  }
+
+  /** The session as this process has it open, or as it was found last. */
+  private listed(folder: string, id: string): Listed | undefined {
     const log = this.logs.get(id)
-    if (log) return { folder, bytes: log.size, info: log.info }
+    const listed = log ? { folder, bytes: log.size, info: log.info } : this.known!.get(id)
+    return listed?.folder === folder ? listed : undefined
+  }
+
+  /** The session as its log says, which is read when it is not as long as it was. */
+  private async look(folder: string, id: string, known?: Listed): Promise<Listed | undefined> {
     const file = path.join(this.root, folder, id, LOG_NAME)
     try {
       const { size } = await stat(file)
-      if (known?.bytes === size && known.folder === folder) return known
-      const info = parseLog(await readFile(file))?.info
-      return info && { folder, bytes: size, info }
+      if (known?.bytes === size) return known
+      const info = parseLog(await readFile(file), (problem) => this.logger.warn(`${file}: ${problem}`))?.info
+      if (info?.header.id === id) return { folder, bytes: size, info }
+      this.strange.add(id)
+      this.logger.warn(`${file} is not the log of session ${id} and is passed over`)
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') this.logger.warn(`${file} could not be read:`, error)
-      return undefined
+      // What is no folder is no session either.
+      if (!['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? ''))
+        this.logger.warn(`${file} could not be read:`, error)
     }
+    return undefined
   }
 
-  private async readIndex(): Promise<Map<string, Listed>> {
+  /** Of a session that a host was making or deleting when it died, all but the log may be left. */
+  private async removeRest(folder: string, id: string): Promise<void> {
+    const directory = path.join(this.root, folder, id)
     try {
-      return new Map(Object.entries(JSON.parse(await readFile(path.join(this.root, INDEX_NAME), 'utf8'))))
-    } catch {
-      return new Map()
-    }
-  }
-
-  private async writeIndex(): Promise<void> {
-    try {
-      const text = JSON.stringify(Object.fromEntries(this.known!))
-      await writeFileAtomic(path.join(this.root, INDEX_NAME), text, { mode: 0o600, dirMode: 0o700 })
+      const names = await readdir(directory)
+      const isOurs = names.every((name) => name === OWNER_NAME || name.startsWith(`.${LOG_NAME}.`))
+      // Another host may be making it right now.
+      if (!isOurs || (await stat(directory)).mtimeMs > performance.timeOrigin) return
+      const release = takeLock(path.join(directory, OWNER_NAME))
+      release?.()
+      if (release) await rm(directory, { recursive: true, force: true, maxRetries: 5 })
     } catch (error) {
-      this.logger.warn('the index of the sessions could not be written:', error)
+      this.logger.warn(`${directory} could not be removed:`, error)
     }
   }
 }
@@ -184,6 +271,15 @@ function folderName(cwd: string | undefined): string {
     .replace(/[^\w.-]+/g, '-')
     .slice(0, 40)
   return `${name}-${createHash('sha256').update(cwd).digest('hex').slice(0, 12)}`
+}
+
+async function forEach<T>(items: readonly T[], work: (item: T) => Promise<void>): Promise<void> {
+  const rest = items.values()
+  await Promise.all(
+    Array.from({ length: READ_AT_ONCE }, async () => {
+      for (const item of rest) await work(item)
+    }),
+  )
 }
 
 async function folders(directory: string): Promise<string[]> {
@@ -201,8 +297,8 @@ function exists(file: string): Promise<boolean> {
   )
 }
 
-async function readIfThere(file: string): Promise<string | undefined> {
-  return readFile(file, 'utf8').catch((error) => {
+async function readIfThere(file: string): Promise<Buffer | undefined> {
+  return readFile(file).catch((error) => {
     if (error.code === 'ENOENT') return undefined
     throw error
   })

@@ -1,39 +1,14 @@
 import type { FileHandle } from 'node:fs/promises'
 import { open } from 'node:fs/promises'
+import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionEvent, SessionHeader, SessionInfo, SessionLog } from '@kestrove-ai/kvr-session'
 import { followSession, newSessionInfo } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
+import type { StoredLog } from './stored-log.ts'
+import { parseLog } from './stored-log.ts'
 
-/** What a log file says. A line that cannot be read is passed over, and the rest still counts. */
-export interface StoredLog {
-  events: readonly SessionEvent[]
-  info: SessionInfo
-  /** Where the next line belongs. What follows there is a line that never arrived whole. */
-  end: number
-  /** The last line, when only its line feed is missing. */
-  unfinished: string
-}
-
-export function parseLog(bytes: Buffer): StoredLog | undefined {
-  const end = bytes.lastIndexOf('\n') + 1
-  const rest = bytes.toString('utf8', end)
-  const unfinished = parseLine(rest) ? `${rest}\n` : ''
-  const lines = (bytes.toString('utf8', 0, end) + unfinished).split('\n')
-  const { type, ...header } = parseLine(lines[0]!) ?? {}
-  if (type !== 'session' || header.version !== 4 || typeof header.id !== 'string') return undefined
-  const events = lines.slice(1).flatMap((line) => (parseLine(line) as SessionEvent | undefined) ?? [])
-  const info = events.reduce(followSession, newSessionInfo(header as unknown as SessionHeader))
-  return { events, info, end, unfinished }
-}
-
-function parseLine(line: string): Record<string, unknown> | undefined {
-  try {
-    const value = JSON.parse(line)
-    return typeof value === 'object' && value !== null ? value : undefined
-  } catch {
-    return undefined
-  }
-}
+/** How soon a log that could not be written is tried again when nobody writes to it. */
+const RETRY_MS = 5_000
 
 /** A session's log that is open for writing. */
 export class LogFile implements SessionLog {
@@ -42,28 +17,36 @@ export class LogFile implements SessionLog {
   /** Bytes of whole lines on the disk. */
   size: number
   unsaved: string | undefined
+  onUnsaved: (() => void) | undefined
   /** Settles when the log is closed, which is up to whoever opened it. */
   readonly closed: Promise<void>
   private readonly file: FileHandle
   private readonly logger: Logger
   private waiting: string
   private writing = Promise.resolve(true)
+  private retry: NodeJS.Timeout | undefined
   private readonly markClosed: () => void
 
-  static async create(file: string, header: SessionHeader, events: readonly SessionEvent[], logger: Logger) {
+  /** The log appears whole or not at all. */
+  static async create(
+    file: string,
+    header: SessionHeader,
+    events: readonly SessionEvent[],
+    logger: Logger,
+    openFile = open,
+  ) {
     const info = events.reduce(followSession, newSessionInfo(header))
     const text = [{ type: 'session', ...header }, ...events].map((line) => `${JSON.stringify(line)}\n`).join('')
-    const log = new LogFile(await open(file, 'wx+', 0o600), { events, info, end: 0, unfinished: text }, logger)
-    if (await log.flush()) return log
-    await log.close()
-    throw new Error(`the session log ${file} could not be written`)
+    await writeFileAtomic(file, text, { mode: 0o600 })
+    const stored = { events, info, end: Buffer.byteLength(text), unfinished: '' }
+    return new LogFile(await openFile(file, 'r+'), stored, logger)
   }
 
-  static async open(file: string, logger: Logger) {
-    const handle = await open(file, 'r+')
+  static async open(file: string, logger: Logger, openFile = open) {
+    const handle = await openFile(file, 'r+')
     try {
       const bytes = await handle.readFile()
-      const stored = parseLog(bytes)
+      const stored = parseLog(bytes, (problem) => logger.warn(`${file}: ${problem}`))
       if (!stored) throw new Error(`the session log ${file} has no readable first line`)
       if (stored.end < bytes.length) await handle.truncate(stored.end)
       return new LogFile(handle, stored, logger)
@@ -92,48 +75,57 @@ export class LogFile implements SessionLog {
   append(event: SessionEvent): void {
     this.info = followSession(this.info, event)
     this.waiting += `${JSON.stringify(event)}\n`
-    void this.write()
+    void this.flush()
   }
 
-  async flush(): Promise<boolean> {
+  project(projections: SessionInfo['projections']): void {
+    this.info = { ...this.info, projections }
+  }
+
+  flush(): Promise<boolean> {
+    this.writing = this.writing.then(() => this.writeWaiting())
+    return this.writing
+  }
+
+  async close(): Promise<void> {
+    if (!(await this.flush())) this.logger.error(`session ${this.header.id} ends without its last events`)
+    clearTimeout(this.retry)
+    await this.file.close().finally(this.markClosed)
+  }
+
+  /** What could not be written still waits, and the next attempt begins at the same place. */
+  private async writeWaiting(): Promise<boolean> {
+    clearTimeout(this.retry)
     try {
-      if (!(await this.write())) return false
-      await this.file.datasync()
+      while (this.waiting) {
+        const text = this.waiting
+        const bytes = Buffer.from(text)
+        for (let done = 0; done < bytes.length; ) {
+          done += (await this.file.write(bytes, done, bytes.length - done, this.size + done)).bytesWritten
+        }
+        await this.file.datasync()
+        this.size += bytes.length
+        this.waiting = this.waiting.slice(text.length)
+      }
+      this.setUnsaved(undefined)
       return true
     } catch (error) {
-      this.logger.error(`session ${this.header.id} may not be on the disk:`, error)
+      if (!this.unsaved) this.logger.error(`session ${this.header.id} could not be written:`, error)
+      this.setUnsaved(reasonOf(error as NodeJS.ErrnoException))
+      this.retry = setTimeout(() => void this.flush(), RETRY_MS).unref()
       return false
     }
   }
 
-  async close(): Promise<void> {
-    await this.flush()
-    await this.file.close().finally(this.markClosed)
+  private setUnsaved(reason: string | undefined): void {
+    if (this.unsaved === reason) return
+    this.unsaved = reason
+    this.onUnsaved?.()
   }
+}
 
-  /** Writes what waits. After a failure it still waits, and the next attempt begins at the same place. */
-  private write(): Promise<boolean> {
-    this.writing = this.writing.then(async () => {
-      try {
-        await this.writeWaiting()
-        return true
-      } catch (error) {
-        this.logger.error(`session ${this.header.id} could not be written:`, error)
-        return false
-      }
-    })
-    return this.writing
-  }
-
-  private async writeWaiting(): Promise<void> {
-    while (this.waiting) {
-      const text = this.waiting
-      const bytes = Buffer.from(text)
-      for (let done = 0; done < bytes.length; ) {
-        done += (await this.file.write(bytes, done, bytes.length - done, this.size + done)).bytesWritten
-      }
-      this.size += bytes.length
-      this.waiting = this.waiting.slice(text.length)
-    }
-  }
+export function reasonOf({ code, message }: NodeJS.ErrnoException): string {
+  if (code === 'ENOSPC') return 'The disk is full.'
+  if (code === 'EDQUOT') return 'Your share of the disk is full.'
+  return `Its file cannot be written (${code ?? message}).`
 }

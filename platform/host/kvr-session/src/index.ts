@@ -18,6 +18,7 @@ export type { SessionSearch } from './session-query.ts'
 export { type SessionQuery, SessionQueryError } from './session-query.ts'
 export type { SessionTitle } from './session-title.ts'
 export type { NewSession, Session, Sessions } from './sessions.ts'
+export { readSessionEvent, readSessionHeader } from './stored-shapes.ts'
 
 export const name = 'sessions'
 export const inject = ['sessionPersistence']

@@ -2,8 +2,10 @@ import type { SessionEvent, SessionHeader } from './contract.ts'
 
 /** The service `sessionPersistence`: where the logs of all sessions are kept. */
 export interface SessionPersistence {
-  /** Every stored session, without opening any. */
+  /** Every stored session, without opening any or looking at logs that were known before. */
   list(): Promise<SessionInfo[]>
+  /** Looks for what other programs have done to the logs; answers whether the list has changed by it. */
+  refresh(): Promise<boolean>
   create(header: SessionHeader, events: readonly SessionEvent[]): Promise<SessionLog>
   /** Opens a log for writing. Fails with `SessionAlreadyOwnedError` while another process has it open. */
   open(id: string): Promise<SessionLog>
@@ -11,6 +13,10 @@ export interface SessionPersistence {
   claim(id: string): Promise<() => void>
   /** The log as it is stored, or nothing. */
   read(id: string): Promise<string | undefined>
+  /** The events of the log, or nothing; the session need not be open. */
+  readEvents(id: string): Promise<readonly SessionEvent[] | undefined>
+  /** Keeps values beside what the list tells of a session that is not open. */
+  project(id: string, projections: SessionInfo['projections']): void
   /** Succeeds for a session that is gone already, whole or in part. */
   deleteSession(id: string): Promise<void>
 }
@@ -23,7 +29,11 @@ export interface SessionLog {
   readonly events: readonly SessionEvent[]
   /** Why the last events are not stored yet, in one sentence; nothing when they are. */
   readonly unsaved: string | undefined
+  /** Called when that has changed. */
+  onUnsaved: (() => void) | undefined
   append(event: SessionEvent): void
+  project(projections: SessionInfo['projections']): void
+  /** Whether everything is stored. */
   flush(): Promise<boolean>
   close(): Promise<void>
 }
@@ -36,6 +46,8 @@ export interface SessionInfo {
   blank: boolean
   /** Epoch milliseconds. */
   updatedAt: number
+  /** What plugins have derived from the log, by the name of the projection. */
+  projections?: Readonly<Record<string, { version: number; state?: unknown }>>
 }
 
 export function newSessionInfo(header: SessionHeader): SessionInfo {

@@ -114,6 +114,7 @@ class LiveSession implements Session {
     this.ctx = ctx
     this.log = log
     this.events = [...log.events]
+    log.onUnsaved = () => ctx.emit('session/unsaved', this)
   }
 
   get id(): string {

@@ -1,0 +1,39 @@
+import type { SessionEvent, SessionInfo } from '@kestrove-ai/kvr-session'
+import { followSession, newSessionInfo, readSessionEvent, readSessionHeader } from '@kestrove-ai/kvr-session'
+
+/** What a log file says. A line that cannot be read is passed over, and the rest still counts. */
+export interface StoredLog {
+  events: readonly SessionEvent[]
+  info: SessionInfo
+  /** Where the next line belongs. What follows there is a line that never arrived whole. */
+  end: number
+  /** The last line, when only its line feed is missing. */
+  unfinished: string
+}
+
+export function parseLog(bytes: Buffer, warn: (problem: string) => void): StoredLog | undefined {
+  const end = bytes.lastIndexOf('\n') + 1
+  const rest = bytes.toString('utf8', end)
+  const unfinished = parseLine(rest) ? `${rest}\n` : ''
+  const lines = (bytes.toString('utf8', 0, end) + unfinished).split('\n')
+  const { type, ...first } = parseLine(lines[0]!) ?? {}
+  const header = type === 'session' ? readSessionHeader(first) : undefined
+  if (!header) return undefined
+  const events: SessionEvent[] = []
+  for (const [index, line] of lines.entries()) {
+    if (!index || !line) continue
+    const event = readSessionEvent(parseLine(line))
+    if (event) events.push(event)
+    else warn(`line ${index + 1} cannot be read and is passed over`)
+  }
+  return { events, info: events.reduce(followSession, newSessionInfo(header)), end, unfinished }
+}
+
+function parseLine(line: string): Record<string, unknown> | undefined {
+  try {
+    const value = JSON.parse(line)
+    return typeof value === 'object' && value !== null ? value : undefined
+  } catch {
+    return undefined
+  }
+}
