@@ -7,14 +7,14 @@ import type { InputReference } from '@kestrove-ai/kvr-client-ui-input-trigger/cl
  */
 export type References = Readonly<Record<string, InputReference>>
 
-const [OPEN, ROOM, JOINER, CLOSE] = ['\u2068', '\u2003', '\u2060', '\u2069']
+const [OPEN, ROOM, JOINER, CLOSE] = ['\u2068', '\u2003\u202f', '\u2060', '\u2069']
 const SIGN = new RegExp(`${OPEN}${ROOM}${JOINER}+[^${OPEN}${CLOSE}]*${CLOSE}`, 'g')
 const LONGEST_LABEL = 48
 
 /** What stands for the reference in the field. */
 export function signOf(reference: InputReference, references: References): string {
   const plain = reference.label.replace(/[\p{Cc}\p{Cf}]+/gu, ' ')
-  const label = plain.length > LONGEST_LABEL ? `${plain.slice(0, 30)}…${plain.slice(-16)}` : plain
+  const label = plain.length > LONGEST_LABEL ? `${plain.slice(0, 30).trimEnd()}…${plain.slice(-16).trimStart()}` : plain
   for (let joiners = JOINER; ; joiners += JOINER) {
     const sign = `${OPEN}${ROOM}${joiners}${label}${CLOSE}`
     const known = references[sign]
