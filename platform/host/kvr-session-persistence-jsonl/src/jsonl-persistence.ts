@@ -8,6 +8,7 @@ import type { Logger } from '@kestrove-ai/ravlin'
 import { LogFile, reasonOf } from './log-file.ts'
 import type { Listed } from './session-index.ts'
 import { SessionIndex } from './session-index.ts'
+import type { StoredLog } from './stored-log.ts'
 import { parseLog } from './stored-log.ts'
 
 const LOG_NAME = 'session.v4.jsonl'
@@ -109,9 +110,9 @@ export class JsonlPersistence implements SessionPersistence {
     return (await this.readBytes(id))?.toString()
   }
 
-  async readEvents(id: string): Promise<readonly SessionEvent[] | undefined> {
+  async readLog(id: string): Promise<StoredLog | undefined> {
     const bytes = await this.readBytes(id)
-    return bytes && parseLog(bytes, () => undefined)?.events
+    return bytes && parseLog(bytes, () => undefined)
   }
 
   project(id: string, projections: SessionInfo['projections']): void {

@@ -25,6 +25,7 @@ export class LogFile implements SessionLog {
   private waiting: string
   private writing = Promise.resolve(true)
   private retry: NodeJS.Timeout | undefined
+  private isClosing = false
   private readonly markClosed: () => void
 
   /** The log appears whole or not at all. */
@@ -73,6 +74,10 @@ export class LogFile implements SessionLog {
   }
 
   append(event: SessionEvent): void {
+    if (this.isClosing) {
+      this.logger.error(`session ${this.header.id} is closed and takes no ${event.type}`)
+      return
+    }
     this.info = followSession(this.info, event)
     this.waiting += `${JSON.stringify(event)}\n`
     void this.flush()
@@ -88,8 +93,8 @@ export class LogFile implements SessionLog {
   }
 
   async close(): Promise<void> {
+    this.isClosing = true
     if (!(await this.flush())) this.logger.error(`session ${this.header.id} ends without its last events`)
-    clearTimeout(this.retry)
     await this.file.close().finally(this.markClosed)
   }
 
@@ -112,7 +117,7 @@ export class LogFile implements SessionLog {
     } catch (error) {
       if (!this.unsaved) this.logger.error(`session ${this.header.id} could not be written:`, error)
       this.setUnsaved(reasonOf(error as NodeJS.ErrnoException))
-      this.retry = setTimeout(() => void this.flush(), RETRY_MS).unref()
+      if (!this.isClosing) this.retry = setTimeout(() => void this.flush(), RETRY_MS).unref()
       return false
     }
   }

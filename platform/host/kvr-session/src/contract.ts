@@ -182,6 +182,8 @@ export interface SessionsRemote {
   /** Decides a request of `ConversationStatus`; one that is over already is passed over. */
   answer(id: string, requestId: string, answer: UserAnswer): void
   fork(input: { sessionId: string; increaseTitle?: boolean }): string
+  /** Derives what `projectionValues` of the session lack, and answers them. */
+  refreshProjections(id: string): Record<string, unknown>
   search(query: string): { items: { sessionId: string; snippet: string }[]; hasMore: boolean }
 }
 

@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import type {} from '@kestrove-ai/kvr-agent'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
+import type { SessionEvent } from './contract.ts'
 import type { Session } from './sessions.ts'
 
 /** A new session that goes on from the last finished turn of another one. */
@@ -9,17 +11,28 @@ export async function forkSession(
   { sessionId, increaseTitle }: { sessionId: string; increaseTitle?: boolean },
 ): Promise<Session> {
   const { header, events, info } = await ctx.sessions.open(sessionId)
-  const past = events
+  const past: SessionEvent[] = events
     .slice(0, events.findLastIndex((event) => event.type === 'turn/end') + 1)
     // What waits for a turn waits in one conversation only.
     .filter((event) => event.type !== 'inbox/inserted')
-  const { cwd, agentPreset, agentOptions } = header
-  const { session } = (await ctx.agents.create({ meta: { cwd, agentPreset }, agentOptions, past })).agent
   const title = info.title && (increaseTitle ? nextTitle(info.title) : info.title)
-  if (title) session.append({ type: 'session/title', data: { title, source: { kind: 'fork' } } })
+  if (title) past.push(titled(title, (past.at(-1)?.seq ?? 0) + 1))
+  const { cwd, agentPreset, agentOptions } = header
+  const id = randomUUID()
+  // First, so that the new conversation has its place from the moment when it is there.
   const workspace = ctx.workspaceRegistry.list().find(({ sessionIds }) => sessionIds.includes(sessionId))
-  await workspace?.attachSession(session.id)
-  return session
+  await workspace?.attachSession(id)
+  try {
+    return (await ctx.agents.create({ sessionId: id, meta: { cwd, agentPreset }, agentOptions, past })).agent.session
+  } catch (error) {
+    await workspace?.detachSession(id)
+    throw error
+  }
+}
+
+function titled(title: string, seq: number): SessionEvent {
+  const data = { title, source: { kind: 'fork' as const } }
+  return { seq, time: new Date().toISOString(), type: 'session/title', data }
 }
 
 /** "Plan" → "Plan (2)" → "Plan (3)" */

@@ -3,6 +3,7 @@ import { defineConfig, live } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
 import './services.ts'
 import { SessionController } from './session-controller.ts'
+import { ProjectionRegistry } from './session-projections.ts'
 import { SessionQuery } from './session-query.ts'
 import { SessionTitle } from './session-title.ts'
 import { SessionStore } from './sessions.ts'
@@ -14,6 +15,7 @@ export { followSession, newSessionInfo, SessionAlreadyOwnedError } from './persi
 export type { UserRequests } from './services.ts'
 export type { SessionController } from './session-controller.ts'
 export { SessionId } from './session-id.ts'
+export type { SessionProjection, SessionProjections } from './session-projections.ts'
 export type { SessionSearch } from './session-query.ts'
 export { type SessionQuery, SessionQueryError } from './session-query.ts'
 export type { SessionTitle } from './session-title.ts'
@@ -25,11 +27,13 @@ export const inject = ['sessionPersistence']
 export const Config = defineConfig({ search: live(z.boolean().default(true)) })
 
 export function apply(ctx: Context, config: ConfigOf<typeof Config>): void {
-  const sessions = new SessionStore(ctx)
+  const projections = new ProjectionRegistry(ctx)
+  const sessions = new SessionStore(ctx, projections)
   ctx.effect(() => () => sessions.closeAll(), 'open sessions')
   ctx.provide('sessions', sessions)
+  ctx.provide('sessionProjections', projections)
   ctx.provide('sessionTitle', new SessionTitle(ctx))
   ctx.provide('sessionQuery', new SessionQuery(ctx, config.search))
   ctx.provide('sessionController', new SessionController(ctx))
-  ctx.inject(['remotes', 'agents', 'attachments', 'workspaceRegistry'], offerSessions)
+  ctx.inject(['remotes', 'agents', 'attachments', 'workspaceRegistry'], (scope) => offerSessions(scope, projections))
 }

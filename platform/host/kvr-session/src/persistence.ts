@@ -13,8 +13,8 @@ export interface SessionPersistence {
   claim(id: string): Promise<() => void>
   /** The log as it is stored, or nothing. */
   read(id: string): Promise<string | undefined>
-  /** The events of the log, or nothing; the session need not be open. */
-  readEvents(id: string): Promise<readonly SessionEvent[] | undefined>
+  /** The same, understood. */
+  readLog(id: string): Promise<{ info: SessionInfo; events: readonly SessionEvent[] } | undefined>
   /** Keeps values beside what the list tells of a session that is not open. */
   project(id: string, projections: SessionInfo['projections']): void
   /** Succeeds for a session that is gone already, whole or in part. */

@@ -2,6 +2,7 @@ import type { Awaitable } from '@kestrove-ai/ravlin'
 import type { SessionEvent, UserAnswer, UserRequest } from './contract.ts'
 import type { SessionPersistence } from './persistence.ts'
 import type { SessionController } from './session-controller.ts'
+import type { SessionProjections } from './session-projections.ts'
 import type { SessionQuery } from './session-query.ts'
 import type { SessionTitle } from './session-title.ts'
 import type { Session, Sessions } from './sessions.ts'
@@ -18,6 +19,7 @@ declare module '@kestrove-ai/ravlin' {
     sessions: Sessions
     sessionPersistence: SessionPersistence
     sessionController: SessionController
+    sessionProjections: SessionProjections
     sessionQuery: SessionQuery
     sessionTitle: SessionTitle
     userRequests: UserRequests
@@ -33,6 +35,8 @@ declare module '@kestrove-ai/ravlin' {
     'api-session/removed': (id: string) => void
     /** A row of the session list came, went or changed. */
     'sessions/changed': () => void
+    /** Another set of values is derived from each session. */
+    'session-projections/changed': () => void
     'user-requests/changed': (event: { sessionId: string }) => void
   }
 }

@@ -1,9 +1,10 @@
-import { mkdirSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { SessionListUpdate, SessionSummary } from '@kestrove-ai/kvr-session'
 import * as plugin from '@kestrove-ai/kvr-session'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, test, vi } from 'vitest'
+import { z } from 'zod'
 import { scriptedHome, startHost } from '../../kvr-agent/src/scripted-host.ts'
 
 async function start(...replies: Parameters<typeof scriptedHome>) {
@@ -13,7 +14,7 @@ async function start(...replies: Parameters<typeof scriptedHome>) {
   const folder = path.join(home, 'project')
   mkdirSync(folder)
   const { workspaceId } = await remote('workspaces').call('create', { path: folder })
-  return { root, folder, workspaceId, sessions: remote('sessions'), workspaces: remote('workspaces') }
+  return { root, home, folder, workspaceId, sessions: remote('sessions'), workspaces: remote('workspaces') }
 }
 
 /** The list as a page knows it after these updates, newest first. */
@@ -81,6 +82,31 @@ test('the list follows titles, and a blank conversation is used again', async ()
   await expect(sessions.call('create', { workspaceId: 'gone' })).rejects.toMatchObject({ code: 'workspace/not-found' })
 })
 
+test('a plugin adds values to the rows of the list, also to those of old sessions', async () => {
+  const { root, sessions } = await start()
+  const [open, old] = [await sessions.call('create', {}), await sessions.call('create', {})]
+  await sessions.call('rename', old, 'One')
+  await sessions.call('rename', old, 'Two')
+  await root.sessions.close(old)
+  const lists = sessions.watch('list')
+  await vi.waitFor(() => expect(listed(lists)).toHaveLength(2))
+  const release = root.sessionProjections.register({
+    name: 'renamed',
+    version: 1,
+    schema: z.number(),
+    initial: () => 0,
+    follow: (times, event) => (event.type === 'session/title' ? times + 1 : times),
+  })
+  const values = () => Object.fromEntries(listed(lists).map((row) => [row.id, row.projectionValues.renamed]))
+  await vi.waitFor(() => expect(values()).toEqual({ [open]: 0, [old]: undefined }))
+  await sessions.call('rename', open, 'Three')
+  expect(await sessions.call('refreshProjections', old)).toEqual({ renamed: 2 })
+  await vi.waitFor(() => expect(values()).toEqual({ [open]: 1, [old]: 2 }))
+  expect(lists.slice(1).every((update) => update.type === 'changed')).toBe(true)
+  release()
+  await vi.waitFor(() => expect(values()).toEqual({ [open]: undefined, [old]: undefined }))
+})
+
 test('what was said is found again', async () => {
   const { root, sessions } = await start({ text: ['In "C:\\Temp" lies the Schlüssel, behind the door.'] })
   const id = await sessions.call('create', {})
@@ -99,18 +125,17 @@ test('what was said is found again', async () => {
   await expect(quiet.sessionQuery.search('x')).rejects.toMatchObject(refusal)
 })
 
-test('a session is deleted once, and only while it rests', async () => {
-  const { root, sessions, workspaces, workspaceId } = await start({ text: ['Well'], hang: true })
+test('a session is deleted while its agent works, once, and leaves nothing', async () => {
+  const { root, home, sessions, workspaces, workspaceId } = await start({ text: ['Well'], hang: true })
   const id = await sessions.call('create', { workspaceId })
+  const { agent: child } = await root.agents.create({ meta: { parentSession: id, origin: 'subagent' } })
   const other = await sessions.call('create', { workspaceId })
   const lists = sessions.watch('list')
   const disposed = vi.fn(async () => undefined)
   root.on('session/disposed', disposed)
   await sessions.call('prompt', id, { text: 'Go' })
-  await expect(root.sessionController.deleteSession(id, async () => undefined)).rejects.toThrow('会话被其他任务占用')
-  await sessions.call('stop', id)
-  await root.agents.get(id)!.whenIdle()
-
+  await sessions.call('rename', id, 'Secret plan')
+  await root.sessions.list()
   await workspaces.call('pinSession', id)
   await root.sessionController.deleteSession(id, async () => {
     expect(disposed).toHaveBeenCalledOnce()
@@ -121,6 +146,9 @@ test('a session is deleted once, and only while it rests', async () => {
     root.emit('api-session/removed', id)
   })
   await vi.waitFor(() => expect(listed(lists)).toMatchObject([{ id: other }]))
+  const files = globSync('kvr/sessions/**/*', { cwd: home, withFileTypes: true }).filter((entry) => entry.isFile())
+  const left = files.map((entry) => entry.parentPath + readFileSync(path.join(entry.parentPath, entry.name), 'utf8'))
+  for (const trace of [id, child.id, 'Secret plan']) expect(left.join()).not.toContain(trace)
   await vi.waitFor(() =>
     expect(workspaces.watch('list')[0]).toMatchObject({ pinnedSessionIds: [], items: [{ sessionIds: [other] }] }),
   )

@@ -10,6 +10,7 @@ import type { ContentPart, UserAnswer } from './contract.ts'
 import { ConversationStream } from './conversation-stream.ts'
 import { forkSession } from './fork-session.ts'
 import { SessionListStream } from './session-list-stream.ts'
+import type { ProjectionRegistry } from './session-projections.ts'
 
 const text = z.string()
 const Create = z.object({ workspaceId: text.optional(), sessionId: text.optional(), agentPreset: text.optional() })
@@ -21,9 +22,9 @@ const Answer: z.ZodType<UserAnswer> = z.discriminatedUnion('kind', [
 ])
 
 /** The remote `sessions`. */
-export function offerSessions(ctx: Context): void {
+export function offerSessions(ctx: Context, projections: ProjectionRegistry): void {
   const { sessions, agents, remotes } = ctx
-  const list = new SessionListStream(ctx)
+  const list = new SessionListStream(ctx, projections)
   const conversations = new ConversationStream(ctx)
   ctx.effect(() =>
     remotes.register(
@@ -51,6 +52,7 @@ export function offerSessions(ctx: Context): void {
           ctx.get('userRequests')?.answer(id, requestId, answer),
         ),
         fork: checked(z.tuple([Fork]), async (_call, input) => (await forkSession(ctx, input)).id),
+        refreshProjections: checked(z.tuple([text]), (_call, id) => projections.refresh(id)),
         search: checked(z.tuple([text]), ({ signal }, query) => ctx.sessionQuery.search(query, { signal })),
       },
       {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { ModelChoice, SessionEvent, SessionEventBody, SessionHeader } from './contract.ts'
 import type { SessionInfo, SessionLog } from './persistence.ts'
+import type { ProjectionRegistry } from './session-projections.ts'
 
 /** A session that is open in this process. */
 export interface Session {
@@ -29,6 +30,8 @@ export interface Sessions {
   flush(session: Session): Promise<boolean>
   /** Tells "session/disposed", waits for its listeners and closes the log. */
   close(id: string): Promise<void>
+  /** Closes the session and keeps everybody from it until `work` has ended. */
+  without(id: string, work: () => Promise<void>): Promise<void>
 }
 
 export type NewSession = Omit<SessionHeader, 'version' | 'id' | 'createdAt'> & { id?: string }
@@ -41,10 +44,16 @@ interface Entry {
 
 export class SessionStore implements Sessions {
   private readonly ctx: Context
+  private readonly projections: ProjectionRegistry
   private readonly entries = new Map<string, Entry>()
+  private readonly barred = new Set<string>()
 
-  constructor(ctx: Context) {
+  constructor(ctx: Context, projections: ProjectionRegistry) {
     this.ctx = ctx
+    this.projections = projections
+    ctx.on('session-projections/changed', () => {
+      for (const { session } of this.entries.values()) session?.deriveProjections()
+    })
   }
 
   get(id: string): Session | undefined {
@@ -64,6 +73,7 @@ export class SessionStore implements Sessions {
   }
 
   async open(id: string): Promise<Session> {
+    if (this.barred.has(id)) throw new Error('This conversation is being deleted.')
     await this.entries.get(id)?.closing
     return this.entries.get(id)?.opening ?? this.enter(id, () => this.ctx.sessionPersistence.open(id))
   }
@@ -79,13 +89,28 @@ export class SessionStore implements Sessions {
     await entry.closing
   }
 
+  async without(id: string, work: () => Promise<void>): Promise<void> {
+    this.barred.add(id)
+    try {
+      await this.close(id)
+      const release = await this.ctx.sessionPersistence.claim(id)
+      try {
+        await work()
+      } finally {
+        release()
+      }
+    } finally {
+      this.barred.delete(id)
+    }
+  }
+
   async closeAll(): Promise<void> {
     await Promise.all([...this.entries.keys()].map((id) => this.close(id)))
   }
 
   private enter(id: string, openLog: () => Promise<SessionLog>): Promise<LiveSession> {
     const opening = openLog().then((log) => {
-      const session = new LiveSession(this.ctx, log)
+      const session = new LiveSession(this.ctx, log, this.projections)
       session.endUnfinishedTurn()
       entry.session = session
       return session
@@ -108,12 +133,15 @@ class LiveSession implements Session {
   readonly events: SessionEvent[]
   readonly log: SessionLog
   private readonly ctx: Context
+  private readonly projections: ProjectionRegistry
   private readonly untold: SessionEvent[] = []
 
-  constructor(ctx: Context, log: SessionLog) {
+  constructor(ctx: Context, log: SessionLog, projections: ProjectionRegistry) {
     this.ctx = ctx
     this.log = log
+    this.projections = projections
     this.events = [...log.events]
+    this.deriveProjections()
     log.onUnsaved = () => ctx.emit('session/unsaved', this)
   }
 
@@ -143,9 +171,15 @@ class LiveSession implements Session {
     const event: SessionEvent = { seq: (this.events.at(-1)?.seq ?? 0) + 1, time: new Date().toISOString(), ...body }
     this.events.push(event)
     this.log.append(event)
+    const projections = this.projections.follow(this.info.projections, event)
+    if (projections !== this.info.projections) this.log.project(projections)
     this.tell(event)
     if (this.info !== info) this.ctx.emit('sessions/changed')
     return event
+  }
+
+  deriveProjections(): void {
+    this.log.project(this.projections.derive(this.header, this.events))
   }
 
   /** The process that ran the turn is gone, so nothing will end it any more. */
