@@ -47,6 +47,7 @@ export function apply(ctx: PageContext): void {
     },
   }
 
+  ctx.effect(() => inputs.follow(ctx.sessions.list), 'ui-conversation: drafts of deleted conversations')
   ctx.provide('conversation', createConversation(ctx.sessions, inputs))
   ctx.provide('uiConversation', shown)
   ctx.provide('fileDrag', createFileDrag())

@@ -1,10 +1,10 @@
-import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
+import type { SessionBinding, SessionList } from '@kestrove-ai/kvr-api-remotes/client'
 import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { InputReference, InputSource, InputSpan } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import type { ContentPart } from '@kestrove-ai/kvr-session'
 import { admitImages, type DraftImages, type Refusal } from './draft-images.ts'
 import { countedPlace, fieldPlace, piecesOf, type References, signOf, wordsOf } from './draft-text.ts'
-import { findNewDraft, keepDraft, readDraft } from './drafts.ts'
+import { draftIds, keepDraft, readDraft } from './drafts.ts'
 import type { ConversationInput, DraftOptions, InputState } from './services.ts'
 
 /** What the composer shows. */
@@ -56,8 +56,21 @@ export class ComposerInputs {
 
   /** In a conversation without a message the draft of another such goes on: another folder, the same words. */
   begin(sessionId: string): void {
-    const other = findNewDraft(sessionId)
+    const other = draftIds().find((id) => id !== sessionId && readDraft(id)?.isNew)
     this.find(sessionId).begin(other ? this.find(other) : undefined)
+  }
+
+  /** A draft goes with its conversation. */
+  follow(list: ExternalStore<Pick<SessionList, 'byId'>>): () => void {
+    let before = list.getSnapshot().byId
+    return list.subscribe(() => {
+      const { byId } = list.getSnapshot()
+      for (const id of draftIds().filter((id) => before[id] && !byId[id])) {
+        this.find(id).clear()
+        this.inputs.delete(id)
+      }
+      before = byId
+    })
   }
 
   private find(sessionId: string): ComposerInput {
@@ -159,14 +172,17 @@ export class ComposerInput implements ConversationInput {
   }
 
   requestDraftInitialization({ prompt = '', whenDraftExists, clearPreviousDraft }: DraftOptions) {
-    const { phase, attachmentIds } = this.store.getSnapshot()
-    if (phase === 'sending') return 'blocked'
+    if (this.store.getSnapshot().phase === 'sending') return 'blocked'
     this.isPrepared = true
     const replaces = (whenDraftExists ?? (clearPreviousDraft ? 'replace' : 'keep')) === 'replace'
     if (!replaces && !this.isEmpty()) return 'kept'
-    for (const id of attachmentIds) this.images.drop(id)
-    this.change({ text: prompt, attachmentIds: [] })
+    this.clear(prompt)
     return 'initialized'
+  }
+
+  clear(text = ''): void {
+    for (const id of this.store.getSnapshot().attachmentIds) this.images.drop(id)
+    this.change({ text, attachmentIds: [] })
   }
 
   /** Adds the images among the files; answers why some of them can't be. */

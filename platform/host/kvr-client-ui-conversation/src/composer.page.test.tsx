@@ -11,6 +11,7 @@ import css from './composer.css?inline'
 import { Composer, type ComposerProps } from './composer.tsx'
 import { ComposerInputs } from './composer-input.ts'
 import { DraftImages } from './draft-images.ts'
+import { draftIds } from './drafts.ts'
 import { draw, soon, wear } from './test-page.tsx'
 
 /** What a page keeps: one for each test, and a new one for a page that is loaded again. */
@@ -235,6 +236,21 @@ test('a draft with its references and images is there again when the page is loa
   expect(again.place.querySelector('mark')?.textContent).toContain('a.txt')
   await userEvent.type(again.field, '{Enter}')
   expect(again.send).toHaveBeenCalledExactlyOnceWith('Look at @a.txt', ['b.png'])
+})
+
+test('a draft goes with its conversation, and a text that somebody prepares replaces only what it may', async () => {
+  const { input, field } = drawComposer({ id: 'gone' })
+  const list = createSnapshotStore<any>({ byId: { gone: {} } })
+  onTestFinished(inputs.follow(list))
+  expect(flushSync(() => input.requestDraftInitialization({ prompt: 'Fix the build' }))).toBe('initialized')
+  expect(field.value).toBe('Fix the build')
+  expect(input.requestDraftInitialization({ prompt: 'Another' })).toBe('kept')
+  expect(flushSync(() => input.requestDraftInitialization({ prompt: 'Third', clearPreviousDraft: true }))).toBe(
+    'initialized',
+  )
+  flushSync(() => list.set({ byId: { other: {} } }))
+  expect(field.value).toBe('')
+  expect(draftIds()).not.toContain('gone')
 })
 
 test('keys that nobody else uses write, after a click on the conversation and after an image was added', async () => {

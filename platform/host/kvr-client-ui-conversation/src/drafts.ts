@@ -15,7 +15,7 @@ export interface Draft {
 /** By conversation. It outlives the page. */
 const drafts = createSnapshotStore<Readonly<Record<string, Draft>>>({}, { persist: 'kvr.drafts' })
 
-/** Older drafts than these are forgotten: conversations go away without telling. */
+/** Older drafts than these are forgotten: a conversation can go away while no page looks. */
 const KEPT = 50
 
 /** Typing changes a draft many times a second; more often than this it need not be kept. */
@@ -34,10 +34,10 @@ export function keepDraft(sessionId: string, draft: Draft | undefined): void {
   timer ??= setTimeout(keepChanged, DELAY_MS)
 }
 
-/** A new conversation whose draft another one may take over. */
-export function findNewDraft(except: string): string | undefined {
+/** The conversations that have one. */
+export function draftIds(): string[] {
   const ids = new Set([...changed.keys(), ...Object.keys(drafts.getSnapshot())])
-  return [...ids].find((id) => id !== except && readDraft(id)?.isNew)
+  return [...ids].filter((id) => readDraft(id))
 }
 
 function keepChanged(): void {

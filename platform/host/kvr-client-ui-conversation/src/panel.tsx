@@ -60,7 +60,7 @@ export function ConversationPanel(props: PanelProps) {
 function Conversation({ open, ...props }: PanelProps & { open: SessionBinding }) {
   const { t, useSessions, renderSlot, openSettings, shown, inputs } = props
   const { sessionId, session } = open
-  const chat = useStore(shown.binding(sessionId)!.chat)
+  const chat = useStore(useMemo(() => shown.binding(open.sessionId)!.chat, [shown, open]))
   const { phase, problem, running, queued } = useStore(session, selectStatus)
   const { title, isNew } = useSessions(({ byId: { [sessionId]: row } }) => ({
     title: row?.displayTitle,
@@ -69,10 +69,8 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
   const reachable = props.useConnection() !== 'disconnected'
   const sources = props.useInputSources()
   const timeline = useRef<TimelineHandle>(null)
-  const [input] = useState(() => {
-    if (isNew) inputs.begin(sessionId)
-    return inputs.of(open)
-  })
+  useState(() => isNew && inputs.begin(sessionId))
+  const input = useMemo(() => inputs.of(open), [inputs, open])
 
   const { send, stop, takeBack, actions } = useMemo(() => {
     const attempt = (work: Promise<unknown>) =>
