@@ -46,7 +46,9 @@ test('a file dropped anywhere is added or refused, and never opens in place of t
   expect(add.mock.calls.map(([files]) => files.map((file: File) => file.name))).toEqual([['a.png']])
 
   show(false)
-  expect([drag('dragover'), drag('drop')]).toEqual([true, true])
+  expect(drag('dragover')).toBe(true)
+  expect(document.querySelector('.kvr-drop')?.textContent).toBe('attachment.dropBlocked')
+  expect(drag('drop')).toBe(true)
   expect(document.querySelector('.kvr-drop')).toBeNull()
   expect(add).toHaveBeenCalledOnce()
   // Text that is dragged within the page is no business of this.

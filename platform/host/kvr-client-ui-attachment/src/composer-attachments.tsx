@@ -24,6 +24,8 @@ interface Owner {
   onRemoveAttachment: (id: string) => void
   onRetryFile: (id: string) => void
   uploadFailureText: (reason: string) => string
+  /** Told while files are dragged over the page. */
+  dropLimits?: Record<string, string | number>
 }
 
 interface Injected {
@@ -35,7 +37,7 @@ const DRAGGED_WITHIN = 'application/x-kvr-file'
 
 /** The images of a message under way, and the whole page as the place to drop more. */
 export function ComposerAttachments(props: SlotProps & Owner & Injected) {
-  const { t, attachments, canAcceptDrop, onAddFiles, readFileDrag } = props
+  const { t, attachments, canAcceptDrop, onAddFiles, readFileDrag, dropLimits } = props
   const [previewed, setPreviewed] = useState('')
   const dragging = useFileDrop(canAcceptDrop, onAddFiles, readFileDrag)
   const preview = attachments.find(({ id }) => id === previewed)
@@ -64,7 +66,8 @@ export function ComposerAttachments(props: SlotProps & Owner & Injected) {
       {dragging &&
         createPortal(
           <div className="kvr-drop" role="status">
-            {t('attachment.dropTitle')}
+            <strong>{t(canAcceptDrop ? 'attachment.dropTitle' : 'attachment.dropBlocked')}</strong>
+            {canAcceptDrop && dropLimits && <span>{t('attachment.dropDesc', dropLimits)}</span>}
           </div>,
           document.body,
         )}
@@ -125,7 +128,7 @@ function useFileDrop(
     if (isWithin && !(target instanceof Element && target.closest('[data-composer-card]'))) return
     event.preventDefault()
     data!.dropEffect = accepts ? 'copy' : 'none'
-    setDragging(accepts && !isWithin && type === 'dragover')
+    setDragging(!isWithin && type === 'dragover')
     const file = isWithin && readFileDrag(data!)
     if (type === 'drop' && accepts) add(file ? [file] : [...data!.files])
   })

@@ -3,7 +3,7 @@ import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
 import type { RenderSlot } from '@kestrove-ai/kvr-client'
 import { useStore } from '@kestrove-ai/kvr-client-store'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
-import { IconButton, Spinner, Toast, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
+import { fileSizeText, IconButton, Spinner, Toast, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import ArrowUp from 'lucide-react/icons/arrow-up'
 import Plus from 'lucide-react/icons/plus'
 import Square from 'lucide-react/icons/square'
@@ -31,6 +31,11 @@ export interface ComposerProps {
   dock?: ReactNode
   /** What can be settled before the first message; with it the buttons stand below the text. */
   children?: ReactNode
+}
+
+const DROP_LIMITS = {
+  size: fileSizeText(IMAGE_LIMITS.maxImageBytes),
+  count: IMAGE_LIMITS.maxImagesPerMessage,
 }
 
 export function Composer(props: ComposerProps) {
@@ -85,6 +90,7 @@ export function Composer(props: ComposerProps) {
           },
           onRetryFile: (id: string) => images.retry(id),
           uploadFailureText: (reason: string) => reason,
+          dropLimits: DROP_LIMITS,
         })}
         <ComposerField
           input={input}
