@@ -6,11 +6,12 @@ const DELAY_MS = 500
 
 /** Gives the host a copy of what the page keeps in the browser, for a page that comes from another port. */
 export function copyStorage(ctx: PageContext): void {
-  const times: Record<string, number> = JSON.parse(localStorage.getItem(TIMES) ?? '{}')
+  const times = readTimes()
   const known = (globalThis as { __KVR_PAGE_STORAGE__?: Record<string, [time: number, text: string]> })
     .__KVR_PAGE_STORAGE__
   const changed = new Set(Object.keys(times).filter((name) => times[name] !== known?.[name]?.[0]))
   let timer: ReturnType<typeof setTimeout> | undefined
+  let isLeaving = false
 
   const send = async () => {
     clearTimeout(timer)
@@ -30,8 +31,21 @@ export function copyStorage(ctx: PageContext): void {
     times[name] = Date.now()
     localStorage.setItem(TIMES, JSON.stringify(times))
     changed.add(name)
-    timer ??= setTimeout(send, DELAY_MS)
+    if (isLeaving) void send()
+    else timer ??= setTimeout(send, DELAY_MS)
   })
-  addEventListener('pagehide', () => void send())
+  addEventListener('pagehide', () => {
+    // Others store their last changes at this moment too.
+    isLeaving = true
+    void send()
+  })
   ctx.inject(['remote.pageStorage'], () => void send())
+}
+
+function readTimes(): Record<string, number> {
+  try {
+    return JSON.parse(localStorage.getItem(TIMES) ?? '{}')
+  } catch {
+    return {}
+  }
 }
