@@ -171,6 +171,8 @@ export function Composer(props: ComposerProps) {
           text={notice.text}
           {...(notice.kind === 'error' && { look: 'error', icon: <WarningIcon />, holdMs: 8000 })}
           anchor={card.current}
+          // Before the first message there is room only below.
+          side={children ? 'bottom' : 'top'}
           onDone={() => input.dismiss()}
         />
       )}

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { placeBeside } from './position.ts'
+import { placeBeside, type Side } from './position.ts'
 
 export interface ToastAction {
   label: string
@@ -16,13 +16,23 @@ interface ToastProps {
   icon?: ReactNode
   actions?: readonly ToastAction[]
   holdMs?: number
-  /** Shown above this element in place of the window's top. */
+  /** Shown beside this element in place of the window's top. */
   anchor?: HTMLElement | null
+  side?: Side
   onDone: () => void
 }
 
 /** A notice that leaves by itself, though never while the pointer or the focus is on it. */
-export function Toast({ text, look = 'plain', icon, actions, holdMs = 4000, anchor, onDone }: ToastProps) {
+export function Toast({
+  text,
+  look = 'plain',
+  icon,
+  actions,
+  holdMs = 4000,
+  anchor,
+  side = 'top',
+  onDone,
+}: ToastProps) {
   const [held, setHeld] = useState(false)
   const done = useEffectEvent(onDone)
   useEffect(() => {
@@ -37,7 +47,7 @@ export function Toast({ text, look = 'plain', icon, actions, holdMs = 4000, anch
       className="kvr-toast"
       data-look={look}
       role={look === 'error' ? 'alert' : 'status'}
-      style={anchor ? placeBeside(anchor, 'top', 'center') : undefined}
+      style={anchor ? placeBeside(anchor, side, 'center') : undefined}
       data-anchored={anchor ? '' : undefined}
       onPointerEnter={() => setHeld(true)}
       onPointerLeave={() => setHeld(false)}

@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client'
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { createContextMenus } from './context-menus.tsx'
-import { keepFromBrowser } from './page-manners.ts'
+import { followInputModality, keepFromBrowser } from './page-manners.ts'
 import { createSlotRegistry } from './slot-registry.ts'
 import { SlotRoot } from './slot-view.tsx'
 import { TEXT, textItems } from './text-menu.ts'
@@ -55,6 +55,15 @@ test('a right click offers what can be done with text, and never a menu of the b
   await choose('copy')
   expect(copied).toEqual(['some words'])
   expect(new Set(prevented)).toEqual(new Set([true]))
+})
+
+test('the page knows whether its user works with the keyboard', async () => {
+  followInputModality()
+  const modality = () => document.documentElement.dataset.inputModality
+  await userEvent.keyboard('{Tab}')
+  expect(modality()).toBe('keyboard')
+  await userEvent.click(document.body)
+  expect(modality()).toBe('pointer')
 })
 
 test.each([
