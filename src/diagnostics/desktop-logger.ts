@@ -1,34 +1,38 @@
-import type { App, ChildExit } from 'desktop-webview'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { stackOf } from '../common/message-of.ts'
-import { formatDesktopExitCode } from './exit-code.ts'
+import type { LogFileSink } from './log-file-sink.ts'
 
-/** The main process's own log: every line is masked and goes to standard error. */
-export class DesktopStderrLogger {
+export interface DesktopLogger {
+  error(message: string): void
+  errorCause(cause: unknown): void
+  /** Takes the place of a text stream. */
+  write(text: string): boolean
+}
+
+/** The main process's own log: every message is masked and goes to the log files, if there are any, and to standard error. */
+export class DesktopStderrLogger implements DesktopLogger {
+  private readonly sink: LogFileSink | undefined
+
+  constructor(sink?: LogFileSink) {
+    this.sink = sink
+  }
+
   error(message: string): void {
-    process.stderr.write(`${maskSecrets(message)}\n`)
+    const text = maskSecrets(message)
+    try {
+      this.sink?.write('error', text)
+    } catch {
+      // A full disk must not stop whoever logs, and standard error is still there.
+    }
+    process.stderr.write(`${text}\n`)
   }
 
   errorCause(cause: unknown): void {
     this.error(stackOf(cause))
   }
-}
 
-/** Logs every helper process of the web-view runtime that has gone, after `capture` has heard of it. */
-export function installDesktopChildProcessLogging(
-  application: Pick<App, 'on'>,
-  logger: { error(text: string): void },
-  capture?: (gone: ChildExit) => void,
-): () => void {
-  return application.on('childGone', (gone) => {
-    capture?.(gone)
-    const details = [
-      `type: ${gone.type}`,
-      gone.name && `name: ${gone.name}`,
-      gone.serviceName && `service: ${gone.serviceName}`,
-      `reason: ${gone.reason}`,
-      `exitCode: ${formatDesktopExitCode(gone.exitCode)}`,
-    ]
-    logger.error(`kvr-plugin-desktop: child process gone (${details.filter(Boolean).join(', ')})`)
-  })
+  write(text: string): boolean {
+    this.error(text.replace(/\r?\n$/, ''))
+    return true
+  }
 }

@@ -2,9 +2,12 @@ import type { MessageBoxOptions } from 'desktop-webview'
 import { app, showMessageBox } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
-import { DesktopStderrLogger, installDesktopChildProcessLogging } from '../diagnostics/desktop-logger.ts'
+import { desktopProductVersion } from '../common/product-version.ts'
+import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
+import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import { askForRecovery } from '../recovery/native-recovery.ts'
 import { DesktopRuntime } from '../window/desktop-runtime.ts'
+import { openLogFiles } from './log-files.ts'
 import {
   createDesktopExitCoordinator,
   createDesktopShutdown,
@@ -19,7 +22,9 @@ import { InterruptedInstall, walkStartupStages } from './startup-stages.ts'
 /** The one start of this process. A failure never leaves it half running: it ends, or starts anew. */
 export async function start(userData: string): Promise<void> {
   const progress: StartupProgress = { stage: 'runtime-ready' }
-  const logger = new DesktopStderrLogger()
+  const version = desktopProductVersion()
+  const logFiles = openLogFiles(userData, version)
+  const logger = new DesktopStderrLogger(logFiles)
   const generation = new DesktopStartupGeneration(logger)
   const exitCoordinator = createDesktopExitCoordinator(
     {

@@ -1,19 +1,6 @@
 import type { FailedRendererBootReport } from '../window/renderer-boot-contract.ts'
 import type { RendererFailureReason } from '../window/renderer-health.ts'
-
-/** The parts of a start, in their order; a failure is named by the one that it ended in. */
-export type DesktopStartupStage =
-  | 'runtime-ready'
-  | 'shell-environment'
-  | 'runtime-bootstrap'
-  | 'profile-selection'
-  | 'install-recovery'
-  | 'profile-composition'
-  | 'host-boot'
-  | 'renderer-startup'
-  | 'health-commit'
-
-export type DesktopStartupFailureReason = 'startup-failed' | RendererFailureReason
+import type { DesktopStartupFailureReason } from './startup-contract.ts'
 
 export type DesktopStartupFailureRoute = 'stderr-only' | 'protected-install-recovery' | 'startup-recovery'
 

@@ -6,7 +6,8 @@ import type {
   DesktopInstallRecoveryStore,
   DesktopInstallRecoveryTransaction,
 } from '../recovery/install-recovery.ts'
-import type { DesktopStartupFailureReason, DesktopStartupFailureRoute } from './startup-failure.ts'
+import type { DesktopStartupFailureReason } from './startup-contract.ts'
+import type { DesktopStartupFailureRoute } from './startup-failure.ts'
 import { routeDesktopStartupFailure } from './startup-failure.ts'
 
 export interface DesktopStartupStateCommitOptions {
