@@ -14,8 +14,8 @@ export type { ConfigForm, ConfigFormState, ConfigForms } from './config-forms.ts
 export type { Session, SessionBinding, SessionState } from './open-session.ts'
 export type { RemoteAccess } from './remote-access.ts'
 export type { SessionList, SessionRow } from './session-list.ts'
-export type { SessionCreateError, SessionForkError, SessionReference, Sessions } from './sessions.ts'
-export type { Workspaces, WorkspacesState } from './workspaces.ts'
+export type { SessionCreateError, SessionForkError, SessionReference, Sessions, SubagentAddress } from './sessions.ts'
+export type { WorkspaceArchiveError, Workspaces, WorkspacesState } from './workspaces.ts'
 
 declare module '@kestrove-ai/kvr-client' {
   interface PageServices {

@@ -59,7 +59,7 @@ export type RemoteMethod = (call: { signal: AbortSignal }, ...args: any[]) => un
 /** A method that refuses arguments of another shape before it does anything. */
 export function checked<A extends unknown[]>(
   shape: { parse(args: unknown): A },
-  work: (call: { signal: AbortSignal }, ...args: A) => unknown,
+  work: (call: { signal: AbortSignal }, ...args: NoInfer<A>) => unknown,
 ): RemoteMethod {
   return (call, ...args) => work(call, ...readArguments(shape, args))
 }
@@ -81,6 +81,9 @@ export type RemoteStream = (send: (data: unknown) => void, ...args: any[]) => ()
 export interface Remotes {
   register(name: string, methods: Record<string, RemoteMethod>, streams?: Record<string, RemoteStream>): () => void
 }
+
+/** How many conversations a search answers at most. */
+export const SEARCH_RESULT_LIMIT = 50
 
 /**
  * Images take their own way: POST one as the whole body, with `?name=` if it has a name, and the answer

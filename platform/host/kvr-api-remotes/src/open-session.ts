@@ -6,6 +6,7 @@ import type { Conversation } from './conversation.ts'
 import { follow, LOADING } from './conversation.ts'
 import { hearRemote, hostRemote } from './host-remotes.ts'
 import type { RemoteAnswer } from './index.ts'
+import { settled } from './settled.ts'
 
 export interface SessionState extends Conversation {
   /** The session no longer exists. */
@@ -34,6 +35,7 @@ export interface SessionBinding {
 }
 
 export interface OpenSession extends SessionBinding {
+  ready(): Promise<void>
   markRemoved(): void
   close(): void
 }
@@ -56,6 +58,11 @@ export function openSession(ctx: PageContext, sessionId: string): OpenSession {
   return {
     sessionId,
     scope,
+    async ready() {
+      watch()
+      const { phase, problem } = await settled(state, ({ phase, removed }) => phase !== 'loading' || removed)
+      if (phase !== 'ready') throw new Error(problem ?? 'This conversation no longer exists.')
+    },
     session: {
       getSnapshot: state.getSnapshot,
       subscribe(listener) {
@@ -72,6 +79,9 @@ export function openSession(ctx: PageContext, sessionId: string): OpenSession {
     markRemoved: () => state.set({ ...state.getSnapshot(), removed: true }),
     close() {
       closed = true
+      const current = state.getSnapshot()
+      // Nothing more comes, so nobody may wait for it.
+      if (current.phase === 'loading') state.set({ ...current, phase: 'unavailable', problem: 'It was closed.' })
       unwatch?.()
       void scope.fiber.dispose()
     },

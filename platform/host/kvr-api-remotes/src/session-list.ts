@@ -41,6 +41,11 @@ export class SessionListStore implements ExternalStore<SessionList> {
     return gone
   }
 
+  project(id: string, projectionValues: SessionSummary['projectionValues']): void {
+    const row = this.getSnapshot().byId[id]
+    if (row) this.change([{ ...row, projectionValues }])
+  }
+
   retain(id: string, retainedBy: SessionRow['retainedBy'] | undefined): void {
     if (retainedBy) this.retained.set(id, retainedBy)
     else this.retained.delete(id)

@@ -81,6 +81,7 @@ test('an open conversation follows the host while somebody looks', async () => {
     queued: [],
     requests: [],
   })
+  await reference.ready
   const message = { id: 'm1', provider: 'p', model: 'm' }
   send({ type: 'partial', message, parts: [{ index: 0, part: { type: 'reasoning', text: 'so' } }] })
   send({ type: 'partial', message, parts: [{ index: 1, part: { type: 'text', text: 'Hel' } }] })
@@ -99,6 +100,30 @@ test('an open conversation follows the host while somebody looks', async () => {
   expect(session.getSnapshot().removed).toBe(true)
   reference.release()
   await vi.waitFor(() => expect(listeners.has('conversation a')).toBe(false))
+  const none = sessions.retain('none', { source: 'mainView' })
+  const opened = none.ready
+  listeners.get('conversation none')!({ type: 'unavailable', message: 'It is gone.' })
+  await expect(opened).rejects.toThrow('It is gone.')
+})
+
+test('subagents stand with the session that started them, and can be found again after a restart', async () => {
+  const { sessions, listeners, connect } = pageWith({ refreshProjections: { ok: true, value: { mood: 'good' } } })
+  connect()
+  const child = row('child', { origin: 'subagent', parentSession: 'a' })
+  listeners.get('list')!({ type: 'all', rows: [row('a'), child] })
+  const catalog = () => sessions.list.getSnapshot().projectionsBySession.a?.values.subagentCatalog
+  expect(catalog()).toEqual([{ id: 'child' }])
+  const address = sessions.subagentAddress('child')!
+  expect(sessions.subagentAddress('a')).toBeUndefined()
+  expect(sessions.retain(structuredClone(address), { source: 'mainView' }).sessionId).toBe('child')
+
+  await sessions.refreshProjections('child')
+  expect(sessions.list.getSnapshot().byId.child).toMatchObject({
+    projectionValues: { mood: 'good' },
+    retainedBy: { mainView: 1 },
+  })
+  listeners.get('list')!({ type: 'changed', rows: [], removed: ['child'] })
+  expect(catalog()).toBeUndefined()
 })
 
 test('while the host is away, calls fail and what is there stays', async () => {

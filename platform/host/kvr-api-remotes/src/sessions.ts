@@ -2,15 +2,32 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { SessionListUpdate, SessionsRemote } from '@kestrove-ai/kvr-session'
 import { hearRemote, hostRemote } from './host-remotes.ts'
-import type { RemoteAnswer, RemoteFailure } from './index.ts'
+import type { RemoteAnswer } from './index.ts'
+import { accept, SEARCH_RESULT_LIMIT } from './index.ts'
 import type { OpenSession, SessionBinding } from './open-session.ts'
 import { openSession } from './open-session.ts'
+import { RpcError } from './rpc-error.ts'
 import type { SessionList } from './session-list.ts'
 import { SessionListStore } from './session-list.ts'
 
 export interface SessionReference {
   readonly sessionId: string
+  /** Reads the conversation from the host; fails when it cannot be opened. */
+  readonly ready: Promise<void>
   release(): void
+}
+
+/** Names a subagent's session by its place. It is plain data, which outlives the page. */
+export interface SubagentAddress {
+  sessionId: string
+  parentSession: string
+}
+
+type Fork = Parameters<SessionsRemote['fork']>[0] & {
+  /** Hears the id of the new conversation before anybody else. */
+  onCreated?: (sessionId: string) => void
+  /** For hosts that keep conversations of an older kind, which are changed when they are forked. */
+  allowMigration?: boolean
 }
 
 export interface Sessions {
@@ -18,24 +35,20 @@ export interface Sessions {
   /** Answers the id of the new session, or of the named blank one if it will do. Fails with `SessionCreateError`. */
   create(input: Parameters<SessionsRemote['create']>[0]): Promise<string>
   /** Fails with `SessionForkError`. */
-  fork(input: Parameters<SessionsRemote['fork']>[0]): Promise<string>
+  fork(input: Fork): Promise<string>
+  readonly searchResultLimit: number
   search(query: string, signal?: AbortSignal): Promise<RemoteAnswer<ReturnType<SessionsRemote['search']>>>
   /** Keeps a session open until the reference is released; its row and its binding show it at once. */
-  retain(sessionId: string, options: { source: string }): SessionReference
+  retain(target: string | SubagentAddress, options: { source: string }): SessionReference
   /** Keeps a session open while `work` runs. */
   using<T>(sessionId: string, source: string, work: (binding: SessionBinding) => Promise<T>): Promise<T>
   /** The open session; nothing while nobody holds it. */
   binding(sessionId: string): SessionBinding | undefined
   scope(sessionId: string): PageContext | undefined
-}
-
-class RpcError extends Error {
-  readonly rpcError: RemoteFailure
-
-  constructor(rpcError: RemoteFailure) {
-    super(rpcError.message)
-    this.rpcError = rpcError
-  }
+  /** Nothing for a session that is no subagent's. */
+  subagentAddress(sessionId: string): SubagentAddress | undefined
+  /** Lets the host derive what the session's row lacks; the list has it, and so has the answer. */
+  refreshProjections(sessionId: string): Promise<Readonly<Record<string, unknown>>>
 }
 
 export class SessionCreateError extends RpcError {
@@ -76,18 +89,25 @@ export function createSessions(ctx: PageContext): { sessions: Sessions; dispose:
       if (!answer.ok) throw new SessionCreateError(answer.error)
       return answer.value
     },
-    async fork(input) {
+    async fork({ onCreated, allowMigration: _, ...input }) {
       const answer = await remote.fork(input)
       if (!answer.ok) throw new SessionForkError(answer.error)
+      onCreated?.(answer.value)
       return answer.value
     },
+    searchResultLimit: SEARCH_RESULT_LIMIT,
     search: (query, signal) => remote.search(query, signal),
-    retain(sessionId, { source }) {
-      if (!open.has(sessionId)) open.set(sessionId, openSession(ctx, sessionId))
+    retain(target, { source }) {
+      const sessionId = typeof target === 'string' ? target : target.sessionId
+      const session = open.get(sessionId) ?? openSession(ctx, sessionId)
+      open.set(sessionId, session)
       count(sessionId, source, 1)
       let held = true
       return {
         sessionId,
+        get ready() {
+          return session.ready()
+        },
         release() {
           if (held) count(sessionId, source, -1)
           held = false
@@ -104,6 +124,15 @@ export function createSessions(ctx: PageContext): { sessions: Sessions; dispose:
     },
     binding: (sessionId) => open.get(sessionId),
     scope: (sessionId) => open.get(sessionId)?.scope,
+    subagentAddress(sessionId) {
+      const { origin, parentSession } = list.getSnapshot().byId[sessionId] ?? {}
+      return origin === 'subagent' && parentSession ? { sessionId, parentSession } : undefined
+    },
+    async refreshProjections(sessionId) {
+      const projectionValues = accept(await remote.refreshProjections(sessionId))
+      list.project(sessionId, projectionValues)
+      return projectionValues
+    },
   }
   return {
     sessions,

@@ -4,6 +4,11 @@ import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-sto
 import type { WorkspaceList, WorkspaceListItem, WorkspacesRemote } from '@kestrove-ai/kvr-session'
 import { hearRemote, hostRemote } from './host-remotes.ts'
 import { accept } from './index.ts'
+import { RpcError } from './rpc-error.ts'
+import { settled } from './settled.ts'
+
+/** The application around the host may keep a folder for whoever has chosen none. */
+const DEFAULT_WORKSPACE_PATH = '/api/desktop/default-workspace'
 
 export interface WorkspacesState extends WorkspaceList {
   /** "ready" once the list has been complete. */
@@ -12,14 +17,21 @@ export interface WorkspacesState extends WorkspaceList {
 
 type Changes = Omit<WorkspacesRemote, 'create'>
 
-/** Each change fails when the host refuses it. */
+/** Each change fails when the host refuses it; archiving a session that works does so with `WorkspaceArchiveError`. */
 export interface Workspaces extends AsyncMethods<Changes> {
   readonly list: ExternalStore<WorkspacesState>
+  /** Once this settles, `list` holds the workspace and everybody has heard of it. */
   create(input: { path: string; title?: string }): Promise<WorkspaceListItem>
+  /** Brings back the workspace of those who have chosen none; nothing where there is no such thing. */
+  initializeDefault(signal?: AbortSignal): Promise<WorkspaceListItem | undefined>
 }
 
 type AsyncMethods<T> = {
   [K in keyof T]: T[K] extends (...args: infer P) => infer R ? (...args: P) => Promise<R> : never
+}
+
+export class WorkspaceArchiveError extends RpcError {
+  override readonly name = 'WorkspaceArchiveError'
 }
 
 export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; dispose: () => void } {
@@ -33,15 +45,34 @@ export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; di
   const dispose = hearRemote<WorkspaceList>(ctx, 'workspaces', 'list', [], (next) =>
     list.set(keepEqualParts(list.getSnapshot(), { phase: 'ready', ...next })),
   )
+
+  async function listed(isMeant: (item: WorkspaceListItem) => boolean): Promise<WorkspaceListItem> {
+    return (await settled(list, ({ items }) => items.some(isMeant))).items.find(isMeant)!
+  }
+
   return {
     workspaces: {
       list,
-      create: async (input) => accept(await remote.create(input)),
+      async create(input) {
+        const { workspaceId } = accept(await remote.create(input))
+        return listed((item) => item.workspaceId === workspaceId)
+      },
+      async initializeDefault(signal) {
+        const answer = await fetch(DEFAULT_WORKSPACE_PATH, { method: 'POST', signal })
+        if (answer.status === 404 || answer.status === 409) return undefined
+        if (!answer.ok) throw new Error('The default workspace could not be prepared.')
+        const { path } = await answer.json()
+        return listed((item) => item.path === path)
+      },
       rename: async (id, title) => accept(await remote.rename(id, title)),
       delete: async (id) => accept(await remote.delete(id)),
+      insertBefore: async (id, anchorId) => accept(await remote.insertBefore(id, anchorId)),
       pinSession: async (id) => accept(await remote.pinSession(id)),
       unpinSession: async (id) => accept(await remote.unpinSession(id)),
-      archiveSession: async (id) => accept(await remote.archiveSession(id)),
+      async archiveSession(id, options) {
+        const answer = await remote.archiveSession(id, options)
+        if (!answer.ok) throw new WorkspaceArchiveError(answer.error)
+      },
       unarchiveSession: async (id) => accept(await remote.unarchiveSession(id)),
     },
     dispose,

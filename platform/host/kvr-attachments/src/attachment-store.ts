@@ -1,9 +1,22 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
+import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { ImageAttachment } from '@kestrove-ai/kvr-session'
+import { z } from 'zod'
 import { imageFormat } from './image-format.ts'
+
+const MODES = { mode: 0o600, dirMode: 0o700 }
+
+const Image = z.object({
+  attachmentId: z.string(),
+  mediaType: z.string(),
+  bytes: z.number(),
+  width: z.number(),
+  height: z.number(),
+  name: z.string().optional(),
+})
 
 /** The service `attachments`: the images that messages carry. */
 export interface Attachments {
@@ -25,28 +38,27 @@ export class AttachmentStore implements Attachments {
   }
 
   async saveImage({ data, name }: { data: Uint8Array; name?: string }): Promise<ImageAttachment> {
-    const format = imageFormat(Buffer.from(data.buffer, data.byteOffset, data.byteLength))
-    if (!format) throw new Error('Only PNG, JPEG, WebP and GIF images can be attached.')
-    const { width, height } = format
     const { maxImageBytes, maxImageDimension, maxImagePixels } = IMAGE_LIMITS
     if (data.byteLength > maxImageBytes) {
       throw new Error(`An image can have at most ${maxImageBytes / 1024 / 1024} MB.`)
     }
+    const format = imageFormat(Buffer.from(data.buffer, data.byteOffset, data.byteLength))
+    if (!format) throw new Error('Only PNG, JPEG, WebP and GIF images can be attached.')
+    const { width, height } = format
     if (Math.max(width, height) > maxImageDimension || width * height > maxImagePixels) {
       throw new Error(`An image of ${width} × ${height} pixels is too large.`)
     }
     const image: ImageAttachment = { attachmentId: randomUUID(), ...format, bytes: data.byteLength, name }
     this.unsent.add(image.attachmentId)
-    await mkdir(this.root, { recursive: true, mode: 0o700 })
-    await writeFile(this.file(image.attachmentId), data, { mode: 0o600, flush: true })
+    await writeFileAtomic(this.file(image.attachmentId), data, MODES)
     // Only now is it there: whoever asks for an image asks for its record first.
-    await writeFile(this.file(image.attachmentId, '.json'), JSON.stringify(image), { mode: 0o600, flush: true })
+    await writeFileAtomic(this.file(image.attachmentId, '.json'), JSON.stringify(image), MODES)
     return image
   }
 
   async find(id: string): Promise<ImageAttachment | undefined> {
     const record = await readIfThere(this.file(id, '.json'))
-    return record && JSON.parse(record.toString())
+    return record && readRecord(record.toString())
   }
 
   async read(id: string): Promise<Buffer | undefined> {
@@ -72,6 +84,14 @@ export class AttachmentStore implements Attachments {
   private file(id: string, extension = ''): string {
     if (!/^[0-9a-f-]{36}$/.test(id)) throw new Error('invalid attachment id')
     return path.join(this.root, id + extension)
+  }
+}
+
+function readRecord(text: string): ImageAttachment | undefined {
+  try {
+    return Image.parse(JSON.parse(text))
+  } catch {
+    return undefined
   }
 }
 

@@ -2,8 +2,9 @@ import path from 'node:path'
 import { ATTACHMENTS_PATH, IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-connection'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
-import type {} from '@kestrove-ai/kvr-session'
+import type { ContentPart, SessionEvent, SessionProjection } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
 import type { Attachments } from './attachment-store.ts'
 import { AttachmentStore } from './attachment-store.ts'
 
@@ -21,12 +22,15 @@ export function apply(ctx: Context): void {
   const store = new AttachmentStore(path.join(resolveKvrHome(), 'attachments'))
   ctx.provide('attachments', store)
   ctx.on('session/event', (_session, event) => {
-    const { type, data } = event
-    const content = type === 'user/message' ? data.content : type === 'tool/result' ? data.result.content : []
-    for (const part of content) if (part.type === 'image') store.markSent(part.attachment.attachmentId)
+    for (const id of imagesOf(event)) store.markSent(id)
   })
-  // What a deleted conversation showed goes with it, unless another one shows it too.
-  ctx.on('api-session/removed', () => store.removeUnused(() => findUsed(ctx)))
+  ctx.inject(['sessionProjections'], (scope) => {
+    const { sessionProjections } = scope
+    scope.effect(() => sessionProjections.register(shownImages), 'attachments: images of each session')
+    const findUsed = async () => new Set([...(await sessionProjections.collect(shownImages)).values()].flat())
+    // What a deleted conversation showed goes with it, unless another one shows it too.
+    scope.on('api-session/removed', () => store.removeUnused(findUsed))
+  })
   ctx.inject(['connection'], (scope) => {
     const fetch = (request: Request) => answer(store, request)
     const route = {
@@ -40,12 +44,33 @@ export function apply(ctx: Context): void {
   })
 }
 
-async function findUsed({ sessions, sessionPersistence }: Context): Promise<Set<string>> {
-  const used = new Set<string>()
-  for (const { header } of await sessions.list()) {
-    for (const id of attachmentIdsIn((await sessionPersistence.read(header.id)) ?? '')) used.add(id)
+const shownImages: SessionProjection<string[]> = {
+  name: 'attachmentIds',
+  version: 1,
+  isInternal: true,
+  schema: z.array(z.string()),
+  initial: () => [],
+  follow(ids, event) {
+    const added = imagesOf(event).filter((id) => !ids.includes(id))
+    return added.length ? [...ids, ...added] : ids
+  },
+}
+
+function imagesOf(event: SessionEvent): string[] {
+  return contentOf(event).flatMap((part) => (part.type === 'image' ? part.attachment.attachmentId : []))
+}
+
+function contentOf({ type, data }: SessionEvent): ContentPart[] {
+  switch (type) {
+    case 'inbox/inserted':
+      return data.message.content
+    case 'user/message':
+      return data.content
+    case 'tool/result':
+      return data.result.content
+    default:
+      return []
   }
-  return used
 }
 
 /** The images that a session's log speaks of. */

@@ -1,3 +1,4 @@
+import { checked } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-connection'
 import type { MessageFeedback, Session } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
@@ -25,6 +26,7 @@ export interface FeedbackItem extends MessageFeedback {
 type Result<T> = { ok: true; value: T } | { ok: false; error: { code: string; current?: FeedbackItem | null } }
 
 const category = z.enum(FEEDBACK_CATEGORIES).optional()
+const Place = z.object({ sessionId: z.string() })
 const Change = z.object({ sessionId: z.string(), messageId: z.string(), ifVersion: z.string().nullable() })
 const Rating = Change.extend({ rating: z.enum(['positive', 'negative']), note: z.string().optional(), category })
 const Remark = z.object({ sessionId: z.string(), text: z.string().optional(), category })
@@ -39,27 +41,25 @@ export function apply(ctx: Context): void {
     return stored ? work(await ctx.sessions.open(id)) : failed('session-not-found')
   }
   const messageFeedback = {
-    list: (_call: unknown, { sessionId }: { sessionId: string }) =>
+    list: checked(z.tuple([Place]), (_call, { sessionId }) =>
       within(sessionId, (session) => done({ items: [...itemsOf(session).values()] })),
-    put: (_call: unknown, input: unknown) => {
-      const { sessionId, ifVersion, messageId, ...feedback } = Rating.parse(input)
-      return within(sessionId, (session) => change(session, messageId, ifVersion, feedback))
-    },
-    delete: (_call: unknown, input: unknown) => {
-      const { sessionId, ifVersion, messageId } = Change.parse(input)
-      return within(sessionId, (session) => change(session, messageId, ifVersion, null))
-    },
+    ),
+    put: checked(z.tuple([Rating]), (_call, { sessionId, ifVersion, messageId, ...feedback }) =>
+      within(sessionId, (session) => change(session, messageId, ifVersion, feedback)),
+    ),
+    delete: checked(z.tuple([Change]), (_call, { sessionId, ifVersion, messageId }) =>
+      within(sessionId, (session) => change(session, messageId, ifVersion, null)),
+    ),
   }
   const sessionFeedback = {
-    record: (_call: unknown, input: unknown) => {
-      const { sessionId, ...remark } = Remark.parse(input)
-      return within(sessionId, (session) => {
+    record: checked(z.tuple([Remark]), (_call, { sessionId, ...remark }) =>
+      within(sessionId, (session) => {
         const problem = noteProblem(remark.text)
         if (problem) return failed(problem)
         session.append({ type: 'session/feedback', data: remark })
         return done({ recorded: true })
-      })
-    },
+      }),
+    ),
   }
   ctx.effect(() => ctx.remotes.register('messageFeedback', messageFeedback), 'remote messageFeedback')
   ctx.effect(() => ctx.remotes.register('sessionFeedback', sessionFeedback), 'remote sessionFeedback')

@@ -218,9 +218,12 @@ export interface WorkspacesRemote {
   create(input: { path: string; title?: string }): WorkspaceListItem
   rename(id: string, title: string): void
   delete(id: string): void
+  /** Without an anchor it goes behind all others. */
+  insertBefore(id: string, anchorId?: string): void
   pinSession(id: string): void
   unpinSession(id: string): void
-  archiveSession(id: string): void
+  /** Refused with "workspace/session-active" and the `activity` while work goes on, unless that is to be stopped. */
+  archiveSession(id: string, options?: { stopActivity?: boolean }): void
   unarchiveSession(id: string): void
 }
 

@@ -101,7 +101,7 @@ export class SessionListStream {
         if (known?.info === info && known.summary.workspaceId === workspaceId && known.summary.running === running) {
           return [id, known]
         }
-        const summary = summaryOf(info, workspaceId, running, this.projections.valuesOf(info))
+        const summary = summaryOf(info, workspaceId, running, this.projections.rowValuesOf(info))
         if (isDeepStrictEqual(summary, known?.summary)) return [id, { info, summary }]
         changed.push(summary)
         return [id, { info, summary }]
@@ -117,7 +117,7 @@ function summaryOf(
   info: SessionInfo,
   workspaceId: string | undefined,
   running: boolean,
-  projections: Record<string, unknown>,
+  projectionValues: Record<string, unknown>,
 ): SessionSummary {
   const { header, title, blank, updatedAt } = info
   return {
@@ -131,6 +131,6 @@ function summaryOf(
     running,
     origin: header.origin,
     parentSession: header.parentSession,
-    projectionValues: { agentPreset: header.agentPreset, workingDirectory: header.cwd, ...projections },
+    projectionValues,
   }
 }

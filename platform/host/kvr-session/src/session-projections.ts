@@ -7,6 +7,8 @@ export interface SessionProjection<S = any> {
   name: string
   /** States of another version count for nothing and are derived anew. */
   version: number
+  /** Only the host has use for the value, so pages don't get it. */
+  isInternal?: boolean
   schema: { parse(state: unknown): S }
   initial(header: SessionHeader): S
   follow(state: S, event: SessionEvent): S
@@ -21,8 +23,10 @@ type States = NonNullable<SessionInfo['projections']>
  */
 export interface SessionProjections {
   register(projection: SessionProjection): () => void
-  /** Derives what is missing and answers the session's values. */
+  /** Derives what is missing and answers what pages get. */
   refresh(id: string): Promise<Record<string, unknown>>
+  /** One value of every session; a log is read only where nothing is kept. */
+  collect<S>(projection: SessionProjection<S>): Promise<Map<string, S>>
 }
 
 export class ProjectionRegistry implements SessionProjections {
@@ -42,15 +46,40 @@ export class ProjectionRegistry implements SessionProjections {
   }
 
   async refresh(id: string): Promise<Record<string, unknown>> {
+    const info = await this.refreshed(id)
+    if (!info) throw new Error('This conversation no longer exists.')
+    return this.rowValuesOf(info)
+  }
+
+  async collect<S>({ name }: SessionProjection<S>): Promise<Map<string, S>> {
+    const found = new Map<string, S>()
+    for (const info of await this.ctx.sessions.list()) {
+      const { id } = info.header
+      // A session may go while the others are read.
+      const current = name in this.valuesOf(info) ? info : await this.refreshed(id)
+      if (current) found.set(id, this.valuesOf(current)[name] as S)
+    }
+    return found
+  }
+
+  /** What pages know of the session beside its summary. */
+  rowValuesOf(info: SessionInfo): Record<string, unknown> {
+    const { agentPreset, cwd: workingDirectory } = info.header
+    const internal = this.projections.filter(({ isInternal }) => isInternal).map(({ name }) => name)
+    const values = Object.entries(this.valuesOf(info)).filter(([name]) => !internal.includes(name))
+    return { agentPreset, workingDirectory, ...Object.fromEntries(values) }
+  }
+
+  private async refreshed(id: string): Promise<SessionInfo | undefined> {
     const { sessions, sessionPersistence } = this.ctx
     const open = sessions.get(id)
-    if (open) return this.valuesOf(open.info)
+    if (open) return open.info
     const log = await sessionPersistence.readLog(id)
-    if (!log) throw new Error('This conversation no longer exists.')
-    const states = this.derive(log.info.header, log.events)
-    sessionPersistence.project(id, states)
+    if (!log) return undefined
+    const projections = this.derive(log.info.header, log.events)
+    sessionPersistence.project(id, projections)
     this.ctx.emit('sessions/changed')
-    return this.valuesOf({ ...log.info, projections: states })
+    return { ...log.info, projections }
   }
 
   derive(header: SessionHeader, events: readonly SessionEvent[]): States {
@@ -74,7 +103,7 @@ export class ProjectionRegistry implements SessionProjections {
     return next
   }
 
-  valuesOf({ projections = {} }: SessionInfo): Record<string, unknown> {
+  private valuesOf({ projections = {} }: SessionInfo): Record<string, unknown> {
     const kept = this.projections.flatMap(({ name, version, schema }) => {
       const found = projections[name]
       try {

@@ -1,3 +1,4 @@
+import { SEARCH_RESULT_LIMIT } from '@kestrove-ai/kvr-api-remotes'
 import type { Context, Live } from '@kestrove-ai/ravlin'
 import type { SessionEvent } from './contract.ts'
 
@@ -20,7 +21,7 @@ export class SessionQuery {
   }
 
   /** Conversations in which the text was said, newest first. */
-  async search(query: string, { limit = 50, signal }: { limit?: number; signal?: AbortSignal } = {}) {
+  async search(query: string, { limit = SEARCH_RESULT_LIMIT, signal }: { limit?: number; signal?: AbortSignal } = {}) {
     if (!this.enabled.get()) {
       throw new SessionQueryError('SESSION_QUERY_SEARCH_DISABLED', 'The search in conversations is switched off.')
     }

@@ -100,7 +100,7 @@ test('a plugin adds values to the rows of the list, also to those of old session
   const values = () => Object.fromEntries(listed(lists).map((row) => [row.id, row.projectionValues.renamed]))
   await vi.waitFor(() => expect(values()).toEqual({ [open]: 0, [old]: undefined }))
   await sessions.call('rename', open, 'Three')
-  expect(await sessions.call('refreshProjections', old)).toEqual({ renamed: 2 })
+  expect(await sessions.call('refreshProjections', old)).toMatchObject({ renamed: 2 })
   await vi.waitFor(() => expect(values()).toEqual({ [open]: 1, [old]: 2 }))
   expect(lists.slice(1).every((update) => update.type === 'changed')).toBe(true)
   release()

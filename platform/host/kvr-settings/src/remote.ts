@@ -1,7 +1,11 @@
+import { checked } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-connection'
-import type { SettingsRemote, SettingsRow } from '@kestrove-ai/kvr-session'
+import type { SettingsRow } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
 import type { SettingsService } from './settings.ts'
+
+const Change = z.tuple([z.string(), z.record(z.string(), z.unknown())])
 
 /** The remote `settings`: the page's forms read and change the namespaces through it. */
 export function offerSettings(ctx: Context, settings: SettingsService): void {
@@ -17,7 +21,7 @@ export function offerSettings(ctx: Context, settings: SettingsService): void {
   ctx.effect(() =>
     ctx.remotes.register(
       'settings',
-      { update: (_call, ...[ns, patch]: Parameters<SettingsRemote['update']>) => settings.update(ns, patch) },
+      { update: checked(Change, (_call, ns, patch) => settings.update(ns, patch)) },
       {
         describe: (send) => {
           pages.add(send)

@@ -28,6 +28,6 @@ export function apply(ctx: Context): void {
   const registry = new WorkspaceFile(ctx, path.join(resolveKvrHome(), 'workspaces.json'))
   ctx.provide('workspaceRegistry', registry)
   ctx.provide('workingDirectory', new WorkingDirectory())
-  ctx.on('api-session/removed', (id) => registry.unpinSession(id))
+  ctx.on('api-session/removed', (id) => registry.forgetSession(id))
   ctx.inject(['remotes'], offerWorkspaces)
 }

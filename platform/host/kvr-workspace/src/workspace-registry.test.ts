@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { Context } from '@kestrove-ai/ravlin'
@@ -19,6 +19,7 @@ afterEach(() => {
 
 async function start(stored: { id: string; cwd: string }[] = []) {
   const root = new Context()
+  root.logger.exporter({ export: () => undefined })
   root.provide('sessions', { list: async () => stored.map((header) => ({ header })) } as never)
   await root.plugin(plugin)
   return root.workspaceRegistry
@@ -46,9 +47,38 @@ test('workspaces outlive the host, and hosts of one home lose nothing of each ot
   await expect(next.rename('none', 'x')).rejects.toThrow('no longer exists')
 })
 
-test('a damaged file is set aside', async () => {
+test('workspaces are put in another order', async () => {
+  const registry = await start()
+  const ids: Record<string, string> = {}
+  for (const name of ['a', 'b', 'c']) {
+    mkdirSync(path.join(home, name))
+    ids[name] = (await registry.create(path.join(home, name))).id
+  }
+  const order = () => registry.list().map(({ title }) => title)
+  await registry.insertBefore(ids.c!, ids.a)
+  expect(order()).toEqual(['c', 'a', 'b'])
+  await registry.insertBefore(ids.c!)
+  expect(order()).toEqual(['a', 'b', 'c'])
+  await expect(registry.insertBefore(ids.c!, 'none')).rejects.toThrow('no longer exists')
+})
+
+const item = { workspaceId: 'w', path: '/work', title: 'Work', createdAt: '', sessionIds: ['a'] }
+
+test.each([
+  ['half a file', '{"items": [', { items: [], pinnedSessionIds: [] }],
+  ['another value', 'null', { items: [], pinnedSessionIds: [] }],
+  [
+    'single faults',
+    JSON.stringify({ items: [{ ...item, sessionIds: ['a', 5] }, { title: 1 }], pinnedSessionIds: [5, 'a'] }),
+    { items: [item], pinnedSessionIds: ['a'] },
+  ],
+])('%s costs only what is damaged, and all of it is kept', async (_, text, readable) => {
   const file = path.join(home, 'workspaces.json')
-  writeFileSync(file, '{"items": [')
-  expect((await start()).list()).toEqual([])
-  expect(existsSync(`${file}.damaged`)).toBe(true)
+  writeFileSync(file, text)
+  const registry = await start()
+  expect(registry.describe()).toMatchObject(readable)
+  expect(readFileSync(`${file}.damaged`, 'utf8')).toBe(text)
+  await expect(registry.pinSession(5 as never)).rejects.toThrow()
+  await registry.pinSession('b')
+  expect(registry.describe().items).toEqual(readable.items)
 })

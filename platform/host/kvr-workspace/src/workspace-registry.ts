@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readFileSync, renameSync } from 'node:fs'
+import { copyFileSync, readFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
@@ -17,6 +17,8 @@ export interface WorkspaceRegistry {
   rename(id: string, title: string): Promise<void>
   /** Forgets the workspace; its folder and its sessions stay. */
   delete(id: string): Promise<void>
+  /** Moves the workspace before another one, or behind all when none is named. */
+  insertBefore(id: string, anchor?: string): Promise<void>
   pinSession(id: string): Promise<void>
   unpinSession(id: string): Promise<void>
   archiveSession(id: string): Promise<void>
@@ -33,19 +35,9 @@ export interface Workspace {
   detachSession(id: string): Promise<void>
 }
 
-const Stored = z.object({
-  items: z.array(
-    z.object({
-      workspaceId: z.string(),
-      path: z.string(),
-      title: z.string(),
-      createdAt: z.string(),
-      sessionIds: z.array(z.string()),
-    }),
-  ),
-  pinnedSessionIds: z.array(z.string()),
-  archivedSessionIds: z.array(z.string()),
-})
+const text = z.string()
+const Item = z.object({ workspaceId: text, path: text, title: text, createdAt: text, sessionIds: z.array(text) })
+const State = z.object({ items: z.array(Item), pinnedSessionIds: z.array(text), archivedSessionIds: z.array(text) })
 
 /** The registry as one file of the host's home, which other hosts of the same home change too. */
 export class WorkspaceFile implements WorkspaceRegistry {
@@ -102,6 +94,25 @@ export class WorkspaceFile implements WorkspaceRegistry {
   delete(id: string): Promise<void> {
     return this.change((state) => {
       state.items = state.items.filter((item) => item.workspaceId !== id)
+    })
+  }
+
+  insertBefore(id: string, anchor?: string): Promise<void> {
+    return this.change((state) => {
+      const moved = state.items.filter((item) => item.workspaceId === id)
+      const others = state.items.filter((item) => item.workspaceId !== id)
+      const at = others.findIndex((item) => item.workspaceId === anchor)
+      if (!moved.length || (anchor !== undefined && at < 0)) throw new Error('This workspace no longer exists.')
+      state.items = others.toSpliced(at < 0 ? others.length : at, 0, ...moved)
+    })
+  }
+
+  /** What is left of a session that was deleted. */
+  forgetSession(id: string): Promise<void> {
+    return this.change((state) => {
+      state.pinnedSessionIds = without(state.pinnedSessionIds, id)
+      state.archivedSessionIds = without(state.archivedSessionIds, id)
+      for (const item of state.items) item.sessionIds = without(item.sessionIds, id)
     })
   }
 
@@ -163,7 +174,8 @@ export class WorkspaceFile implements WorkspaceRegistry {
       const before = JSON.stringify(state)
       work(state)
       if (JSON.stringify(state) !== before) {
-        await writeFileAtomic(this.file, `${JSON.stringify(state, null, 2)}\n`, { mode: 0o600, dirMode: 0o700 })
+        const text = `${JSON.stringify(State.parse(state), null, 2)}\n`
+        await writeFileAtomic(this.file, text, { mode: 0o600, dirMode: 0o700 })
       }
       this.state = state
     })
@@ -178,15 +190,36 @@ export class WorkspaceFile implements WorkspaceRegistry {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
       return { items: [], pinnedSessionIds: [], archivedSessionIds: [] }
     }
-    try {
-      return Stored.parse(JSON.parse(text))
-    } catch (error) {
-      // The conversations are elsewhere, so the application can start without this file.
-      renameSync(this.file, `${this.file}.damaged`)
-      this.ctx.logger.warn(`${this.file} was damaged and is kept as ${this.file}.damaged:`, error)
-      return this.read()
+    const { state, isWhole } = readState(text)
+    if (!isWhole) {
+      // The conversations are elsewhere, so the application can start without what is missing here.
+      copyFileSync(this.file, `${this.file}.damaged`)
+      this.ctx.logger.warn(`${this.file} is damaged. What can be read counts, and ${this.file}.damaged keeps it all.`)
     }
+    return state
   }
+}
+
+function readState(text: string): { state: WorkspaceList; isWhole: boolean } {
+  let found: Partial<Record<keyof WorkspaceList, unknown>>
+  try {
+    found = JSON.parse(text) ?? {}
+  } catch {
+    found = {}
+  }
+  const state = {
+    items: readEach(
+      found.items,
+      Item.extend({ sessionIds: z.unknown().transform((ids) => readEach(ids, z.string())) }),
+    ),
+    pinnedSessionIds: readEach(found.pinnedSessionIds, z.string()),
+    archivedSessionIds: readEach(found.archivedSessionIds, z.string()),
+  }
+  return { state, isWhole: State.safeParse(found).success }
+}
+
+function readEach<T>(values: unknown, shape: z.ZodType<T>): T[] {
+  return Array.isArray(values) ? values.flatMap((value) => shape.safeParse(value).data ?? []) : []
 }
 
 function without(ids: readonly string[], id: string): string[] {

@@ -1,5 +1,13 @@
+import { checked, RemoteError } from '@kestrove-ai/kvr-api-remotes'
 import type { WorkspaceList, WorkspaceListItem } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
+import { activityOf, stopActivity } from './session-activity.ts'
+
+const id = z.string().min(1)
+const one = z.tuple([id])
+const New = z.object({ path: z.string().min(1), title: z.string().optional() })
+const Archive = z.object({ stopActivity: z.boolean().optional() })
 
 /** The remote `workspaces`. */
 export function offerWorkspaces(ctx: Context): void {
@@ -12,16 +20,26 @@ export function offerWorkspaces(ctx: Context): void {
     ctx.remotes.register(
       'workspaces',
       {
-        create: async (_call, input: { path: string; title?: string }): Promise<WorkspaceListItem> => {
-          const { id } = await registry.create(input.path, input.title)
-          return registry.describe().items.find(({ workspaceId }) => workspaceId === id)!
-        },
-        rename: (_call, id: string, title: string) => registry.rename(id, title),
-        delete: (_call, id: string) => registry.delete(id),
-        pinSession: (_call, id: string) => registry.pinSession(id),
-        unpinSession: (_call, id: string) => registry.unpinSession(id),
-        archiveSession: (_call, id: string) => registry.archiveSession(id),
-        unarchiveSession: (_call, id: string) => registry.unarchiveSession(id),
+        create: checked(z.tuple([New]), async (_call, { path, title }): Promise<WorkspaceListItem> => {
+          const created = await registry.create(path, title)
+          return registry.describe().items.find(({ workspaceId }) => workspaceId === created.id)!
+        }),
+        rename: checked(z.tuple([id, z.string()]), (_call, workspace, title) => registry.rename(workspace, title)),
+        delete: checked(one, (_call, workspace) => registry.delete(workspace)),
+        insertBefore: checked(z.tuple([id, id.nullish()]), (_call, ...[workspace, anchor]) =>
+          registry.insertBefore(workspace, anchor ?? undefined),
+        ),
+        pinSession: checked(one, (_call, session) => registry.pinSession(session)),
+        unpinSession: checked(one, (_call, session) => registry.unpinSession(session)),
+        archiveSession: checked(z.tuple([id, Archive.optional()]), async (_call, session, options = {}) => {
+          if (options.stopActivity) await stopActivity(ctx, session)
+          const activity = activityOf(ctx, session)
+          if (activity.length) {
+            throw new RemoteError('workspace/session-active', 'Work goes on in this conversation.', { activity })
+          }
+          await registry.archiveSession(session)
+        }),
+        unarchiveSession: checked(one, (_call, session) => registry.unarchiveSession(session)),
       },
       {
         list: (send) => {
