@@ -1,4 +1,4 @@
-import type { LogExporter, LogRecord } from '@kestrove-ai/ravlin'
+import type { Context, LogExporter, LogRecord } from '@kestrove-ai/ravlin'
 import { formatRecord } from '@kestrove-ai/ravlin'
 import type { LogFileSink } from '../diagnostics/log-file-sink.ts'
 import { shouldEmit } from '../diagnostics/log-file-sink.ts'
@@ -35,6 +35,20 @@ export class FileExporter implements LogExporter {
   close(): void {
     this.sink.close()
   }
+}
+
+/** Takes the threshold from the desktop's settings, now and whenever they change. */
+export function followLogLevel(host: Context, exporter: FileExporter): void {
+  const follow = (ns: string) => {
+    if (ns !== 'desktop-shell') return
+    const level = host
+      .get('settings')
+      ?.describe()
+      .find((row) => row.ns === ns)?.value.logLevel
+    exporter.setThreshold(typeof level === 'string' ? level : 'info')
+  }
+  follow('desktop-shell')
+  host.on('settings/document-updated', follow)
 }
 
 export function localTimestamp(ts: number): string {

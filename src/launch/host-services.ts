@@ -22,6 +22,7 @@ import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
 import type { DesktopNpmRuntime } from '../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import type { FileExporter } from './file-exporter.ts'
 import type { DesktopStartupGeneration } from './startup-generation.ts'
 
 declare module '@kestrove-ai/ravlin' {
@@ -46,6 +47,8 @@ export interface DesktopHostServices {
   npm?: DesktopNpmRuntime
   /** Undo what the runtimes changed in this process. */
   releases: { pnpm: Release; git?: Release; kvr?: Release; packageResolver: () => void }
+  /** Absent without log files. */
+  logExporter?: FileExporter
   profileStatePath: string
   /** Bundles that the user, and bundles that a recovery switched off. */
   pluginStatePath: string
@@ -90,6 +93,8 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
   if (prepared.market.effective === 'community-market') {
     await ctx.plugin(DesktopPluginsService, { ...pluginState, homeDir, installAnchor: desktopInstallAnchor })
   }
+  // Until the process ends, so that what goes wrong while the host stops is in the files too.
+  if (start.logExporter) ctx.logger.exporter(start.logExporter)
   await ctx.plugin(DesktopProfileService, profileOperations(start, profileName, homeDir))
   provideCmdline(ctx, {
     ready: generation,

@@ -94,7 +94,7 @@ export async function start(userData: string): Promise<void> {
 
   try {
     const requestQuit = (code: number) => void shutdown.request(code)
-    await walkStartupStages({ userData, logger, generation, runtime, native, requestQuit }, progress)
+    await walkStartupStages({ userData, logger, logFiles, generation, runtime, native, requestQuit }, progress)
   } catch (cause) {
     // Whoever ended the application meanwhile has ended its start.
     if (shutdown.requested) return

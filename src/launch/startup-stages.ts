@@ -10,6 +10,7 @@ import { readDesktopMarketStateForUserData } from '../composition/desktop-market
 import type { PreparedDesktopProfile } from '../composition/profile.ts'
 import { prepareDesktopProfile, resolveDesktopProfilePackages } from '../composition/profile.ts'
 import type { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
+import type { LogFileSink } from '../diagnostics/log-file-sink.ts'
 import { packagedDependencyPath } from '../packages/archive-paths.ts'
 import { materializeMovedProfile, materializeProfile } from '../packages/profile-materializer.ts'
 import { installProfilePackageResolver } from '../packages/profile-package-resolver.ts'
@@ -21,6 +22,7 @@ import type { RecoverableProfile } from '../recovery/native-recovery.ts'
 import { settleInstallRollback } from '../recovery/startup-notices.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { installDesktopRuntimes, prepareSiteRuntime } from './command-runtimes.ts'
+import { FileExporter, followLogLevel } from './file-exporter.ts'
 import { provideDesktopHostServices } from './host-services.ts'
 import type { DesktopStartupStage } from './startup-contract.ts'
 import { RendererStartupFailure } from './startup-failure.ts'
@@ -40,6 +42,7 @@ export interface StartupProgress {
 export interface Startup {
   userData: string
   logger: DesktopStderrLogger
+  logFiles?: LogFileSink
   generation: DesktopStartupGeneration
   runtime: DesktopRuntime
   native: { locale: DesktopLocale; show(options: MessageBoxOptions): Promise<number> }
@@ -246,6 +249,7 @@ async function bootHost(
     homeDir: prepared.homeDir,
   })
   const packages = await resolveDesktopProfilePackages(home, prepared.profile)
+  const logExporter = start.logFiles && new FileExporter(start.logFiles)
   const host = await boot(
     APP,
     prepared.rootConfig,
@@ -260,6 +264,7 @@ async function bootHost(
         pnpmBootstrap,
         git: runtimes.git,
         npm,
+        logExporter,
         releases: { ...runtimes.releases, kvr: releaseHostCommand, packageResolver: releasePackageResolver },
         requestQuit: start.requestQuit,
       }),
@@ -270,6 +275,7 @@ async function bootHost(
   })
   generation.bindHost(host)
   generation.markReady()
+  if (logExporter) followLogLevel(host, logExporter)
 }
 
 async function showWindow({ runtime }: Startup, commitHealthy: () => Promise<void>): Promise<void> {
