@@ -1,7 +1,7 @@
-import { createHash, randomUUID } from 'node:crypto'
-import { chmodSync, linkSync, mkdirSync, openSync, renameSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import net from 'node:net'
 import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import type { Release } from './contract.ts'
 
 /** What a second start hands over before it ends. */
@@ -13,47 +13,56 @@ export interface HandOver {
 
 const LIMIT = 4 * 1024 * 1024
 const ANSWER_TIMEOUT_MS = 10_000
+const RETRY_MS = 20
+const SQLITE_BUSY = 5
 
 /**
- * One instance for each user-data folder: it listens on a socket that only this user can reach. Answers
- * how to give the place up, or nothing when another instance has it and has taken the hand-over.
+ * One instance for each user-data folder: it holds a lock there, and listens where only this user can reach it.
+ * Answers how to give the place up, or nothing when another instance has it and has taken the hand-over.
  */
 export async function lockInstance(
   userData: string,
   handOver: HandOver,
   onSecond: (second: HandOver) => void,
+  patienceMs = ANSWER_TIMEOUT_MS,
 ): Promise<Release | undefined> {
-  const socket = socketOf(userData)
-  for (let attempt = 1; ; attempt += 1) {
-    const server = await listen(socket, onSecond)
-    if (server) return () => void server.close()
-    const found = identityOf(socket.file)
-    if (await deliver(socket.address, handOver)) return undefined
-    if (attempt === 10) throw new Error(`Another start holds ${socket.file}`)
-    if (process.platform !== 'win32') removeStale(socket.file, found)
-  }
-}
-
-interface Socket {
-  file: string
-  /** What the system is told in place of a path that may be too long for it. */
-  address: string
-}
-
-function socketOf(userData: string): Socket {
-  if (process.platform === 'win32') {
-    const name = createHash('sha256').update(path.resolve(userData)).digest('hex').slice(0, 20)
-    const pipe = `\\\\.\\pipe\\desktop-${name}`
-    return { file: pipe, address: pipe }
-  }
   mkdirSync(userData, { recursive: true, mode: 0o700 })
-  const file = path.join(userData, 'instance')
-  // Addresses end after about 100 bytes, and an open folder is a short way to wherever it lies.
-  const address = process.platform === 'linux' ? `/proc/self/fd/${openSync(userData, 'r')}/instance` : file
-  return { file, address }
+  const file = path.join(userData, 'instance.lock')
+  const deadline = Date.now() + patienceMs
+  while (Date.now() < deadline) {
+    const release = takeLock(file)
+    if (release) {
+      const server = await listen(userData, onSecond).catch((error) => {
+        release()
+        throw error
+      })
+      return () => {
+        server.close()
+        release()
+      }
+    }
+    if (await deliver(userData, handOver, deadline - Date.now())) return undefined
+    // The other one is about to listen, or to end.
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+  }
+  throw new Error(`The application is running already, but does not answer. It holds ${file}`)
 }
 
-function listen({ file, address }: Socket, onSecond: (second: HandOver) => void): Promise<net.Server | undefined> {
+/** The lock belongs to the operating system, which frees it when its holder dies. */
+function takeLock(file: string): Release | undefined {
+  let lock: DatabaseSync | undefined
+  try {
+    lock = new DatabaseSync(file, { timeout: 0 })
+    lock.exec('PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE')
+    return () => lock?.isOpen && lock.close()
+  } catch (error) {
+    lock?.close()
+    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return undefined
+    throw new Error(`${file} could not be locked: ${(error as Error).message}`, { cause: error })
+  }
+}
+
+function listen(userData: string, onSecond: (second: HandOver) => void): Promise<net.Server> {
   const server = net.createServer({ allowHalfOpen: true }, (socket) => {
     let text = ''
     socket.setEncoding('utf8')
@@ -67,7 +76,7 @@ function listen({ file, address }: Socket, onSecond: (second: HandOver) => void)
       try {
         second = JSON.parse(text)
       } catch {
-        // Its start was cut off, or only looked whether anyone is here.
+        // Its start was cut off.
         return socket.end()
       }
       socket.end('taken')
@@ -75,25 +84,25 @@ function listen({ file, address }: Socket, onSecond: (second: HandOver) => void)
     })
   })
   server.unref()
+  const file = path.join(userData, 'instance')
+  // Of an instance that was killed.
+  rmSync(file, { force: true })
+  // Everybody on the machine shares the names of pipes, so each instance makes up one that nobody can take before it.
+  if (process.platform === 'win32') writeFileSync(file, `\\\\.\\pipe\\desktop-${crypto.randomUUID()}`, { mode: 0o600 })
   return new Promise((resolve, reject) => {
-    server.once('error', (error: NodeJS.ErrnoException) =>
-      error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error),
-    )
-    server.listen(address, () => {
+    server.once('error', reject)
+    server.listen(addressIn(userData), () => {
       if (process.platform !== 'win32') chmodSync(file, 0o600)
       resolve(server)
     })
   })
 }
 
-/** False when nobody listens behind the address any more. */
-function deliver(address: string, handOver: HandOver): Promise<boolean> {
-  return new Promise((resolve, reject) => {
-    const socket = net.connect(address)
-    socket.setTimeout(ANSWER_TIMEOUT_MS, () => {
-      reject(new Error('The application is running already, but does not answer'))
-      socket.destroy()
-    })
+/** False when nobody listens yet, or any more. */
+function deliver(userData: string, handOver: HandOver, patienceMs: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = net.connect(addressIn(userData))
+    socket.setTimeout(patienceMs, () => socket.destroy())
     socket.once('connect', () => socket.end(JSON.stringify(handOver)))
     socket.once('data', () => resolve(true))
     socket.once('error', () => resolve(false))
@@ -101,19 +110,14 @@ function deliver(address: string, handOver: HandOver): Promise<boolean> {
   })
 }
 
-/** Takes away the socket of an instance that was killed. When another start has replaced it meanwhile, that one stays. */
-function removeStale(file: string, stale: string) {
-  const aside = `${file}-${randomUUID()}`
-  try {
-    renameSync(file, aside)
-  } catch {
-    return
-  }
-  if (identityOf(aside) !== stale) linkSync(aside, file)
-  rmSync(aside)
-}
+let folder: number | undefined
 
-function identityOf(file: string): string {
-  const { ino, mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {}
-  return `${ino} ${mtimeMs}`
+/** Where the instance of a user-data folder listens. */
+function addressIn(userData: string): string {
+  const file = path.join(userData, 'instance')
+  if (process.platform === 'win32') return existsSync(file) ? readFileSync(file, 'utf8') : file
+  if (process.platform !== 'linux') return file
+  // Addresses end after about 100 bytes, and an open folder is a short way to wherever it lies.
+  folder ??= openSync(userData, 'r')
+  return `/proc/self/fd/${folder}/instance`
 }

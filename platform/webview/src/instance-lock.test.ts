@@ -1,0 +1,48 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { lockInstance } from './instance-lock.ts'
+
+const folder = mkdtempSync(path.join(tmpdir(), 'webview-lock-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+const handOver = { arguments: [], workingDirectory: folder, data: undefined }
+
+/** Another process that has the place until it dies. */
+async function holder() {
+  const module = new URL('./instance-lock.ts', import.meta.url).href
+  const script = `
+    const { lockInstance } = await import(${JSON.stringify(module)})
+    globalThis.release = await lockInstance(process.argv[1], {}, () => undefined)
+    setInterval(() => undefined, 1000)
+    console.log('held')`
+  const child = spawn(process.execPath, ['--input-type=module', '-e', script, folder], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  await once(child.stdout, 'data')
+  return child
+}
+
+test('an instance that stands still is named after a while, and its place is free as soon as it has been killed', async () => {
+  const child = await holder()
+  expect(await lockInstance(folder, handOver, () => undefined)).toBeUndefined()
+  child.kill('SIGSTOP')
+  await expect(lockInstance(folder, handOver, () => undefined, 200)).rejects.toThrow(
+    `The application is running already, but does not answer. It holds ${path.join(folder, 'instance.lock')}`,
+  )
+  child.kill('SIGKILL')
+  await once(child, 'exit')
+
+  // However many start at once, one gets the place and hears of all others.
+  const heard: unknown[] = []
+  const starts = Array.from({ length: 8 }, (_, data) =>
+    lockInstance(folder, { ...handOver, data }, (second) => heard.push(second.data)),
+  )
+  const releases = (await Promise.all(starts)).filter((release) => release !== undefined)
+  expect([releases.length, heard.length]).toEqual([1, 7])
+  releases[0]!()
+  releases[0]!()
+})
