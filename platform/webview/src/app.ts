@@ -56,9 +56,11 @@ export const app: App = {
   requestSingleInstanceLock: async (data) => {
     const handOver = { arguments: [...app.arguments], workingDirectory: process.cwd(), data }
     release = await lockInstance(app.path('userData'), handOver, (second) => appEvents.emit('secondInstance', second))
-    // The browser gets going while the application still thinks.
-    if (release) startedBrowser().catch(() => undefined)
-    return release !== undefined
+    if (!release) return false
+    startedBrowser().catch(() => undefined)
+    // It must be on its way before the application goes on loading itself, which leaves no time for anything else.
+    await new Promise((resolve) => setImmediate(resolve))
+    return true
   },
   whenReady: () => {
     readiness ??= (async () => {
@@ -119,4 +121,6 @@ function closeWindows(): boolean {
   })
 }
 
-onBrowserLost(() => leave(1))
+// Before the application is ready nobody hears of it. Whoever then asks for a window has the browser start
+// again, and is told why when it can't.
+onBrowserLost(() => ready && leave(1))

@@ -323,19 +323,27 @@ export interface Cookie {
 }
 
 export interface PermissionRequest {
+  /** A page may only want to know, so that nobody should be bothered, or is about to use it. */
+  kind: 'check' | 'use'
   /** "media" for the microphone and the camera, else the browser's own name ("notifications", "geolocation" …). */
   permission: string
   mediaTypes: readonly ('audio' | 'video')[]
   origin: string
+  page: Page
+  /** Always the page's main frame: no other one gets anything. */
+  frame: Frame
 }
 
-export interface RequestOutcome {
+export interface PageRequest {
   page: Page
   frame: Frame
   /** "document", "script", "stylesheet", "fetch" … */
   type: string
   method: string
   url: string
+}
+
+export interface RequestOutcome extends PageRequest {
   status?: number
   /** "net::ERR_…", when no answer came. */
   error?: string
@@ -343,13 +351,27 @@ export interface RequestOutcome {
 
 export interface Session {
   readonly partition: string | undefined
-  /** Serves `<scheme>://<host>/…` to the pages of this session as a secure origin. */
+  /**
+   * Serves `<scheme>://<host>/…` to the pages of this session as a secure origin. A partition may serve "https"
+   * itself too, and its windows then show such pages; they are for work out of sight.
+   *
+   * Whoever asks for a range gets it, whatever the handler knows of ranges. Without one, more than 60 MiB are refused.
+   */
   handleScheme(scheme: string, answer: (request: Request) => Response | Promise<Response>): Release
   removeSchemeHandler(scheme: string): void
+  /** Stops each request of this session's pages that `allow` refuses. */
+  allowRequests(allow: (request: PageRequest) => boolean): Release
+  /** What a request for the address would carry. */
+  cookies(url: string): Promise<Cookie[]>
   /** Rejects when the cookie was not stored. */
   setCookie(cookie: Cookie): Promise<void>
   removeCookie(url: string, name: string): Promise<void>
-  /** Decides what the pages of this session may use. Without a decision nobody is asked and nothing is granted. */
+  /** Forgets what a partition in memory has stored, as also happens when the last of its pages closes. */
+  clearStorage(): Promise<void>
+  /**
+   * Decides what the pages of this session may use. Without a decision nobody is asked, and nothing is granted but
+   * the application's own pages may read the clipboard.
+   */
   decidePermissions(decide: (request: PermissionRequest) => boolean | Promise<boolean>): Release
   /** `urls` begin what is observed, for example "http://127.0.0.1:8080/". */
   onCompleted(urls: readonly string[], listener: (outcome: RequestOutcome) => void): Release

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import path from 'node:path'
 import type { Browser } from './browser/browser.ts'
 import { startBrowser } from './browser/browser.ts'
@@ -51,12 +50,13 @@ export function startedBrowser(partition = '', address = ''): Promise<Browser> {
 async function start(partition: string, allowedPort: number | undefined, previous: Promise<Browser> | undefined) {
   await previous?.then((browser) => browser.end())
   const pageOf = (id: string) => [...pages].find((page) => page.mainFrame.id === id)
-  const suffix = partition && `-${createHash('sha256').update(partition).digest('hex').slice(0, 16)}`
+  const suffix = partition && `-${await digestOf(partition)}`
   return await startBrowser({
     name: identity.name,
     profile: path.join(placeOf('sessionData', identity.name), `browser${suffix}`),
     crashDumps: placeOf('crashDumps', identity.name),
     allowedPort,
+    portsKeepCookies: !partition,
     onStranger: (url) => {
       if (url === EMPTY_TAB) appEvents.emit('activated', undefined)
       else [...windows].find(({ focused }) => focused)?.page.emit('newWindow', { url })
@@ -72,6 +72,12 @@ async function start(partition: string, allowedPort: number | undefined, previou
       if (!partition) lost?.()
     },
   })
+}
+
+async function digestOf(partition: string): Promise<string> {
+  // The application's own browser starts without what only other partitions need.
+  const { createHash } = await import('node:crypto')
+  return createHash('sha256').update(partition).digest('hex').slice(0, 16)
 }
 
 let lost: (() => void) | undefined

@@ -1,12 +1,15 @@
 import type { Browser } from './browser/browser.ts'
 import type { ProtocolSession } from './browser/protocol.ts'
-import type { Cookie, PermissionRequest, Release, RequestOutcome, Session } from './contract.ts'
+import type { Cookie, PageRequest, Release, RequestOutcome, Session } from './contract.ts'
+import { CookieJar } from './cookies.ts'
+import type { SchemeHandler } from './page/answer.ts'
 import type { DesktopPage } from './page/page.ts'
-import { fromBrowser, privateScheme, toBrowser } from './page/private-address.ts'
-import { startedBrowser } from './runtime.ts'
+import { privateScheme, SUBSTITUTE_PATTERN } from './page/private-address.ts'
+import type { Decide } from './permissions.ts'
+import { Permissions } from './permissions.ts'
+import { appEvents, pages, startedBrowser } from './runtime.ts'
 
-type SchemeHandler = (request: Request) => Response | Promise<Response>
-type Decide = (request: PermissionRequest) => boolean | Promise<boolean>
+type Allow = (request: PageRequest) => boolean
 interface Observer {
   urls: readonly string[]
   failed: boolean
@@ -21,75 +24,81 @@ export function session(partition?: string): StorageSession {
   return found
 }
 
-/** What the browser asks about, by its own name, and what it stands for here. */
-const PERMISSIONS: [name: string, permission: string, mediaTypes: PermissionRequest['mediaTypes']][] = [
-  ['microphone', 'media', ['audio']],
-  ['camera', 'media', ['video']],
-  ...[
-    'clipboard-read',
-    'display-capture',
-    'geolocation',
-    'idle-detection',
-    'local-fonts',
-    'midi',
-    'notifications',
-    'persistent-storage',
-    'window-management',
-  ].map((name): [string, string, []] => [name, name, []]),
-]
+// What a partition in memory has stored lasts as long as its pages.
+appEvents.on('pageCreated', (page) =>
+  page.once('destroyed', () => {
+    const storage = page.session as StorageSession
+    if (!storage.inUse) storage.giveBack()
+  }),
+)
 
 export class StorageSession implements Session {
   readonly partition: string | undefined
+  readonly permissions: Permissions
+  /** Kept in a browser of its own. */
+  readonly #persists: boolean
+  readonly #cookies: CookieJar
   readonly #schemes = new Map<string, SchemeHandler>()
+  readonly #filters = new Set<Allow>()
   readonly #observers = new Set<Observer>()
   readonly #watched = new Set<ProtocolSession>()
-  readonly #origins = new Set<string>()
-  #context: Promise<string> | undefined
-  #decide: Decide | undefined
+  #context: { browser: Promise<Browser>; id: Promise<string> } | undefined
 
   constructor(partition: string | undefined) {
     this.partition = partition
+    this.#persists = partition?.startsWith('persist:') ?? false
+    this.#cookies = new CookieJar((operation, parameters) => this.#storage(operation, parameters), !this.#persists)
+    // An application's own page offers to paste, and has nobody to ask.
+    const usual: Decide = ({ permission }) => permission === 'clipboard-read' && partition === undefined
+    this.permissions = new Permissions(
+      async () => ({ browser: await this.browser(), browserContextId: await this.#context?.id }),
+      usual,
+    )
   }
 
   handleScheme(scheme: string, answer: SchemeHandler): Release {
     if (this.#schemes.has(scheme)) throw new Error(`The scheme "${scheme}" is handled already`)
     this.#schemes.set(scheme, answer)
+    this.#interceptAll()
     return () => {
-      if (this.#schemes.get(scheme) === answer) this.#schemes.delete(scheme)
+      if (this.#schemes.get(scheme) === answer) this.removeSchemeHandler(scheme)
     }
   }
 
   removeSchemeHandler(scheme: string) {
     this.#schemes.delete(scheme)
+    this.#interceptAll()
   }
 
-  async setCookie({ expirationDate, sameSite, ...cookie }: Cookie): Promise<void> {
-    const fields = { ...cookie, sameSite: sameSite && SAME_SITE[sameSite], expires: expirationDate }
-    await this.#storage('setCookies', { cookies: [fields] })
-    // The browser drops a cookie that it doesn't like without a word.
-    const stored = (await this.#cookies(cookie.url, cookie.name)).some(({ value }) => value === cookie.value)
-    if (!stored) throw new Error(`The browser did not store the cookie "${cookie.name}"`)
+  allowRequests(allow: Allow): Release {
+    const call: Allow = (request) => allow(request)
+    this.#filters.add(call)
+    this.#interceptAll()
+    return () => {
+      if (this.#filters.delete(call)) this.#interceptAll()
+    }
+  }
+
+  async cookies(url: string): Promise<Cookie[]> {
+    return await this.#cookies.read(url)
+  }
+
+  async setCookie(cookie: Cookie): Promise<void> {
+    await this.#cookies.store(cookie)
   }
 
   async removeCookie(url: string, name: string): Promise<void> {
-    const cookies = (await this.#cookies(url, name)).map(({ domain, path }) => ({
-      name,
-      value: '',
-      domain,
-      path,
-      expires: 1,
-    }))
-    if (cookies.length) await this.#storage('setCookies', { cookies })
+    await this.#cookies.remove(url, name)
+  }
+
+  async clearStorage(): Promise<void> {
+    if (this.partition === undefined || this.#persists) throw new Error('Only a partition in memory can be cleared')
+    if (this.inUse) throw new Error(`Pages of the partition "${this.partition}" are still open`)
+    await this.giveBack()
   }
 
   decidePermissions(decide: Decide): Release {
-    this.#decide = decide
-    this.#settleAll()
-    return () => {
-      if (this.#decide !== decide) return
-      this.#decide = undefined
-      this.#settleAll()
-    }
+    return this.permissions.decideBy(decide)
   }
 
   onCompleted(urls: readonly string[], listener: (outcome: RequestOutcome) => void): Release {
@@ -102,41 +111,59 @@ export class StorageSession implements Session {
 
   // ---- for the session's pages
 
+  get inUse(): boolean {
+    return [...pages].some((page) => page.session === this)
+  }
+
   /** The browser that keeps this session's storage. */
   browser(): Promise<Browser> {
-    return startedBrowser(this.partition?.startsWith('persist:') ? this.partition : undefined)
+    return startedBrowser(this.#persists ? this.partition : undefined)
   }
 
   /** The browser's own storage context; what it keeps by default has none. */
   async context(): Promise<string | undefined> {
-    if (this.partition === undefined || this.partition.startsWith('persist:')) return undefined
-    this.#context ??= this.browser()
-      .then((browser) => browser.send('Target.createBrowserContext'))
-      .then(({ browserContextId }) => browserContextId)
-    return await this.#context
-  }
-
-  /** Settles what the pages of an address may use, before they can ask. */
-  async admit(url: string) {
-    const origin = URL.parse(toBrowser(url))?.origin
-    if (!origin || origin === 'null' || this.#origins.has(origin)) return
-    this.#origins.add(origin)
-    await this.#settle(origin)
-  }
-
-  #settleAll() {
-    for (const origin of this.#origins) this.#settle(origin).catch(() => undefined)
-  }
-
-  async #settle(origin: string) {
-    const browser = await this.browser()
-    const browserContextId = await this.#context
-    for (const [name, permission, mediaTypes] of PERMISSIONS) {
-      const request = { permission, mediaTypes, origin: fromBrowser(origin) }
-      const granted = await Promise.resolve(this.#decide?.(request) ?? false).catch(() => false)
-      const setting = granted ? 'granted' : 'denied'
-      browser.tell('Browser.setPermission', { permission: { name }, setting, origin, browserContextId })
+    if (this.partition === undefined || this.#persists) return undefined
+    const browser = this.browser()
+    // A browser that was started anew knows nothing of it.
+    if (this.#context?.browser !== browser) {
+      const created = browser.then((running) => running.send('Target.createBrowserContext'))
+      this.#context = { browser, id: created.then(({ browserContextId }) => browserContextId) }
     }
+    return await this.#context.id
+  }
+
+  /** Forgets what a partition in memory has stored. */
+  async giveBack() {
+    const context = this.#context
+    this.#context = undefined
+    if (!context) return
+    this.permissions.forget()
+    const [browser, browserContextId] = await Promise.all([context.browser, context.id])
+    await browser.send('Target.disposeBrowserContext', { browserContextId })
+  }
+
+  /** Whether addresses of the open web are answered here, so that the pages of a partition may show them. */
+  answers(url: string): boolean {
+    return this.handlerOf(url) !== undefined
+  }
+
+  handlerOf(url: string): SchemeHandler | undefined {
+    return this.#schemes.get(privateScheme(url) ?? URL.parse(url)?.protocol.slice(0, -1) ?? '')
+  }
+
+  allows(request: PageRequest): boolean {
+    return [...this.#filters].every((allow) => allow(request))
+  }
+
+  /** Has the browser ask before it fetches what concerns this session. */
+  intercept(session: ProtocolSession) {
+    const always = [
+      { urlPattern: '*', resourceType: 'Document' },
+      { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
+      { urlPattern: SUBSTITUTE_PATTERN },
+    ]
+    const wanted = this.#filters.size ? ['*'] : this.#schemes.has('https') ? ['https://*'] : []
+    session.tell('Fetch.enable', { patterns: [...always, ...wanted.map((urlPattern) => ({ urlPattern }))] })
   }
 
   /** The browser tells of every piece of every connection, so it is asked only while someone wants to know. */
@@ -175,40 +202,14 @@ export class StorageSession implements Session {
     session.on('Network.loadingFailed', ({ requestId, errorText }) => finish(requestId, errorText))
   }
 
-  /** Answers a request of one of the private schemes. */
-  async serve(
-    { url, method, headers }: { url: string; method: string; headers: Record<string, string> },
-    requestId: string,
-    session: ProtocolSession,
-  ) {
-    const answer = this.#schemes.get(privateScheme(url) ?? '')
-    if (!answer) return session.tell('Fetch.failRequest', { requestId, errorReason: 'AddressUnreachable' })
-    try {
-      const response = await answer(new Request(fromBrowser(url), { method, headers }))
-      session.tell('Fetch.fulfillRequest', {
-        requestId,
-        responseCode: response.status,
-        responseHeaders: [...response.headers].map(([name, value]) => ({ name, value })),
-        body: Buffer.from(await response.arrayBuffer()).toString('base64'),
-      })
-    } catch {
-      session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' })
-    }
+  #interceptAll() {
+    for (const session of this.#watched) this.intercept(session)
   }
 
   #observe(observer: Observer): Release {
     this.#observers.add(observer)
     for (const session of this.#watched) this.hearRequests(session, true)
     return () => void this.#observers.delete(observer)
-  }
-
-  async #cookies(url: string, name: string): Promise<{ value: string; domain: string; path: string }[]> {
-    const { hostname } = new URL(url)
-    const { cookies } = await this.#storage('getCookies')
-    return cookies.filter(
-      (cookie: { name: string; domain: string }) =>
-        cookie.name === name && `.${hostname}`.endsWith(`.${cookie.domain.replace(/^\./, '')}`),
-    )
   }
 
   async #storage(operation: string, parameters: Record<string, unknown> = {}): Promise<any> {
@@ -219,8 +220,6 @@ export class StorageSession implements Session {
 
 /** Nobody here reads what requests carry. */
 const UNREAD = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 }
-
-const SAME_SITE = { none: 'None', lax: 'Lax', strict: 'Strict' }
 
 function concerns({ urls }: Observer, url: string): boolean {
   return urls.some((start) => url.startsWith(start))

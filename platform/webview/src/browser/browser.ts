@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { ExitReason } from '../contract.ts'
 import type { NativeWindow } from '../x11/windows.ts'
 import { plainError } from './find.ts'
@@ -6,6 +5,7 @@ import type { ProcessOptions } from './process.ts'
 import { startProcess } from './process.ts'
 import type { ProtocolSession } from './protocol.ts'
 import { connect } from './protocol.ts'
+import { waitingRoom } from './waiting-room.ts'
 
 /** A page that shows nothing yet. */
 export interface OpenedPage {
@@ -44,13 +44,16 @@ const OFFLINE = { offline: true, latency: 0, downloadThroughput: 0, uploadThroug
 
 const END_TIMEOUT_MS = 3000
 
+let lastMark = 0
+
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const firstMark = newMark()
+  const room = await waitingRoom()
+  const running = await startProcess(options, `${room}/${firstMark}`)
   const display = process.platform === 'linux' ? process.env.DISPLAY : undefined
   const windows = display
     ? import('../x11/windows.ts').then(({ nativeWindows }) => nativeWindows(display)).catch(() => undefined)
     : undefined
-  const firstMark = newMark()
-  const running = await startProcess(options, markedPage(firstMark))
   let ending = false
   const protocol = connect(running.input, running.output, async () => {
     const { reason, exitCode } = await running.ended
@@ -65,13 +68,15 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   })
   failure.catch(() => undefined)
 
-  /** Windows that were asked for and have not appeared, by the title of their empty page. */
+  /** Windows that were asked for and have not appeared, by the address at which they wait. */
   const expected = new Map<string, (page: OpenedPage) => void>()
   const appears = async (mark: string): Promise<OpenedWindow> => {
     const page = new Promise<OpenedPage>((resolve) => expected.set(mark, resolve))
     const native = (await windows)?.adopt(mark)
     const { session, targetId } = await page
-    await showsTitle(session, mark)
+    session.tell('Runtime.runIfWaitingForDebugger')
+    // A window with controls doesn't show the address at which it waits.
+    session.tell('Runtime.evaluate', { expression: `document.title = '${mark}'` })
     return { session, targetId, native: await native }
   }
   const expectWindow = async (mark: string): Promise<OpenedWindow> => {
@@ -116,7 +121,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
 
   const openWindow = async (ask: (address: string) => Promise<unknown>) => {
     const mark = newMark()
-    const [window] = await Promise.all([expectWindow(mark), ask(markedPage(mark))])
+    const [window] = await Promise.all([expectWindow(mark), ask(`${room}/${mark}`)])
     return window
   }
   return {
@@ -158,25 +163,8 @@ function refuse(session: ProtocolSession, targetId: string) {
   session.session().tell('Target.closeTarget', { targetId })
 }
 
-/** Whatever is loaded into a page before its first document has arrived would be mixed up with that. */
-async function showsTitle(session: ProtocolSession, title: string) {
-  let loaded = Promise.withResolvers<void>()
-  const release = session.on('Page.loadEventFired', () => loaded.resolve())
-  await session.send('Page.enable')
-  await session.send('Runtime.runIfWaitingForDebugger')
-  const expression = `document.readyState === 'complete' && document.title`
-  const shown = () => session.send('Runtime.evaluate', { expression }).catch(() => undefined)
-  while ((await shown())?.result.value !== title) {
-    await loaded.promise
-    loaded = Promise.withResolvers()
-  }
-  release()
-}
-
+/** The display knows the window by it too. */
 function newMark(): string {
-  return `window-${randomUUID()}`
-}
-
-function markedPage(mark: string): string {
-  return `data:text/html,<title>${mark}</title>`
+  lastMark += 1
+  return `window-${process.pid}-${lastMark}-${Date.now()}`
 }

@@ -1,5 +1,14 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readlinkSync, statfsSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  statfsSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { rm } from 'node:fs/promises'
 import net from 'node:net'
 import path from 'node:path'
@@ -14,6 +23,8 @@ export interface ProcessOptions {
   crashDumps: string
   /** Browsers refuse some ports, unless one is named when they start. */
   allowedPort: number | undefined
+  /** Sites on this machine, told apart by nothing but their ports, don't get each other's cookies. */
+  portsKeepCookies: boolean
 }
 
 export interface BrowserProcess {
@@ -75,6 +86,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     ...SWITCHES,
     ...(headless ? ['--headless'] : []),
     ...(linux && sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
+    ...(options.portsKeepCookies ? ['--enable-features=EnablePortBoundCookies'] : []),
     ...(options.allowedPort ? [`--explicitly-allowed-ports=${options.allowedPort}`] : []),
   ]
   const env = { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumps }
@@ -97,6 +109,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     ended: new Promise((resolve) => {
       const end = (reason: ExitReason, exitCode: number) => {
         over.abort()
+        forgetPlaces(options.profile)
         resolve({ reason, exitCode })
       }
       child.once('error', () => end('launch-failed', 1))
@@ -139,8 +152,10 @@ const PREFERENCES = {
   profile: { password_manager_enabled: false },
 }
 
+const preferencesOf = (profile: string) => path.join(profile, 'Default', 'Preferences')
+
 async function prepareProfile(profile: string) {
-  const preferences = path.join(profile, 'Default', 'Preferences')
+  const preferences = preferencesOf(profile)
   if (!existsSync(preferences)) {
     mkdirSync(path.dirname(preferences), { recursive: true, mode: 0o700 })
     try {
@@ -150,6 +165,19 @@ async function prepareProfile(profile: string) {
     }
   }
   await releaseProfile(profile)
+}
+
+/** The browser remembers a place for each window that it has ever opened, although it never sees one twice. */
+function forgetPlaces(profile: string) {
+  const file = preferencesOf(profile)
+  try {
+    const preferences = JSON.parse(readFileSync(file, 'utf8'))
+    delete preferences.browser.app_window_placement
+    writeFileSync(`${file}.new`, JSON.stringify(preferences), { mode: 0o600 })
+    renameSync(`${file}.new`, file)
+  } catch {
+    // It goes on with what it has.
+  }
 }
 
 /**
@@ -177,8 +205,10 @@ function linkedText(link: string): string | undefined {
   }
 }
 
-function someoneListens(address: string): Promise<boolean> {
-  return new Promise((resolve) => {
+/** In a folder that anybody may write to: whoever else on this machine has taken the name there does not count. */
+async function someoneListens(address: string): Promise<boolean> {
+  if (statSync(path.dirname(address), { throwIfNoEntry: false })?.uid !== process.getuid?.()) return false
+  return await new Promise((resolve) => {
     const connection = net.connect(address)
     connection.once('error', () => resolve(false))
     connection.once('connect', () => {

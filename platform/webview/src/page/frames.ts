@@ -6,6 +6,8 @@ export class PageFrame implements Frame {
   name = ''
   url = ''
   detached = false
+  /** Another document is on its way, or may be here already. */
+  changing = false
   /** It shows the browser's page about a load that failed. */
   failed = false
   readonly parent: PageFrame | undefined
@@ -65,6 +67,11 @@ export class FrameTree {
     frame.failed = document.unreachableUrl !== undefined
     for (const child of [...frame.children]) this.detached(child.id)
     return frame
+  }
+
+  leaves(id: string, changing: boolean) {
+    const frame = this.#frames.get(id)
+    if (frame) frame.changing = changing
   }
 
   detached(id: string) {

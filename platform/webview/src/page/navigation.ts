@@ -1,9 +1,9 @@
 import type { ProtocolSession } from '../browser/protocol.ts'
-import { cancelled } from '../emitter.ts'
+import { isWaitingRoom } from '../browser/waiting-room.ts'
 import type { PageFrame } from './frames.ts'
 import { loadFailure } from './net-errors.ts'
 import type { DesktopPage } from './page.ts'
-import { fromBrowser, privateScheme, SUBSTITUTE_PATTERN, sharesAddress } from './private-address.ts'
+import { fromBrowser } from './private-address.ts'
 
 /**
  * Follows what the frames of one browser process show and are about to show. `root` is the topmost frame
@@ -25,10 +25,12 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
     if (frames.find(frameId)?.isMain) page.leaving = true
   })
   session.on('Page.frameStartedNavigating', ({ frameId, loaderId, url, navigationType }) => {
+    if (isWaitingRoom(url)) return
     const mainFrame = frames.find(frameId)?.isMain ?? false
     const sameDocument = /samedocument/i.test(navigationType)
     if (!sameDocument) {
       documents.set(loaderId, { frameId, url })
+      frames.leaves(frameId, true)
       page.session.hearRequests(session, true)
     }
     if (mainFrame && !sameDocument) page.leaving = true
@@ -63,6 +65,7 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
 
   const settle = (loaderId: string) => {
     const document = documents.get(loaderId)
+    if (document) frames.leaves(document.frameId, false)
     if (documents.delete(loaderId) && !documents.size) page.session.hearRequests(session, false)
     return document
   }
@@ -74,28 +77,5 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
     page.emit('loadFailed', { ...loadFailure(errorText), url: fromBrowser(failed.url), mainFrame })
   })
 
-  session.on('Fetch.requestPaused', ({ requestId, request, frameId, resourceType, redirectedRequestId }) => {
-    const isDocument = resourceType === 'Document'
-    const redirect = redirectedRequestId !== undefined
-    const initiator = isDocument ? frames.requested.get(frameId) : undefined
-    if (isDocument) frames.requested.delete(frameId)
-    const frame = frames.find(frameId) ?? root
-    const asked = isDocument && (initiator !== undefined || redirect)
-    const details = { url: fromBrowser(request.url), mainFrame: frame.isMain, frame, initiator, redirect }
-    if (asked && cancelled(details, (event) => page.emit('willNavigate', event))) {
-      if (frame.isMain) page.leaving = false
-      session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-    } else if (!privateScheme(request.url)) session.tell('Fetch.continueRequest', { requestId })
-    else if (
-      (isDocument && frame.isMain && !asked) ||
-      sharesAddress(request.url, isDocument ? initiator?.url : request.headers.Referer)
-    )
-      void page.session.serve(request, requestId, session)
-    else session.tell('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' })
-  })
-
   session.tell('Page.enable')
-  session.tell('Fetch.enable', {
-    patterns: [{ urlPattern: '*', resourceType: 'Document' }, { urlPattern: SUBSTITUTE_PATTERN }],
-  })
 }

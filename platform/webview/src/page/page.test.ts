@@ -308,7 +308,7 @@ test('a session serves private addresses, observes requests, keeps cookies and d
   await page.load(`${origin}/`)
   await page.runScript(`Promise.all([['script', 'own.js'], ['iframe', 'page.html']].map(([kind, name]) => {
     const element = document.createElement(kind)
-    element.src = 'https://ui.kvr-native.invalid/' + name
+    element.src = 'https://ui.kvr-native.scheme.invalid/' + name
     return new Promise((resolve) => {
       element.onload = element.onerror = resolve
       document.body.append(element)

@@ -14,6 +14,7 @@ import { FrameTree } from './frames.ts'
 import { watchNavigation } from './navigation.ts'
 import { ABORTED, LoadError, loadFailure } from './net-errors.ts'
 import { fromBrowser, toBrowser } from './private-address.ts'
+import { watchRequests } from './requests.ts'
 import type { BridgeScript } from './world-link.ts'
 import { WorldLink } from './world-link.ts'
 
@@ -47,7 +48,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   readonly opened: Promise<OpenedPage>
   /** The main frame leaves its document for another one, so the page isn't closing. */
   leaving = false
-  history: Page['history'] = { entries: [], index: 0 }
   title = ''
   loading = false
   destroyed = false
@@ -60,6 +60,9 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   #zoomLevel = 0
   #new = true
   #crashed = false
+  #visited: Page['history'] = { entries: [], index: 0 }
+  /** Settles when the next document will find everything that it should. */
+  #prepared: Promise<void> | undefined
   #historyRead: Promise<void> | undefined
   #zoomRead: Promise<void> | undefined
 
@@ -81,11 +84,16 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   get mainFrame(): PageFrame {
     return this.frames.main
   }
+  get history(): Page['history'] {
+    const { entries, index } = this.#visited
+    // The browser notes a title after the address.
+    return { entries: entries.map((entry, at) => (at === index ? { ...entry, title: this.title } : entry)), index }
+  }
   get canGoBack(): boolean {
-    return this.history.index > 0
+    return this.#visited.index > 0
   }
   get canGoForward(): boolean {
-    return this.history.index < this.history.entries.length - 1
+    return this.#visited.index < this.#visited.entries.length - 1
   }
   get zoomFactor(): number {
     return ZOOM_FACTORS[NATURAL_ZOOM + this.#zoomLevel]!
@@ -102,7 +110,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
 
   async load(url: string): Promise<void> {
     // Windows of all partitions share the browser's storage, which private pages have no use for.
-    if (this.#host && this.session.partition && /^https?:/i.test(url))
+    if (this.#host && this.session.partition && /^https?:/i.test(url) && !this.session.answers(url))
       throw new Error(`A window of a partition shows private pages only, not ${url}`)
     const { session } = await this.opened
     const gone = new LoadError('net::ERR_FAILED', url)
@@ -116,11 +124,11 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   }
 
   back() {
-    if (this.canGoBack) this.#goTo(this.history.index - 1)
+    if (this.canGoBack) this.#goTo(this.#visited.index - 1)
   }
 
   forward() {
-    if (this.canGoForward) this.#goTo(this.history.index + 1)
+    if (this.canGoForward) this.#goTo(this.#visited.index + 1)
   }
 
   close() {
@@ -234,16 +242,16 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
       const found = await session.send('Page.getNavigationHistory').catch(() => undefined)
       if (found) {
         const entries = found.entries.map((entry: Address) => ({ ...entry, url: fromBrowser(entry.url) }))
-        this.history = { entries, index: found.currentIndex }
+        this.#visited = { entries, index: found.currentIndex }
       }
-      if (this.history.entries[this.history.index]?.url === this.url) break
+      if (this.#visited.entries[this.#visited.index]?.url === this.url) break
       if (!(await noted)) break
     }
     if (!this.#new) return
     // Nothing leads back to the empty page that every window opens with.
     this.#new = false
     session.tell('Page.resetNavigationHistory')
-    this.history = { entries: this.history.entries.slice(this.history.index), index: 0 }
+    this.#visited = { entries: this.#visited.entries.slice(this.#visited.index), index: 0 }
   }
 
   crashed(status: string, exitCode: number) {
@@ -263,12 +271,12 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
 
   // ---- the page in the browser
 
-  async #begin(page: OpenedPage, bridge: BridgeScript | undefined): Promise<OpenedPage> {
+  #begin(page: OpenedPage, bridge: BridgeScript | undefined): OpenedPage {
     const { session, targetId } = page
     this.frames.begin(targetId)
     if (identity.theme !== 'system') this.applyTheme()
-    const followed = this.#follow(session, this.frames.main, bridge)
-    this.on('navigated', ({ url }) => this.session.admit(url).catch(() => undefined))
+    this.#follow(session, this.frames.main, bridge)
+    this.on('navigated', ({ url }) => this.session.permissions.admit(this, url).catch(() => undefined))
     session.on('Inspector.detached', () => this.gone())
     session.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
       const leaves = type === 'beforeunload' && (this.leaving || (this.#host?.mayClose() ?? true))
@@ -284,24 +292,25 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     })
     // A page that was never touched may not ask before it goes.
     if (this.#host) this.on('navigated', () => session.tell('Runtime.evaluate', { expression: '0', userGesture: true }))
-    await followed
     return page
   }
 
   /** Frames of other sites are drawn by processes, and reported by sessions, of their own. */
-  async #follow(session: ProtocolSession, root: PageFrame, bridge?: BridgeScript) {
+  #follow(session: ProtocolSession, root: PageFrame, bridge?: BridgeScript) {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      const frame = this.frames.attached(targetInfo.targetId, targetInfo.parentFrameId ?? root.id)
-      this.#follow(session.session(sessionId), frame).catch(() => undefined)
+      const attached = session.session(sessionId)
+      // Workers wait too, although there is nothing to prepare.
+      if (targetInfo.type !== 'iframe') return attached.tell('Runtime.runIfWaitingForDebugger')
+      this.#follow(attached, this.frames.attached(targetInfo.targetId, targetInfo.parentFrameId ?? root.id))
     })
     watchNavigation(this, session, root)
     watchConsole(this, session)
     this.session.watch(this, session)
-    const entered = this.#world.enter(session, bridge)
-    const filter = [{ type: 'iframe' }]
-    session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+    const prepared = this.#world.enter(session, bridge)
+    if (root.isMain) this.#prepared = prepared
+    watchRequests(this, session, root, prepared)
+    session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
     session.tell('Runtime.runIfWaitingForDebugger')
-    await entered
   }
 
   #hear(frame: PageFrame, [kind, ...message]: any[]) {
@@ -335,8 +344,11 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   async #navigate(session: ProtocolSession, url: string) {
     let finished = false
     this.startedLoading()
-    this.session.admit(url).catch(() => undefined)
-    const { errorText } = await session.send('Page.navigate', { url: toBrowser(url) })
+    this.session.permissions.admit(this, url).catch(() => undefined)
+    const address = toBrowser(url)
+    // What is requested waits for this by itself, and has then been on its way already.
+    if (!address.startsWith('http')) await this.#prepared
+    const { errorText } = await session.send('Page.navigate', { url: address })
     const release = this.once('loadFinished', () => {
       finished = true
     })
@@ -363,7 +375,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
 
   #goTo(index: number) {
     this.startedLoading()
-    const entry = this.history.entries[index] as { id?: number }
+    const entry = this.#visited.entries[index] as { id?: number }
     this.#tell('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 

@@ -3,13 +3,13 @@
  * server can have, and only this runtime ever sees that address.
  */
 const PUBLIC_SCHEMES = new Set(['http', 'https', 'about', 'blob', 'data', 'file', 'devtools', 'chrome', 'chrome-error'])
-const SUBSTITUTE = /^https:\/\/([^/]+)\.([a-z][a-z0-9-]*)\.invalid(?=[/?#]|$)/
+const SUBSTITUTE = /^https:\/\/([^/]+)\.([a-z][a-z0-9-]*)\.scheme\.invalid(?=[/?#]|$)/
 
-export const SUBSTITUTE_PATTERN = 'https://*.invalid/*'
+export const SUBSTITUTE_PATTERN = 'https://*.scheme.invalid/*'
 
 export function toBrowser(address: string): string {
   const [, scheme, host, rest] = /^([a-z][a-z0-9-]*):\/\/([^/?#]+)(.*)$/s.exec(address) ?? []
-  return scheme && !PUBLIC_SCHEMES.has(scheme) ? `https://${host}.${scheme}.invalid${rest}` : address
+  return scheme && !PUBLIC_SCHEMES.has(scheme) ? `https://${host}.${scheme}.scheme.invalid${rest}` : address
 }
 
 export function fromBrowser(address: string): string {

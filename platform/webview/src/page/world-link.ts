@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import type { KeyPress, Release } from '../contract.ts'
 import type { FrameTree, PageFrame } from './frames.ts'
@@ -95,7 +94,7 @@ export class WorldLink {
     }
     session.tell('Page.addScriptToEvaluateOnNewDocument', { source: `(${refuseWindows})('${ANNOUNCEMENT}')` })
     if (bridge) {
-      const [toPage, fromPage, key] = [randomUUID(), randomUUID(), randomUUID()]
+      const [toPage, fromPage, key] = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()]
       options.bridge = { origin: bridge.origin, toPage, fromPage, key }
       this.#answerFilePaths(session, key)
       const source = `if (top === window && location.origin === ${JSON.stringify(bridge.origin)})
