@@ -4,6 +4,7 @@ import { maskSecrets } from './mask-secrets.ts'
 const run = 'a1b2c3d4e5f6a1b2c3d4e5f6a1b2c3d4'
 // Takes half a minute when the end of the address is sought from every bracket.
 const brackets = `http://host.example/${')'.repeat(200_000)}x`
+const nested = (fields: object) => JSON.stringify({ body: JSON.stringify({ call: JSON.stringify(fields) }) })
 
 test.each([
   ['cookie header', 'Set-Cookie:a=b; c=d\nnext', 'Set-Cookie: ****\nnext'],
@@ -27,6 +28,14 @@ test.each([
   ['a long run', `digest ${run}`, 'digest a1b****'],
   ['a run joined by _', `x_${run}`, `x_${run}`],
   ['a UUID', '0b0e7c9a-5d3f-4c1e-8a2b-1c2d3e4f5a6b', '0b0e7c9a-5d3f-4c1e-8a2b-1c2d3e4f5a6b'],
+  ['variables', 'KESTROVE_API_KEY=ab-cd-12-live DB_PASSWORD="a b"', 'KESTROVE_API_KEY=**** DB_PASSWORD=****'],
+  ['other variables', 'PRIMARY_KEY=id TOKENS=3', 'PRIMARY_KEY=id TOKENS=3'],
+  ['a key in parts', 'sk-live-Ab12-Cd34-Ef56, sk-abcdefghijkl1-mn', 'sk-****, sk-****'],
+  [
+    'JSON in JSON',
+    nested({ password: 'a"b\\', n: 1, MY_TOKEN: 'c' }),
+    nested({ password: '****', n: 1, MY_TOKEN: '****' }),
+  ],
   ['nothing', '', ''],
 ])('%s', { timeout: 5000 }, (_name, text, masked) => {
   expect(maskSecrets(text)).toBe(masked)

@@ -35,6 +35,15 @@ const TOKEN_SHAPES = [
   /basic\s+[A-Za-z0-9+/]+={0,2}/gi,
 ]
 
+const SECRET_VARIABLE = '[A-Z0-9_]*_(?:(?:API|ACCESS|PRIVATE)_KEY|TOKEN|SECRET|PASSWORD)'
+const ASSIGNED_VARIABLE = new RegExp(
+  String.raw`\b(${SECRET_VARIABLE})(\s*[:=]\s*)(?!(?:[Bb]earer|[Bb]asic)\b)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&]+)`,
+  'g',
+)
+const NESTED_FIELDS = [nestedField(SECRET_FIELD, 'gi'), nestedField(SECRET_VARIABLE, 'g')]
+/** A key in several parts, or what an earlier pass has left of one. */
+const DIVIDED_KEY = /\bsk-(?:[\w-]*\*{4}[\w*-]+|[\w-]{12,})/g
+
 /** Takes what looks like a secret out of a text that people or files will see. */
 export function maskSecrets(text: string): string {
   const named = text
@@ -50,7 +59,21 @@ export function maskSecrets(text: string): string {
       return `Authorization: ${scheme ? `${scheme} ` : ''}${MASK}`
     })
     .replace(NAMED_SECRET, `$1$2${MASK}`)
-  return TOKEN_SHAPES.reduce((masked, shape) => masked.replace(shape, maskToken), named)
+  const shaped = TOKEN_SHAPES.reduce((masked, shape) => masked.replace(shape, maskToken), named)
+  return NESTED_FIELDS.reduce((masked, field) => masked.replace(field, `$<key>$<open>${MASK}$<close>`), shaped)
+    .replace(ASSIGNED_VARIABLE, `$1$2${MASK}`)
+    .replace(DIVIDED_KEY, `sk-${MASK}`)
+}
+
+/**
+ * A quoted field in a JSON text that stands inside other JSON texts. Each of them doubles the backslashes,
+ * so a quote that ends the value follows as many as the key's quotes do, or a multiple of the next level's more.
+ */
+function nestedField(name: string, flags: string): RegExp {
+  return new RegExp(
+    String.raw`(?<!\\)(?<key>(?<level>\\*)(?<q>["'])(?:${name})\k<level>\k<q>\s*:\s*)(?<open>\k<level>(?<v>["']))[\s\S]*?(?<!\\)(?:\k<level>\k<level>\\\\)*(?<close>\k<level>\k<v>)`,
+    flags,
+  )
 }
 
 function maskAddress(match: string): string {
