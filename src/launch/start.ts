@@ -7,6 +7,7 @@ import { installDesktopChildProcessLogging } from '../diagnostics/child-process-
 import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import { askForRecovery } from '../recovery/native-recovery.ts'
 import { DesktopRuntime } from '../window/desktop-runtime.ts'
+import { createDesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
 import { openLogFiles } from './log-files.ts'
 import {
   createDesktopExitCoordinator,
@@ -26,6 +27,15 @@ export async function start(userData: string): Promise<void> {
   const logFiles = openLogFiles(userData, version)
   const logger = new DesktopStderrLogger(logFiles)
   const generation = new DesktopStartupGeneration(logger)
+  const { platform, arch } = process
+  const recorder = createDesktopLifecycleRecorder({
+    userDataDir: userData,
+    appVersion: version,
+    platform,
+    arch,
+    logger,
+  })
+  recorder.startStartup(progress.stage)
   const exitCoordinator = createDesktopExitCoordinator(
     {
       prepareToQuit: () => runtime.prepareToQuit(),
@@ -94,18 +104,26 @@ export async function start(userData: string): Promise<void> {
 
   try {
     const requestQuit = (code: number) => void shutdown.request(code)
-    await walkStartupStages({ userData, logger, logFiles, generation, runtime, native, requestQuit }, progress)
+    await walkStartupStages(
+      { userData, logger, logFiles, generation, recorder, runtime, native, requestQuit },
+      progress,
+    )
   } catch (cause) {
     // Whoever ended the application meanwhile has ended its start.
     if (shutdown.requested) return
     if (cause instanceof InterruptedInstall) {
-      await finishRecovery(await recover(cause.message, true))
+      const answer = await recover(cause.message, true)
+      recorder.failStartup(progress.stage, 'startup-failed')
+      await finishRecovery(answer)
       return
     }
     runtime.stopRendererBootMonitoring()
     logger.errorCause(cause)
     const appReady = app.isReady()
-    const failure = { appReady, failureReason: startupFailureReason(cause, runtime) }
+    const failureReason = startupFailureReason(cause, runtime)
+    recorder.failRendererBootIfPending(failureReason)
+    recorder.failStartup(progress.stage, failureReason)
+    const failure = { appReady, failureReason }
     const { route, recoveryActionsSafe } = progress.stateCommit
       ? await progress.stateCommit.commitFailure(failure)
       : {

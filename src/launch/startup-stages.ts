@@ -20,7 +20,9 @@ import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } f
 import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
 import type { RecoverableProfile } from '../recovery/native-recovery.ts'
 import { settleInstallRollback } from '../recovery/startup-notices.ts'
+import { installDesktopProxy } from '../system/system-proxy.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import type { DesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
 import { installDesktopRuntimes, prepareSiteRuntime } from './command-runtimes.ts'
 import { FileExporter, followLogLevel } from './file-exporter.ts'
 import { provideDesktopHostServices } from './host-services.ts'
@@ -44,6 +46,7 @@ export interface Startup {
   logger: DesktopStderrLogger
   logFiles?: LogFileSink
   generation: DesktopStartupGeneration
+  recorder: DesktopLifecycleRecorder
   runtime: DesktopRuntime
   native: { locale: DesktopLocale; show(options: MessageBoxOptions): Promise<number> }
   requestQuit(code: number): void
@@ -55,23 +58,25 @@ export class InterruptedInstall extends Error {}
 /** Brings the desktop up, stage by stage. Settles when the start is committed; a failure ends it where it stands. */
 export async function walkStartupStages(start: Startup, progress: StartupProgress): Promise<void> {
   await app.whenReady()
-  const selected = selectProfile(start, progress)
+  const selected = await selectProfile(start, progress)
 
-  progress.stage = 'install-recovery'
+  enter(start, progress, 'install-recovery')
   const rolledBack = await claimInstall(start, selected)
 
-  progress.stage = 'profile-composition'
+  enter(start, progress, 'profile-composition')
   const prepared = await composeProfile(start, selected, rolledBack !== undefined)
 
-  progress.stage = 'runtime-bootstrap'
+  enter(start, progress, 'runtime-bootstrap')
   const services = await prepareHostServices(start, selected, prepared)
 
-  progress.stage = 'host-boot'
+  enter(start, progress, 'host-boot')
   await bootHost(start, selected, prepared, services)
 
-  progress.stage = 'renderer-startup'
+  enter(start, progress, 'renderer-startup')
+  start.recorder.startRendererBoot()
   await showWindow(start, async () => {
-    progress.stage = 'health-commit'
+    start.recorder.finishRendererBoot({ status: 'healthy' })
+    enter(start, progress, 'health-commit')
     await selected.stateCommit.commitHealthy()
   })
   progress.healthy = true
@@ -82,18 +87,27 @@ export async function walkStartupStages(start: Startup, progress: StartupProgres
   await removeAbandonedProfiles(selected.home).catch((error) => start.logger.errorCause(error))
 }
 
-type SelectedProfile = ReturnType<typeof selectProfile>
+/** Every stage stands in the trace that this start leaves. */
+function enter({ recorder }: Startup, progress: StartupProgress, stage: DesktopStartupStage): void {
+  progress.stage = stage
+  recorder.transitionStartupStage(stage)
+}
 
-function selectProfile({ userData, generation, logger }: Startup, progress: StartupProgress) {
-  progress.stage = 'shell-environment'
+type SelectedProfile = Awaited<ReturnType<typeof selectProfile>>
+
+async function selectProfile(start: Startup, progress: StartupProgress) {
+  const { userData, generation, logger } = start
+  enter(start, progress, 'shell-environment')
   const home = resolveKvrHome()
 
-  progress.stage = 'runtime-bootstrap'
+  enter(start, progress, 'runtime-bootstrap')
   const environment = loadLayeredEnv(APP, process.cwd())
+  // Before anything may need the network.
+  generation.own(await installDesktopProxy(environment, (message) => logger.error(`${APP}: ${message}`)))
   const pnpmBinPath = packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs')
   const runtimes = installDesktopRuntimes({ userData, pnpmBinPath, generation, logger })
 
-  progress.stage = 'profile-selection'
+  enter(start, progress, 'profile-selection')
   const profileStatePath = inUserData(userData, 'profileSelection')
   const profile = beginDesktopProfileStartup(profileStatePath, home)
   const { profileName } = profile
@@ -278,21 +292,24 @@ async function bootHost(
   if (logExporter) followLogLevel(host, logExporter)
 }
 
-async function showWindow({ runtime }: Startup, commitHealthy: () => Promise<void>): Promise<void> {
+async function showWindow({ runtime, recorder }: Startup, commitHealthy: () => Promise<void>): Promise<void> {
   const booted = runtime.beginRendererBootMonitoring({ commitHealthy }).then(({ report, failureReason }) => {
     // Not only once the window is mounted too: a page that hangs never gets that far.
-    if (failureReason && report.status === 'failed') throw new RendererStartupFailure(failureReason, report)
+    if (!failureReason || report.status !== 'failed') return
+    recorder.finishRendererBoot(report, failureReason)
+    throw new RendererStartupFailure(failureReason, report)
   })
   await Promise.all([runtime.mountScheduled(), booted])
 }
 
 async function tellWhatChanged(
-  { logger, native }: Startup,
+  { logger, native, recorder }: Startup,
   { installRecovery, profileName, rolledBackFrom }: SelectedProfile,
   { skippedOptionalEntries }: PreparedDesktopProfile,
   rolledBack: DesktopInstallRecoveryTransaction | undefined,
 ): Promise<void> {
   if (rolledBack) await settleInstallRollback(rolledBack, installRecovery, { ...native, logger })
+  recorder.completeStartup('health-commit', { status: 'healthy' })
   for (const { name } of skippedOptionalEntries) logger.error(`${APP}: ${name} is not installed in this profile.`)
   if (rolledBackFrom !== undefined) logger.error(`${APP}: Reopened last-known-good profile ${profileName}.`)
 }
