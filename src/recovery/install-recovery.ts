@@ -111,7 +111,10 @@ export class DesktopInstallRecoveryStore {
           files,
         })
       } catch (error) {
-        await rm(backupDir, { recursive: true, force: true }).catch(() => undefined)
+        // The record may stand there although its write has failed, and must not outlive its backups.
+        await rm(this.statePath, { force: true })
+          .then(() => rm(backupDir, { recursive: true, force: true }))
+          .catch(() => undefined)
         throw error
       }
     })
