@@ -57,6 +57,7 @@ export class SessionListStore implements ExternalStore<SessionList> {
     const before = this.getSnapshot()
     const byId = { ...before.byId }
     const touched = new Set<string>()
+    const added: string[] = []
     let isOrdered = !gone.length
     for (const id of gone) {
       const { parentSession = '' } = byId[id]!
@@ -70,7 +71,9 @@ export class SessionListStore implements ExternalStore<SessionList> {
       byId[row.id] = next
       touched.add(row.id)
       isOrdered &&= known?.updatedAt === next.updatedAt
-      if (known || !next.parentSession) continue
+      if (known) continue
+      added.push(row.id)
+      if (!next.parentSession) continue
       this.children.set(next.parentSession, (this.children.get(next.parentSession) ?? new Set()).add(row.id))
       touched.add(next.parentSession)
     }
@@ -78,23 +81,31 @@ export class SessionListStore implements ExternalStore<SessionList> {
     this.store.set({
       phase: phase ?? before.phase,
       byId,
-      ids: isOrdered ? before.ids : Object.keys(byId).sort((one, other) => newestFirst(byId[one]!, byId[other]!)),
+      ids: isOrdered ? before.ids : newestFirst([...added, ...before.ids], byId),
       projectionsBySession: this.projections(before.projectionsBySession, byId, [...touched, ...gone]),
     })
   }
 
   private projections(before: SessionList['projectionsBySession'], byId: SessionList['byId'], ids: readonly string[]) {
-    const after = { ...before }
-    for (const id of ids) {
+    const changed = ids.flatMap((id) => {
       const children = this.children.get(id)
       const catalog = children?.size ? { subagentCatalog: Array.from(children, (child) => ({ id: child })) } : {}
-      if (byId[id]) after[id] = keepEqualParts(after[id], { values: { ...byId[id].projectionValues, ...catalog } })!
+      const next = byId[id] && keepEqualParts(before[id], { values: { ...byId[id].projectionValues, ...catalog } })
+      return next === before[id] ? [] : [[id, next] as const]
+    })
+    if (!changed.length) return before
+    const after = { ...before }
+    for (const [id, next] of changed) {
+      if (next) after[id] = next
       else delete after[id]
     }
-    return ids.every((id) => after[id] === before[id]) ? before : after
+    return after
   }
 }
 
-function newestFirst(one: SessionRow, other: SessionRow): number {
-  return other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : 1)
+/** What is in order already costs little. */
+function newestFirst(ids: readonly string[], byId: SessionList['byId']): string[] {
+  const rows = ids.flatMap((id) => byId[id] ?? [])
+  rows.sort((one, other) => other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : 1))
+  return rows.map(({ id }) => id)
 }

@@ -23,8 +23,12 @@ export class SessionListStream {
   private readonly ctx: Context
   private readonly projections: ProjectionRegistry
   private readonly pages = new Set<Send>()
-  /** As the pages know them. */
+  /** Those that have not had the whole list yet. */
+  private readonly newPages = new Set<Send>()
+  /** As the other pages know them. */
   private rows = new Map<string, Row>()
+  /** The sessions that may have changed since, or nothing when that may be any. */
+  private touched: Set<string> | undefined = new Set()
   private looking: Promise<void> = Promise.resolve()
   private timer: NodeJS.Timeout | undefined
   private refreshing: NodeJS.Timeout | undefined
@@ -32,7 +36,9 @@ export class SessionListStream {
   constructor(ctx: Context, projections: ProjectionRegistry) {
     this.ctx = ctx
     this.projections = projections
-    for (const event of ['sessions/changed', 'agent/status', 'workspaces/changed']) ctx.on(event, () => this.changed())
+    ctx.on('sessions/changed', (id) => this.changed(id))
+    ctx.on('agent/status', ({ agent }) => this.changed(agent.id))
+    ctx.on('workspaces/changed', () => this.changed())
     ctx.on('session-projections/changed', () => {
       // Each row is looked at anew, and travels if it differs.
       for (const row of this.rows.values()) row.info = undefined
@@ -44,15 +50,12 @@ export class SessionListStream {
   }
 
   watch(send: Send): () => void {
-    let watched = true
-    void this.look().then(() => {
-      if (!watched) return
-      send({ type: 'all', rows: Array.from(this.rows.values(), ({ summary }) => summary) })
-      this.pages.add(send)
-      this.refreshing ??= setTimeout(() => this.refresh(), START_MS)
-    })
+    this.newPages.add(send)
+    this.touched = undefined
+    void this.look()
+    this.refreshing ??= setTimeout(() => this.refresh(), START_MS)
     return () => {
-      watched = false
+      this.newPages.delete(send)
       this.pages.delete(send)
     }
   }
@@ -66,50 +69,67 @@ export class SessionListStream {
     }
   }
 
-  private changed(): void {
-    if (!this.pages.size) return
+  private changed(id?: string): void {
+    if (id === undefined) this.touched = undefined
+    else this.touched?.add(id)
+    if (this.pages.size + this.newPages.size) this.lookIn(PAUSE_MS)
+  }
+
+  private lookIn(ms: number): void {
     this.timer ??= setTimeout(() => {
       this.timer = undefined
       void this.look()
-    }, PAUSE_MS)
+    }, ms)
   }
 
   /** One look at a time, so that an older one never has the last word. */
   private look(): Promise<void> {
     this.looking = this.looking.then(async () => {
+      const { sessions, sessionPersistence, logger } = this.ctx
+      const touched = Array.from(this.touched ?? [], (id) => this.rows.has(id) && sessions.get(id)?.info)
+      const isWhole = !this.touched || touched.some((info) => !info)
+      this.touched = new Set()
       try {
-        this.tell(await this.ctx.sessions.list())
+        if (isWhole) this.tell(await sessionPersistence.list(), new Map())
+        else this.tell(touched as SessionInfo[], this.rows)
       } catch (error) {
-        this.ctx.logger.error('the sessions could not be listed:', error)
+        this.touched = undefined
+        logger.error('the sessions could not be listed:', error)
+        this.lookIn(START_MS)
       }
     })
     return this.looking
   }
 
-  private tell(sessions: readonly SessionInfo[]): void {
+  private tell(sessions: readonly SessionInfo[], rows: Map<string, Row>): void {
     const { agents, workspaceRegistry } = this.ctx
     const workspaceOf = new Map(
       workspaceRegistry.list().flatMap(({ id, sessionIds }) => sessionIds.map((session) => [session, id])),
     )
     const before = this.rows
     const changed: SessionSummary[] = []
-    this.rows = new Map(
-      sessions.map((info) => {
-        const { id } = info.header
-        const [workspaceId, running] = [workspaceOf.get(id), agents.get(id)?.status === 'running']
-        const known = before.get(id)
-        if (known?.info === info && known.summary.workspaceId === workspaceId && known.summary.running === running) {
-          return [id, known]
-        }
-        const summary = summaryOf(info, workspaceId, running, this.projections.rowValuesOf(info))
-        if (isDeepStrictEqual(summary, known?.summary)) return [id, { info, summary }]
-        changed.push(summary)
-        return [id, { info, summary }]
-      }),
-    )
-    const removed = [...before.keys()].filter((id) => !this.rows.has(id))
-    if (!changed.length && !removed.length) return
-    for (const send of this.pages) send({ type: 'changed', rows: changed, removed })
+    for (const info of sessions) {
+      const { id } = info.header
+      const known = before.get(id)
+      const [workspaceId, running] = [workspaceOf.get(id), agents.get(id)?.status === 'running']
+      const isKnown =
+        known?.info === info && known.summary.workspaceId === workspaceId && known.summary.running === running
+      const summary = isKnown
+        ? known.summary
+        : summaryOf(info, workspaceId, running, this.projections.rowValuesOf(info))
+      rows.set(id, { info, summary })
+      if (!isKnown && !isDeepStrictEqual(summary, known?.summary)) changed.push(summary)
+    }
+    this.rows = rows
+    const removed = rows === before ? [] : [...before.keys()].filter((id) => !rows.has(id))
+    if (changed.length || removed.length) {
+      for (const send of this.pages) send({ type: 'changed', rows: changed, removed })
+    }
+    for (const send of this.newPages) {
+      send({ type: 'all', rows: Array.from(rows.values(), ({ summary }) => summary) })
+      this.pages.add(send)
+    }
+    this.newPages.clear()
   }
 }
 

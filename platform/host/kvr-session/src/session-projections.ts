@@ -64,10 +64,8 @@ export class ProjectionRegistry implements SessionProjections {
 
   /** What pages know of the session beside its summary. */
   rowValuesOf(info: SessionInfo): Record<string, unknown> {
-    const { agentPreset, cwd: workingDirectory } = info.header
-    const internal = this.projections.filter(({ isInternal }) => isInternal).map(({ name }) => name)
-    const values = Object.entries(this.valuesOf(info)).filter(([name]) => !internal.includes(name))
-    return { agentPreset, workingDirectory, ...Object.fromEntries(values) }
+    const shown = this.projections.filter(({ isInternal }) => !isInternal)
+    return { agentPreset: info.header.agentPreset, ...this.valuesOf(info, shown) }
   }
 
   private async refreshed(id: string): Promise<SessionInfo | undefined> {
@@ -103,16 +101,18 @@ export class ProjectionRegistry implements SessionProjections {
     return next
   }
 
-  private valuesOf({ projections = {} }: SessionInfo): Record<string, unknown> {
-    const kept = this.projections.flatMap(({ name, version, schema }) => {
-      const found = projections[name]
+  private valuesOf({ projections = {} }: SessionInfo, wanted = this.projections): Record<string, unknown> {
+    const values: Record<string, unknown> = {}
+    for (const { name, version, schema } of wanted) {
+      const kept = projections[name]
+      if (kept?.version !== version) continue
       try {
-        return found?.version === version ? [[name, schema.parse(found.state) ?? null]] : []
+        values[name] = schema.parse(kept.state) ?? null
       } catch {
-        return []
+        // It is derived anew when somebody asks for it.
       }
-    })
-    return Object.fromEntries(kept)
+    }
+    return values
   }
 
   private change(projections: readonly SessionProjection[]): void {

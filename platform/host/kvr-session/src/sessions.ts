@@ -174,7 +174,7 @@ class LiveSession implements Session {
     const projections = this.projections.follow(this.info.projections, event)
     if (projections !== this.info.projections) this.log.project(projections)
     this.tell(event)
-    if (this.info !== info) this.ctx.emit('sessions/changed')
+    if (this.info !== info) this.ctx.emit('sessions/changed', this.id)
     return event
   }
 
