@@ -50,7 +50,7 @@ export function takeLock(file: string, patienceMs = 0): (() => void) | undefined
   let lock: DatabaseSync | undefined
   try {
     lock = new DatabaseSync(file, { timeout: patienceMs })
-    lock.exec('PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE')
+    lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
     return () => lock?.close()
   } catch (error) {
     lock?.close()

@@ -36,7 +36,9 @@ export async function writeFileAtomic(
     await replace(partial, target)
   } catch (error) {
     await rm(partial, { force: true })
-    throw error
+    const { code } = error as NodeJS.ErrnoException
+    if (code !== 'ENOSPC') throw error
+    throw Object.assign(new Error(`The disk is full, and ${file} could not be written.`, { cause: error }), { code })
   }
   await syncFolder(directory)
 }
