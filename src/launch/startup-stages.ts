@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import { boot, loadLayeredEnv, resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type { MessageBoxOptions } from 'desktop-webview'
@@ -26,6 +27,8 @@ import type { DesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
 import { installDesktopRuntimes, prepareSiteRuntime } from './command-runtimes.ts'
 import { FileExporter, followLogLevel } from './file-exporter.ts'
 import { provideDesktopHostServices } from './host-services.ts'
+import { publishDesktopOfficeEngine } from './office-engine.ts'
+import { resolveDesktopShellEnvironment } from './shell-environment.ts'
 import type { DesktopStartupStage } from './startup-contract.ts'
 import { RendererStartupFailure } from './startup-failure.ts'
 import type { DesktopStartupGeneration } from './startup-generation.ts'
@@ -57,8 +60,15 @@ export class InterruptedInstall extends Error {}
 
 /** Brings the desktop up, stage by stage. Settles when the start is committed; a failure ends it where it stands. */
 export async function walkStartupStages(start: Startup, progress: StartupProgress): Promise<void> {
+  // The user's shell takes its time, and so does the browser.
+  const shellEnvironment = resolveDesktopShellEnvironment({
+    environment: process.env,
+    home: homedir(),
+    isPackaged: app.isPackaged,
+    platform: process.platform,
+  })
   await app.whenReady()
-  const selected = await selectProfile(start, progress)
+  const selected = await selectProfile(start, progress, shellEnvironment)
 
   enter(start, progress, 'install-recovery')
   const rolledBack = await claimInstall(start, selected)
@@ -95,13 +105,19 @@ function enter({ recorder }: Startup, progress: StartupProgress, stage: DesktopS
 
 type SelectedProfile = Awaited<ReturnType<typeof selectProfile>>
 
-async function selectProfile(start: Startup, progress: StartupProgress) {
+async function selectProfile(
+  start: Startup,
+  progress: StartupProgress,
+  shellEnvironment: ReturnType<typeof resolveDesktopShellEnvironment>,
+) {
   const { userData, generation, logger } = start
   enter(start, progress, 'shell-environment')
+  Object.assign(process.env, (await shellEnvironment).updates)
   const home = resolveKvrHome()
 
   enter(start, progress, 'runtime-bootstrap')
   const environment = loadLayeredEnv(APP, process.cwd())
+  publishDesktopOfficeEngine(import.meta.url)
   // Before anything may need the network.
   generation.own(await installDesktopProxy(environment, (message) => logger.error(`${APP}: ${message}`)))
   const pnpmBinPath = packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs')
