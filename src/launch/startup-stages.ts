@@ -33,6 +33,7 @@ import type { DesktopStartupStage } from './startup-contract.ts'
 import { RendererStartupFailure } from './startup-failure.ts'
 import type { DesktopStartupGeneration } from './startup-generation.ts'
 import { DesktopStartupStateCommit } from './startup-state-commit.ts'
+import { migrateLegacySubagentSettings } from './subagent-settings-migration.ts'
 
 const APP = 'kvr-plugin-desktop'
 
@@ -305,6 +306,8 @@ async function bootHost(
   })
   generation.bindHost(host)
   generation.markReady()
+  const settings = host.get('settings')
+  if (settings) await migrateLegacySubagentSettings(home, settings)
   if (logExporter) followLogLevel(host, logExporter)
 }
 
