@@ -1,11 +1,11 @@
 import { spawnSync } from 'node:child_process'
-import { symlinkSync } from 'node:fs'
+import { existsSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import manifest from '../../package.json' with { type: 'json' }
 import { packageFile } from '../common/package-paths.ts'
 import { testFolder } from '../common/test-folder.ts'
-import { DESKTOP_CLI_HELP } from './bin.ts'
+import { DESKTOP_CLI_HELP, launchDesktopRuntime } from './bin.ts'
 
 test.each([
   { args: ['--help'], status: 0, stdout: DESKTOP_CLI_HELP, stderr: '' },
@@ -21,4 +21,27 @@ test.each([
   symlinkSync(packageFile('src', 'launch', 'bin.ts'), command)
   const { status, stdout, stderr } = spawnSync(process.execPath, [command, ...args], { encoding: 'utf8' })
   expect({ status, stdout, stderr }).toEqual(answer)
+})
+
+test('on Windows the desktop runs from a copy, which stays while a successor runs there', async () => {
+  const installed = path.join(testFolder({ 'bin/desktop.exe': 'program' }), 'bin', 'desktop.exe')
+  const errors = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  onTestFinished(() => errors.mockRestore())
+  const copies: string[] = []
+  const run = async (program: string) => {
+    expect(existsSync(program)).toBe(true)
+    copies.push(path.dirname(path.dirname(program)))
+    return 7
+  }
+  const windows = { platform: 'win32', findExecutable: async () => installed, run } as const
+  expect(await launchDesktopRuntime(windows)).toBe(7)
+  expect(errors).not.toHaveBeenCalled()
+  const move = () => Promise.reject(new Error('EBUSY'))
+  expect(await launchDesktopRuntime({ ...windows, move })).toBe(7)
+  expect(copies.map((copy) => existsSync(copy))).toEqual([false, true])
+  const [, used] = copies
+  rmSync(used!, { recursive: true })
+  expect(errors.mock.calls).toEqual([
+    [`kvr-plugin-desktop: could not remove temporary desktop-webview runtime ${used}: EBUSY\n`],
+  ])
 })

@@ -1,12 +1,12 @@
 #!/usr/bin/env node
 import { spawn } from 'node:child_process'
-import { cp, mkdtemp, realpath, rm } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
+import { cp, mkdtemp, realpath, rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { messageOf, stackOf } from '../common/message-of.ts'
-import { builtModule } from '../common/package-paths.ts'
-import { desktopProductVersion } from '../common/product-version.ts'
+import { builtModule, packageFile } from '../common/package-paths.ts'
 import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
 
 export const DESKTOP_CLI_HELP = `Usage: kvr-plugin-desktop [options]
@@ -38,14 +38,26 @@ export async function runDesktopCli(args: readonly string[]): Promise<number> {
     return 1
   }
   if (action === 'launch') return await launchDesktopRuntime()
-  process.stdout.write(action === 'help' ? DESKTOP_CLI_HELP : `${desktopProductVersion()}\n`)
+  process.stdout.write(action === 'help' ? DESKTOP_CLI_HELP : `${packageVersion()}\n`)
   return 0
+}
+
+function packageVersion(): string {
+  const { version }: { version?: unknown } = JSON.parse(readFileSync(packageFile('package.json'), 'utf8'))
+  if (typeof version !== 'string') throw new Error('package.json has no string version')
+  return version
 }
 
 const RUNTIME_PACKAGE = 'desktop-webview'
 
-async function launchDesktopRuntime(): Promise<number> {
-  const installed = await runtimeExecutable()
+/** Answers the exit code of the desktop. */
+export async function launchDesktopRuntime({
+  platform = process.platform,
+  findExecutable = runtimeExecutable,
+  run = runDesktop,
+  move = rename,
+} = {}): Promise<number> {
+  const installed = await findExecutable()
   if (!installed) {
     process.stderr.write(
       [
@@ -61,18 +73,23 @@ async function launchDesktopRuntime(): Promise<number> {
     return 1
   }
   const main = builtModule('main')
-  if (process.platform !== 'win32') return await runDesktop(installed, main)
+  if (platform !== 'win32') return await run(installed, main)
   // A running program locks its files on Windows; a copy leaves the installed one free for updates.
   const copy = await mkdtemp(path.join(tmpdir(), `velquarin-${RUNTIME_PACKAGE}-`))
   try {
     await cp(path.dirname(installed), path.join(copy, 'dist'), { recursive: true })
-    return await runDesktop(path.join(copy, 'dist', path.basename(installed)), main)
+    return await run(path.join(copy, 'dist', path.basename(installed)), main)
   } finally {
-    await rm(copy, { recursive: true, force: true, maxRetries: 3 }).catch((error) =>
+    try {
+      // A desktop that has restarted itself still runs from there, and then Windows lets nobody move it.
+      const unused = `${copy}-unused`
+      await move(copy, unused)
+      await rm(unused, { recursive: true, force: true, maxRetries: 3 })
+    } catch (error) {
       process.stderr.write(
         `kvr-plugin-desktop: could not remove temporary ${RUNTIME_PACKAGE} runtime ${copy}: ${messageOf(error)}\n`,
-      ),
-    )
+      )
+    }
   }
 }
 
@@ -89,9 +106,8 @@ async function runDesktop(executable: string, main: string): Promise<number> {
   const child = spawn(executable, [main], { stdio: 'inherit' })
   // Both get a terminal's interrupt; the desktop ends in order, and its exit code is the answer.
   const waitForDesktop = () => undefined
-  process.on('SIGINT', waitForDesktop)
-  const passOn = () => child.kill('SIGTERM')
-  process.on('SIGTERM', passOn)
+  const passOn = (signal: NodeJS.Signals) => void child.kill(signal)
+  process.on('SIGINT', waitForDesktop).on('SIGTERM', passOn).on('SIGHUP', passOn)
   try {
     const { code, signal } = await new Promise<{ code: number | null; signal: NodeJS.Signals | null }>(
       (resolve, reject) => {
@@ -104,8 +120,7 @@ async function runDesktop(executable: string, main: string): Promise<number> {
     process.stderr.write(`kvr-plugin-desktop: ${RUNTIME_PACKAGE} exited (${detail})\n`)
     return code ?? (signal ? 128 : 1)
   } finally {
-    process.off('SIGINT', waitForDesktop)
-    process.off('SIGTERM', passOn)
+    process.off('SIGINT', waitForDesktop).off('SIGTERM', passOn).off('SIGHUP', passOn)
   }
 }
 
