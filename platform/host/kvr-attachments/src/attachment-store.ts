@@ -75,7 +75,8 @@ export class AttachmentStore implements Attachments {
     const names = await readdir(this.root).catch(() => [])
     const used = names.length ? await findUsed() : undefined
     for (const name of names) {
-      const id = path.parse(name).name
+      // Also of what is only being written, or never was to its end.
+      const id = /[0-9a-f-]{36}/.exec(name)?.[0] ?? ''
       if (!used?.has(id) && !this.unsent.has(id)) await rm(path.join(this.root, name), { force: true })
     }
   }
