@@ -40,7 +40,7 @@ export type Desktop = Awaited<ReturnType<typeof startDesktop>>
 export const patience = { timeout: 20_000, interval: 50 }
 
 async function startDesktop(env: NodeJS.ProcessEnv, program: string) {
-  const child = spawn(executable, [path.join(root, 'lib', program)], {
+  const child = spawn(executable, [path.resolve(root, 'lib', program)], {
     env,
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
