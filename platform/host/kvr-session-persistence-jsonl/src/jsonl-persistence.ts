@@ -206,8 +206,10 @@ export class JsonlPersistence implements SessionPersistence {
 
   private async locate(id: string): Promise<string | undefined> {
     SessionId(id)
-    const likely = this.known?.get(id)?.folder
-    for (const folder of [...(likely ? [likely] : []), ...(await folders(this.root))]) {
+    const known = this.known?.get(id)
+    const likely = known && path.join(this.root, known.folder, id)
+    if (likely && (await exists(likely))) return likely
+    for (const folder of await folders(this.root)) {
       const directory = path.join(this.root, folder, id)
       if (await exists(directory)) return directory
     }

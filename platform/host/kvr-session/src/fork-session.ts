@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type {} from '@kestrove-ai/kvr-agent'
+import { RemoteError } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { SessionEvent } from './contract.ts'
@@ -11,8 +12,10 @@ export async function forkSession(
   { sessionId, increaseTitle }: { sessionId: string; increaseTitle?: boolean },
 ): Promise<Session> {
   const { header, events, info } = await ctx.sessions.open(sessionId)
+  const end = events.findLastIndex((event) => event.type === 'turn/end')
+  if (end < 0) throw new RemoteError('session/fork-unavailable', 'Nothing has been answered in this conversation yet.')
   const past: SessionEvent[] = events
-    .slice(0, events.findLastIndex((event) => event.type === 'turn/end') + 1)
+    .slice(0, end + 1)
     // What waits for a turn waits in one conversation only.
     .filter((event) => event.type !== 'inbox/inserted')
   const title = info.title && (increaseTitle ? nextTitle(info.title) : info.title)

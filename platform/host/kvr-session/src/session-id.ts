@@ -2,6 +2,6 @@ export type SessionId = string
 
 /** A session id is a plain name, so that no text from outside ever becomes a path. */
 export function SessionId(text: string): SessionId {
-  if (!/^[A-Za-z0-9_-]{1,128}$/.test(text)) throw new Error('invalid session id')
+  if (typeof text !== 'string' || !/^[A-Za-z0-9_-]{1,128}$/.test(text)) throw new Error('invalid session id')
   return text
 }

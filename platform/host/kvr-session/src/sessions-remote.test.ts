@@ -75,6 +75,7 @@ test('the list follows titles, and a blank conversation is used again', async ()
 
   const next = await sessions.call('create', { workspaceId, sessionId: id })
   expect(next).not.toBe(id)
+  await expect(sessions.call('fork', { sessionId: next })).rejects.toMatchObject({ code: 'session/fork-unavailable' })
   const fork = await sessions.call('fork', { sessionId: id, increaseTitle: true })
   const forked = { title: 'My plan (2)', blank: false, workspaceId }
   await vi.waitFor(() => expect(listed(lists).find((row: any) => row.id === fork)).toMatchObject(forked))
