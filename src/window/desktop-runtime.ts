@@ -112,6 +112,7 @@ export class DesktopRuntime {
     if (this.healthGate) throw new Error('kvr-plugin-desktop: renderer boot monitoring already started')
     this.healthGate = new DesktopRendererHealthGate(options)
     const verdict = await this.healthGate.begin(timeoutMs)
+    this.generation?.finishBootDiagnostics()
     if (verdict.report.status === 'failed') this.handleFailedBoot(verdict.report)
     return verdict
   }

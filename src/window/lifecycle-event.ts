@@ -39,7 +39,8 @@ export type DesktopLifecycleEvent = z.infer<typeof EVENTS>
 
 /** Reads one event of the evidence; its members come in a fixed order, and nothing else comes with them. */
 export function parseDesktopLifecycleEvent(value: unknown): DesktopLifecycleEvent {
-  return EVENTS.parse(value)
+  // A start has few events of each kind: compiling a parser for every kind takes longer than it saves.
+  return EVENTS.parse(value, { jitless: true })
 }
 
 export function isPluginId(text: string): boolean {

@@ -3,6 +3,7 @@ import { app, createTray, createWindow, imageFromFile, openExternal } from 'desk
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
 import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
+import { RendererStartupLog } from '../diagnostics/renderer-startup-log.ts'
 import { applicationNeedsReveal, revealApplication } from './native-page.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
 
@@ -24,6 +25,7 @@ const ABORTED = -3
 /** Everything native of one host generation: the main window, its guards and the tray icon. */
 export class DesktopShellGeneration {
   private readonly options: DesktopShellGenerationOptions
+  private readonly startupLog: RendererStartupLog
   private window: Window | undefined
   private tray: Tray | undefined
   private mounted = false
@@ -32,6 +34,7 @@ export class DesktopShellGeneration {
 
   constructor(options: DesktopShellGenerationOptions) {
     this.options = options
+    this.startupLog = new RendererStartupLog((text) => options.logError(text))
   }
 
   /** Settles when the first page has loaded and the tray is there. */
@@ -76,6 +79,11 @@ export class DesktopShellGeneration {
   /** Lets a mount fail whose page never finishes loading. */
   giveUpLoading(): void {
     if (!this.mounted) this.window?.destroy()
+  }
+
+  /** Whether the page has started well is known: what it writes from now on is its own affair. */
+  finishBootDiagnostics(): void {
+    this.startupLog.stop()
   }
 
   refreshTrayMenu(): void {
@@ -125,6 +133,7 @@ export class DesktopShellGeneration {
       page.on('willNavigate', (event) => {
         if (event.mainFrame && originOf(event.url) !== trustedOrigin) event.cancel()
       }),
+      page.on('console', ({ level, text }) => this.startupLog.append(level, text)),
       page.on('newWindow', ({ url }) => this.openOutside(url)),
       page.on('loadFailed', ({ code, description, mainFrame }) => {
         logError(`kvr-plugin-desktop: renderer failed to load (${code}: ${description})`)
