@@ -60,7 +60,8 @@ export class SessionIndex {
   async mark(id: string): Promise<void> {
     try {
       await writeFile(this.markOf(id), '', { mode: 0o600 })
-      await syncFolder(this.root)
+      // Somebody waits for the conversation, and nobody types as fast as a disk.
+      void syncFolder(this.root).catch(() => undefined)
     } catch (error) {
       // A full disk must not keep anybody from reading a conversation.
       this.logger.warn(`the list may show session ${id} as it was before:`, error)
