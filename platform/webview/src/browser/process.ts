@@ -15,6 +15,7 @@ import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { ExitReason } from '../contract.ts'
 import { findChromium } from './find.ts'
+import { proxySwitches } from './proxy.ts'
 
 export interface ProcessOptions {
   /** What the desktop calls the application's windows as a group. */
@@ -48,7 +49,10 @@ const SWITCHES = [
   '--disable-component-update',
   '--disable-default-apps',
   '--disable-sync',
-  '--disable-features=BackForwardCache,MediaRouter,OptimizationHints,Translate',
+  '--disable-features=BackForwardCache,MediaRouter,NetworkTimeServiceQuerying,OptimizationHints,Translate',
+  // It would still ask its maker for updates of its parts and for accounts.
+  '--component-updater=url-source=http://127.0.0.1:9/',
+  '--gaia-url=http://127.0.0.1:9/',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--hide-crash-restore-bubble',
@@ -84,6 +88,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
   ]
   const first = [
     ...SWITCHES,
+    ...proxySwitches(process.env, process.platform),
     ...(headless ? ['--headless'] : []),
     ...(linux && sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
     ...(options.portsKeepCookies ? ['--enable-features=EnablePortBoundCookies'] : []),
