@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { machine } from './desktop.ts'
@@ -17,7 +17,7 @@ test('a browser that ends at once fails the start', async () => {
 })
 
 test('a page whose plugin fails ends the start, although it never finishes loading', async () => {
-  const { start, hostHome } = machine()
+  const { start, hostHome, userData } = machine()
   const broken = path.join(hostHome, 'profiles', 'desktop', 'node_modules', 'broken-page')
   mkdirSync(broken, { recursive: true })
   const manifest = {
@@ -50,7 +50,8 @@ test('a page whose plugin fails ends the start, although it never finishes loadi
   const desktop = await start()
   expect(await desktop.exited).toBe(1)
   expect(desktop.output()).toContain('Renderer entries did not activate: broken-page.')
-  expect(desktop.output()).toContain('kvr-token=****')
+  const logs = globSync(path.join(userData, 'logs', '*.error.log')).map((file) => readFileSync(file, 'utf8'))
+  expect(logs.join()).toContain('kvr-token=****')
 })
 
 test('another port restarts the application, which begins when the first process has ended', async () => {
