@@ -11,10 +11,12 @@ export interface DesktopLogger {
 
 /** The main process's own log: every message is masked and goes to the log files, if there are any, and to standard error. */
 export class DesktopStderrLogger implements DesktopLogger {
-  private readonly sink: LogFileSink | undefined
+  private readonly sink: Pick<LogFileSink, 'write'> | undefined
+  private readonly stderr: { write(text: string): unknown }
 
-  constructor(sink?: LogFileSink) {
+  constructor(sink?: Pick<LogFileSink, 'write'>, stderr: { write(text: string): unknown } = process.stderr) {
     this.sink = sink
+    this.stderr = stderr
   }
 
   error(message: string): void {
@@ -24,7 +26,7 @@ export class DesktopStderrLogger implements DesktopLogger {
     } catch {
       // A full disk must not stop whoever logs, and standard error is still there.
     }
-    process.stderr.write(`${text}\n`)
+    this.stderr.write(`${text}\n`)
   }
 
   errorCause(cause: unknown): void {

@@ -5,6 +5,8 @@ import { desktopAppIdentity, desktopLaunchKvrHomeDirectory, desktopPlatformUserD
 
 // The application lives on in the tray.
 app.on('windowsClosed', () => undefined)
+// It also lives on when whoever reads its output has gone: a closed terminal, or the end of a pipe.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined)
 
 /** Chooses who this process is and where it keeps its state, then starts the desktop. */
 export async function run(): Promise<void> {
