@@ -28,7 +28,7 @@ export function session(partition?: string): StorageSession {
 appEvents.on('pageCreated', (page) =>
   page.once('destroyed', () => {
     const storage = page.session as StorageSession
-    if (!storage.inUse) storage.giveBack()
+    if (!storage.inUse) storage.forget().catch(() => undefined)
   }),
 )
 
@@ -43,6 +43,7 @@ export class StorageSession implements Session {
   readonly #observers = new Set<Observer>()
   readonly #watched = new Set<ProtocolSession>()
   #context: { browser: Promise<Browser>; id: Promise<string> } | undefined
+  #forgotten: Promise<unknown> | undefined
 
   constructor(partition: string | undefined) {
     this.partition = partition
@@ -94,7 +95,7 @@ export class StorageSession implements Session {
   async clearStorage(): Promise<void> {
     if (this.partition === undefined || this.#persists) throw new Error('Only a partition in memory can be cleared')
     if (this.inUse) throw new Error(`Pages of the partition "${this.partition}" are still open`)
-    await this.giveBack()
+    await this.forget()
   }
 
   decidePermissions(decide: Decide): Release {
@@ -132,14 +133,22 @@ export class StorageSession implements Session {
     return await this.#context.id
   }
 
+  /** Windows share the application's storage, unless they show pages of the open web. */
+  async windowContext(): Promise<string | undefined> {
+    return this.#schemes.has('https') ? await this.context() : undefined
+  }
+
   /** Forgets what a partition in memory has stored. */
-  async giveBack() {
+  async forget() {
     const context = this.#context
     this.#context = undefined
-    if (!context) return
-    this.permissions.forget()
-    const [browser, browserContextId] = await Promise.all([context.browser, context.id])
-    await browser.send('Target.disposeBrowserContext', { browserContextId })
+    if (context) {
+      this.permissions.forget()
+      this.#forgotten = Promise.all([context.browser, context.id]).then(([browser, browserContextId]) =>
+        browser.send('Target.disposeBrowserContext', { browserContextId }),
+      )
+    }
+    await this.#forgotten
   }
 
   /** Whether addresses of the open web are answered here, so that the pages of a partition may show them. */

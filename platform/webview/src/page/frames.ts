@@ -6,8 +6,8 @@ export class PageFrame implements Frame {
   name = ''
   url = ''
   detached = false
-  /** Another document is on its way, or may be here already. */
-  changing = false
+  /** The document that is on its way, and may be here already. */
+  next: string | undefined
   /** It shows the browser's page about a load that failed. */
   failed = false
   readonly parent: PageFrame | undefined
@@ -25,6 +25,7 @@ export class PageFrame implements Frame {
 
 interface FrameDocument {
   id: string
+  loaderId: string
   parentId?: string
   name?: string
   url: string
@@ -65,13 +66,9 @@ export class FrameTree {
     frame.name = document.name ?? frame.name
     frame.url = fromBrowser(document.unreachableUrl ?? document.url + (document.urlFragment ?? ''))
     frame.failed = document.unreachableUrl !== undefined
+    if (frame.next === document.loaderId) frame.next = undefined
     for (const child of [...frame.children]) this.detached(child.id)
     return frame
-  }
-
-  leaves(id: string, changing: boolean) {
-    const frame = this.#frames.get(id)
-    if (frame) frame.changing = changing
   }
 
   detached(id: string) {

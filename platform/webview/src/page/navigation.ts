@@ -26,11 +26,12 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
   })
   session.on('Page.frameStartedNavigating', ({ frameId, loaderId, url, navigationType }) => {
     if (isWaitingRoom(url)) return
-    const mainFrame = frames.find(frameId)?.isMain ?? false
+    const frame = frames.find(frameId)
+    const mainFrame = frame?.isMain ?? false
     const sameDocument = /samedocument/i.test(navigationType)
     if (!sameDocument) {
       documents.set(loaderId, { frameId, url })
-      frames.leaves(frameId, true)
+      if (frame) frame.next = loaderId
       page.session.hearRequests(session, true)
     }
     if (mainFrame && !sameDocument) page.leaving = true
@@ -65,7 +66,8 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
 
   const settle = (loaderId: string) => {
     const document = documents.get(loaderId)
-    if (document) frames.leaves(document.frameId, false)
+    const frame = frames.find(document?.frameId)
+    if (frame?.next === loaderId) frame.next = undefined
     if (documents.delete(loaderId) && !documents.size) page.session.hearRequests(session, false)
     return document
   }

@@ -11,6 +11,9 @@ import { watchConsole } from './console.ts'
 import { ProtocolClient } from './debugger.ts'
 import type { PageFrame } from './frames.ts'
 import { FrameTree } from './frames.ts'
+import { pressCommand } from './keyboard.ts'
+import type { Editing } from './manners.ts'
+import { EDITING } from './manners.ts'
 import { watchNavigation } from './navigation.ts'
 import { ABORTED, LoadError, loadFailure } from './net-errors.ts'
 import { fromBrowser, toBrowser } from './private-address.ts'
@@ -344,6 +347,8 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   async #navigate(session: ProtocolSession, url: string) {
     let finished = false
     this.startedLoading()
+    else if (kind === 'edit') this.#edit(message[0]).catch(() => undefined)
+    else if (kind === 'record') this.#record(message[0])
     this.session.permissions.admit(this, url).catch(() => undefined)
     const address = toBrowser(url)
     // What is requested waits for this by itself, and has then been on its way already.
@@ -352,6 +357,15 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     const release = this.once('loadFinished', () => {
       finished = true
     })
+  async #edit(editing: Editing) {
+    const { session } = await this.opened
+    await pressCommand(session, EDITING[editing], editing)
+  }
+
+  async #record({ id, mediaTypes }: { id: number; mediaTypes: ('audio' | 'video')[] }) {
+    await this.#world.speak('recording', id, await this.session.permissions.admitRecording(this, mediaTypes))
+  }
+
     // A load that a newer one has overtaken ends with that one, and one that failed with the browser's page about it.
     await this.#idle()
     release()
@@ -390,15 +404,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   async #pressForBrowser(keys: string[]) {
     const { session } = await this.opened
     await this.#world.speak('keysForBrowser', true)
-    for (const key of keys)
-      for (const type of ['rawKeyDown', 'keyUp'])
-        await session.send('Input.dispatchKeyEvent', {
-          type,
-          key,
-          modifiers: 2,
-          windowsVirtualKeyCode: KEY_CODES[key],
-          nativeVirtualKeyCode: KEY_CODES[key],
-        })
+    for (const key of keys) await pressCommand(session, key)
     await this.#world.speak('keysForBrowser', false)
   }
 
@@ -410,5 +416,3 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     return this.loading ? new Promise((resolve) => this.once('loadStopped', () => resolve())) : Promise.resolve()
   }
 }
-
-const KEY_CODES: Record<string, number> = { '0': 48, '=': 187, '-': 189 }

@@ -70,7 +70,7 @@ export function watchRequests(page: DesktopPage, session: ProtocolSession, root:
     if (!privateScheme(request.url) && !page.session.answers(request.url))
       return session.tell('Fetch.continueRequest', { requestId })
     // A script that the main process runs imports others without saying for whom.
-    const asking = isDocument ? initiator?.url : (request.headers.Referer ?? (frame.changing ? undefined : frame.url))
+    const asking = isDocument ? initiator?.url : (request.headers.Referer ?? (frame.next ? undefined : frame.url))
     const mayHave = !privateScheme(request.url) || (isDocument && frame.isMain && !asked)
     if (mayHave || sharesAddress(request.url, asking)) void serve(paused)
     else fail(requestId, 'AccessDenied')

@@ -3,14 +3,16 @@ import type { KeyPress, Release } from '../contract.ts'
 import type { FrameTree, PageFrame } from './frames.ts'
 import type { Heard } from './large-bytes.ts'
 import { fetchBytes, messageReader, sendBytes, writeMessage } from './large-bytes.ts'
+import { applicationManners } from './manners.ts'
 import { PIECE_LENGTH, wire } from './wire.ts'
 import type { WorldOptions } from './world.ts'
-import { linkWorlds, refuseWindows, runtimeWorld } from './world.ts'
+import { askBeforeRecording, linkWorlds, refuseWindows, runtimeWorld } from './world.ts'
 
 const WORLD = 'desktop'
 const BINDING = '__desktopTell'
 const HEAR = '__desktopHear'
-const ANNOUNCEMENT = 'desktop-window-wanted'
+const WINDOW_WANTED = 'desktop-window-wanted'
+const RECORDING_WANTED = 'desktop-recording-wanted'
 
 /** A frame's script world. */
 interface Sender {
@@ -90,9 +92,12 @@ export class WorldLink {
       binding: BINDING,
       hear: HEAR,
       pieceLength: PIECE_LENGTH,
-      announcement: ANNOUNCEMENT,
+      windowWanted: WINDOW_WANTED,
+      recordingWanted: RECORDING_WANTED,
     }
-    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: `(${refuseWindows})('${ANNOUNCEMENT}')` })
+    session.tell('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${refuseWindows})('${WINDOW_WANTED}');(${askBeforeRecording})('${RECORDING_WANTED}')`,
+    })
     if (bridge) {
       const [toPage, fromPage, key] = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()]
       options.bridge = { origin: bridge.origin, toPage, fromPage, key }
@@ -101,7 +106,8 @@ export class WorldLink {
         (${linkWorlds})('${fromPage}', '${toPage}', 'page')`
       session.tell('Page.addScriptToEvaluateOnNewDocument', { source })
     }
-    const source = `if ((${runtimeWorld})(${JSON.stringify(options)}, ${linkWorlds}, ${wire})) {\n${bridge?.source ?? ''}\n}`
+    const values = [JSON.stringify(options), linkWorlds, wire, applicationManners]
+    const source = `if ((${runtimeWorld})(${values.join(', ')})) {\n${bridge?.source ?? ''}\n}`
     await session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD })
   }
 

@@ -16,8 +16,9 @@ export interface WorldOptions {
    */
   bridge?: { origin: string; toPage: string; fromPage: string; key: string }
   pieceLength: number
-  /** The event by which the page's own world tells that it wants a window. */
-  announcement: string
+  /** The events by which the page's own world tells that it wants a window, or to record. */
+  windowWanted: string
+  recordingWanted: string
 }
 
 type Link = (kind: string, ...values: unknown[]) => unknown
@@ -27,6 +28,7 @@ export function runtimeWorld(
   options: WorldOptions,
   linkWorlds: (outgoing: string, incoming: string, end: 'runtime') => Link,
   wire: (pieceLength: number, bytesAs: ByteWriting) => Wire,
+  applicationManners: (edit: (editing: string) => void) => void,
 ): boolean {
   const world = globalThis as any
   const binding = world[options.binding] as ((text: string) => void) | undefined
@@ -115,13 +117,7 @@ export function runtimeWorld(
   )
   addEventListener('mousedown', (event) => event.isTrusted && tell('mouse'), { capture: true, passive: true })
 
-  // The browser's own shortcuts open tabs, histories and sources, which this window doesn't have.
-  const keepFromBrowser = (event: KeyboardEvent) => {
-    const shortcut = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase()
-    if (shortcut && 'nthjuodp'.includes(shortcut) && shortcut.length === 1) event.preventDefault()
-  }
-  // The page may use the same keys, and takes a prevented one for used: so this listener comes last.
-  addEventListener('keydown', () => addEventListener('keydown', keepFromBrowser, { once: true }), true)
+  applicationManners((editing) => tell('edit', editing))
 
   // Addresses that no web page has are messages to the application. Left alone, the browser would
   // ask whether to start another program.
@@ -152,7 +148,8 @@ export function runtimeWorld(
   }
   addEventListener('click', openElsewhere)
   addEventListener('auxclick', openElsewhere)
-  addEventListener(options.announcement, (event) => open(String((event as CustomEvent).detail)))
+  addEventListener(options.windowWanted, (event) => open(String((event as CustomEvent).detail)))
+  addEventListener(options.recordingWanted, (event) => tell('record', (event as CustomEvent).detail))
 
   let title: string | undefined
   if (isMain) {
@@ -204,6 +201,9 @@ export function runtimeWorld(
       document.title = title!
     } else if (kind === 'keysForBrowser') {
       forBrowser = message[0]
+    } else if (kind === 'recording') {
+      const [id, detail] = message
+      dispatchEvent(new CustomEvent(`${options.recordingWanted}-${id}`, { detail }))
     }
   }
   world[options.hear] = Object.assign(hear, { interceptors, tell, takeBytes, giveBytes, extensions: {} })
@@ -251,6 +251,30 @@ export function refuseWindows(announcement: string) {
     const detail = URL.parse(String(address), document.baseURI)?.href
     if (detail) dispatchEvent(new CustomEvent(announcement, { detail }))
     return null
+  }
+}
+
+/**
+ * Asks before the page records sound or pictures, in its own world. Whoever gets around this finds what the browser
+ * was last told to allow.
+ */
+export function askBeforeRecording(recordingWanted: string) {
+  const devices = globalThis.MediaDevices?.prototype
+  if (!devices) return
+  const { getUserMedia } = devices
+  let last = 0
+  devices.getUserMedia = async function (constraints) {
+    last += 1
+    const id = last
+    const mediaTypes = (['audio', 'video'] as const).filter((type) => constraints?.[type])
+    const allowed = await new Promise((resolve) => {
+      // No frame inside the page may record.
+      if (window !== top) return resolve(false)
+      addEventListener(`${recordingWanted}-${id}`, (event) => resolve((event as CustomEvent).detail), { once: true })
+      dispatchEvent(new CustomEvent(recordingWanted, { detail: { id, mediaTypes } }))
+    })
+    if (!allowed) throw new DOMException('Permission denied', 'NotAllowedError')
+    return await getUserMedia.call(this, constraints)
   }
 }
 
