@@ -63,6 +63,11 @@ async function startDesktop(env: NodeJS.ProcessEnv, program: string) {
   let last = 0
   return {
     output: () => output,
+    /** Nobody reads the output any more, as when a terminal closes. */
+    stopReading() {
+      child.stdout!.destroy()
+      child.stderr!.destroy()
+    },
     /** Settles when the host loads its plugins; the window is still to come. */
     booting: () => Promise.race([probed, gone]),
     exited,
