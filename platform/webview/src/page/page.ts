@@ -329,12 +329,23 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     else if (kind === 'focus') this.#host?.focused(message[0])
     else if (kind === 'key') this.emit('keyDown', message[0])
     else if (kind === 'mouse') this.emit('mouseDown', undefined)
+    else if (kind === 'edit') this.#edit(message[0]).catch(() => undefined)
+    else if (kind === 'record') this.#record(message[0])
     else if (kind === 'open') this.emit('newWindow', { url: message[0] })
     else if (kind === 'view') this.#host?.viewInput(message)
     else if (kind === 'navigate') {
       const details = { url: message[0], mainFrame: frame.isMain, frame, initiator: frame, redirect: false }
       cancelled(details, (event) => this.emit('willNavigate', event))
     }
+  }
+
+  async #edit(editing: Editing) {
+    const { session } = await this.opened
+    await pressCommand(session, EDITING[editing], editing)
+  }
+
+  async #record({ id, mediaTypes }: { id: number; mediaTypes: ('audio' | 'video')[] }) {
+    await this.#world.speak('recording', id, await this.session.permissions.admitRecording(this, mediaTypes))
   }
 
   #changeTitle(title: string) {
@@ -347,8 +358,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   async #navigate(session: ProtocolSession, url: string) {
     let finished = false
     this.startedLoading()
-    else if (kind === 'edit') this.#edit(message[0]).catch(() => undefined)
-    else if (kind === 'record') this.#record(message[0])
     this.session.permissions.admit(this, url).catch(() => undefined)
     const address = toBrowser(url)
     // What is requested waits for this by itself, and has then been on its way already.
@@ -357,15 +366,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     const release = this.once('loadFinished', () => {
       finished = true
     })
-  async #edit(editing: Editing) {
-    const { session } = await this.opened
-    await pressCommand(session, EDITING[editing], editing)
-  }
-
-  async #record({ id, mediaTypes }: { id: number; mediaTypes: ('audio' | 'video')[] }) {
-    await this.#world.speak('recording', id, await this.session.permissions.admitRecording(this, mediaTypes))
-  }
-
     // A load that a newer one has overtaken ends with that one, and one that failed with the browser's page about it.
     await this.#idle()
     release()
