@@ -1,36 +1,31 @@
-import { spawn } from 'node:child_process'
-import { app, showErrorBox } from 'desktop-webview'
+import type { Cookie, Notice } from 'desktop-webview'
+import { app, session } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
-import { builtModule } from '../common/package-paths.ts'
-import { desktopProductVersion } from '../common/product-version.ts'
-import { packagedDependencyPath } from '../packages/archive-paths.ts'
-import { desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
-import { desktopTerminalStateDirectory, openDesktopTerminal } from '../terminal/desktop-terminal.ts'
+import { Releases } from '../common/releases.ts'
+import type { DesktopPlatformStrategy } from './platform-strategy.ts'
+import { desktopPlatformStrategy } from './platform-strategy.ts'
 import type { ProfileCreateWindowOptions } from './profile-create-window.ts'
 import { ProfileCreateWindow } from './profile-create-window.ts'
+import type { DesktopTerminalProfile } from './profile-terminal.ts'
+import { ProfileTerminal } from './profile-terminal.ts'
 import type { FailedRendererBootReport, RendererBootReport } from './renderer-boot-contract.ts'
 import type { RendererBootVerdict, RendererFailureReason } from './renderer-health.ts'
 import { DesktopRendererHealthGate } from './renderer-health.ts'
 import { DesktopShellGeneration } from './shell-generation.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
+import type { DesktopTrayConversation } from './tray-conversations.ts'
 import type { DesktopTrayItem } from './tray-menu.ts'
 import { DesktopMenus } from './tray-menu.ts'
 
-const RENDERER_BOOT_TIMEOUT_MS = 30_000
+export const RENDERER_BOOT_TIMEOUT_MS = 30_000
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
     /** Absent when the host runs without the desktop. */
     desktopRuntime: DesktopRuntime
   }
-}
-
-interface DesktopTerminalProfile {
-  profileName: string
-  profileDir: string
-  homeDir: string
 }
 
 export interface DesktopRuntimeOptions {
@@ -40,69 +35,96 @@ export interface DesktopRuntimeOptions {
   quit(code: number): void
 }
 
-/** The one desktop capability of the process: everything native that plugins of the host may touch. */
-export class DesktopRuntime {
-  readonly platform = process.platform as 'win32' | 'darwin' | 'linux'
+/** The shell of one host generation, from its registration to its disposal. */
+interface ScheduledShell {
+  spec: DesktopShellSpec
+  /** Everything that was opened for it; the window goes last. */
+  releases: Releases
+  conversations: readonly DesktopTrayConversation[]
+  generation?: DesktopShellGeneration
+  mountTask?: Promise<void>
+  profileCreateWindow?: ProfileCreateWindow
+}
 
+/**
+ * The one desktop capability of the process: everything native that plugins of the host may touch. It owns the
+ * parts that do the work, and passes on.
+ */
+export class DesktopRuntime {
   private readonly options: DesktopRuntimeOptions
+  private readonly strategy: DesktopPlatformStrategy = desktopPlatformStrategy()
   private readonly menus: DesktopMenus
+  private readonly terminal: ProfileTerminal
   private currentLocale: DesktopLocale = 'en'
-  private scheduled: DesktopShellSpec | undefined
-  private generation: DesktopShellGeneration | undefined
-  private mountTask: Promise<void> | undefined
+  private shell: ScheduledShell | undefined
   private healthGate: DesktopRendererHealthGate | undefined
-  private terminalProfile: DesktopTerminalProfile | undefined
-  private profileCreateWindow: ProfileCreateWindow | undefined
+  private hasMounted = false
   private quitting = false
 
   constructor(options: DesktopRuntimeOptions) {
     this.options = options
-    this.menus = new DesktopMenus((text) => options.logger.error(text))
+    const logError = (text: string) => this.logError(text)
+    this.menus = new DesktopMenus(() => this.rebuildMenus(), logError)
+    this.terminal = new ProfileTerminal(this.platform, logError)
+  }
+
+  get platform(): DesktopPlatformStrategy['platform'] {
+    return this.strategy.platform
   }
 
   get locale(): DesktopLocale {
     return this.currentLocale
   }
 
-  get rendererBootFailureReason(): RendererFailureReason | undefined {
-    return this.healthGate?.failureReason
+  logError(text: string): void {
+    this.options.logger.error(text)
   }
+
+  // ---- the shell of a host generation
 
   /** Registers the one shell of this host generation. The answer takes it away, and may be called again when that failed. */
   schedule(spec: DesktopShellSpec): () => Promise<void> {
-    if (this.scheduled || this.mountTask)
-      throw new Error('kvr-plugin-desktop: a native shell generation is already registered')
-    this.scheduled = spec
-    let done = false
+    if (this.shell) throw new Error('kvr-plugin-desktop: a native shell generation is already registered')
+    const shell: ScheduledShell = { spec, releases: new Releases('shell'), conversations: [] }
+    this.shell = shell
+    // The start mounts the first one; a plugin that is loaded anew later finds nobody else who would.
+    if (this.hasMounted) setImmediate(() => this.mountAgain(shell))
     return async () => {
-      if (done) return
-      const mountFailure = await this.mountTask?.then(
+      if (this.shell !== shell) return
+      shell.generation?.giveUpLoading()
+      const mountFailure = await shell.mountTask?.then(
         () => undefined,
         (error) => ({ error }),
       )
       this.stopRendererBootMonitoring()
-      try {
-        this.profileCreateWindow?.close()
-        this.profileCreateWindow = undefined
-        await this.generation?.release()
-      } catch (error) {
-        this.options.logger.error(`kvr-plugin-desktop: shell disposal failed: ${messageOf(error)}`)
-        throw new AggregateError([error], 'kvr-plugin-desktop: shell disposal failed')
-      }
-      done = true
-      this.generation = undefined
-      this.mountTask = undefined
-      this.scheduled = undefined
+      await this.releaseShell(shell)
+      this.shell = undefined
       if (mountFailure) throw mountFailure.error
     }
   }
 
   /** Builds and shows the scheduled shell; every later call shares the first one's task. */
   mountScheduled(): Promise<void> {
-    const spec = this.scheduled
-    if (!spec) return Promise.reject(new Error('kvr-plugin-desktop: the Ravlin shell plugin did not register a window'))
-    this.mountTask ??= this.mount(spec)
-    return this.mountTask
+    const { shell } = this
+    if (!shell)
+      return Promise.reject(new Error('kvr-plugin-desktop: the Ravlin shell plugin did not register a window'))
+    shell.mountTask ??= this.mount(shell)
+    return shell.mountTask
+  }
+
+  show(): void {
+    this.shell?.generation?.show()
+  }
+
+  /** Only while the user is somewhere else. */
+  notifyAttention(notice: Notice): void {
+    this.shell?.generation?.notifyAttention(notice)
+  }
+
+  // ---- whether the page has started well
+
+  get rendererBootFailureReason(): RendererFailureReason | undefined {
+    return this.healthGate?.failureReason
   }
 
   async beginRendererBootMonitoring(
@@ -112,7 +134,7 @@ export class DesktopRuntime {
     if (this.healthGate) throw new Error('kvr-plugin-desktop: renderer boot monitoring already started')
     this.healthGate = new DesktopRendererHealthGate(options)
     const verdict = await this.healthGate.begin(timeoutMs)
-    this.generation?.finishBootDiagnostics()
+    this.shell?.generation?.finishBootDiagnostics()
     if (verdict.report.status === 'failed') this.handleFailedBoot(verdict.report)
     return verdict
   }
@@ -125,8 +147,17 @@ export class DesktopRuntime {
     this.healthGate?.stop()
   }
 
-  show(): void {
-    this.generation?.show()
+  // ---- menus, language and windows of their own
+
+  registerTrayItem(item: DesktopTrayItem): { refresh(): void; dispose(): void } {
+    return this.menus.register(item)
+  }
+
+  /** The page tells of its conversations, newest first. */
+  updateTrayConversations(conversations: readonly DesktopTrayConversation[]): void {
+    if (!this.shell) return
+    this.shell.conversations = conversations
+    this.shell.generation?.refreshTrayMenu()
   }
 
   /** Without a preference the application's own language decides. */
@@ -137,56 +168,37 @@ export class DesktopRuntime {
     this.rebuildMenus()
   }
 
-  registerTrayItem(item: DesktopTrayItem): { refresh(): void; dispose(): void } {
-    const remove = this.menus.add(item)
-    this.rebuildMenus()
-    let live = true
-    return {
-      refresh: () => {
-        if (live) this.rebuildMenus()
-      },
-      dispose: () => {
-        if (!live) return
-        live = false
-        remove()
-        this.rebuildMenus()
-      },
+  /** The first caller of a host generation says what happens to the name; later ones bring the same window back. */
+  openProfileCreateWindow({ onSubmit }: Pick<ProfileCreateWindowOptions, 'onSubmit'>): void {
+    const { shell } = this
+    if (!shell) return
+    if (!shell.profileCreateWindow) {
+      const window = new ProfileCreateWindow({ onSubmit, locale: this.currentLocale })
+      shell.profileCreateWindow = window
+      shell.releases.add(() => window.close())
     }
+    shell.profileCreateWindow.open()
   }
 
   configureTerminal(profile: DesktopTerminalProfile): void {
-    if (this.terminalProfile) throw new Error('kvr-plugin-desktop: terminal profile is already configured')
-    this.terminalProfile = { ...profile }
+    this.terminal.configure(profile)
   }
 
-  /** Opens the system's terminal for the running profile. A failure is shown, never thrown. */
   openTerminal(): void {
-    try {
-      if (!this.terminalProfile) throw new Error('kvr-plugin-desktop: terminal profile is not configured')
-      const userData = app.path('userData')
-      openDesktopTerminal({
-        ...this.terminalProfile,
-        platform: this.platform,
-        appExecutable: app.executable,
-        kvrBootstrapPath: builtModule('desktop-cli'),
-        pnpmBinPath: packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs'),
-        runtimeVersion: app.version,
-        productVersion: desktopProductVersion(),
-        installRecoveryStatePath: desktopInstallRecoveryStatePath(userData),
-        stateDir: desktopTerminalStateDirectory(userData, this.terminalProfile.profileName),
-        spawn,
-        onLaunchError: (error) => this.reportTerminalLaunchError(error),
-      })
-    } catch (error) {
-      this.reportTerminalLaunchError(error)
-    }
+    this.terminal.open()
   }
 
-  /** The first caller of a host generation says what happens to the name; later ones bring the same window back. */
-  openProfileCreateWindow({ onSubmit }: Pick<ProfileCreateWindowOptions, 'onSubmit'>): void {
-    this.profileCreateWindow ??= new ProfileCreateWindow({ onSubmit, locale: this.currentLocale })
-    this.profileCreateWindow.open()
+  // ---- the main window's storage
+
+  async setWebCookie(cookie: Cookie): Promise<void> {
+    await session().setCookie(cookie)
   }
+
+  async removeWebCookie(url: string, name: string): Promise<void> {
+    await session().removeCookie(url, name)
+  }
+
+  // ---- the end
 
   async requestRestart(): Promise<void> {
     await this.options.restart()
@@ -203,44 +215,60 @@ export class DesktopRuntime {
     return false
   }
 
-  private async mount(spec: DesktopShellSpec): Promise<void> {
+  private async mount(shell: ScheduledShell): Promise<void> {
+    const { spec } = shell
     this.setLocalePreference(spec.readLocalePreference())
-    this.generation = new DesktopShellGeneration({
+    const generation = new DesktopShellGeneration({
       spec,
-      platform: this.platform,
+      strategy: this.strategy,
       isQuitting: () => this.quitting,
       buildTrayTemplate: () =>
-        this.menus.tray(this.currentLocale, {
+        this.menus.tray(this.currentLocale, shell.conversations, {
           productName: spec.productName,
           show: () => this.show(),
           quit: () => spec.requestQuit(0),
+          dispatch: (action) => generation.dispatchTrayConversationAction(action),
         }),
+      buildApplicationMenuItems: () => this.menus.application(),
       abortRendererBootMonitoring: (cause) => this.healthGate?.stop(cause),
       failRendererBoot: (detail) => this.healthGate?.fail('renderer-failed', detail),
-      logError: (text) => this.options.logger.error(text),
+      logError: (text) => this.logError(text),
     })
-    await this.generation.mount()
+    shell.generation = generation
+    shell.releases.add(() => generation.release())
+    await generation.mount()
+    this.hasMounted = true
     this.healthGate?.acceptNativeMount()
+  }
+
+  private mountAgain(shell: ScheduledShell): void {
+    if (this.shell !== shell) return
+    this.mountScheduled().catch((error) =>
+      this.logError(`kvr-plugin-desktop: the window could not be opened again: ${messageOf(error)}`),
+    )
+  }
+
+  private async releaseShell({ releases }: ScheduledShell): Promise<void> {
+    try {
+      await releases.all()
+    } catch (cause) {
+      const failures = (cause as AggregateError).errors
+      for (const failure of failures) this.logError(`kvr-plugin-desktop: shell disposal failed: ${messageOf(failure)}`)
+      throw new AggregateError(failures, 'kvr-plugin-desktop: shell disposal failed')
+    }
   }
 
   private handleFailedBoot({ plugins, error, failures = [] }: FailedRendererBootReport): void {
     const names = plugins.join(', ') || 'Unknown client plugin'
-    this.options.logger.error(
+    this.logError(
       `kvr-plugin-desktop: renderer boot failed (inactive entries, not confirmed culprits: ${names}): ${error ?? 'The client Loader did not provide an error message.'}`,
     )
-    for (const { id, message } of failures) this.options.logger.error(`renderer module ${id}: ${message}`)
-    this.generation?.giveUpLoading()
-  }
-
-  private reportTerminalLaunchError(cause: unknown): void {
-    const { logger } = this.options
-    logger.error(`kvr-plugin-desktop: failed to open terminal: ${messageOf(cause)}`)
-    showErrorBox('Unable to Open KVR Terminal', messageOf(cause)).catch((error) =>
-      logger.error(`kvr-plugin-desktop: failed to show terminal error: ${messageOf(error)}`),
-    )
+    for (const { id, message } of failures) this.logError(`renderer module ${id}: ${message}`)
+    this.shell?.generation?.giveUpLoading()
   }
 
   private rebuildMenus(): void {
-    this.generation?.refreshTrayMenu()
+    this.shell?.generation?.refreshTrayMenu()
+    this.strategy.refreshApplicationMenu(() => this.menus.application())
   }
 }

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Window } from 'desktop-webview'
-import { session } from 'desktop-webview'
+import { app, session } from 'desktop-webview'
 import { packageFile } from '../common/package-paths.ts'
 
 export const NATIVE_UI_SCHEME = 'kvr-native'
@@ -36,11 +36,12 @@ export function nativeUiUrl(assetRoot: string, document: string, paths: path.Pla
 }
 
 /** Whether turning to the application as a whole should bring its window forward. */
-export function applicationNeedsReveal(window: Window): boolean {
-  return window.minimized || !window.visible
+export function applicationNeedsReveal(window: Window, mac = app.mac): boolean {
+  return window.minimized || !window.visible || mac?.hidden === true
 }
 
-export function revealApplication(window: Window): void {
+export function revealApplication(window: Window, mac = app.mac): void {
+  if (mac?.hidden) mac.show()
   if (window.minimized) window.restore()
   window.show()
   window.focus()

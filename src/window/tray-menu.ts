@@ -1,7 +1,9 @@
 import type { MenuItem } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
-import type { DesktopLocale } from '../common/native-texts.ts'
+import type { DesktopLocale, DesktopTrayLabelKey } from '../common/native-texts.ts'
 import { desktopTrayLabel } from '../common/native-texts.ts'
+import type { DesktopTrayConversation, DesktopTrayConversationAction } from './tray-conversations.ts'
+import { partitionDesktopTrayConversations } from './tray-conversations.ts'
 
 /** A row that a plugin of the host adds to the native menus. */
 export interface DesktopTrayItem {
@@ -24,32 +26,71 @@ export interface DesktopTrayCommand {
   invoke(): void | Promise<void>
 }
 
+/** What the tray menu's own rows do. */
+export interface DesktopTrayActions {
+  productName: string
+  show(): void
+  quit(): void
+  /** Something that the page does, once its window is in front. */
+  dispatch(action: DesktopTrayConversationAction): void
+}
+
 const SEPARATOR: MenuItem = { type: 'separator' }
 
 /** The rows of the native menus, built anew whenever something that they show has changed. */
 export class DesktopMenus {
   private readonly items = new Set<DesktopTrayItem>()
+  private readonly rebuild: () => void
   private readonly logError: (text: string) => void
 
-  constructor(logError: (text: string) => void) {
+  constructor(rebuild: () => void, logError: (text: string) => void) {
+    this.rebuild = rebuild
     this.logError = logError
   }
 
-  add(item: DesktopTrayItem): () => void {
+  register(item: DesktopTrayItem): { refresh(): void; dispose(): void } {
     // The same item may be registered twice, so each registration gets an object of its own.
     const entry = Object.create(item) as DesktopTrayItem
     this.items.add(entry)
-    return () => void this.items.delete(entry)
+    this.rebuild()
+    return {
+      refresh: () => {
+        if (this.items.has(entry)) this.rebuild()
+      },
+      dispose: () => {
+        if (this.items.delete(entry)) this.rebuild()
+      },
+    }
   }
 
-  tray(locale: DesktopLocale, actions: { productName: string; show(): void; quit(): void }): MenuItem[] {
-    const open = { label: desktopTrayLabel(locale, 'openDesktop', actions.productName), click: actions.show }
-    const quit = { label: desktopTrayLabel(locale, 'quit'), click: actions.quit }
-    const status = this.rows('status')
-    const tools = this.rows('tools', true)
-    return joined([[open], status, tools, [quit]])
+  tray(
+    locale: DesktopLocale,
+    conversations: readonly DesktopTrayConversation[],
+    { productName, show, quit, dispatch }: DesktopTrayActions,
+  ): MenuItem[] {
+    const label = (key: DesktopTrayLabelKey, value?: string) => desktopTrayLabel(locale, key, value)
+    const conversationRow = ({ sessionId, title, workspaceTitle }: DesktopTrayConversation): MenuItem => ({
+      label: `${title} — ${workspaceTitle}`,
+      click: () => dispatch({ type: 'open-session', sessionId }),
+    })
+    const { featured, more } = partitionDesktopTrayConversations(conversations)
+    const recent: MenuItem[] = featured.length
+      ? featured.map(conversationRow)
+      : [{ label: label('noRecentConversations'), enabled: false }]
+    if (more.length) recent.push({ label: label('more'), submenu: more.map(conversationRow) })
+    return joined([
+      [{ type: 'header', label: label('recent') }, ...recent],
+      [
+        { label: label('newChat'), click: () => dispatch({ type: 'new-chat' }) },
+        { label: label('openDesktop', productName), click: show },
+      ],
+      this.rows('status'),
+      this.rows('tools', true),
+      [{ label: label('quit'), click: quit }],
+    ])
   }
 
+  /** For the application's own menu, where the system has one. */
   application(): MenuItem[] {
     return joined([this.rows('tools'), this.rows('profiles')])
   }
@@ -58,11 +99,21 @@ export class DesktopMenus {
     return [...this.items]
       .filter((item) => item.group === group && (!trayOnly || item.showInTray === true))
       .sort((left, right) => left.order - right.order)
-      .map((item) => {
-        const row: MenuItem = { label: item.label(), enabled: item.enabled?.() ?? true }
-        if (!item.submenu) return { ...row, click: this.command(() => item.invoke?.()) }
-        return { ...row, submenu: item.submenu().map((command) => this.commandRow(command)) }
+      .flatMap((item) => {
+        try {
+          return [this.row(item)]
+        } catch (error) {
+          // A plugin that can't say what its row shows takes no other row with it.
+          this.logError(`kvr-plugin-desktop: a menu row could not be built: ${messageOf(error)}`)
+          return []
+        }
       })
+  }
+
+  private row(item: DesktopTrayItem): MenuItem {
+    const row: MenuItem = { label: item.label(), enabled: item.enabled?.() ?? true }
+    if (!item.submenu) return { ...row, click: this.command(() => item.invoke?.()) }
+    return { ...row, submenu: item.submenu().map((command) => this.commandRow(command)) }
   }
 
   private commandRow(command: DesktopTrayCommand): MenuItem {

@@ -82,6 +82,18 @@ export interface App extends Emits<AppEvents> {
 
   /** The number on the dock icon; where there is no dock, windows ask for attention instead. */
   setBadgeCount(count: number): void
+  /** Absent on other systems, and where the runtime can't reach it. */
+  readonly mac?: MacApplication
+}
+
+/** What macOS keeps for the application as a whole. */
+export interface MacApplication {
+  /** The user has put every window of it out of sight. */
+  readonly hidden: boolean
+  show(): void
+  setDockIcon(icon: Image): void
+  /** The whole menu bar, one item a menu. */
+  setMenu(items: readonly MenuItem[]): void
 }
 
 // ---- windows
@@ -406,7 +418,36 @@ export interface MenuItem {
   checked?: boolean
   submenu?: readonly MenuItem[]
   click?: () => void
+  /** What the system does by itself, in the menu bar of macOS. */
+  action?: StandardAction
 }
+
+export type StandardAction =
+  | 'about'
+  | 'closeWindow'
+  | 'copy'
+  | 'cut'
+  | 'delete'
+  | 'forceReload'
+  | 'hide'
+  | 'hideOthers'
+  | 'minimize'
+  | 'paste'
+  | 'pasteAndMatchStyle'
+  | 'quit'
+  | 'redo'
+  | 'reload'
+  | 'resetZoom'
+  | 'selectAll'
+  | 'services'
+  | 'showAll'
+  | 'toggleDevTools'
+  | 'toggleFullScreen'
+  | 'undo'
+  | 'windowFront'
+  | 'windowZoom'
+  | 'zoomIn'
+  | 'zoomOut'
 
 export interface Tray extends Emits<{ click: undefined }> {
   setToolTip(text: string): void
