@@ -1,66 +1,67 @@
 import { z } from 'zod'
 import { STARTUP_FAILURE_REASONS, STARTUP_STAGES } from '../launch/startup-contract.ts'
 
-const DAY_MS = 86_400_000
+/** What can happen in a start, each with its details. */
+const EVENTS = {
+  'startup.run.started': ['appVersion', 'platform', 'arch'],
+  'startup.run.completed': ['finalStage', 'rendererStatus'],
+  'startup.run.failed': ['finalStage', 'failureReason'],
+  'startup.stage.started': [],
+  'startup.stage.completed': [],
+  'startup.stage.failed': [],
+  'renderer.boot.started': [],
+  'renderer.boot.completed': ['rendererStatus'],
+  'renderer.boot.failed': ['rendererStatus', 'failureReason', 'pluginCount', 'pluginIds'],
+  'renderer.boot.timeout': ['rendererStatus', 'failureReason', 'pluginCount', 'pluginIds'],
+} as const
+const NOT_ALWAYS_KNOWN = new Set(['pluginCount', 'pluginIds'])
 const PLUGIN_ID = /^(?:@[a-z\d][a-z\d._-]{0,63}\/)?[a-z\d][a-z\d._-]{0,127}$/
 
-const milliseconds = z.number().min(0).max(DAY_MS)
+const milliseconds = z.number().min(0).max(86_400_000)
 const identifier = z.string().regex(/^[A-Za-z\d][A-Za-z\d._:-]{0,127}$/)
-const line = z
-  .string()
-  .min(1)
-  .regex(/^[^\0\r\n]+$/)
+const shortLine = z.string().regex(/^[^\0\r\n]{1,128}$/)
 const stage = z.enum(STARTUP_STAGES)
-const rendererStatus = z.enum(['healthy', 'failed', 'timeout'])
-const failureReason = z.enum(STARTUP_FAILURE_REASONS)
-const shortLine = line.max(128)
-const failedRenderer = {
-  rendererStatus,
-  failureReason,
-  pluginCount: z.int().min(0).max(10_000).optional(),
-  pluginIds: z.array(z.string().regex(PLUGIN_ID)).max(16).optional(),
-}
 
-const EVENTS = z.discriminatedUnion('eventName', [
-  event('startup.run.started', { appVersion: shortLine, platform: shortLine, arch: shortLine }),
-  event('startup.run.completed', { finalStage: stage, rendererStatus }),
-  event('startup.run.failed', { finalStage: stage, failureReason }),
-  event('startup.stage.started', {}, stage),
-  event('startup.stage.completed', {}, stage),
-  event('startup.stage.failed', {}, stage),
-  event('renderer.boot.started', {}),
-  event('renderer.boot.completed', { rendererStatus }),
-  event('renderer.boot.failed', failedRenderer),
-  event('renderer.boot.timeout', failedRenderer),
-])
-
-/** One thing that has happened in a start. */
-export type DesktopLifecycleEvent = z.infer<typeof EVENTS>
-
-/** Reads one event of the evidence; its members come in a fixed order, and nothing else comes with them. */
-export function parseDesktopLifecycleEvent(value: unknown): DesktopLifecycleEvent {
-  // A start has few events of each kind: compiling a parser for every kind takes longer than it saves.
-  return EVENTS.parse(value, { jitless: true })
-}
-
-export function isPluginId(text: string): boolean {
-  return PLUGIN_ID.test(text)
-}
-
-function event<Name extends string, Details extends z.ZodRawShape, Stage extends z.ZodType = z.ZodOptional<z.ZodNever>>(
-  eventName: Name,
-  details: Details,
-  stageId?: Stage,
-) {
-  return z.object({
+// One schema for all: making one for each event would hold up every start.
+const Event = z
+  .object({
     schemaVersion: z.literal(1),
-    timestamp: line.refine((text) => !Number.isNaN(Date.parse(text)), 'no date'),
+    timestamp: shortLine.refine((text) => !Number.isNaN(Date.parse(text))),
     monotonicMs: milliseconds,
     durationMs: milliseconds.optional(),
     runId: identifier,
     operationId: identifier,
-    eventName: z.literal(eventName),
-    stageId: (stageId ?? z.never().optional()) as Stage,
-    details: z.strictObject(details),
+    eventName: z.enum(Object.keys(EVENTS) as (keyof typeof EVENTS)[]),
+    stageId: stage.optional(),
+    details: z
+      .strictObject({
+        appVersion: shortLine,
+        platform: shortLine,
+        arch: shortLine,
+        finalStage: stage,
+        rendererStatus: z.enum(['healthy', 'failed', 'timeout']),
+        failureReason: z.enum(STARTUP_FAILURE_REASONS),
+        pluginCount: z.int().min(0).max(10_000),
+        pluginIds: z.array(z.string().regex(PLUGIN_ID)).max(16),
+      })
+      .partial(),
   })
+  .refine(({ eventName, stageId }) => eventName.startsWith('startup.stage.') === (stageId !== undefined))
+  .refine(({ eventName, details }) => {
+    const named: readonly string[] = EVENTS[eventName]
+    const needed = named.filter((name) => !NOT_ALWAYS_KNOWN.has(name))
+    return Object.keys(details).every((name) => named.includes(name)) && needed.every((name) => name in details)
+  })
+
+/** One thing that has happened in a start. */
+export type DesktopLifecycleEvent = z.infer<typeof Event>
+
+/** Reads one event of the evidence; its members come in a fixed order, and nothing else comes with them. */
+export function parseDesktopLifecycleEvent(value: unknown): DesktopLifecycleEvent {
+  // There are few events in a start: compiling a parser takes longer than it saves.
+  return Event.parse(value, { jitless: true })
+}
+
+export function isPluginId(text: string): boolean {
+  return PLUGIN_ID.test(text)
 }

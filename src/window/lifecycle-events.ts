@@ -110,7 +110,7 @@ export class DesktopLifecycleRecorder {
     return this.checkpoints
       .filter((event) => event === newest || Date.parse(event.timestamp) >= time - RECENT_MS)
       .map((event) => {
-        const stage = event.stageId ?? ('finalStage' in event.details ? event.details.finalStage : undefined)
+        const stage = event.stageId ?? event.details.finalStage
         const duration = event.durationMs === undefined ? undefined : `${event.durationMs}ms`
         return [event.timestamp, '[startup]', event.eventName, stage, duration].filter(Boolean).join(' ')
       })
