@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { networkInterfaces } from 'node:os'
+import path from 'node:path'
 import { findChromium } from './browser/find.ts'
 import type { App, PathName, Release } from './contract.ts'
 import { cancelled } from './emitter.ts'
@@ -47,15 +48,22 @@ export const app: App = {
   },
 
   path: (name) => placeOf(name, identity.name),
-  setPath: (name: PathName, path) => {
+  setPath: (name: PathName, place) => {
     if ((name === 'userData' || name === 'sessionData') && browserStarted())
       throw new Error(`The path for ${name} must be set before the browser starts`)
-    choosePlace(name, path)
+    choosePlace(name, place)
   },
 
   requestSingleInstanceLock: async (data) => {
     const handOver = { arguments: [...app.arguments], workingDirectory: process.cwd(), data }
-    release = await lockInstance(app.path('userData'), handOver, (second) => appEvents.emit('secondInstance', second))
+    const userData = app.path('userData')
+    try {
+      release = await lockInstance(userData, handOver, (second) => appEvents.emit('secondInstance', second))
+    } catch (error) {
+      // The other instance has the usual browser, and the user is yet to be told.
+      choosePlace('sessionData', path.join(userData, 'second-start'))
+      throw error
+    }
     if (!release) return false
     startedBrowser().catch(() => undefined)
     // It must be on its way before the application goes on loading itself, which leaves no time for anything else.

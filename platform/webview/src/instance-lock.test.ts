@@ -31,7 +31,7 @@ test('an instance that stands still is named after a while, and its place is fre
   expect(await lockInstance(folder, handOver, () => undefined)).toBeUndefined()
   child.kill('SIGSTOP')
   await expect(lockInstance(folder, handOver, () => undefined, 200)).rejects.toThrow(
-    `The application is running already, but does not answer. It holds ${path.join(folder, 'instance.lock')}`,
+    `The application is running already, but does not answer. Please end it, then start again. It holds ${path.join(folder, 'instance.lock')}`,
   )
   child.kill('SIGKILL')
   await once(child, 'exit')

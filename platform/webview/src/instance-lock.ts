@@ -45,7 +45,9 @@ export async function lockInstance(
     // The other one is about to listen, or to end.
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
   }
-  throw new Error(`The application is running already, but does not answer. It holds ${file}`)
+  throw new Error(
+    `The application is running already, but does not answer. Please end it, then start again. It holds ${file}`,
+  )
 }
 
 /** The lock belongs to the operating system, which frees it when its holder dies. */
