@@ -51,7 +51,8 @@ test('a page whose plugin fails ends the start, although it never finishes loadi
   expect(await desktop.exited).toBe(1)
   expect(desktop.output()).toContain('Renderer entries did not activate: broken-page.')
   const logs = globSync(path.join(userData, 'logs', '*.error.log')).map((file) => readFileSync(file, 'utf8'))
-  expect(logs.join()).toContain('kvr-token=****')
+  expect(logs.join()).toContain('renderer boot failed')
+  expect(logs.join() + desktop.output()).not.toMatch(/kvr-token=[^*]/)
 })
 
 test('another port restarts the application, which begins when the first process has ended', async () => {
