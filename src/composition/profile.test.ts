@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { LoaderRow } from '@kestrove-ai/kvr-app-boot'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { DESKTOP_BASE_BUNDLES } from '../profiles/product-bundles.ts'
@@ -165,6 +166,29 @@ test('other profiles start with the product too, but only those that exist', asy
   for (const name of ['gone', 'constructor']) {
     await expect(compose(home, { name })).rejects.toThrow(`kvr-plugin-desktop: profile "${name}" does not exist`)
   }
+})
+
+test('a look at other patches changes nothing of the profile', async () => {
+  const home = testFolder()
+  const { profile, profileContext } = await compose(home)
+  // As a plugin install leaves it, before the next start has put it in order.
+  const manifest = { kvr: { profile: { bundles: ['@kestrove-ai/kvr-web-app'] } } }
+  writeFiles(profile.dir, { 'package.json': manifest })
+  expect(profileContext.readPatches()).not.toEqual([])
+  expect(readFileSync(path.join(profile.dir, 'package.json'), 'utf8')).toBe(JSON.stringify(manifest))
+})
+
+test('a bundle that is switched off while a start brings the manifest up to date stays off', async () => {
+  const home = homeWith({ x: '[]', y: '[]' })
+  const file = path.join(home, 'profiles/desktop/package.json')
+  const start = await withFileLock(file, async () => {
+    // It has read the manifest when this returns, and waits for its turn to write.
+    const starting = compose(home)
+    writeFiles(home, { 'profiles/desktop/package.json': { kvr: { profile: { bundles: ['y'] } } } })
+    return { starting }
+  })
+  await start.starting
+  expect(JSON.parse(readFileSync(file, 'utf8')).kvr.profile.bundles).toEqual([...DESKTOP_BASE_BUNDLES, 'y'])
 })
 
 test('what was a bundle once leaves the list', async () => {

@@ -181,7 +181,11 @@ async function claimInstall(
   { logger }: Startup,
   { installRecovery, stateCommit }: SelectedProfile,
 ): Promise<DesktopInstallRecoveryTransaction | undefined> {
-  const claim = await installRecovery.claim()
+  const claim = await installRecovery.claim().catch(async (error): Promise<DesktopInstallRecoveryClaim> => {
+    const place = await installRecovery.setRecordAside()
+    logger.error(`${APP}: the record of a plugin install was put aside (${place}): ${messageOf(error)}`)
+    return { action: 'none' }
+  })
   stateCommit.observeInstallRecoveryClaim(claim)
   if (claim.action === 'prompt') throw interruptedInstall(claim, logger)
   if (claim.action === 'deferred') {

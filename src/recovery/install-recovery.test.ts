@@ -214,11 +214,15 @@ test('what the application itself changes is known to the log, what a person cha
   expect(other.filesSetAside(edited.transactionId).map((file) => readFileSync(file, 'utf8'))).toEqual(['mine, moved'])
 })
 
-test('a log that can not be read keeps nobody from changing the profile', async () => {
+test('a log that can not be read keeps nobody from changing the profile, and can be put aside', async () => {
   const { start, write, profile, statePath } = await setUpInstalled()
   writeFileSync(statePath, '{')
-  await start('generation-2').rewriteProfile(() => write({ 'package.json': 'changed' }))
+  const store = start('generation-2')
+  await store.rewriteProfile(() => write({ 'package.json': 'changed' }))
   expect(profile()).toMatchObject({ 'package.json': 'changed' })
+  expect(readFileSync(await store.setRecordAside(), 'utf8')).toBe('{')
+  expect(summary(await store.claim())).toBe('none')
+  await store.begin(INSTALL)
 })
 
 test('a damaged backup stops a rollback before it writes, and the next start tries what is there', async () => {

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { lstat, rm } from 'node:fs/promises'
+import { lstat, rename, rm } from 'node:fs/promises'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
@@ -257,6 +257,13 @@ export class DesktopInstallRecoveryStore {
       await rm(this.statePath)
       await rm(this.backups.before(transactionId), { recursive: true, force: true })
     })
+  }
+
+  /** Puts a record that nobody can read out of the way of starts and installs; answers its new place. */
+  async setRecordAside(): Promise<string> {
+    const place = `${this.statePath}.unreadable`
+    await withFileLock(this.statePath, () => rename(this.statePath, place))
+    return place
   }
 
   /**
