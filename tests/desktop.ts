@@ -49,8 +49,11 @@ async function startDesktop(env: NodeJS.ProcessEnv, program: string) {
   const exited = new Promise<number | null>((resolve) => child.once('exit', resolve))
   const ended = new Promise<void>((resolve) => child.once('close', () => resolve()))
   onTestFinished(async () => {
-    child.kill('SIGKILL')
+    // In order: a browser that outlives the application would write into the home that is removed next.
+    child.kill()
+    const patienceEnds = setTimeout(() => child.kill('SIGKILL'), 8000)
     await exited
+    clearTimeout(patienceEnds)
   })
   const waiting = new Map<number, (answer: { value?: unknown; error?: string }) => void>()
   const probed = new Promise<void>((resolve) => waiting.set(0, () => resolve()))
