@@ -1,4 +1,5 @@
 import type { Window } from '../contract.ts'
+import { LoadError } from '../page/net-errors.ts'
 import { session } from '../session.ts'
 import { DesktopWindow } from '../window.ts'
 import style from './dialog.css?inline'
@@ -52,6 +53,10 @@ export async function askInWindow(page: DialogPage, parent?: Window): Promise<st
     }
     window.show()
     return await answer
+  } catch (error) {
+    // Somebody closed it before its page had come.
+    if (window.destroyed && error instanceof LoadError) return await answer
+    throw error
   } finally {
     release?.()
     open.delete(id)
