@@ -235,11 +235,36 @@ export interface PageEvents {
   loadFailed: { code: number; description: string; url: string; mainFrame: boolean }
   titleChanged: Cancellable & { title: string }
   rendererGone: { reason: ExitReason; exitCode: number }
+  /**
+   * The page asks by a box of the browser's own, which nobody would see, and stands still until `answer` is called.
+   * Without a listener it hears what closing the box would say.
+   */
+  dialog: PageDialog
+  /** Without a listener, a window's page saves to the user's folder for downloads; for any other page nothing is fetched. */
+  download: Download
   console: { level: 'debug' | 'info' | 'warning' | 'error'; text: string }
   /** Reaches the window before the page's own listeners run. */
   keyDown: KeyPress
   mouseDown: undefined
   destroyed: undefined
+}
+
+export interface PageDialog {
+  type: 'alert' | 'confirm' | 'prompt'
+  message: string
+  /** What a prompt already holds. */
+  suggestion: string
+  answer(accepted: boolean, text?: string): void
+}
+
+/** Whoever listens decides, now or later, by one of its operations. */
+export interface Download {
+  url: string
+  /** As the page or its server calls the file. */
+  name: string
+  /** Resolves when the whole file lies there, in place of what did before. Rejects when it could not be fetched. */
+  saveTo(file: string): Promise<void>
+  cancel(): void
 }
 
 export interface Page extends Emits<PageEvents> {

@@ -1,19 +1,39 @@
+import { devNull } from 'node:os'
 import type { ProtocolSession } from './browser/protocol.ts'
 import type { Rectangle, Release, View } from './contract.ts'
+import { watchDownloads } from './downloads.ts'
 import { DesktopPage } from './page/page.ts'
+import { watchChoices } from './page/view-choices.ts'
+import { ViewInput } from './page/view-input.ts'
 import { viewLayer } from './page/view-layer.ts'
 import { session } from './session.ts'
+import type { DesktopWindow } from './window.ts'
+import type { NativeWindow } from './x11/windows.ts'
 
 const LAYER = 'views'
 
-/** What a key does in a text field besides being pressed. */
-const EDITING: Record<string, string> = { a: 'selectAll', c: 'copy', v: 'paste', x: 'cut', y: 'redo', z: 'undo' }
+/** A browser's window gets no narrower. */
+const NARROWEST = 500
+
+/** How long a page that nobody sees goes on after somebody has worked with it. */
+const REST_DELAY_MS = 10_000
+
+/** Letters keep their edges in a PNG; photographs would take far too long, so that they come as a JPEG. */
+const LARGE_PICTURE = 1_500_000
+
+/** As long as a browser itself believes that the user has asked for something. */
+const TOUCHED_MS = 5000
 
 let lastId = 0
 
 /** A page of its own for a window to show over its content, in memory only unless the partition begins with "persist:". */
 export function createChildView(options: { partition?: string } = {}): View {
   return new ChildView(options.partition)
+}
+
+interface Size {
+  width: number
+  height: number
 }
 
 /**
@@ -24,32 +44,50 @@ export class ChildView implements View {
   readonly id: number
   readonly page: DesktopPage
   visible = false
-  #owner: DesktopPage | undefined
+  #owner: DesktopWindow | undefined
+  #releases: Release[] = []
   #bounds: Rectangle = { x: 0, y: 0, width: 1280, height: 720 }
-  #release: Release | undefined
+  /** What was asked for lately. A picture of another size shows a page that was told of another screen. */
+  #sizes: Size[] = []
+  #resizing: Promise<void> | undefined
+  #narrowed = false
+  #native: NativeWindow | undefined
+  #input: ViewInput | undefined
+  #touchedAt = 0
+  #answerChoice = (_value: string) => {}
+  #focused = false
+  #used: NodeJS.Timeout | undefined
+  #format: 'png' | 'jpeg' = 'png'
 
   constructor(partition: string | undefined) {
     lastId += 1
     this.id = lastId
     const storage = session(partition)
-    const opening = storage.browser().then(async (browser) => browser.openWindow(await storage.context()))
+    const opening = storage.browser().then(async (browser) => {
+      const context = await storage.context()
+      watchDownloads(browser, context)
+      return await browser.openWindow(context)
+    })
     this.page = new DesktopPage(opening, storage)
-    this.#tell('Emulation.setFocusEmulationEnabled', { enabled: true })
-    this.#resize()
-    this.page.opened
-      .then(({ session }) =>
-        session.on('Page.screencastFrame', async ({ data, sessionId }) => {
-          if (this.visible) await this.#owner?.callWorld(LAYER, 'draw', this.id, data)
-          session.tell('Page.screencastFrameAck', { sessionId })
-        }),
-      )
-      .catch(() => undefined)
+    this.page.entered = (session) => this.#enter(session)
+    this.page.used = () => this.#use()
+    Promise.all([opening, this.page.opened]).then(
+      ([{ native }, { session }]) => this.#begin(session, native),
+      () => undefined,
+    )
+    this.page.on('navigated', () => {
+      this.#format = 'png'
+    })
     // A page in a window that nobody has seen may not be drawn before it is asked for its picture.
     this.page.on('loadFinished', async () => {
+      if (!this.#shown) return
       await this.page.capture().catch(() => undefined)
-      this.#update()
+      this.#cast()
     })
-    this.page.once('destroyed', () => this.drawIn(undefined))
+    this.page.once('destroyed', () => {
+      clearTimeout(this.#used)
+      this.drawIn(undefined)
+    })
   }
 
   setBounds(bounds: Rectangle) {
@@ -66,49 +104,162 @@ export class ChildView implements View {
 
   // ---- for the window that owns the view
 
-  drawIn(owner: DesktopPage | undefined) {
-    this.#release?.()
-    void this.#owner?.callWorld(LAYER, 'remove', this.id)
+  drawIn(owner: DesktopWindow | undefined) {
+    for (const release of this.#releases.splice(0)) release()
+    void this.#owner?.page.callWorld(LAYER, 'remove', this.id)
     this.#owner = owner
-    this.#release = owner?.on('navigated', () => this.#update())
-    owner?.extendWorld(LAYER, viewLayer)
+    this.#focused = false
+    if (owner) {
+      owner.page.extendWorld(LAYER, viewLayer)
+      const update = () => this.#update()
+      const events = ['show', 'hide', 'minimize', 'restore'] as const
+      this.#releases = [owner.page.on('navigated', update), ...events.map((event) => owner.on(event, update))]
+    }
     this.#update()
   }
 
-  takeInput([kind, input]: any[]) {
-    if (kind === 'text') this.#tell('Input.insertText', { text: input })
-    else if (kind === 'mouse') {
-      const [x, y] = [input.x * this.#bounds.width, input.y * this.#bounds.height]
-      this.#tell('Input.dispatchMouseEvent', { ...input, x, y })
-    } else {
-      const editing = input.modifiers & 6 && input.type === 'keyDown' && EDITING[input.key.toLowerCase()]
-      this.#tell('Input.dispatchKeyEvent', { ...input, commands: editing ? [editing] : undefined })
+  async takeInput([kind, input]: any[]) {
+    const page = this.#input
+    if (!page) return
+    if (kind !== 'mouse' || input.type === 'mousePressed') this.#touchedAt = Date.now()
+    if (kind === 'mouse') page.mouse(input)
+    else if (kind === 'key') page.key(input)
+    else if (kind === 'text') page.text(input)
+    else if (kind === 'compose') page.compose(input)
+    else if (kind === 'edit') page.edit(input)
+    else if (kind === 'drag') page.drag(input, await this.#draggedFiles(input))
+    else if (kind === 'chosen') this.#answerChoice(input)
+    else if (kind === 'focus') {
+      this.#focused = input
+      this.#rest()
+    } else if (kind === 'resized') {
+      await this.#owner?.page.readZoom()
+      this.#place()
     }
   }
 
+  // ---- the page behind the picture
+
+  #enter(session: ProtocolSession) {
+    watchChoices(session, {
+      pointer: (shape) => void this.#owner?.page.callWorld(LAYER, 'pointer', this.id, shape),
+      zoom: (steps) => {
+        this.page.zoomLevel += steps
+      },
+      choose: (choice, answer) => {
+        this.#answerChoice = answer
+        const start = choice.inFrame && this.#input ? this.#input.pressed : { x: 0, y: 0 }
+        const placed = { ...choice, x: start.x + choice.x, y: start.y + choice.y }
+        void this.#owner?.page.callWorld(LAYER, 'choose', this.id, placed)
+      },
+      chooseFiles: async (multiple) => {
+        // A page, or a program that works with it, may not bother the user by itself.
+        if (!this.#owner || Date.now() - this.#touchedAt > TOUCHED_MS) return []
+        const { showOpenDialog } = await import('./dialogs/open-dialog.ts')
+        return (await showOpenDialog({ multiple }, this.#owner)).paths
+      },
+    })
+  }
+
+  #begin(session: ProtocolSession, native: NativeWindow | undefined) {
+    this.#native = native
+    this.#input = new ViewInput(session)
+    session.on('Page.screencastFrame', async ({ data, metadata, sessionId }) => {
+      const { deviceWidth: width, deviceHeight: height, pageScaleFactor: scale } = metadata
+      if (this.#shown) await this.#draw(data, { width, height, scale })
+      session.tell('Page.screencastFrameAck', { sessionId })
+    })
+    this.#resize()
+    this.#update()
+  }
+
+  get #shown(): boolean {
+    const { visible = false, minimized = true } = this.#owner ?? {}
+    return this.visible && visible && !minimized && !this.page.destroyed
+  }
+
   #update() {
-    const shown = this.visible && this.#owner && !this.page.destroyed
-    if (shown) this.#place()
-    else void this.#owner?.callWorld(LAYER, 'remove', this.id)
+    if (this.#shown) this.#place()
+    else void this.#owner?.page.callWorld(LAYER, 'remove', this.id)
+    this.#rest()
+    this.#cast()
+  }
+
+  /** Somebody works with the page, seen or not. */
+  #use() {
+    clearTimeout(this.#used)
+    const began = !this.#used
+    this.#used = setTimeout(() => {
+      this.#used = undefined
+      this.#rest()
+    }, REST_DELAY_MS).unref()
+    if (began) this.#rest()
+  }
+
+  /** A page that nobody sees or uses draws nothing, and its timers run seldom. */
+  #rest() {
+    const awake = this.#shown || this.#used !== undefined
+    this.#native?.rest(!awake)
+    // Where windows can't be told to rest, only this keeps a page awake. Elsewhere it is for who has the keyboard.
+    const focused = this.#focused || this.#used !== undefined || !this.#native
+    this.#tell('Emulation.setFocusEmulationEnabled', { enabled: awake && focused })
+  }
+
+  #cast() {
     this.#tell('Page.stopScreencast')
-    if (shown) this.#tell('Page.startScreencast', { format: 'jpeg', quality: 90 })
+    if (this.#shown) this.#tell('Page.startScreencast', { format: this.#format, quality: 90 })
   }
 
-  /** Bounds are the window's; the page that draws may be zoomed. */
+  async #draw(picture: string, size: Size & { scale: number }) {
+    const isOwn = ({ width, height }: Size) => Math.abs(width - size.width) < 2 && Math.abs(height - size.height) < 2
+    await this.#owner?.page.callWorld(LAYER, 'draw', this.id, picture, size, this.#sizes.some(isOwn))
+    if (this.#format === 'jpeg' || picture.length < LARGE_PICTURE) return
+    this.#format = 'jpeg'
+    this.#cast()
+  }
+
   #place() {
-    if (!this.visible || !this.#owner) return
-    const { zoomFactor } = this.#owner
-    const { x, y, width, height } = this.#bounds
-    const area = { x: x / zoomFactor, y: y / zoomFactor, width: width / zoomFactor, height: height / zoomFactor }
-    void this.#owner.callWorld(LAYER, 'place', this.id, area)
+    if (!this.#shown) return
+    void this.#owner?.page.callWorld(LAYER, 'place', this.id, this.#bounds, this.#owner.page.zoomFactor)
   }
 
+  /** By its window: what somebody emulates for a while stays, and its end leads back to this size. */
   #resize() {
     const size = {
       width: Math.max(1, Math.round(this.#bounds.width)),
       height: Math.max(1, Math.round(this.#bounds.height)),
     }
-    this.#tell('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 0, mobile: false })
+    this.#sizes = [...this.#sizes, size].slice(-20)
+    // While the user drags the edge of a view, many sizes are asked for that nobody will see.
+    this.#resizing ??= this.page.opened
+      .then(async ({ session, targetId }) => {
+        const { windowId } = await session.session().send('Browser.getWindowForTarget', { targetId })
+        for (let done: Size | undefined; done !== this.#sizes.at(-1); ) {
+          done = this.#sizes.at(-1)!
+          const sized = session.session().send('Browser.setContentsSize', { windowId, ...done })
+          const exact = await sized.then(
+            () => true,
+            () => false,
+          )
+          const narrow = !exact || done.width < NARROWEST
+          if (narrow)
+            session.tell('Emulation.setDeviceMetricsOverride', { ...done, deviceScaleFactor: 0, mobile: false })
+          else if (this.#narrowed) session.tell('Emulation.clearDeviceMetricsOverride')
+          this.#narrowed = narrow
+        }
+      })
+      .catch(() => undefined)
+      .finally(() => {
+        this.#resizing = undefined
+      })
+  }
+
+  /** Until they are dropped, nobody may know more of them than how many there are. */
+  async #draggedFiles({ type, files }: { type: string; files: number }): Promise<string[]> {
+    if (type !== 'drop') return Array(files).fill(devNull)
+    const indexes = Array.from({ length: files }, (_, index) => index)
+    const paths = indexes.map((index) => this.#owner?.page.filePath(LAYER, 'dropped', this.id, index))
+    return (await Promise.all(paths)).filter((path) => path !== undefined && path !== '') as string[]
   }
 
   #tell(...[method, params]: Parameters<ProtocolSession['tell']>) {

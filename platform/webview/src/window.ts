@@ -3,6 +3,7 @@ import { app } from './app.ts'
 import { placeWindow, setWindowState } from './browser/bounds.ts'
 import type { OpenedWindow } from './browser/browser.ts'
 import type { Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
+import { watchDownloads } from './downloads.ts'
 import { cancelled, Emitter } from './emitter.ts'
 import { DesktopPage } from './page/page.ts'
 import { appEvents, startedBrowser, windows } from './runtime.ts'
@@ -62,9 +63,15 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     this.#dialog = dialog
     this.#title = options.title ?? ''
     const { bridge, partition } = options.page ?? {}
-    this.#opening = startedBrowser('', bridge?.origin).then((browser) => browser.openWindow())
+    const storage = session(partition)
+    this.#opening = startedBrowser('', bridge?.origin).then(async (browser) => {
+      const context = await storage.windowContext()
+      watchDownloads(browser, context)
+      return await browser.openWindow(context)
+    })
     const script = bridge && readFile(bridge.script, 'utf8').then((source) => ({ source, origin: bridge.origin }))
-    this.page = new DesktopPage(this.#opening, session(partition), script, {
+    this.page = new DesktopPage(this.#opening, storage, script, {
+      visible: () => this.visible,
       mayClose: () => !cancelled({}, (event) => this.emit('close', event)),
       painted: () => {
         if (this.#painted) return
@@ -151,7 +158,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   addView(view: View) {
     if (!(view instanceof ChildView) || this.views.includes(view)) return
     this.views.push(view)
-    view.drawIn(this.page)
+    view.drawIn(this)
   }
 
   removeView(view: View) {

@@ -154,6 +154,7 @@ const PREFERENCES = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
   browser: { custom_chrome_frame: false },
   credentials_enable_service: false,
+  download_bubble: { partial_view_enabled: false },
   profile: { password_manager_enabled: false },
 }
 

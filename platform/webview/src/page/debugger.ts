@@ -13,10 +13,13 @@ export class ProtocolClient extends Emitter<Events> implements PageDebugger {
   readonly #opened: Promise<OpenedPage>
   #session: Promise<ProtocolSession> | undefined
   readonly #children = new Set<string>()
+  readonly #used: () => void
 
-  constructor(opened: Promise<OpenedPage>) {
+  /** `used` is called whenever somebody asks something of the page. */
+  constructor(opened: Promise<OpenedPage>, used: () => void) {
     super()
     this.#opened = opened
+    this.#used = used
   }
 
   get attached(): boolean {
@@ -44,6 +47,7 @@ export class ProtocolClient extends Emitter<Events> implements PageDebugger {
   async send(method: string, params?: Record<string, unknown>, sessionId?: string): Promise<any> {
     if (!this.#session) throw new Error('No client is attached')
     const own = await this.#session
+    this.#used()
     return await (sessionId === undefined ? own : own.session(sessionId)).send(method, params)
   }
 

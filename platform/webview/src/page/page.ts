@@ -16,6 +16,7 @@ import type { Editing } from './manners.ts'
 import { EDITING } from './manners.ts'
 import { watchNavigation } from './navigation.ts'
 import { ABORTED, LoadError, loadFailure } from './net-errors.ts'
+import { watchDialogs } from './page-dialogs.ts'
 import { fromBrowser, toBrowser } from './private-address.ts'
 import { watchRequests } from './requests.ts'
 import type { BridgeScript } from './world-link.ts'
@@ -33,6 +34,8 @@ interface Address {
 
 /** What a window does for the page that it shows. A page without one answers for itself. */
 export interface PageHost {
+  /** Whether anybody sees the page, and could answer what the browser asks. */
+  visible(): boolean
   /** The page is about to close: answers whether it may. */
   mayClose(): boolean
   painted(): void
@@ -56,6 +59,10 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   destroyed = false
   /** Called when the browser has noted another address or title. */
   noted = () => {}
+  /** Called with each process that draws a part of the page, before that loads. */
+  entered = (_session: ProtocolSession) => {}
+  /** Called when the main process works with the page. */
+  used = () => {}
 
   readonly #host: PageHost | undefined
   readonly #world = new WorldLink(this.frames, (frame, message) => this.#hear(frame, message))
@@ -77,7 +84,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.#host = host
     this.opened = Promise.all([opening, bridge]).then(([page, script]) => this.#begin(page, script))
     this.opened.catch(() => this.gone())
-    this.debugger = new ProtocolClient(this.opened)
+    this.debugger = new ProtocolClient(this.opened, () => this.used())
     appEvents.emit('pageCreated', this)
   }
 
@@ -91,6 +98,9 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     const { entries, index } = this.#visited
     // The browser notes a title after the address.
     return { entries: entries.map((entry, at) => (at === index ? { ...entry, title: this.title } : entry)), index }
+  }
+  get hasWindow(): boolean {
+    return this.#host !== undefined
   }
   get canGoBack(): boolean {
     return this.#visited.index > 0
@@ -116,6 +126,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     if (this.#host && this.session.partition && /^https?:/i.test(url) && !this.session.answers(url))
       throw new Error(`A window of a partition shows private pages only, not ${url}`)
     const { session } = await this.opened
+    this.used()
     const gone = new LoadError('net::ERR_FAILED', url)
     if (this.destroyed) throw gone
     await this.#unless(['rendererGone', 'destroyed'], gone, this.#navigate(session, url))
@@ -143,6 +154,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
 
   async runScript<Value>(script: string, { userGesture = false } = {}): Promise<Value> {
     const { session } = await this.opened
+    this.used()
     const gone = new Error('The page has gone')
     if (this.#crashed) throw gone
     const evaluation = { expression: script, userGesture, awaitPromise: true, returnByValue: true }
@@ -162,6 +174,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
 
   async capture(area?: Rectangle): Promise<Image> {
     const { session } = await this.opened
+    this.used()
     const clip = area && { ...area, scale: 1 }
     const { data } = await session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true })
     return imageFromPng(Buffer.from(data, 'base64'))
@@ -212,6 +225,16 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   /** Calls an operation of such an extension. */
   async callWorld(name: string, operation: string, ...values: unknown[]) {
     await this.#world.call(name, operation, values)
+  }
+
+  /** The disk path of a file object that an extension's operation answers, "" when there is none. */
+  async filePath(name: string, operation: string, ...values: unknown[]): Promise<string> {
+    return await this.#world.filePath(name, operation, values)
+  }
+
+  /** The browser remembers it for every host, and changes it by its own keys. */
+  async readZoom(): Promise<void> {
+    await this.opened.then(({ session }) => this.#readZoom(session)).catch(() => undefined)
   }
 
   startedLoading() {
@@ -281,17 +304,11 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.#follow(session, this.frames.main, bridge)
     this.on('navigated', ({ url }) => this.session.permissions.admit(this, url).catch(() => undefined))
     session.on('Inspector.detached', () => this.gone())
-    session.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
-      const leaves = type === 'beforeunload' && (this.leaving || (this.#host?.mayClose() ?? true))
-      if (type === 'beforeunload') this.leaving = false
-      // A dialog that nobody can see would hold the page for ever.
-      if (type === 'beforeunload' || !hasBrowserHandler || !this.#host)
-        session.tell('Page.handleJavaScriptDialog', { accept: leaves })
-    })
+    watchDialogs(this, session, this.#host)
     // The bridge finds paths by it. Not needed before the page holds files, and costly while it starts.
     if (bridge) this.on('loadFinished', () => session.tell('Debugger.enable'))
     this.on('navigated', () => {
-      this.#zoomRead = this.#readZoom(session).catch(() => undefined)
+      this.#zoomRead = this.readZoom()
     })
     // A page that was never touched may not ask before it goes.
     if (this.#host) this.on('navigated', () => session.tell('Runtime.evaluate', { expression: '0', userGesture: true }))
@@ -308,6 +325,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     })
     watchNavigation(this, session, root)
     watchConsole(this, session)
+    this.entered(session)
     this.session.watch(this, session)
     const prepared = this.#world.enter(session, bridge)
     if (root.isMain) this.#prepared = prepared
@@ -393,7 +411,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.#tell('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 
-  /** The browser remembers it for every host. */
   async #readZoom(session: ProtocolSession) {
     const { cssVisualViewport } = await session.send('Page.getLayoutMetrics')
     const distances = ZOOM_FACTORS.map((factor) => Math.abs(factor - cssVisualViewport.zoom))

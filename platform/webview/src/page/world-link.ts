@@ -131,6 +131,7 @@ export class WorldLink {
   }
 
   extend(name: string, extension: (tell: any) => object) {
+    if (this.#extensions.has(name)) return
     this.#extensions.set(name, String(extension))
     void this.#install(name)
   }
@@ -139,6 +140,15 @@ export class WorldLink {
   call(name: string, operation: string, values: unknown[]): Promise<void> {
     const listed = values.map((value) => JSON.stringify(value) ?? 'undefined').join(', ')
     return this.#evaluate(`${HEAR}.extensions[${JSON.stringify(name)}].${operation}(${listed})`)
+  }
+
+  async filePath(name: string, operation: string, values: unknown[]): Promise<string> {
+    const { session, contextId } = this.#main ?? {}
+    const expression = `${HEAR}.extensions[${JSON.stringify(name)}].${operation}(${values.map((value) => JSON.stringify(value))})`
+    const found = await session?.send('Runtime.evaluate', { expression, contextId }).catch(() => undefined)
+    const objectId = found?.result.objectId
+    const file = objectId && (await session?.send('DOM.getFileInfo', { objectId }).catch(() => undefined))
+    return file?.path ?? ''
   }
 
   interceptKeys(choose: (key: KeyPress) => string | undefined, act: (choice: any) => void): Release {

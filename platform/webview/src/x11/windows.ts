@@ -39,6 +39,8 @@ export interface NativeWindow {
   events: NativeWindowEvents | undefined
   show(activate: boolean): void
   hide(): void
+  /** Tells a window that is out of sight whether its page may rest. */
+  rest(on: boolean): void
   activate(): void
   flash(on: boolean): void
   /** Sizes that the window manager must keep to. */
@@ -222,6 +224,11 @@ function nativeWindow(
       if (focused) x.request(Request.setInputFocus, 0, words(0, 0))
       hide()
       setStates(atom('_NET_WM_STATE_HIDDEN'))
+    },
+    rest: (on) => {
+      if (on === asleep || !hidden) return
+      asleep = on
+      setStates(...(on ? [atom('_NET_WM_STATE_HIDDEN')] : []))
     },
     activate: () => void activate(),
     flash: (on) => change(on, '_NET_WM_STATE_DEMANDS_ATTENTION'),

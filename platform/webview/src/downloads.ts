@@ -1,0 +1,112 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFile, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import type { Browser } from './browser/browser.ts'
+import type { Download } from './contract.ts'
+import { placeOf } from './places.ts'
+import { identity, pages } from './runtime.ts'
+
+const watched = new WeakMap<Browser, Set<string | undefined>>()
+let waitingRoom: string | undefined
+
+/**
+ * Has a browser's storage context hand its downloads over. Each arrives under a name of its own in a folder that no
+ * one looks into, and moves from there to where its page's owner wants it.
+ */
+export function watchDownloads(browser: Browser, browserContextId: string | undefined) {
+  const contexts = watched.get(browser) ?? new Set()
+  if (contexts.has(browserContextId)) return
+  if (!contexts.size) listen(browser, contexts)
+  watched.set(browser, contexts.add(browserContextId))
+  const place = { behavior: 'allowAndName', downloadPath: folder(), eventsEnabled: true }
+  browser.tell('Browser.setDownloadBehavior', { ...place, browserContextId })
+}
+
+function listen(browser: Browser, contexts: Set<string | undefined>) {
+  const running = new Map<string, (error?: Error) => void>()
+  browser.on('Browser.downloadWillBegin', ({ frameId, guid, url, suggestedFilename }) => {
+    const page = [...pages].find(({ frames }) => frames.find(frameId))
+    const arrived = path.join(folder(), guid)
+    const { promise: finished, resolve, reject } = Promise.withResolvers<void>()
+    finished.catch(() => undefined)
+    const cancel = () => {
+      for (const browserContextId of contexts) browser.tell('Browser.cancelDownload', { guid, browserContextId })
+      running.get(guid)?.(new Error('The download was cancelled'))
+    }
+    const release = page?.once('destroyed', cancel)
+    running.set(guid, (error) => {
+      running.delete(guid)
+      release?.()
+      if (error) {
+        reject(error)
+        void rm(arrived, { force: true }).catch(() => undefined)
+      } else resolve()
+    })
+    const download: Download = {
+      url,
+      // Whatever a server calls its file, it must not lead to another folder.
+      name: path.win32.basename(suggestedFilename) || 'download',
+      saveTo: async (file) => {
+        await finished
+        await move(arrived, file)
+      },
+      cancel,
+    }
+    if (page?.emit('download', download)) return
+    if (page?.hasWindow)
+      finished
+        .then(() => download.saveTo(takeFreeName(userFolder(), download.name)))
+        .catch((error) => process.stderr.write(`${download.name} was not saved: ${error.message}\n`))
+    else cancel()
+  })
+  browser.on('Browser.downloadProgress', ({ guid, state }) => {
+    if (state === 'completed') running.get(guid)?.()
+    else if (state === 'canceled') running.get(guid)?.(new Error('The download has failed'))
+  })
+}
+
+function folder(): string {
+  if (!waitingRoom) {
+    waitingRoom = path.join(placeOf('sessionData', identity.name), 'downloads')
+    // Whatever an application that was killed has left there, nobody asks for any more.
+    rmSync(waitingRoom, { recursive: true, force: true })
+    mkdirSync(waitingRoom, { recursive: true, mode: 0o700 })
+  }
+  return waitingRoom
+}
+
+async function move(from: string, to: string) {
+  await rename(from, to).catch(async (error) => {
+    // Another disk.
+    if (error.code !== 'EXDEV') throw error
+    await copyFile(from, to)
+    await rm(from)
+  })
+}
+
+/** Makes an empty "report.pdf", or "report (1).pdf" where that is taken. */
+function takeFreeName(place: string, name: string): string {
+  mkdirSync(place, { recursive: true })
+  const { name: stem, ext } = path.parse(name)
+  for (let count = 0; ; count += 1)
+    try {
+      const file = path.join(place, count ? `${stem} (${count})${ext}` : name)
+      writeFileSync(file, '', { flag: 'wx' })
+      return file
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+}
+
+/** Linux desktops name it in the user's language. */
+function userFolder(): string {
+  const home = placeOf('home', identity.name)
+  try {
+    const settings = readFileSync(path.join(placeOf('appData', identity.name), 'user-dirs.dirs'), 'utf8')
+    const named = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(settings)?.[1]
+    if (named) return named.replace(/^\$HOME(?=\/|$)/, home)
+  } catch {
+    // Other systems, and desktops without such settings.
+  }
+  return path.join(home, 'Downloads')
+}

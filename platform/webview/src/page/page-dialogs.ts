@@ -1,0 +1,17 @@
+import type { ProtocolSession } from '../browser/protocol.ts'
+import type { DesktopPage, PageHost } from './page.ts'
+
+/** Answers what a page asks by boxes of the browser's own. A box that nobody can see would hold it for ever. */
+export function watchDialogs(page: DesktopPage, session: ProtocolSession, host: PageHost | undefined) {
+  session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt = '', hasBrowserHandler }) => {
+    const answer = (accept: boolean, promptText?: string) =>
+      session.tell('Page.handleJavaScriptDialog', { accept, promptText })
+    if (type === 'beforeunload') {
+      const leaves = page.leaving || (host?.mayClose() ?? true)
+      page.leaving = false
+      return answer(leaves)
+    }
+    if (hasBrowserHandler && host?.visible()) return
+    if (!page.emit('dialog', { type, message, suggestion: defaultPrompt, answer })) answer(type === 'alert')
+  })
+}
