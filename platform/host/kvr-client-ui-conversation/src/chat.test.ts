@@ -57,7 +57,7 @@ test('an answer grows, settles and leaves everything else untouched', () => {
   // The finished message arrives while the partial one is still there.
   const settled = [...before, ...events({ type: 'assistant/message', data: { turn: 'b', message: partial } })]
   const [prompt, reasoning, asked] = second.turns.b!.nodes
-  expect(read(state(settled, { partial })).turns.b!.nodes).toEqual([prompt, reasoning, { ...asked, askedAt: 0 }])
+  expect(read(state(settled, { partial })).turns.b!.nodes).toEqual([prompt, reasoning, { ...asked, startedAt: 0 }])
 
   const result: ToolResult = { callId: 'c', name: 'bash', content: [{ type: 'text', text: 'a.txt' }], failed: false }
   const third = read(
@@ -78,4 +78,21 @@ test('a state that begins anew, as after a lost connection, replaces the old one
   const chat = read(state(events(...question('c', 'three'))))
   expect(chat.order).toEqual(['c'])
   expect(Object.keys(chat.turns)).toEqual(['c'])
+})
+
+test('calls of one answer run one after the other, and each of them tells what it waits for', () => {
+  const call = (id: string) => ({ type: 'tool-call', id, name: 'bash', input: {} }) as const
+  const message = answer('m', call('a'), call('b'), call('c'))
+  const result: ToolResult = { callId: 'a', name: 'bash', content: [], failed: false }
+  const context = { kind: 'tool-context', callId: 'a' }
+  const list = events(
+    ...question('t', 'go'),
+    { type: 'assistant/message', data: { turn: 't', message } },
+    { type: 'tool/result', data: { turn: 't', result } },
+    { type: 'user/message', data: { turn: 't', id: 'x', role: 'user', content: [], source: context } },
+  )
+  const request = { id: 'r', callId: 'b', kind: 'question', questions: [] } as const
+  const nodes = (rest: Partial<SessionState>) => chatReader()(state(list, rest)).turns.t!.nodes.slice(1)
+  expect(nodes({})).toMatchObject([{ result }, { startedAt: 3 }, { waitsFor: 'turn' }])
+  expect(nodes({ requests: [{ ...request, questions: [] }] })[1]).toMatchObject({ waitsFor: 'user' })
 })

@@ -41,10 +41,10 @@ export interface ToolNode {
   input: unknown
   card?: ToolCard
   result?: ToolResult
-  /** When the model had asked for it, in epoch milliseconds; absent while it is still writing. */
-  askedAt?: number
-  /** The user has to decide first. */
-  waits?: boolean
+  /** When it began, in epoch milliseconds; absent while the model is still writing it. */
+  startedAt?: number
+  /** What it waits for: the calls before it, or the user's decision. */
+  waitsFor?: 'turn' | 'user'
 }
 
 /** What a turn consists of. Other events speak of the whole session. */
@@ -154,7 +154,7 @@ function turnOf(id: string, events: readonly TurnEvent[], state?: SessionState):
       const id = `${messageId}:${index}`
       if (part.type === 'tool-call') {
         const { id: callId, name, input, card } = part
-        open.set(callId, nodes.push({ kind: 'tool-call', id, name, input, card, askedAt: writtenAt }) - 1)
+        open.set(callId, nodes.push({ kind: 'tool-call', id, name, input, card, startedAt: writtenAt }) - 1)
       } else if (part.text.trim()) {
         const isLast = index === content.length - 1
         nodes.push(
@@ -165,19 +165,23 @@ function turnOf(id: string, events: readonly TurnEvent[], state?: SessionState):
       }
     }
   }
-  function complete(callId: string | undefined, change: Pick<ToolNode, 'result' | 'waits'>): void {
-    const node = nodes[open.get(callId!) ?? -1]
-    if (node?.kind === 'tool-call') Object.assign(node, change, { card: change.result?.card ?? node.card })
-  }
+  const callAt = (index = -1) => nodes[index] as ToolNode | undefined
 
   for (const { type, time, data } of events) {
     if (type === 'user/message') {
-      nodes.push({ kind: 'user-message', id: data.id, content: data.content, report: isReport(data) })
+      // What tools tell the model beside their results is not said by the user, nor to him.
+      if (data.source.kind !== 'tool-context')
+        nodes.push({ kind: 'user-message', id: data.id, content: data.content, report: isReport(data) })
     } else if (type === 'assistant/message') {
       answer(data.message, Date.parse(time))
     } else if (type === 'tool/result') {
-      complete(data.result.callId, { result: data.result })
-      open.delete(data.result.callId)
+      const { result } = data
+      const call = callAt(open.get(result.callId))
+      if (call) Object.assign(call, { result, card: result.card ?? call.card })
+      open.delete(result.callId)
+      // One call runs after the other.
+      const next = callAt(open.values().next().value)
+      if (next) next.startedAt = Date.parse(time)
     } else if (type === 'turn/end') {
       const { reason } = data
       end = reason.kind
@@ -185,7 +189,11 @@ function turnOf(id: string, events: readonly TurnEvent[], state?: SessionState):
     }
   }
   if (state?.partial && !end && !written.has(state.partial.id)) answer(state.partial)
-  for (const { callId } of state?.requests ?? []) complete(callId, { waits: true })
+  for (const index of [...open.values()].slice(1)) callAt(index)!.waitsFor = 'turn'
+  for (const { callId } of state?.requests ?? []) {
+    const call = callAt(open.get(callId!))
+    if (call) call.waitsFor = 'user'
+  }
   return { id, nodes, end }
 }
 

@@ -12,6 +12,7 @@ export interface Section {
 const SECTION_LENGTH = 4000
 /** Quotes, lists and emphasis inside each other; what is deeper stays text. Nobody reads that deep, and a page can't draw it. */
 const DEEPEST = 12
+const LONGEST_LINE = 4000
 const MOST_FORMULA_BLOCKS = 500
 
 /** Reads a text that grows: only its last sections are read again, and all others stay the same objects. */
@@ -79,9 +80,13 @@ class BoundedLexer extends Lexer {
   }
 
   override inlineTokens(text: string, tokens: Token[] = []): Token[] {
-    const shielded = this.depth === 0 ? shield(text) : undefined
-    this.deeper(text, tokens, () => super.inlineTokens(shielded?.text ?? text, tokens))
-    shielded?.restore(tokens)
+    if (this.depth > 0) return this.deeper(text, tokens, () => super.inlineTokens(text, tokens))
+    for (const line of linesOf(text)) {
+      const shielded = shield(line)
+      const read = this.deeper(line, [], () => super.inlineTokens(shielded?.text ?? line))
+      shielded?.restore(read)
+      for (const token of read) tokens.push(token)
+    }
     return tokens
   }
 
@@ -97,6 +102,19 @@ class BoundedLexer extends Lexer {
       this.depth -= 1
     }
   }
+}
+
+/** A paragraph, or pieces of an endless one: looking for the end of emphasis takes longer than it is long. */
+function linesOf(text: string): string[] {
+  const lines: string[] = []
+  let start = 0
+  while (text.length - start > LONGEST_LINE) {
+    const space = text.lastIndexOf(' ', start + LONGEST_LINE)
+    const end = space > start ? space : start + LONGEST_LINE
+    lines.push(text.slice(start, end))
+    start = end
+  }
+  return [...lines, text.slice(start)]
 }
 
 /** Character references such as `&amp;`, which markdown allows in any text. */

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { Guard } from './guard.tsx'
 import { Markdown } from './markdown.tsx'
-import { draw, soon } from './test-page.tsx'
+import { draw, soon, wear } from './test-page.tsx'
+import { styles } from './timeline-view.tsx'
 
 test('markup, scripts and pictures of a model never become part of the page', () => {
   const { place } = draw(
@@ -42,4 +44,39 @@ test('a growing answer leaves its finished blocks alone, and code gets its colou
   expect(place.querySelector('p')).toBe(first)
   await soon(() => expect(place.querySelector('.hljs-keyword')?.textContent).toBe('const'))
   expect(place.querySelector('code')!.textContent).toBe('const a = 1')
+})
+
+test('task lists keep their boxes, and formulas their signs', () => {
+  const { place } = draw(<Markdown text={'- [x] done\n- [ ] open\n\nThe sum $a\\,b$.'} />)
+  expect([...place.querySelectorAll('input')].map(({ checked }) => checked)).toEqual([true, false])
+  expect(place.querySelector('.kvr-formula')!.textContent).toBe('a\\,b')
+})
+
+test('what can not be drawn is shown as it was written, and alone', () => {
+  const deep = draw(<Markdown text={`Before\n\n${'> '.repeat(30_000)}deep\n\nAfter`} />).place
+  expect(deep.textContent).toMatch(/^Before.*deep.*After$/s)
+  expect(deep.querySelectorAll('blockquote').length).toBeLessThan(20)
+
+  const Broken = () => {
+    throw new Error('on purpose')
+  }
+  const { place, again } = draw(<Guard source="**as written**">{<Broken />}</Guard>)
+  expect(place.textContent).toBe('**as written**')
+  again(<Guard source="**more**">fine</Guard>)
+  expect(place.textContent).toBe('fine')
+})
+
+test('long code is drawn in parts, and copied as it is', async () => {
+  await import('./highlight.ts')
+  wear(styles.markdown)
+  const code = Array.from({ length: 200 }, (_, line) => `const a${line} = "<b>" /* in`).join('\n')
+  const { place, again } = draw(<Markdown text={`\`\`\`ts\n${code}`} />)
+  const first = () => place.querySelector('code > span')!
+  await soon(() => expect(first().querySelector('.hljs-comment')).not.toBeNull())
+  expect(place.querySelector('b')).toBeNull()
+  const colours = first().firstChild
+  again(<Markdown text={`\`\`\`ts\n${code}\nconst b = 1`} />)
+  expect(first().firstChild).toBe(colours)
+  getSelection()!.selectAllChildren(place.querySelector('code')!)
+  expect(getSelection()!.toString().trimEnd()).toBe(`${code}\nconst b = 1`)
 })

@@ -3,10 +3,8 @@ import { createElement, Fragment, memo, type ReactNode, useMemo, useState } from
 import { CodeBlock } from './code-block.tsx'
 import { Guard } from './guard.tsx'
 import { decodeReferences, markdownReader, type Section, safeAddress } from './markdown-tokens.ts'
-import { Stretch, useFirstDrawn } from './stretch.tsx'
-
-/** About how high a character makes a text. */
-export const HEIGHT_OF_CHARACTER = 0.45
+import { heightOf, plainText } from './plain-text.ts'
+import { Stretch } from './stretch.tsx'
 
 /**
  * Text of a model as elements. Markup in it stays text, and pictures from elsewhere become links: loading one would
@@ -15,11 +13,10 @@ export const HEIGHT_OF_CHARACTER = 0.45
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
   const [read] = useState(markdownReader)
   const sections = useMemo(() => readSafely(read, text), [read, text])
-  const first = useFirstDrawn(sections.length)
   return (
     <div className="kvr-markdown">
       {sections.map((section, index) => (
-        <SectionView key={index} section={section} drawn={index >= first} />
+        <SectionView key={index} section={section} atOnce={index >= sections.length - 2} />
       ))}
     </div>
   )
@@ -35,9 +32,11 @@ function readSafely(read: ReturnType<typeof markdownReader>, text: string): read
   }
 }
 
-const SectionView = memo(function SectionView({ section, drawn }: { section: Section; drawn: boolean }) {
+/** Of a long text the end is drawn first: that is where a conversation is read. */
+const SectionView = memo(function SectionView({ section, atOnce }: { section: Section; atOnce: boolean }) {
+  const source = useMemo(() => section.tokens.map(({ raw }) => raw).join(''), [section])
   return (
-    <Stretch className="kvr-markdown-section" drawn={drawn} height={section.length * HEIGHT_OF_CHARACTER}>
+    <Stretch className="kvr-markdown-section" atOnce={atOnce} height={heightOf(source)} text={() => plainText(source)}>
       {() => section.tokens.map((token, index) => <Block key={index} token={token} />)}
     </Stretch>
   )

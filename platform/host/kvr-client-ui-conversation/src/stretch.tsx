@@ -1,48 +1,70 @@
-import { type ReactNode, startTransition, useCallback, useEffect, useState } from 'react'
-
-/** Parts that are drawn at once, from the end: that is where a conversation is read. */
-const AT_ONCE = 2
-
-/**
- * The first of `count` parts that is to be drawn. The earlier ones follow one by one while nothing else
- * is to be done, so that the browser finds and selects text everywhere.
- */
-export function useFirstDrawn(count: number): number {
-  const [first, setFirst] = useState(() => Math.max(0, count - AT_ONCE))
-  useEffect(() => {
-    if (first === 0) return
-    const idle = requestIdleCallback(() => startTransition(() => setFirst(first - 1)))
-    return () => cancelIdleCallback(idle)
-  }, [first])
-  return first
-}
+import { type ReactNode, startTransition, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 
 interface StretchProps {
-  drawn: boolean
+  /** Drawn from the start; all others when somebody comes near. */
+  atOnce: boolean
   /** About how high it will be. */
   height: number
   className: string
+  /** What it says, for the browser's search until it is drawn. */
+  text: () => string
   children: () => ReactNode
 }
 
-/** A part of something long. Out of sight it is not laid out, and its room is kept before it is drawn. */
-export function Stretch({ drawn, height, className, children }: StretchProps) {
-  const [near, setNear] = useState(false)
-  const hasContent = drawn || near
-  const watch = useCallback((element: HTMLElement | null) => {
-    const onChange = (event: Event) => {
-      if (event.target === element && !(event as ContentVisibilityAutoStateChangeEvent).skipped) setNear(true)
+/**
+ * A part of something long, of which only what has been seen is made of elements. The rest keeps its
+ * room and its text: the browser finds that, has the part drawn and goes on to the place in it.
+ */
+export function Stretch({ atOnce, height, className, text, children }: StretchProps) {
+  const place = useRef<HTMLDivElement>(null)
+  const [seen, setSeen] = useState(atOnce)
+  const [findable, setFindable] = useState(false)
+  const isDrawn = atOnce || seen
+
+  useLayoutEffect(() => {
+    if (isDrawn) return
+    const element = place.current!
+    const draw = () => flushSync(() => setSeen(true))
+    // React knows the attribute without this value only.
+    element.setAttribute('hidden', 'until-found')
+    element.addEventListener('beforematch', draw)
+    const leave = whenNear(element, () => setSeen(true))
+    const idle = requestIdleCallback(() => startTransition(() => setFindable(true)))
+    return () => {
+      cancelIdleCallback(idle)
+      leave()
+      element.removeEventListener('beforematch', draw)
+      element.removeAttribute('hidden')
     }
-    element?.addEventListener('contentvisibilityautostatechange', onChange)
-    return () => element?.removeEventListener('contentvisibilityautostatechange', onChange)
-  }, [])
+  }, [isDrawn])
+
   return (
     <div
-      ref={watch}
+      ref={place}
       className={`kvr-stretch ${className}`}
-      style={{ containIntrinsicHeight: `auto ${height}px`, height: hasContent ? undefined : height }}
+      style={isDrawn ? { containIntrinsicHeight: `auto ${height}px` } : { height }}
     >
-      {hasContent && children()}
+      {isDrawn ? children() : findable && text()}
     </div>
   )
+}
+
+const waiting = new WeakMap<Element, () => void>()
+let observer: IntersectionObserver | undefined
+
+function whenNear(element: Element, act: () => void): () => void {
+  observer ??= new IntersectionObserver(
+    (entries) => {
+      const near = entries.filter(({ isIntersecting }) => isIntersecting)
+      // In this frame: whoever drags the scroll bar is there already.
+      flushSync(() => {
+        for (const { target } of near) waiting.get(target)?.()
+      })
+    },
+    { scrollMargin: '1500px 0px' },
+  )
+  waiting.set(element, act)
+  observer.observe(element)
+  return () => observer!.unobserve(element)
 }

@@ -1,11 +1,12 @@
 import type { Chat, ChatTurn } from './chat.ts'
+import { heightOf, plainText } from './plain-text.ts'
 
-/** A page is full with so many characters, or so many turns. */
-const PAGE_WEIGHT = 8000
+/** A page is full with so many pixels, or so many turns. */
+const PAGE_HEIGHT = 4000
 const PAGE_TURNS = 12
-/** What a turn takes beside its texts, and each of its steps. */
-const FRAME = 200
-const STEP = 60
+const FRAME_HEIGHT = 90
+const STEP_HEIGHT = 30
+const IMAGES_HEIGHT = 250
 
 /**
  * Turns that are drawn, compared and laid out together, so that a long conversation streams like a
@@ -13,32 +14,43 @@ const STEP = 60
  */
 export function pagesOf({ order, turns }: Chat): ChatTurn[][] {
   const pages: ChatTurn[][] = []
-  let weight = Infinity
+  let height = Infinity
   for (const id of order) {
     const turn = turns[id]!
-    if (weight >= PAGE_WEIGHT || pages.at(-1)!.length === PAGE_TURNS) {
+    if (height >= PAGE_HEIGHT || pages.at(-1)!.length === PAGE_TURNS) {
       pages.push([])
-      weight = 0
+      height = 0
     }
     pages.at(-1)!.push(turn)
-    weight += weightOf(turn)
+    height += heightOfTurn(turn)
   }
   return pages
 }
 
-const weights = new WeakMap<ChatTurn, number>()
+const heights = new WeakMap<ChatTurn, number>()
 
-/** Characters, or what takes as much room. */
-export function weightOf(turn: ChatTurn): number {
-  const known = weights.get(turn)
+/** About how many pixels high it is. */
+export function heightOfTurn(turn: ChatTurn): number {
+  const known = heights.get(turn)
   if (known !== undefined) return known
-  let weight = FRAME
+  let height = FRAME_HEIGHT
   for (const node of turn.nodes) {
-    if (node.kind === 'text') weight += node.text.length
+    if (node.kind === 'text') height += heightOf(node.text)
     else if (node.kind === 'user-message' && !node.report)
-      for (const part of node.content) weight += part.type === 'text' ? part.text.length : 10 * STEP
-    else weight += STEP
+      for (const part of node.content) height += part.type === 'text' ? heightOf(part.text) : IMAGES_HEIGHT
+    else height += STEP_HEIGHT
   }
-  weights.set(turn, weight)
-  return weight
+  heights.set(turn, height)
+  return height
+}
+
+/** What was asked and answered, for a search through turns that are not drawn. */
+export function textOf({ nodes }: ChatTurn): string {
+  return nodes
+    .flatMap((node) => {
+      if (node.kind === 'text') return plainText(node.text)
+      if (node.kind !== 'user-message' || node.report) return []
+      return node.content.flatMap((part) => (part.type === 'text' ? part.text : []))
+    })
+    .join('\n\n')
 }

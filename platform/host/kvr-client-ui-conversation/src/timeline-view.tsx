@@ -4,14 +4,13 @@ import { memo, type ReactNode, type RefObject, useEffect, useImperativeHandle, u
 import { Announcer } from './announcer.tsx'
 import type { Chat, ChatTurn } from './chat.ts'
 import markdown from './markdown.css?inline'
-import { HEIGHT_OF_CHARACTER } from './markdown.tsx'
 import requests from './requests.css?inline'
 import { Requests } from './requests.tsx'
 import steps from './steps.css?inline'
-import { Stretch, useFirstDrawn } from './stretch.tsx'
+import { Stretch } from './stretch.tsx'
 import { useTexts } from './texts.tsx'
 import timeline from './timeline.css?inline'
-import { pagesOf, weightOf } from './timeline-pages.ts'
+import { heightOfTurn, pagesOf, textOf } from './timeline-pages.ts'
 import { Turn, type TurnActions } from './turn.tsx'
 import { useFollowing } from './use-following.ts'
 
@@ -35,7 +34,6 @@ export function TimelineView({ chat, actions, handle, children }: TimelineProps)
   const scroller = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const pages = useMemo(() => pagesOf(chat), [chat])
-  const first = useFirstDrawn(pages.length)
   const { atEnd, follow } = useFollowing(scroller, content)
   useImperativeHandle(handle, () => ({ follow }), [follow])
 
@@ -62,7 +60,7 @@ export function TimelineView({ chat, actions, handle, children }: TimelineProps)
             <Page
               key={turns[0]!.id}
               turns={turns}
-              drawn={index >= first}
+              atOnce={index >= pages.length - 2}
               last={index === pages.length - 1}
               actions={actions}
             />
@@ -97,16 +95,21 @@ export function TimelineView({ chat, actions, handle, children }: TimelineProps)
 
 interface PageProps {
   turns: readonly ChatTurn[]
-  drawn: boolean
+  atOnce: boolean
   last: boolean
   actions: TurnActions
 }
 
 const Page = memo(
-  ({ turns, drawn, last, actions }: PageProps) => {
-    const height = turns.reduce((sum, turn) => sum + weightOf(turn), 0) * HEIGHT_OF_CHARACTER
+  ({ turns, atOnce, last, actions }: PageProps) => {
+    const height = turns.reduce((sum, turn) => sum + heightOfTurn(turn), 0)
     return (
-      <Stretch className="kvr-timeline-page" drawn={drawn} height={height}>
+      <Stretch
+        className="kvr-timeline-page"
+        atOnce={atOnce}
+        height={height}
+        text={() => turns.map(textOf).join('\n\n')}
+      >
         {() =>
           turns.map((turn, index) => (
             <Turn key={turn.id} turn={turn} last={last && index === turns.length - 1} actions={actions} />
@@ -116,7 +119,7 @@ const Page = memo(
     )
   },
   (before, after) =>
-    before.drawn === after.drawn &&
+    before.atOnce === after.atOnce &&
     before.last === after.last &&
     before.actions === after.actions &&
     before.turns.length === after.turns.length &&

@@ -16,12 +16,15 @@ const actions: TurnActions = {
 
 const chat = (turns: number, lines = 3): Chat => {
   const order = Array.from({ length: turns }, (_, index) => `t${index}`)
-  const text = 'line\n\n'.repeat(lines)
+  const text = (id: string) => `Answer ${id}\n\n${'line\n\n'.repeat(lines)}`
   return {
     requests: [],
     order,
     turns: Object.fromEntries(
-      order.map((id) => [id, { id, end: 'completed', nodes: [{ kind: 'text', id: `${id}x`, messageId: id, text }] }]),
+      order.map((id) => [
+        id,
+        { id, end: 'completed', nodes: [{ kind: 'text', id: `${id}x`, messageId: id, text: text(id) }] },
+      ]),
     ),
   }
 }
@@ -73,10 +76,15 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   )!
   const { top } = read.getBoundingClientRect()
   again(view(chat(402)))
-  await soon(() => expect(place.querySelectorAll('.kvr-turn')).toHaveLength(402))
+  // Those out of sight can be found without being drawn.
+  await soon(() => expect(place.textContent).toContain('Answer t0'))
+  expect(place.querySelectorAll('.kvr-turn').length).toBeLessThan(100)
   expect(Math.abs(read.getBoundingClientRect().top - top)).toBeLessThan(2)
 
   await userEvent.click(place.querySelector('.kvr-timeline-latest button')!)
   again(view(chat(403)))
   await soon(() => expect(distance()).toBe(0))
+
+  scroller.scrollTop = 0
+  await soon(() => expect(place.querySelector('.kvr-turn')!.textContent).toContain('Answer t0'))
 })

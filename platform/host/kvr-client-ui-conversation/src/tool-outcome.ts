@@ -16,15 +16,16 @@ interface Recorded {
   aborted?: unknown
 }
 
-/** Nothing for a call that simply succeeded. `running` is whether its turn goes on. */
+/** Nothing for a call that simply succeeded, or has not begun. `running` is whether its turn goes on. */
 export function outcomeOf(
-  { result, waits }: Pick<ToolNode, 'result' | 'waits'>,
+  { result, waitsFor }: Pick<ToolNode, 'result' | 'waitsFor'>,
   running: boolean,
 ): Outcome | undefined {
   if (!result) {
     // A turn that died with the application has calls that nobody will answer.
     if (!running) return { look: 'quiet', text: 'tool.unanswered' }
-    return waits ? { look: 'waiting', text: 'tool.waiting' } : { look: 'running', text: 'tool.running' }
+    if (waitsFor === 'turn') return undefined
+    return waitsFor ? { look: 'waiting', text: 'tool.waiting' } : { look: 'running', text: 'tool.running' }
   }
   const { kind, exitCode, signal, timedOut, aborted } = Object(result.value) as Recorded
   if (kind === 'rejected') return { look: 'quiet', text: 'tool.rejected' }

@@ -23,13 +23,13 @@ export const ToolStep = memo(function ToolStep({ call, running }: { call: ToolNo
   const Icon = ICONS[card?.kind ?? kindOf(name)]
   const files = card?.locations ?? []
   const [waited, setWaited] = useState(false)
-  if (call.waits && !waited) setWaited(true)
+  if (call.waitsFor === 'user' && !waited) setWaited(true)
   return (
     <Step
       icon={<Icon size={15} aria-hidden />}
       title={card ? titleOf(card, t) : purpose || name}
       summary={files.length ? files.map(placeOf).join(', ') : summary}
-      status={outcome && <Status outcome={outcome} since={waited ? undefined : call.askedAt} />}
+      status={outcome && <Status outcome={outcome} since={waited ? undefined : call.startedAt} />}
     >
       {() => (
         <>
