@@ -5,7 +5,12 @@ import { messageOf } from '../common/message-of.ts'
 const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
 
 /** Keeps the page at its origin, and in its one window. */
-export function guardNavigation(page: Page, trustedOrigin: string, logError: (text: string) => void): Release[] {
+export function guardNavigation(
+  page: Page,
+  trustedOrigin: string,
+  logError: (text: string) => void,
+  open = openExternal,
+): Release[] {
   return [
     page.on('willNavigate', (event) => {
       if (event.mainFrame && URL.parse(event.url)?.origin !== trustedOrigin) event.cancel()
@@ -14,7 +19,7 @@ export function guardNavigation(page: Page, trustedOrigin: string, logError: (te
     page.on('newWindow', ({ url }) => {
       const address = URL.parse(url)
       if (!address || !EXTERNAL_SCHEMES.has(address.protocol)) return
-      openExternal(address.href).catch((error) =>
+      open(address.href).catch((error) =>
         logError(`kvr-plugin-desktop: failed to open external link: ${messageOf(error)}`),
       )
     }),
