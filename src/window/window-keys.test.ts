@@ -14,37 +14,30 @@ test('keys of the window zoom within bounds and open the tools; others are for t
   window.show()
   await page.runScript(`pressed = ''; addEventListener('keydown', ({ key }) => { pressed += key })`)
   await page.debugger.attach()
-  const press = async (key: string, modifiers = 0) => {
+  const press = async (key: string, code: string, modifiers = 0) => {
     for (const type of ['rawKeyDown', 'keyUp'])
-      await page.debugger.send('Input.dispatchKeyEvent', { type, key, modifiers })
+      await page.debugger.send('Input.dispatchKeyEvent', { type, key, code, modifiers })
   }
   const [alt, control, shift] = [1, 2, 8]
-  // A key that comes while the browser still zooms is the browser's.
-  const zoomTo = async (expected: number, key: string) =>
-    await vi.waitFor(async () => {
-      if (page.zoomLevel !== expected) await press(key, control)
-      expect(page.zoomLevel).toBe(expected)
-    }, 10_000)
+  const level = async (expected: number) => await vi.waitFor(() => expect(page.zoomLevel).toBe(expected))
 
-  await zoomTo(4, '=')
-  await press('=', control)
-  await zoomTo(3, '-')
-  await zoomTo(0, '0')
-  await vi.waitFor(async () => {
-    await press('F12')
-    expect(toggle).toHaveBeenCalled()
-  }, 10_000)
-  toggle.mockClear()
-  await press('I', control | shift)
-  await press('+', control | alt)
-  await press('F12', shift)
+  for (let time = 0; time < 6; time += 1) await press('=', 'Equal', control)
+  await level(4)
+  await press('-', 'Minus', control)
+  await level(3)
+  await press('0', 'Digit0', control)
+  await level(0)
+  await press('F12', 'F12')
+  await press('I', 'KeyI', control | shift)
+  await press('+', 'Equal', control | alt)
+  await press('F12', 'F12', shift)
   await vi.waitFor(async () => expect(await page.runScript('pressed')).toBe('+F12'))
-  expect(toggle).toHaveBeenCalledOnce()
+  expect(toggle).toHaveBeenCalledTimes(2)
 
   for (const release of releases) release()
   for (const release of handleWindowKeys(page, 'darwin')) onTestFinished(release)
   await vi.waitFor(async () => {
-    await press('F12')
+    await press('F12', 'F12')
     expect(await page.runScript('pressed')).toContain('F12F12')
   }, 10_000)
 })

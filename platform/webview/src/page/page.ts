@@ -75,6 +75,8 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   #prepared: Promise<void> | undefined
   #historyRead: Promise<void> | undefined
   #zoomRead: Promise<void> | undefined
+  /** Ends when the browser has heard every key so far. */
+  #pressed: Promise<unknown> = Promise.resolve()
 
   constructor(opening: Promise<OpenedPage>, session: StorageSession, bridge?: Promise<BridgeScript>, host?: PageHost) {
     super()
@@ -118,7 +120,8 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     const wanted = Math.max(-NATURAL_ZOOM, Math.min(NATURAL_ZOOM, Math.round(level)))
     const steps = wanted - this.#zoomLevel
     this.#zoomLevel = wanted
-    this.#pressForBrowser(wanted ? Array(Math.abs(steps)).fill(steps > 0 ? '=' : '-') : ['0']).catch(() => undefined)
+    const keys = wanted ? Array(Math.abs(steps)).fill(steps > 0 ? '=' : '-') : ['0']
+    this.#pressed = this.#pressed.then(() => this.#pressForBrowser(keys)).catch(() => undefined)
   }
 
   async load(url: string): Promise<void> {

@@ -95,13 +95,13 @@ export function runtimeWorld(
     meta: event.metaKey,
   })
   const interceptors = new Map<number, (key: KeyPress) => string | undefined>()
-  /** Keys that the main process itself presses are for the browser. */
+  /** Keys that the main process itself presses are for the browser. Unlike a keyboard's they have no place. */
   let forBrowser = false
   addEventListener(
     'keydown',
     (event) => {
-      if (forBrowser) event.stopImmediatePropagation()
-      if (!event.isTrusted || forBrowser) return
+      if (!event.isTrusted) return
+      if (forBrowser && !event.code) return event.stopImmediatePropagation()
       const key = keyOf(event)
       tell('key', key)
       for (const [id, choose] of interceptors) {
