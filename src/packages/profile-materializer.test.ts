@@ -152,7 +152,7 @@ test('an abort stops a run, by force when asking does not help', async () => {
     },
   })
   const stopped = expect(run).rejects.toMatchObject({
-    message: 'profile materializer was aborted\nready no',
+    message: 'profile materializer was aborted\nready\nno',
     result: { signal: 'SIGKILL', stdout: 'ready\nno\n' },
   })
   const { stdout } = await started.promise

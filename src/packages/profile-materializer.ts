@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { proxyEnvironmentForChild } from '@kestrove-ai/kvr-http-proxy'
 import { parse } from 'yaml'
 import { isAbsolutePath } from '../common/absolute-path.ts'
-import { diagnosticTail } from '../common/diagnostic-tail.ts'
+import { outputTail } from '../common/diagnostic-tail.ts'
 import { isRecord } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
 import { runToEnd, type Spawn } from '../common/watched-process.ts'
@@ -106,7 +106,7 @@ export async function materializeProfile(
   }[stopped ?? 'none']
   if (!problem) return result
   // pnpm tells its errors on the standard output, and Node its own on the other one.
-  const ends = [end.stderr, end.stdout].map((text) => diagnosticTail(text, MAX_TAIL))
+  const ends = [end.stderr, end.stdout].map((text) => outputTail(text, MAX_TAIL))
   throw new ProfileMaterializationError([`profile materializer ${problem}`, ...ends].filter(Boolean).join('\n'), result)
 }
 
