@@ -28,7 +28,10 @@ const PRIVATE_FOLDER = 0o700
  */
 export function makePrivateFolder(folder: string, refusal: string): void {
   const look = () => lstatSync(folder, { throwIfNoEntry: false })
-  if (!look()) mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER })
+  if (!look()) {
+    mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER })
+    syncFolder(path.dirname(folder))
+  }
   const found = look()
   if (!found?.isDirectory()) throw new Error(refusal)
   if (!hasMode(found, PRIVATE_FOLDER)) chmodSync(folder, PRIVATE_FOLDER)

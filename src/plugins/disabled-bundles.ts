@@ -1,7 +1,6 @@
 import { readProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { isAbsolutePath } from '../common/absolute-path.ts'
-import { replacePrivateFile } from '../common/private-file.ts'
 import { inUserData } from '../common/user-data.ts'
 import { DESKTOP_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../profiles/product-bundles.ts'
 import {
@@ -11,7 +10,7 @@ import {
   isSafePackageName,
   readDesktopProfileBundleNames,
 } from '../profiles/profile-bundles.ts'
-import { manifestPath, manifestText, profileBundles, withProfileSection } from '../profiles/profile-manifest.ts'
+import { manifestPath, profileBundles, withProfileSection, writeManifest } from '../profiles/profile-manifest.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import { ensurePrivateStateDirectory, markersOf, readState, withMarkers, writeState } from './disabled-bundle-state.ts'
 
@@ -206,6 +205,8 @@ async function removeFromManifest(profileDir: string, packageName: string): Prom
   const manifest = readProfileManifest(DESKTOP_PACKAGE_NAME, profileDir)
   const bundles = profileBundles(manifest)
   if (!bundles.includes(packageName)) throw new DesktopPluginsError('invalid-target')
-  const changed = withProfileSection(manifest, { bundles: bundles.filter((name) => name !== packageName) })
-  await replacePrivateFile(manifestPath(profileDir), manifestText(changed))
+  await writeManifest(
+    profileDir,
+    withProfileSection(manifest, { bundles: bundles.filter((name) => name !== packageName) }),
+  )
 }

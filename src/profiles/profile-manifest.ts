@@ -1,8 +1,8 @@
+import { statSync } from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { type ProfileManifest, readProfileManifest } from '@kestrove-ai/kvr-app-boot'
-import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
-import { replacePrivateFile } from '../common/private-file.ts'
+import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { isTextList } from '../common/records.ts'
 import { DESKTOP_PACKAGE_NAME } from './product-bundles.ts'
 
@@ -51,6 +51,12 @@ export async function changeManifest(
   if (!changed()) return
   await withFileLock(manifestPath(profileDir), async () => {
     const manifest = changed()
-    if (manifest) await replacePrivateFile(manifestPath(profileDir), manifestText(manifest))
+    if (manifest) await writeManifest(profileDir, manifest)
   })
+}
+
+/** Callers hold the manifest's lock. A person may keep the file elsewhere, behind a link, which stays. */
+export async function writeManifest(profileDir: string, manifest: ProfileManifest): Promise<void> {
+  const file = manifestPath(profileDir)
+  await writeFileAtomic(file, manifestText(manifest), { mode: statSync(file).mode & 0o777 })
 }

@@ -13,6 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import {
@@ -179,6 +180,18 @@ test.each([
   // It is the user's, so that no later install clears it away.
   await start('generation-3').begin(INSTALL)
   expect(store.filesSetAside(transactionId)).toHaveLength(kept === undefined ? 0 : 1)
+})
+
+test('a rollback waits for a package manager that has outlived its application', async () => {
+  const { start, write, profile, profileDir, transactionId } = await setUpInstalled()
+  const { restoring } = await withFileLock(path.join(profileDir, 'package.json'), async () => {
+    const restoring = start('generation-2').restore(transactionId, 'startup-failed')
+    await start('generation-2').read()
+    write({ 'package.json': 'late' })
+    return { restoring }
+  })
+  await restoring
+  expect(profile()).toEqual(BEFORE)
 })
 
 test('what an earlier version left to be repaired by hand is asked about like the rest', async () => {
