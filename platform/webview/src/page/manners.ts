@@ -94,10 +94,14 @@ export function applicationManners(edit: (editing: Editing) => void) {
       list.append(item)
     }
     addEventListener('keydown', press, true)
-    menu.addEventListener('toggle', ({ newState }) => {
+    menu.addEventListener('beforetoggle', ({ newState }) => {
       if (newState === 'open') return
       removeEventListener('keydown', press, true)
-      menu.remove()
+      // The page's styles don't reach it, and neither do those that would hide it now.
+      menu.style.display = 'none'
+    })
+    menu.addEventListener('toggle', ({ newState }) => {
+      if (newState === 'closed') menu.remove()
     })
     document.documentElement.append(menu)
     menu.showPopover()
