@@ -23,12 +23,20 @@ test.each([
     seen: ['before', 'prepare 1', 'exit 1'],
   },
   { name: 'the updater owns the exit', code: 0, relaunch: false, updater: true, seen: ['before', 'prepare 0'] },
-])('$name', ({ code, relaunch, updater, seen }) => {
+  {
+    name: 'an updater that fails',
+    code: 0,
+    relaunch: false,
+    updater: new Error('no'),
+    seen: ['before', 'prepare 0', 'exit 0'],
+  },
+])('$name', async ({ code, relaunch, updater, seen }) => {
   const steps: string[] = []
   const coordinator = createDesktopExitCoordinator(
     {
-      prepareToQuit: (value, options) => {
+      prepareToQuit: async (value, options) => {
         steps.push(`prepare ${value}${options?.relaunch ? ' relaunch' : ''}`)
+        if (updater instanceof Error) throw updater
         return updater
       },
       relaunch: () => steps.push('relaunch'),
@@ -37,7 +45,7 @@ test.each([
     () => steps.push('before'),
   )
   if (relaunch) coordinator.requestRelaunch()
-  coordinator.finish(code)
+  await coordinator.finish(code)
   expect(steps).toEqual(seen)
 })
 

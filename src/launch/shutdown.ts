@@ -1,18 +1,20 @@
 import { installFailLoud } from '@kestrove-ai/kvr-app-boot'
 import { stackOf } from '../common/message-of.ts'
+import { withinTime } from '../common/within-time.ts'
 
 export const DESKTOP_SHUTDOWN_TIMEOUT_MS = 5000
+const UPDATER_TIMEOUT_MS = 5000
 
 interface NativeExit {
   /** True when the native updater takes over the process exit. */
-  prepareToQuit(code: number, options?: { relaunch?: boolean }): boolean
+  prepareToQuit(code: number, options?: { relaunch?: boolean }): boolean | Promise<boolean>
   relaunch(): void
   exit(code: number): void
 }
 
 export interface DesktopExitCoordinator {
   requestRelaunch(): void
-  finish(code: number): void
+  finish(code: number): Promise<void>
 }
 
 /** The final native action of the process. Only a clean end relaunches. */
@@ -22,10 +24,14 @@ export function createDesktopExitCoordinator(native: NativeExit, beforeExit: () 
     requestRelaunch: () => {
       relaunchRequested = true
     },
-    finish: (code) => {
+    finish: async (code) => {
       beforeExit()
       const relaunch = relaunchRequested && code === 0
-      const updaterOwnsExit = relaunch ? native.prepareToQuit(code, { relaunch }) : native.prepareToQuit(code)
+      // Nothing else ends the process any more, so an updater that fails or hangs must not keep it.
+      const prepared = Promise.try(() =>
+        relaunch ? native.prepareToQuit(code, { relaunch }) : native.prepareToQuit(code),
+      ).catch(() => false)
+      const updaterOwnsExit = await withinTime(prepared, UPDATER_TIMEOUT_MS)
       if (relaunch) native.relaunch()
       if (!updaterOwnsExit) native.exit(code)
     },

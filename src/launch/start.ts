@@ -1,13 +1,12 @@
-import type { MessageBoxOptions } from 'desktop-webview'
-import { app, showMessageBox } from 'desktop-webview'
+import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
-import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
 import { desktopProductVersion } from '../common/product-version.ts'
 import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
 import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import { askForRecovery } from '../recovery/native-recovery.ts'
 import { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { createDesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
+import { nativeDialogs, relaunch } from './fatal-failure.ts'
 import { openLogFiles } from './log-files.ts'
 import {
   createDesktopExitCoordinator,
@@ -15,7 +14,7 @@ import {
   installFatalRecoveryEvents,
   installShutdownRequests,
 } from './shutdown.ts'
-import { startupFailureReason } from './startup-failure.ts'
+import { routeDesktopStartupFailure, startupFailureReason } from './startup-failure.ts'
 import { DesktopStartupGeneration } from './startup-generation.ts'
 import type { StartupProgress } from './startup-stages.ts'
 import { InterruptedInstall, walkStartupStages } from './startup-stages.ts'
@@ -39,7 +38,7 @@ export async function start(userData: string): Promise<void> {
   const exitCoordinator = createDesktopExitCoordinator(
     {
       prepareToQuit: () => runtime.prepareToQuit(),
-      relaunch: () => app.relaunch(app.arguments.slice(1)),
+      relaunch,
       exit: (code) => void app.exit(code),
     },
     () => {
@@ -78,15 +77,17 @@ export async function start(userData: string): Promise<void> {
     else if (progress.healthy) void shutdown.request(1)
   })
 
-  const native = {
-    locale: desktopLocaleFromLanguageTag(app.locale),
-    show: async (options: MessageBoxOptions) => (await showMessageBox(options)).response,
-  }
+  const native = nativeDialogs()
   let recovery: Promise<'restart' | 'quit'> | undefined
   /** One question for the whole process, whatever asks for it, and none while it ends. */
   const recover = async (detail: string, hostStopped: boolean) => {
-    if (shutdown.requested) return 'quit'
-    recovery ??= askForRecovery(detail, { ...native, profile: hostStopped ? progress.recoverableProfile : undefined })
+    // Without a browser there is nothing to ask in.
+    if (shutdown.requested || !app.isReady()) return 'quit'
+    const profile = hostStopped ? progress.recoverableProfile : undefined
+    recovery ??= askForRecovery(detail, { ...native, profile }).catch((error) => {
+      logger.error(`kvr-plugin-desktop: the recovery could not be shown: ${messageOf(error)}`)
+      return 'quit'
+    })
     return recovery
   }
   const finishRecovery = async (result: 'restart' | 'quit') => {
@@ -110,7 +111,10 @@ export async function start(userData: string): Promise<void> {
     )
   } catch (cause) {
     // Whoever ended the application meanwhile has ended its start.
-    if (shutdown.requested) return
+    if (shutdown.requested) {
+      logger.error(`kvr-plugin-desktop: the start was given up (${progress.stage}): ${messageOf(cause)}`)
+      return
+    }
     if (cause instanceof InterruptedInstall) {
       const answer = await recover(cause.message, true)
       recorder.failStartup(progress.stage, 'startup-failed')
@@ -127,7 +131,7 @@ export async function start(userData: string): Promise<void> {
     const { route, recoveryActionsSafe } = progress.stateCommit
       ? await progress.stateCommit.commitFailure(failure)
       : {
-          route: appReady ? 'startup-recovery' : 'stderr-only',
+          route: routeDesktopStartupFailure({ appReady, verifyingProtectedInstall: false }),
           recoveryActionsSafe: await generation.quiesceForRecovery(),
         }
     if (route === 'stderr-only') await shutdown.request(1)

@@ -52,6 +52,18 @@ test('a host that does not stop in time makes recovery unsafe until it has stopp
   await vi.waitFor(async () => expect(await start.quiesceForRecovery()).toBe(true))
 })
 
+test('a host that has had its time holds no exit, and the rest is released', async () => {
+  const { generation: start } = generation(20)
+  const host = new Context()
+  host.effect(() => () => new Promise(() => undefined))
+  start.bindHost(host)
+  const release = vi.fn()
+  start.own(release)
+  await start.quiesceForRecovery()
+  await start.release()
+  expect(release).toHaveBeenCalledOnce()
+})
+
 test('a time-out that is no positive whole number is refused', () => {
   for (const value of [0, -1, 1.5]) expect(() => generation(value)).toThrow('must be a positive integer')
 })

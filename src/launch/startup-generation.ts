@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Context } from '@kestrove-ai/ravlin'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
+import { withinTime } from '../common/within-time.ts'
 
 export const DEFAULT_QUIESCE_TIMEOUT_MS = 5000
 
@@ -19,6 +20,8 @@ export class DesktopStartupGeneration {
   private released = false
   private host: Context | undefined
   private hostDisposal: Promise<boolean> | undefined
+  /** It has had its time to stop, and goes with the process. */
+  private hostHangs = false
   private releaseTask: Promise<void> | undefined
 
   constructor(logger: { error(text: string): void }, quiesceTimeoutMs = DEFAULT_QUIESCE_TIMEOUT_MS) {
@@ -76,13 +79,12 @@ export class DesktopStartupGeneration {
         return false
       },
     )
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const late = new Promise<undefined>((resolve) => {
-      timer = setTimeout(() => resolve(undefined), this.quiesceTimeoutMs)
-    })
-    const stopped = await Promise.race([this.hostDisposal, late])
-    clearTimeout(timer)
+    const stopped = await withinTime(this.hostDisposal, this.quiesceTimeoutMs)
     if (stopped !== undefined) return stopped
+    this.hostHangs = true
+    void this.hostDisposal.then(() => {
+      this.hostHangs = false
+    })
     this.logger.error('kvr-plugin-desktop: plugin Host did not stop in time; mutating recovery actions are unavailable')
     const pending = fibers.filter((fiber) => fiber.inertia).map((fiber) => maskSecrets(fiber.name.slice(0, 120)))
     this.logger.error(
@@ -100,7 +102,8 @@ export class DesktopStartupGeneration {
     this.released = true
     this.readyListeners.clear()
     const failures: unknown[] = []
-    if (!(await this.hostDisposal)) await this.disposeHost().catch((error) => failures.push(error))
+    // A restart that the user has chosen in spite of it must not fail by the same plugin.
+    if (!this.hostHangs && !(await this.hostDisposal)) await this.disposeHost().catch((error) => failures.push(error))
     for (const release of this.releases.reverse()) await release().catch((error) => failures.push(error))
     if (failures.length) throw failures[0]
   }

@@ -1,11 +1,14 @@
 import { homedir } from 'node:os'
-import { boot, loadLayeredEnv, resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
+import type { RuntimePackageResolution } from '@kestrove-ai/kvr-app-boot'
+import { loadLayeredEnv, resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import type { Context } from '@kestrove-ai/ravlin'
 import type { MessageBoxOptions } from 'desktop-webview'
 import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { builtModule } from '../common/package-paths.ts'
+import { desktopProductVersion } from '../common/product-version.ts'
 import { inUserData } from '../common/user-data.ts'
 import { readDesktopMarketStateForUserData } from '../composition/desktop-market-state.ts'
 import type { PreparedDesktopProfile } from '../composition/profile.ts'
@@ -26,6 +29,7 @@ import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import type { DesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
 import { installDesktopRuntimes, prepareSiteRuntime } from './command-runtimes.ts'
 import { FileExporter, followLogLevel } from './file-exporter.ts'
+import { bootInTime } from './host-boot.ts'
 import { provideDesktopHostServices } from './host-services.ts'
 import { publishDesktopOfficeEngine } from './office-engine.ts'
 import { resolveDesktopShellEnvironment } from './shell-environment.ts'
@@ -113,6 +117,8 @@ async function selectProfile(
 ) {
   const { userData, generation, logger } = start
   enter(start, progress, 'shell-environment')
+  // Where a file manager starts applications from.
+  if (app.isPackaged && process.cwd() === '/') process.chdir(homedir())
   Object.assign(process.env, (await shellEnvironment).updates)
   const home = resolveKvrHome()
 
@@ -182,6 +188,12 @@ async function claimInstall(
   { installRecovery, stateCommit }: SelectedProfile,
 ): Promise<DesktopInstallRecoveryTransaction | undefined> {
   const claim = await installRecovery.claim().catch(async (error): Promise<DesktopInstallRecoveryClaim> => {
+    const isReadable = await installRecovery.read().then(
+      () => true,
+      () => false,
+    )
+    // As on a full disk: the install still waits for its verdict.
+    if (isReadable) throw error
     const place = await installRecovery.setRecordAside()
     logger.error(`${APP}: the record of a plugin install was put aside (${place}): ${messageOf(error)}`)
     return { action: 'none' }
@@ -284,27 +296,29 @@ async function bootHost(
     homeDir: prepared.homeDir,
   })
   const packages = await resolveDesktopProfilePackages(home, prepared.profile)
+  logComposition(start, prepared, packages)
   const logExporter = start.logFiles && new FileExporter(start.logFiles)
-  const host = await boot(
+  const provideServices = (root: Context) =>
+    provideDesktopHostServices(root, {
+      ...selected,
+      prepared,
+      packages,
+      runtime,
+      generation,
+      pnpmBootstrap,
+      git: runtimes.git,
+      npm,
+      logExporter,
+      releases: { ...runtimes.releases, kvr: releaseHostCommand, packageResolver: releasePackageResolver },
+      requestQuit: start.requestQuit,
+    })
+  const host = await bootInTime([
     APP,
     prepared.rootConfig,
     prepared.patches,
-    (root) =>
-      provideDesktopHostServices(root, {
-        ...selected,
-        prepared,
-        packages,
-        runtime,
-        generation,
-        pnpmBootstrap,
-        git: runtimes.git,
-        npm,
-        logExporter,
-        releases: { ...runtimes.releases, kvr: releaseHostCommand, packageResolver: releasePackageResolver },
-        requestQuit: start.requestQuit,
-      }),
+    provideServices,
     prepared.bareModuleBaseUrl,
-  ).catch((error) => {
+  ]).catch((error) => {
     releasePackageResolver()
     throw error
   })
@@ -313,6 +327,19 @@ async function bootHost(
   const settings = host.get('settings')
   if (settings) await migrateLegacySubagentSettings(home, settings)
   if (logExporter) followLogLevel(host, logExporter)
+}
+
+/** What a report of a failure needs to be understood. */
+function logComposition({ logger }: Startup, { profile }: PreparedDesktopProfile, packages: RuntimePackageResolution) {
+  const composition = {
+    appVersion: desktopProductVersion(),
+    runtimeVersion: app.version,
+    node: process.versions.node,
+    profile: profile.name,
+    bundles: profile.layers.map(({ packageName }) => packageName),
+    packages: packages.entries.map(({ name, version, scope }) => ({ name, version, scope })),
+  }
+  logger.error(`${APP}: startup composition ${JSON.stringify(composition)}`)
 }
 
 async function showWindow({ runtime, recorder }: Startup, commitHealthy: () => Promise<void>): Promise<void> {

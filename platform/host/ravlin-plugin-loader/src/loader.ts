@@ -22,6 +22,8 @@ export interface LoaderEntry {
   disabled: boolean
   /** What the row's module offers, once the row was enabled; nothing when there is only a page module. */
   plugin?: Plugin
+  /** While the module is on its way. */
+  importing?: boolean
   /** The instance of an enabled row. */
   fiber?: Fiber
   /** The package whose root an enabled row names. */
@@ -159,7 +161,10 @@ export class Loader {
     const manifest = entry.package?.manifest
     const hasPageModule = Boolean((manifest?.kvr as { client?: unknown } | undefined)?.client)
     if (hasPageModule && !hasRootModule(manifest?.exports)) return
-    const module = await import(this.address(name))
+    entry.importing = true
+    const module = await import(this.address(name)).finally(() => {
+      entry.importing = false
+    })
     const plugin = 'apply' in module ? module : module.default
     if (typeof plugin === 'function' || typeof plugin?.apply === 'function') entry.plugin = plugin
     // The root of a page package may just as well hold what both sides share.

@@ -1,0 +1,29 @@
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, test } from 'vitest'
+import { testFolder } from '../common/test-folder.ts'
+import { bootInTime } from './host-boot.ts'
+
+test('a plugin that never finishes loading fails the start by its name', async () => {
+  const folder = testFolder({
+    'ravlin.yml': '[]',
+    'sound.mjs': 'export const apply = () => undefined',
+    'module.mjs': 'export const apply = () => undefined; await new Promise(() => undefined)',
+    'setup.mjs': 'export const apply = () => new Promise(() => undefined)',
+  })
+  const boot = (...names: string[]) =>
+    bootInTime(
+      [
+        'app',
+        path.join(folder, 'ravlin.yml'),
+        [{ insert: names.map((name) => ({ id: name, name: `./${name}.mjs` })) }],
+        async () => undefined,
+        pathToFileURL(folder).href,
+      ],
+      500,
+    )
+  await expect(boot('sound', 'module')).rejects.toThrow(/within 500ms: module$/)
+  await expect(boot('sound', 'setup')).rejects.toThrow(/within 500ms: setup$/)
+  const host = await boot('sound')
+  await host.fiber.dispose()
+})
