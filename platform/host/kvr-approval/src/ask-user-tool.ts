@@ -1,5 +1,5 @@
 import type { UserQuestion } from '@kestrove-ai/kvr-session'
-import { defineTool } from '@kestrove-ai/kvr-tools'
+import { defineTool, textOutput } from '@kestrove-ai/kvr-tools'
 import type { QuestionAnswers, Questions } from './questions.ts'
 
 const MOST_QUESTIONS = 4
@@ -32,9 +32,8 @@ export function askUserTool(questions: Questions) {
         },
       },
     },
-    output: {
-      render: (text: string) => [{ type: 'text', text }],
-    },
+    output: textOutput,
+    presentCall: () => ({ title: 'Ask the user', kind: 'other' }),
     execute: async ({ questions: asked }, { agent, rootCallId: callId, signal }) => {
       if (!asked.length || asked.length > MOST_QUESTIONS) throw new Error(`Ask one to ${MOST_QUESTIONS} questions.`)
       const list = asked.map(

@@ -28,7 +28,8 @@ export interface ChatTurn {
 }
 
 export type ChatNode =
-  | { kind: 'user-message'; id: string; content: readonly ContentPart[]; report: boolean }
+  /** `report` is the title's key of a message that the user never wrote. */
+  | { kind: 'user-message'; id: string; content: readonly ContentPart[]; report?: string }
   | { kind: 'text'; id: string; messageId: string; text: string }
   | { kind: 'reasoning'; id: string; text: string; open: boolean }
   | ToolNode
@@ -50,9 +51,14 @@ export interface ToolNode {
 /** What a turn consists of. Other events speak of the whole session. */
 type TurnEvent = Extract<SessionEvent, { data: { turn: string } }>
 
-/** Subagents answer their agent with messages too, which the user never wrote. */
+/** Subagents and background jobs tell their agent of their end with messages too, which the user never wrote. */
+const REPORTS = new Map([
+  ['subagent-settled', 'subagent.report'],
+  ['job-settled', 'job.report'],
+])
+
 export function isReport({ source }: UserMessage): boolean {
-  return source.kind === 'subagent-settled'
+  return REPORTS.has(source.kind)
 }
 
 /** Follows a session. Changes are told once a frame, however fast an answer streams. */
@@ -171,7 +177,7 @@ function turnOf(id: string, events: readonly TurnEvent[], state?: SessionState):
     if (type === 'user/message') {
       // What tools tell the model beside their results is not said by the user, nor to him.
       if (data.source.kind !== 'tool-context')
-        nodes.push({ kind: 'user-message', id: data.id, content: data.content, report: isReport(data) })
+        nodes.push({ kind: 'user-message', id: data.id, content: data.content, report: REPORTS.get(data.source.kind) })
     } else if (type === 'assistant/message') {
       answer(data.message, Date.parse(time))
     } else if (type === 'tool/result') {

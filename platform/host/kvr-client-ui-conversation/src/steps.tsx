@@ -21,11 +21,17 @@ export const ReasoningStep = memo(function ReasoningStep({ text, running }: { te
   )
 })
 
-/** What a subagent has found out. */
-export const ReportStep = memo(function ReportStep({ content }: { content: readonly ContentPart[] }) {
+/** What a subagent has found out, or how a background job went. */
+export const ReportStep = memo(function ReportStep({
+  title,
+  content,
+}: {
+  title: string
+  content: readonly ContentPart[]
+}) {
   const t = useTexts()
   return (
-    <Step icon={<Bot size={15} aria-hidden />} title={t('subagent.report')}>
+    <Step icon={<Bot size={15} aria-hidden />} title={t(title)}>
       {() => content.map((part, index) => part.type === 'text' && <Markdown key={index} text={part.text} />)}
     </Step>
   )

@@ -31,7 +31,7 @@ const chat = (turns: number, lines = 3): Chat => {
 
 test('what a subagent reports is not shown as words of the user', async () => {
   const content = [{ type: 'text', text: 'Seven roses' }] as const
-  const node = { kind: 'user-message', id: 'm', content, report: true } as const
+  const node = { kind: 'user-message', id: 'm', content, report: 'subagent.report' } as const
   const { place } = draw(<Turn turn={{ id: 'a', nodes: [node] }} last actions={actions} />)
   expect(place.querySelector('.kvr-question')).toBeNull()
   await userEvent.click(place.querySelector('summary')!)

@@ -77,7 +77,11 @@ const Node = memo(function Node({ node, running, turn, actions }: NodeProps) {
   const t = useTexts()
   switch (node.kind) {
     case 'user-message':
-      return node.report ? <ReportStep content={node.content} /> : <Question content={node.content} />
+      return node.report ? (
+        <ReportStep title={node.report} content={node.content} />
+      ) : (
+        <Question content={node.content} />
+      )
     case 'text':
       return <Markdown text={node.text} />
     case 'reasoning':

@@ -24,6 +24,7 @@ export function jobTools(jobs: Jobs): Tool[] {
         },
       },
       output: textOutput,
+      presentCall: () => ({ title: 'Follow background job', kind: 'execute' }),
       execute: async ({ jobId: id, waitMs = 0 }, call) => {
         const owner = ownerOf(call)
         if (waitMs > 0) await waitForEnd(jobs, id, call, Math.min(waitMs, LONGEST_WAIT_MS))
@@ -39,6 +40,7 @@ export function jobTools(jobs: Jobs): Tool[] {
       description: 'End a background job with everything that it has started.',
       parameters: { jobId },
       output: textOutput,
+      presentCall: () => ({ title: 'End background job', kind: 'execute' }),
       execute: async ({ jobId: id }, call) => {
         jobs.kill(id, ownerOf(call))
         if (await waitForEnd(jobs, id, call, KILL_MS)) return `${id} has ended.`
