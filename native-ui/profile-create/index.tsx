@@ -3,7 +3,7 @@ import X from 'lucide-react/icons/x'
 import type { SubmitEvent } from 'react'
 import { useEffect, useRef, useState } from 'react'
 import { createRoot } from 'react-dom/client'
-import { NativeUiAlert } from '../kit/alert.tsx'
+import { NativeUiAlert, NativeUiAlertDescription } from '../kit/alert.tsx'
 import { NativeUiButton } from '../kit/button.tsx'
 import { NativeUiInput } from '../kit/input.tsx'
 
@@ -72,7 +72,11 @@ function ProfileCreate() {
         aria-invalid={error !== ''}
         onChange={() => setError('')}
       />
-      {error && <NativeUiAlert aria-live="polite">{error}</NativeUiAlert>}
+      {error && (
+        <NativeUiAlert variant="destructive" aria-live="polite">
+          <NativeUiAlertDescription>{error}</NativeUiAlertDescription>
+        </NativeUiAlert>
+      )}
       <footer>
         <NativeUiButton variant="outline" onClick={cancel}>
           <X size={14} aria-hidden />

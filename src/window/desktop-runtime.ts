@@ -1,9 +1,11 @@
 import type { Cookie, Notice } from 'desktop-webview'
-import { app, session } from 'desktop-webview'
+import { app, beep, session } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
 import { Releases } from '../common/releases.ts'
+import type { DesktopAttentionOutcome, DesktopAttentionRequest } from './notification-window.ts'
+import { DesktopAttentionWindow } from './notification-window.ts'
 import type { DesktopPlatformStrategy } from './platform-strategy.ts'
 import { desktopPlatformStrategy } from './platform-strategy.ts'
 import type { ProfileCreateWindowOptions } from './profile-create-window.ts'
@@ -44,6 +46,7 @@ interface ScheduledShell {
   generation?: DesktopShellGeneration
   mountTask?: Promise<void>
   profileCreateWindow?: ProfileCreateWindow
+  attentionWindow?: DesktopAttentionWindow
 }
 
 /**
@@ -119,6 +122,17 @@ export class DesktopRuntime {
   /** Only while the user is somewhere else. */
   notifyAttention(notice: Notice): void {
     this.shell?.generation?.notifyAttention(notice)
+  }
+
+  /** Asks for a decision on a card of its own, also only while the user is somewhere else: else the answer is null. */
+  async notifyInteractive(
+    request: DesktopAttentionRequest,
+    signal?: AbortSignal,
+  ): Promise<DesktopAttentionOutcome | null> {
+    const { shell } = this
+    if (!shell?.generation?.canPresentAttention()) return null
+    shell.attentionWindow ??= this.openAttentionWindow(shell)
+    return await shell.attentionWindow.present(request, signal)
   }
 
   // ---- whether the page has started well
@@ -239,6 +253,19 @@ export class DesktopRuntime {
     await generation.mount()
     this.hasMounted = true
     this.healthGate?.acceptNativeMount()
+  }
+
+  private openAttentionWindow(shell: ScheduledShell): DesktopAttentionWindow {
+    const window = new DesktopAttentionWindow({
+      getMainWindow: () => shell.generation?.mainWindow,
+      getLocale: () => this.currentLocale,
+      requestAttention: () => shell.generation?.requestAttention(),
+      playAlert: beep,
+      reveal: () => this.show(),
+      logError: (text) => this.logError(text),
+    })
+    shell.releases.add(() => window.dispose())
+    return window
   }
 
   private mountAgain(shell: ScheduledShell): void {

@@ -1,6 +1,7 @@
 import type { Window } from 'desktop-webview'
 import { createWindow } from 'desktop-webview'
 import type { DesktopLocale } from '../common/native-texts.ts'
+import { readPageAnswer } from '../common/page-answer.ts'
 import { ensureNativeUiProtocol, NATIVE_UI_ROOT, nativeUiUrl, revealApplication } from './native-page.ts'
 
 const PROFILE_CREATE_SCHEME = 'kvr-profile-create:'
@@ -50,6 +51,7 @@ export class ProfileCreateWindow {
       const action = parseProfileCreateAction(event.url)
       if (action) void this.handleAction(window, action)
     })
+    window.page.on('rendererGone', () => window.destroy())
     window.once('readyToShow', () => {
       if (this.window === window) window.show()
     })
@@ -93,14 +95,12 @@ export class ProfileCreateWindow {
 
 type ProfileCreateAction = { action: 'cancel' } | { action: 'submit'; name: string }
 
-/** The page can't call the main process: it answers by the address that it turns to. */
 export function parseProfileCreateAction(address: string): ProfileCreateAction | undefined {
-  const url = URL.parse(address)
-  if (url?.protocol !== PROFILE_CREATE_SCHEME) return
-  if (url.username || url.password || url.port || url.pathname || url.hash) return
-  const query = [...url.searchParams]
-  if (url.host === 'cancel' && !query.length) return { action: 'cancel' }
+  const answer = readPageAnswer(address, PROFILE_CREATE_SCHEME)
+  if (!answer) return
+  const { name: action, query } = answer
+  if (action === 'cancel' && !query.length) return { action }
   const [key, name] = query[0] ?? []
-  if (url.host !== 'submit' || query.length !== 1 || key !== 'name' || name === undefined) return
-  if (Buffer.byteLength(name) <= MAX_NAME_QUERY_BYTES) return { action: 'submit', name }
+  if (action !== 'submit' || query.length !== 1 || key !== 'name' || name === undefined) return
+  if (Buffer.byteLength(name) <= MAX_NAME_QUERY_BYTES) return { action, name }
 }
