@@ -48,6 +48,10 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   readonly #opening: Promise<OpenedWindow>
   /** Ends when everything asked for so far has been done. */
   #done: Promise<unknown>
+  /** Of a window that the user can't resize: its limits follow when the application does. */
+  #onlySize: { width: number; height: number } | undefined
+  /** Asked for while hidden. Where that means minimized, the browser puts the window back to where it was. */
+  #place: Partial<Rectangle> | undefined
   #title: string
   #accessibleTitle = ''
   #painted = false
@@ -148,7 +152,15 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   }
 
   setBounds(bounds: Partial<Rectangle>) {
-    this.#do(({ session, targetId }) => placeWindow(session.session(), targetId, bounds))
+    if (!this.visible) this.#place = { ...this.#place, ...bounds }
+    this.#do(async (window) => {
+      if (this.#onlySize) {
+        const { width = this.#onlySize.width, height = this.#onlySize.height } = bounds
+        this.#onlySize = { width, height }
+        await limitSize(window, only(this.#onlySize))
+      }
+      await placeWindow(window.session.session(), window.targetId, bounds)
+    })
   }
 
   flash(on: boolean) {
@@ -178,6 +190,8 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     const appears = !this.visible
     this.visible = true
     this.#minimizedChanged(false)
+    const place = this.#place
+    this.#place = undefined
     this.#do(async ({ native, session, targetId }) => {
       // While hidden, the page draws only because it is told that someone looks.
       session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
@@ -186,6 +200,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
         await setWindowState(session.session(), targetId, 'normal')
         if (activate) await session.session().send('Target.activateTarget', { targetId })
         if (activate) this.#focusChanged(true)
+        if (place) await placeWindow(session.session(), targetId, place)
       }
       if (appears) this.emit('show', undefined)
       // Making its sizes takes time that the page needs while it starts.
@@ -219,6 +234,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     const { width = 800, height = 600, minWidth = 0, minHeight = 0, resizable = true, background } = this.#options
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
     if (background) session.tell('Emulation.setDefaultBackgroundColorOverride', { color: colourOf(background) })
+    if (!resizable) this.#onlySize = { width, height }
     await limitSize(window, resizable ? { minWidth, minHeight } : only({ width, height }))
     if (this.#options.frameless) native?.setFrameless()
     native?.setStates({ above: this.#options.alwaysOnTop, skipTaskbar: this.#options.skipTaskbar })
