@@ -67,6 +67,8 @@ export async function nativeWindows(display: string): Promise<NativeWindows> {
   /** New windows whose title is not known to belong to anyone yet. */
   const strangers = new Set<number>()
   const wanted = new Map<string, (window: number) => void>()
+  /** Windows from before the first one was wanted. */
+  let earlier: number[] | undefined = []
   const atoms = new Map<string, number>()
 
   const x = await connectToDisplay(
@@ -111,10 +113,11 @@ export async function nativeWindows(display: string): Promise<NativeWindows> {
   select(x, x.root, Mask.substructure)
   // On a busy machine the browser was faster, and a window manager may have put its window into a frame.
   const outer = await children(x, x.root)
-  const earlier = [outer, ...(await Promise.all(outer.map((window) => children(x, window))))].flat()
+  earlier.push(...outer, ...(await Promise.all(outer.map((window) => children(x, window)))).flat())
 
   function greet(window: number, unmanaged: boolean) {
-    if (unmanaged || !wanted.size) return
+    if (unmanaged) return
+    if (!wanted.size) return void earlier?.push(window)
     strangers.add(window)
     select(x, window, Mask.property)
     void identify(window)
@@ -136,7 +139,9 @@ export async function nativeWindows(display: string): Promise<NativeWindows> {
     adopt: async (mark) => {
       const window = await new Promise<number>((found) => {
         wanted.set(mark, found)
-        for (const window of earlier.splice(0)) greet(window, false)
+        const before = earlier ?? []
+        earlier = undefined
+        for (const window of before) greet(window, false)
       })
       return nativeWindow(x, atom, window, listeners)
     },
