@@ -63,26 +63,55 @@ export function decodePng(file: Buffer): Buffer {
 }
 
 export function encodePng(pixels: Buffer, { width, height }: Size): Buffer {
-  const rows = Buffer.alloc((width * 4 + 1) * height)
-  for (let y = 0; y < height; y += 1)
-    for (let x = 0; x < width; x += 1) {
-      const from = (y * width + x) * 4
-      const to = y * (width * 4 + 1) + 1 + x * 4
-      rows[to] = pixels[from + 2]!
-      rows[to + 1] = pixels[from + 1]!
-      rows[to + 2] = pixels[from]!
-      rows[to + 3] = pixels[from + 3]!
-    }
+  const channels = isOpaque(pixels) ? 3 : 4
   const header = Buffer.alloc(13)
   header.writeUInt32BE(width, 0)
   header.writeUInt32BE(height, 4)
-  header.set([8, 6], 8)
+  header.set([8, channels === 3 ? 2 : 6], 8)
   return Buffer.concat([
     SIGNATURE,
     chunk('IHDR', header),
-    chunk('IDAT', deflateSync(rows)),
+    chunk('IDAT', deflateSync(filteredRows(pixels, { width, height }, channels))),
     chunk('IEND', Buffer.alloc(0)),
   ])
+}
+
+function isOpaque(pixels: Buffer): boolean {
+  for (let at = 3; at < pixels.length; at += 4) if (pixels[at] !== 255) return false
+  return true
+}
+
+/** Each row as it is, or as its difference from what lies around it: photographs take half the room then. */
+function filteredRows(pixels: Buffer, { width, height }: Size, channels: number): Buffer {
+  const length = width * channels
+  const rows = Buffer.alloc((length + 1) * height)
+  const differences = Buffer.alloc(length)
+  // Both begin with a pixel that isn't there.
+  let above = new Uint8Array(length + channels)
+  let row = new Uint8Array(length + channels)
+  for (let y = 0; y < height; y += 1) {
+    for (let from = y * width * 4, to = channels; to < row.length; from += 4, to += channels) {
+      row[to] = pixels[from + 2]!
+      row[to + 1] = pixels[from + 1]!
+      row[to + 2] = pixels[from]!
+      if (channels === 4) row[to + 3] = pixels[from + 3]!
+    }
+    // Small values, of either sign, are what compresses well.
+    let gain = 0
+    for (let at = 0; at < length; at += 1) {
+      const value = row[at + channels]!
+      const difference = (value - nearest(row[at]!, above[at + channels]!, above[at]!)) & 255
+      differences[at] = difference
+      gain += Math.min(value, 256 - value) - Math.min(difference, 256 - difference)
+    }
+    const start = y * (length + 1)
+    rows[start] = gain > 0 ? 4 : 0
+    rows.set(gain > 0 ? differences : row.subarray(channels), start + 1)
+    const free = above
+    above = row
+    row = free
+  }
+  return rows
 }
 
 function chunk(type: string, data: Buffer): Buffer {

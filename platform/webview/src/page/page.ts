@@ -178,7 +178,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   async capture(area?: Rectangle): Promise<Image> {
     const { session } = await this.opened
     this.used()
-    const clip = area && { ...area, scale: 1 }
+    const clip = area && (await this.#onDocument(session, area))
     const { data } = await session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true })
     return imageFromPng(Buffer.from(data, 'base64'))
   }
@@ -412,6 +412,12 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.startedLoading()
     const entry = this.#visited.entries[index] as { id?: number }
     this.#tell('Page.navigateToHistoryEntry', { entryId: entry.id })
+  }
+
+  /** The browser counts from where the document begins, and not from where it is scrolled to. */
+  async #onDocument(session: ProtocolSession, { x, y, width, height }: Rectangle) {
+    const { cssVisualViewport: seen } = await session.send('Page.getLayoutMetrics')
+    return { x: x + seen.pageX * seen.zoom, y: y + seen.pageY * seen.zoom, width, height, scale: 1 }
   }
 
   async #readZoom(session: ProtocolSession) {
