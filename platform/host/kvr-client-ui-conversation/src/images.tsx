@@ -4,20 +4,27 @@ import type { ContentPart, ImageAttachment } from '@kestrove-ai/kvr-session'
 import { useState } from 'react'
 import { useTexts } from './texts.tsx'
 
+interface ImagesProps {
+  content: readonly ContentPart[]
+  /** The room that one of them may take. */
+  width?: number
+  height?: number
+}
+
 /** The images of a message or a result. A click opens one large. */
-export function Images({ content }: { content: readonly ContentPart[] }) {
+export function Images({ content, width = 320, height = 240 }: ImagesProps) {
   const images = content.flatMap((part) => (part.type === 'image' ? part.attachment : []))
   if (!images.length) return null
   return (
     <div className="kvr-images">
       {images.map((image, index) => (
-        <Thumbnail key={index} image={image} />
+        <Thumbnail key={index} image={image} size={fit(image, width, height)} />
       ))}
     </div>
   )
 }
 
-function Thumbnail({ image }: { image: ImageAttachment }) {
+function Thumbnail({ image, size }: { image: ImageAttachment; size: { width: number; height: number } }) {
   const t = useTexts()
   const [open, setOpen] = useState(false)
   const source = `${ATTACHMENTS_PATH}?id=${image.attachmentId}`
@@ -25,7 +32,7 @@ function Thumbnail({ image }: { image: ImageAttachment }) {
   return (
     <>
       <button type="button" aria-label={t('image.openOriginalLabel', { label: name })} onClick={() => setOpen(true)}>
-        <img src={source} alt={name} {...fit(image)} loading="lazy" />
+        <img src={source} alt={name} {...size} loading="lazy" />
       </button>
       {open && (
         <ImageLightbox
@@ -39,8 +46,8 @@ function Thumbnail({ image }: { image: ImageAttachment }) {
   )
 }
 
-/** Within 320 by 240, never larger than the image is. Known before it loads, so that nothing moves. */
-function fit({ width, height }: ImageAttachment): { width: number; height: number } {
-  const scale = Math.min(1, 320 / width, 240 / height)
+/** Never larger than the image is. Known before it loads, so that nothing moves. */
+function fit({ width, height }: ImageAttachment, mostWidth: number, mostHeight: number) {
+  const scale = Math.min(1, mostWidth / width, mostHeight / height)
   return { width: Math.ceil(width * scale), height: Math.ceil(height * scale) }
 }

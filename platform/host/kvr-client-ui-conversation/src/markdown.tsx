@@ -94,13 +94,15 @@ function blocks(tokens: readonly Token[] = []): ReactNode {
 }
 
 function list({ ordered, start, items }: Tokens.List): ReactNode {
-  const entries = items.map((item, index) => (
-    <li key={index} data-task={item.task || undefined}>
-      {blocks(item.tokens)}
-    </li>
-  ))
+  const entries = items.map((item, index) => <Item key={index} item={item} />)
   return ordered ? <ol start={Number(start) || 1}>{entries}</ol> : <ul>{entries}</ul>
 }
+
+/** A list can be as long as an answer, and grows as one block. */
+const Item = memo(
+  ({ item }: { item: Tokens.ListItem }) => <li data-task={item.task || undefined}>{blocks(item.tokens)}</li>,
+  (before, after) => before.item.raw === after.item.raw && before.item.loose === after.item.loose,
+)
 
 function table({ header, rows }: Tokens.Table): ReactNode {
   const cells = (row: readonly Tokens.TableCell[], tag: 'th' | 'td') =>

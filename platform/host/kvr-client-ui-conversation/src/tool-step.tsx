@@ -25,26 +25,30 @@ export const ToolStep = memo(function ToolStep({ call, running }: { call: ToolNo
   const [waited, setWaited] = useState(false)
   if (call.waitsFor === 'user' && !waited) setWaited(true)
   return (
-    <Step
-      icon={<Icon size={15} aria-hidden />}
-      title={card ? titleOf(card, t) : purpose || name}
-      summary={files.length ? files.map(placeOf).join(', ') : summary}
-      status={outcome && <Status outcome={outcome} since={waited ? undefined : call.startedAt} />}
-    >
-      {() => (
-        <>
-          {full && <pre>{full}</pre>}
-          {files.length > 1 && (
-            <ul className="kvr-step-files">
-              {files.map((file, index) => (
-                <li key={index}>{placeOf(file)}</li>
-              ))}
-            </ul>
-          )}
-          {result && <Result content={result.content} failed={outcome?.look === 'failed'} />}
-        </>
-      )}
-    </Step>
+    <>
+      <Step
+        icon={<Icon size={15} aria-hidden />}
+        title={card ? titleOf(card, t) : purpose || name}
+        summary={files.length ? files.map(placeOf).join(', ') : summary}
+        status={outcome && <Status outcome={outcome} since={waited ? undefined : call.startedAt} />}
+      >
+        {() => (
+          <>
+            {full && <pre>{full}</pre>}
+            {files.length > 1 && (
+              <ul className="kvr-step-files">
+                {files.map((file, index) => (
+                  <li key={index}>{placeOf(file)}</li>
+                ))}
+              </ul>
+            )}
+            {result && <Result content={result.content} failed={outcome?.look === 'failed'} />}
+          </>
+        )}
+      </Step>
+      {/* Seen without opening the step: what a tool shows is often what it was called for. */}
+      {result && <Images content={result.content} width={200} height={110} />}
+    </>
   )
 })
 
@@ -83,13 +87,8 @@ function Elapsed({ since }: { since?: number }) {
 function Result({ content, failed }: { content: readonly ContentPart[]; failed: boolean }) {
   const t = useTexts()
   const text = content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n')
-  const hasImages = content.some(({ type }) => type === 'image')
-  return (
-    <>
-      <Images content={content} />
-      {(text || !hasImages) && <Output text={text || t('tool.noOutput')} failed={failed} />}
-    </>
-  )
+  if (!text && content.length) return null
+  return <Output text={text || t('tool.noOutput')} failed={failed} />
 }
 
 const MOST_LINES = 30

@@ -2,6 +2,7 @@ import { Button, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import { memo, type ReactNode } from 'react'
 import type { ChatNode, ChatTurn } from './chat.ts'
 import { CopyButton } from './copy-button.tsx'
+import { Guard } from './guard.tsx'
 import { Markdown } from './markdown.tsx'
 import { Question } from './question.tsx'
 import type { AnswerRequest } from './requests.tsx'
@@ -35,13 +36,14 @@ export const Turn = memo(function Turn({
   return (
     <section className="kvr-turn" data-last={last || undefined}>
       {turn.nodes.map((node) => (
-        <Node
-          key={node.id}
-          node={node}
-          running={!turn.end}
-          turn={node.kind === 'turn-error' && last ? turn : undefined}
-          actions={actions}
-        />
+        <Guard key={node.id} source={sourceOf(node)}>
+          <Node
+            node={node}
+            running={!turn.end}
+            turn={node.kind === 'turn-error' && last ? turn : undefined}
+            actions={actions}
+          />
+        </Guard>
       ))}
       {!turn.end && last && <Working nodes={turn.nodes} />}
       {turn.end === 'aborted' && <p className="kvr-turn-note">{t('turn.stopped')}</p>}
@@ -64,6 +66,12 @@ export const Turn = memo(function Turn({
     </section>
   )
 })
+
+/** What stands for a node that can't be drawn, such as a call whose card is not what it should be. */
+function sourceOf(node: ChatNode): string {
+  if (node.kind === 'tool-call') return node.name
+  return 'text' in node ? node.text : ''
+}
 
 interface NodeProps {
   node: ChatNode
