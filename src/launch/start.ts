@@ -97,7 +97,11 @@ export async function start(userData: string): Promise<void> {
   }
   const removeFatalEvents = installFatalRecoveryEvents(process, {
     logger,
-    stopHost: () => generation.quiesceForRecovery(),
+    stopHost: () => {
+      // Its window goes with it, and perhaps the browser, which starts again for the question.
+      progress.healthy = false
+      return generation.quiesceForRecovery()
+    },
     recover,
     finish: finishRecovery,
   })
