@@ -9,7 +9,7 @@ import { glob } from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
-import { programs } from './programs.mjs'
+import { pageScripts, programs } from './programs.mjs'
 
 const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
 
@@ -65,7 +65,10 @@ async function buildPackage(dir, side) {
     const kind = subpath === './client' ? 'client' : subpath === './page' ? 'page' : 'node'
     entries[kind][path.basename(target.default, '.js')] = target.types
   }
-  if (dir === '.') Object.assign(entries.node, programs)
+  if (dir === '.') {
+    Object.assign(entries.node, programs)
+    Object.assign(entries.page, pageScripts)
+  }
   if (side === 'node') {
     return bundle(dir, entries.node, {
       format: 'esm',

@@ -7,3 +7,8 @@ export const programs = {
   'site-node-preload': './src/sites/site-node-preload.ts',
   'subprocess-runner': './src/system/subprocess-runner.ts',
 }
+
+/** Scripts that run inside a page, beside its own. */
+export const pageScripts = {
+  'window-bridge': './src/bridge/window-bridge.ts',
+}

@@ -1,9 +1,15 @@
-import type { Cookie, Notice } from 'desktop-webview'
-import { app, beep, session } from 'desktop-webview'
+import type { Cookie, Notice, Window } from 'desktop-webview'
+import { app, beep, session, showMessageBox, showOpenDialog } from 'desktop-webview'
+import type { DesktopTrayConversation } from '../bridge/window-bridge-contract.ts'
+import { DesktopBrowserManager } from '../browser/operator-browser.ts'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
 import { Releases } from '../common/releases.ts'
+import { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
+import type { WindowsVolumeQuery } from '../folders/windows-volume.ts'
+import type { PickedDirectory } from '../folders/workspace-admission.ts'
+import { DesktopWorkspaceAdmission } from '../folders/workspace-admission.ts'
 import type { DesktopAttentionOutcome, DesktopAttentionRequest } from './notification-window.ts'
 import { DesktopAttentionWindow } from './notification-window.ts'
 import type { DesktopPlatformStrategy } from './platform-strategy.ts'
@@ -17,7 +23,7 @@ import type { RendererBootVerdict, RendererFailureReason } from './renderer-heal
 import { DesktopRendererHealthGate } from './renderer-health.ts'
 import { DesktopShellGeneration } from './shell-generation.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
-import type { DesktopTrayConversation } from './tray-conversations.ts'
+import { parseDesktopTrayConversationSnapshot } from './tray-conversations.ts'
 import type { DesktopTrayItem } from './tray-menu.ts'
 import { DesktopMenus } from './tray-menu.ts'
 
@@ -35,6 +41,9 @@ export interface DesktopRuntimeOptions {
   restart(): Promise<void>
   logger: { error(text: string): void }
   quit(code: number): void
+  /** Folders that the system hands over, which outlive every window. */
+  folderOpen?: DesktopFolderOpenQueue
+  workspaceVolumeQuery?: WindowsVolumeQuery
 }
 
 /** The shell of one host generation, from its registration to its disposal. */
@@ -58,6 +67,10 @@ export class DesktopRuntime {
   private readonly strategy: DesktopPlatformStrategy = desktopPlatformStrategy()
   private readonly menus: DesktopMenus
   private readonly terminal: ProfileTerminal
+  private readonly folderOpen: DesktopFolderOpenQueue
+  private readonly workspaces: DesktopWorkspaceAdmission
+  /** The operator's own, laid over a part of the main window. */
+  readonly browser = new DesktopBrowserManager(() => this.mainWindow)
   private currentLocale: DesktopLocale = 'en'
   private shell: ScheduledShell | undefined
   private healthGate: DesktopRendererHealthGate | undefined
@@ -69,6 +82,16 @@ export class DesktopRuntime {
     const logError = (text: string) => this.logError(text)
     this.menus = new DesktopMenus(() => this.rebuildMenus(), logError)
     this.terminal = new ProfileTerminal(this.platform, logError)
+    this.folderOpen = options.folderOpen ?? new DesktopFolderOpenQueue(this.platform)
+    this.workspaces = new DesktopWorkspaceAdmission({
+      platform: this.platform,
+      canPickDirectory: this.strategy.canPickDirectory,
+      locale: () => this.currentLocale,
+      showOpenDialog: (dialog) => showOpenDialog(dialog, this.mainWindow),
+      showMessageBox,
+      logError,
+      volumeQuery: options.workspaceVolumeQuery,
+    })
   }
 
   get platform(): DesktopPlatformStrategy['platform'] {
@@ -167,8 +190,9 @@ export class DesktopRuntime {
     return this.menus.register(item)
   }
 
-  /** The page tells of its conversations, newest first. */
-  updateTrayConversations(conversations: readonly DesktopTrayConversation[]): void {
+  /** The page tells of its conversations. */
+  updateTrayConversations(snapshot: unknown): void {
+    const { conversations } = parseDesktopTrayConversationSnapshot(snapshot)
     if (!this.shell) return
     this.shell.conversations = conversations
     this.shell.generation?.refreshTrayMenu()
@@ -202,6 +226,18 @@ export class DesktopRuntime {
     this.terminal.open()
   }
 
+  // ---- folders
+
+  /** Lets the user choose a folder, without saying whether it may become a workspace. */
+  async pickDirectory(): Promise<PickedDirectory | null> {
+    return await this.workspaces.pickDirectory()
+  }
+
+  /** Whether a folder may be stored as a workspace. May ask the user, or tell them why not. */
+  async validateDirectory(folder: string): Promise<boolean> {
+    return await this.workspaces.validateDirectory(folder)
+  }
+
   // ---- the main window's storage
 
   async setWebCookie(cookie: Cookie): Promise<void> {
@@ -229,6 +265,10 @@ export class DesktopRuntime {
     return false
   }
 
+  private get mainWindow(): Window | undefined {
+    return this.shell?.generation?.mainWindow
+  }
+
   private async mount(shell: ScheduledShell): Promise<void> {
     const { spec } = shell
     this.setLocalePreference(spec.readLocalePreference())
@@ -244,12 +284,19 @@ export class DesktopRuntime {
           dispatch: (action) => generation.dispatchTrayConversationAction(action),
         }),
       buildApplicationMenuItems: () => this.menus.application(),
+      bridge: {
+        folderOpen: this.folderOpen,
+        browser: this.browser,
+        validateFolderOpen: (folder) => this.validateDirectory(folder),
+        updateTrayConversations: (snapshot) => this.updateTrayConversations(snapshot),
+      },
       abortRendererBootMonitoring: (cause) => this.healthGate?.stop(cause),
       failRendererBoot: (detail) => this.healthGate?.fail('renderer-failed', detail),
       logError: (text) => this.logError(text),
     })
     shell.generation = generation
     shell.releases.add(() => generation.release())
+    shell.releases.add(() => this.browser.destroy())
     await generation.mount()
     this.hasMounted = true
     this.healthGate?.acceptNativeMount()

@@ -1,8 +1,13 @@
 import type { MenuItem, Notice, Page, Release, Tray, Window } from 'desktop-webview'
 import { app, createTray, createWindow, showNotification } from 'desktop-webview'
 import { VELQUARIN_AUTH_TRANSPORT_LOGS } from 'kvr-plugin-velquarin-provider/contracts'
+import type { WindowBridgeOptions } from '../bridge/bridge-channels.ts'
+import { answerWindowBridge } from '../bridge/bridge-channels.ts'
+import type { DesktopTrayConversationAction } from '../bridge/window-bridge-contract.ts'
+import { TRAY_CONVERSATIONS_ACTION } from '../bridge/window-bridge-contract.ts'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
+import { builtModule } from '../common/package-paths.ts'
 import { Releases } from '../common/releases.ts'
 import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
 import { RendererStartupLog } from '../diagnostics/renderer-startup-log.ts'
@@ -11,8 +16,6 @@ import { applicationNeedsReveal, revealApplication } from './native-page.ts'
 import { guardNavigation } from './navigation-guard.ts'
 import type { DesktopPlatformStrategy } from './platform-strategy.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
-import type { DesktopTrayConversationAction } from './tray-conversations.ts'
-import { TRAY_CONVERSATIONS_ACTION_CHANNEL } from './tray-conversations.ts'
 import { loadImage, trayImage } from './tray-image.ts'
 import { handleWindowKeys } from './window-keys.ts'
 import { desktopWindowOptions } from './window-options.ts'
@@ -23,10 +26,13 @@ export interface DesktopShellGenerationOptions {
   isQuitting(): boolean
   buildTrayTemplate(): MenuItem[]
   buildApplicationMenuItems(): MenuItem[]
+  bridge: Omit<WindowBridgeOptions, 'origin' | 'showWindow' | 'logError'>
   abortRendererBootMonitoring(cause: unknown): void
   failRendererBoot(detail: string): void
   logError(text: string): void
 }
+
+export const desktopBridgeScriptPath = builtModule('window-bridge')
 
 const ABORTED = -3
 const AUTH_TRANSPORT_LOGS: readonly string[] = Object.values(VELQUARIN_AUTH_TRANSPORT_LOGS)
@@ -59,7 +65,7 @@ export class DesktopShellGeneration {
     const { spec, strategy } = this.options
     const icon = loadImage(spec.iconPath, 'application icon')
     strategy.configureApplication(icon, spec.productName, () => this.options.buildApplicationMenuItems())
-    const window = createWindow(desktopWindowOptions(spec, icon, strategy.platform))
+    const window = createWindow(desktopWindowOptions(spec, icon, strategy.platform, desktopBridgeScriptPath))
     this.window = window
     this.releases.add(() => {
       if (!window.destroyed) window.destroy()
@@ -107,7 +113,7 @@ export class DesktopShellGeneration {
 
   dispatchTrayConversationAction(action: DesktopTrayConversationAction): void {
     this.show()
-    this.mainWindow?.page.send(TRAY_CONVERSATIONS_ACTION_CHANNEL, action)
+    this.mainWindow?.page.send(TRAY_CONVERSATIONS_ACTION, action)
   }
 
   /** Whether the page has started well is known: what it writes from now on is its own affair. */
@@ -143,6 +149,7 @@ export class DesktopShellGeneration {
     const parts: Release[] = [
       ...this.followWindow(window),
       ...this.watchPage(window.page),
+      ...answerWindowBridge(window, { ...this.options.bridge, origin, logError, showWindow: () => this.show() }),
       ...guardNavigation(window.page, origin, logError),
       ...handleWindowKeys(window.page, platform),
       () => attention.clear(),

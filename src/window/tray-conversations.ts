@@ -1,16 +1,22 @@
-export const TRAY_CONVERSATIONS_ACTION_CHANNEL = 'desktop.tray-conversations.action'
+import type { DesktopTrayConversation, DesktopTrayConversationSnapshot } from '../bridge/window-bridge-contract.ts'
+import { isRecord } from '../common/records.ts'
 
-/** A recent conversation, as the page tells of it. */
-export interface DesktopTrayConversation {
-  sessionId: string
-  title: string
-  workspaceId: string
-  workspaceTitle: string
-  updatedAt: number
+const MAX_CONVERSATIONS = 20
+const MAX_ID_LENGTH = 512
+const MAX_LABEL_LENGTH = 160
+
+/** Reads what the page tells of its conversations; the newest stands first in the answer. */
+export function parseDesktopTrayConversationSnapshot(value: unknown): DesktopTrayConversationSnapshot {
+  const listed = isRecord(value) ? value.conversations : undefined
+  if (!Array.isArray(listed) || listed.length > MAX_CONVERSATIONS)
+    throw new Error('Invalid desktop tray conversation snapshot')
+  const found = new Map<string, DesktopTrayConversation>()
+  for (const entry of listed) {
+    const conversation = parseConversation(entry)
+    if (!found.has(conversation.sessionId)) found.set(conversation.sessionId, conversation)
+  }
+  return { conversations: [...found.values()].sort((one, other) => other.updatedAt - one.updatedAt) }
 }
-
-/** What the user has chosen in the tray, for the page to do. */
-export type DesktopTrayConversationAction = { type: 'open-session'; sessionId: string } | { type: 'new-chat' }
 
 /** The latest conversation of a few workspaces each, and all the others. */
 export function partitionDesktopTrayConversations(
@@ -24,4 +30,30 @@ export function partitionDesktopTrayConversations(
   }
   const shown = new Set(featured.values())
   return { featured: [...shown], more: conversations.filter((conversation) => !shown.has(conversation)) }
+}
+
+function parseConversation(value: unknown): DesktopTrayConversation {
+  const { sessionId: session, workspaceId: workspace, title, workspaceTitle, updatedAt } = isRecord(value) ? value : {}
+  const [sessionId, workspaceId] = [idOf(session), idOf(workspace)]
+  if (!sessionId || !workspaceId || !Number.isFinite(updatedAt) || Number(updatedAt) < 0)
+    throw new Error('Invalid desktop tray conversation')
+  return {
+    sessionId,
+    title: menuText(title, sessionId),
+    workspaceId,
+    workspaceTitle: menuText(workspaceTitle, workspaceId),
+    updatedAt: Number(updatedAt),
+  }
+}
+
+function idOf(value: unknown): string {
+  const id = typeof value === 'string' ? value.trim() : ''
+  return id.length <= MAX_ID_LENGTH ? id : ''
+}
+
+/** One line, which no menu gets too wide for. */
+function menuText(value: unknown, fallback: string): string {
+  const text = typeof value === 'string' ? value.replace(/[\r\n\t]+/g, ' ').trim() : ''
+  // Never half of a character that takes two places.
+  return text.slice(0, MAX_LABEL_LENGTH).replace(/[\uD800-\uDBFF]$/, '') || fallback
 }

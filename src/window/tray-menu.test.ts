@@ -1,6 +1,6 @@
 import type { MenuItem } from 'desktop-webview'
 import { expect, test, vi } from 'vitest'
-import type { DesktopTrayConversation } from './tray-conversations.ts'
+import type { DesktopTrayConversation } from '../bridge/window-bridge-contract.ts'
 import { DesktopMenus } from './tray-menu.ts'
 
 const nothing = () => undefined

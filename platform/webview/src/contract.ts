@@ -33,6 +33,8 @@ export type ExitReason = 'clean-exit' | 'abnormal-exit' | 'crashed' | 'killed' |
 export interface AppEvents {
   /** Another start of this application gave up its place and handed over what it was called with. */
   secondInstance: { arguments: string[]; workingDirectory: string; data: unknown }
+  /** macOS hands over a file or folder to open. Not heard of where the runtime can't reach that. */
+  openFile: Cancellable & { path: string }
   /** The last window has closed. Without a listener the application then quits. */
   windowsClosed: undefined
   /** `quit` was asked for, by the application or by the system. */

@@ -33,6 +33,11 @@ export function resolveVelquarinBaseUrl(environment: Record<string, string | und
   return `${url.origin}${url.pathname}`.replace(/\/+$/, '')
 }
 
+/** Where a WeChat sign-in shows its code. */
+export function resolveWechatPlatformOrigin(environment: Record<string, string | undefined> = process.env): string {
+  return new URL(environment.VELQUARIN_WECHAT_URL?.trim() || 'https://wechat.invalid').origin
+}
+
 export type SocialOAuthOpen =
   { accepted: true; platform: string; url: string } | { accepted: false; platform: string; errorCode: string }
 

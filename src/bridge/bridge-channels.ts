@@ -1,0 +1,119 @@
+import type { MessageSender, Page, Release, Window } from 'desktop-webview'
+import { app, channels, showErrorBox, showOpenDialog } from 'desktop-webview'
+import { resolveVelquarinBaseUrl, resolveWechatPlatformOrigin } from 'kvr-plugin-velquarin-provider/contracts'
+import { z } from 'zod'
+import type { DesktopBrowserManager } from '../browser/operator-browser.ts'
+import { existingDirectoryPaths } from '../folders/existing-directories.ts'
+import type { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
+import { pickAttachments } from './attachment-picker.ts'
+import { FolderLaunches } from './folder-launches.ts'
+import { openVelquarinSocialOAuth } from './social-oauth.ts'
+import { WechatBindingCapture } from './wechat-binding.ts'
+import * as channel from './window-bridge-contract.ts'
+
+export interface WindowBridgeOptions {
+  /** The only address whose page may call. */
+  origin: string
+  folderOpen: DesktopFolderOpenQueue
+  browser: DesktopBrowserManager
+  /** Whether a folder may become a workspace. */
+  validateFolderOpen(folder: string): Promise<boolean>
+  /** Throws when the page's snapshot is none. */
+  updateTrayConversations(snapshot: unknown): void
+  showWindow(): void
+  logError(text: string): void
+}
+
+/** What the main process does for the page of the main window. Each answer takes one part of it away. */
+export function answerWindowBridge(window: Window, options: WindowBridgeOptions): Release[] {
+  const { page } = window
+  const answer = answersFor(page, options.origin)
+  const chinese = app.locale.toLowerCase().startsWith('zh')
+  return [
+    answer(channel.DIRECTORY_PATHS, (paths) => existingDirectoryPaths(paths, channel.MAX_DIRECTORY_PATHS)),
+    answer(
+      channel.PICK_ATTACHMENTS,
+      () => pickAttachments(process.platform, chinese, (dialog) => showOpenDialog(dialog, window)),
+      'Attachment picker sender rejected',
+    ),
+    answer(channel.TRAY_CONVERSATIONS_UPDATE, (snapshot) => options.updateTrayConversations(snapshot)),
+    answer(channel.SOCIAL_OAUTH_OPEN, (request) => openVelquarinSocialOAuth(request)),
+    ...answerFolderLaunches(page, answer, chinese, options),
+    ...answerWechatBinding(page, answer),
+    ...answerBrowser(page, answer, options.browser),
+  ]
+}
+
+const Pixels = z.number().transform(Math.round)
+const Area = z.object({ x: Pixels, y: Pixels, width: Pixels, height: Pixels })
+
+type Answer = (channel: string, run: (...values: unknown[]) => unknown, refusal?: string) => Release
+
+/** Only the page's main frame is answered, and only while it shows the trusted address. */
+function answersFor(page: Page, origin: string): Answer {
+  const isTrusted = (sender: MessageSender) =>
+    sender.page === page && sender.frame === page.mainFrame && URL.parse(page.mainFrame.url)?.origin === origin
+  return (name, run, refusal = 'desktop browser sender rejected') =>
+    channels.handle(name, (sender, ...values) => {
+      if (!isTrusted(sender)) throw new Error(refusal)
+      return run(...values)
+    })
+}
+
+function answerFolderLaunches(page: Page, answer: Answer, chinese: boolean, options: WindowBridgeOptions): Release[] {
+  const { folderOpen: queue, validateFolderOpen: validate, showWindow, logError } = options
+  const launches = new FolderLaunches({ queue, chinese, validate, showWindow, logError, showError: showErrorBox })
+  return [
+    // What is opened when the window goes for good is nothing to tell of.
+    () => void queue.interrupt(),
+    queue.subscribe(() => page.send(channel.FOLDER_OPEN_AVAILABLE)),
+    answer(channel.FOLDER_OPEN_NEXT, () => launches.next()),
+    answer(channel.FOLDER_OPEN_COMPLETE, (id, error) => launches.complete(id, error)),
+    onLeaving(page, () => launches.interrupt()),
+    page.on('rendererGone', () => launches.interrupt()),
+  ]
+}
+
+function answerWechatBinding(page: Page, answer: Answer): Release[] {
+  const origins = { application: new URL(resolveVelquarinBaseUrl()).origin, platform: resolveWechatPlatformOrigin() }
+  const capture = new WechatBindingCapture(origins, (callback) => page.send(channel.WECHAT_BINDING_CALLBACK, callback))
+  return [
+    answer(channel.WECHAT_BINDING_BEGIN, (state) => capture.begin(state), 'WECHAT_FORBIDDEN'),
+    answer(channel.WECHAT_BINDING_CANCEL, (state) => capture.cancel(state), 'WECHAT_FORBIDDEN'),
+    page.on('willNavigate', (event) => capture.navigate(event)),
+    onLeaving(page, () => capture.cancel()),
+    () => capture.cancel(),
+  ]
+}
+
+function answerBrowser(page: Page, answer: Answer, browser: DesktopBrowserManager): Release[] {
+  const operations: Record<(typeof channel.BROWSER_OPERATIONS)[number], (value: unknown) => unknown> = {
+    state: () => browser.getState(),
+    show: () => browser.show(),
+    hide: () => browser.hide(),
+    navigate: (url) => {
+      if (typeof url !== 'string') throw new Error('BROWSER_INVALID_URL')
+      return browser.navigate(url)
+    },
+    back: () => browser.back(),
+    forward: () => browser.forward(),
+    reload: () => browser.reload(),
+    external: () => browser.openExternal(),
+    // The page sends these all the time while its layout moves, and nobody reads an answer.
+    bounds: (value) => {
+      const area = Area.safeParse(value).data
+      if (area) browser.setBounds(area)
+    },
+  }
+  return [
+    browser.subscribe((state) => page.send(channel.BROWSER_CHANGED, state)),
+    ...channel.BROWSER_OPERATIONS.map((name) => answer(`desktop.browser.${name}`, operations[name])),
+  ]
+}
+
+/** The main frame begins to load another document. */
+function onLeaving(page: Page, leave: () => void): Release {
+  return page.on('navigationStarted', ({ mainFrame, sameDocument }) => {
+    if (mainFrame && !sameDocument) leave()
+  })
+}

@@ -1,0 +1,154 @@
+/**
+ * What the bridge script makes a global of the main window's page, and the channels on which both sides speak. Every
+ * call may reject with the main process's own words.
+ */
+
+export const DESKTOP_FILE_PATH_BRIDGE = '__KVR_DESKTOP_FILE_PATH__'
+export const DESKTOP_TRAY_CONVERSATIONS_BRIDGE = 'kvrDesktopTrayConversations'
+
+type Unsubscribe = () => void
+
+declare global {
+  /** All of them are absent outside the desktop's window. */
+  interface Window {
+    [DESKTOP_FILE_PATH_BRIDGE]?: DesktopFilePathBridge
+    __KVR_HOST_PATHS__?: { pathFor(file: File): string }
+    [DESKTOP_TRAY_CONVERSATIONS_BRIDGE]?: DesktopTrayConversationsBridge
+    kvrDesktopFolderOpen?: DesktopFolderOpenBridge
+    kvrDesktopWechatBinding?: DesktopWechatBindingBridge
+    kvrDesktopSocialOAuth?: { open(request: unknown): Promise<DesktopSocialOAuthAnswer> }
+    kvrDesktopBrowser?: DesktopBrowserBridge
+  }
+}
+
+// ---- files
+
+export const DIRECTORY_PATHS = 'desktop.files.directory-paths'
+export const PICK_ATTACHMENTS = 'desktop.files.pick-attachments'
+/** One request names no more. */
+export const MAX_DIRECTORY_PATHS = 256
+
+export interface DesktopFilePathBridge {
+  /** Empty when the user chose several folders, or none. */
+  pickAttachments(): Promise<DesktopPickedAttachment[]>
+  /** "" for a file that lies on no disk. */
+  getPathForFile(file: File): string
+  /** The folders among what was chosen or dropped. */
+  directoryPathsForFiles(files: Iterable<File>): Promise<string[]>
+}
+
+export interface DesktopPickedAttachment {
+  path: string
+  name: string
+  directory: boolean
+  /** Everything else stays where it is. */
+  image?: { type: string; bytes: Uint8Array<ArrayBuffer> }
+}
+
+// ---- folders that the system hands over
+
+export const FOLDER_OPEN_AVAILABLE = 'desktop.folder-open.available'
+export const FOLDER_OPEN_NEXT = 'desktop.folder-open.next'
+export const FOLDER_OPEN_COMPLETE = 'desktop.folder-open.complete'
+
+export type DesktopFolderLaunch = { id: number; path: string } | { id: number; error: string }
+
+export interface DesktopFolderOpenBridge {
+  /** Nothing while the last one has not been completed. */
+  next(): Promise<DesktopFolderLaunch | null>
+  /** Shows the error, if there is one, and settles when the user has closed it. */
+  complete(id: number, error?: string): Promise<void>
+  onAvailable(listener: () => void): Unsubscribe
+}
+
+// ---- signing in
+
+export const WECHAT_BINDING_BEGIN = 'desktop.wechat-binding.begin'
+export const WECHAT_BINDING_CANCEL = 'desktop.wechat-binding.cancel'
+export const WECHAT_BINDING_CALLBACK = 'desktop.wechat-binding.callback'
+export const SOCIAL_OAUTH_OPEN = 'desktop.social-oauth.open'
+
+export interface DesktopWechatCallback {
+  state: string
+  code: string
+}
+
+export interface DesktopWechatBindingBridge {
+  begin(state: string): Promise<void>
+  cancel(state: string): Promise<void>
+  onCallback(listener: (callback: DesktopWechatCallback) => void): Unsubscribe
+}
+
+export interface DesktopSocialOAuthAnswer {
+  platform: string
+  accepted: boolean
+  errorCode?: string
+}
+
+// ---- the tray's recent conversations
+
+export const TRAY_CONVERSATIONS_UPDATE = 'desktop.tray-conversations.update'
+export const TRAY_CONVERSATIONS_ACTION = 'desktop.tray-conversations.action'
+
+export interface DesktopTrayConversation {
+  sessionId: string
+  title: string
+  workspaceId: string
+  workspaceTitle: string
+  updatedAt: number
+}
+
+export interface DesktopTrayConversationSnapshot {
+  /** 20 at most. */
+  conversations: readonly DesktopTrayConversation[]
+}
+
+/** What the user has chosen in the tray, for the page to do. */
+export type DesktopTrayConversationAction = { type: 'open-session'; sessionId: string } | { type: 'new-chat' }
+
+export interface DesktopTrayConversationsBridge {
+  update(snapshot: DesktopTrayConversationSnapshot): Promise<void>
+  onAction(listener: (action: DesktopTrayConversationAction) => void): Unsubscribe
+}
+
+// ---- the operator's browser inside the window
+
+/** Each has a channel of its own: "desktop.browser." and its name. */
+export const BROWSER_OPERATIONS = [
+  'state',
+  'show',
+  'hide',
+  'navigate',
+  'back',
+  'forward',
+  'reload',
+  'external',
+  'bounds',
+] as const
+export const BROWSER_CHANGED = 'desktop.browser.changed'
+
+export interface DesktopBrowserState {
+  readonly visible: boolean
+  readonly url: string
+  readonly title: string
+  readonly loading: boolean
+  readonly canGoBack: boolean
+  readonly canGoForward: boolean
+  readonly crashed: boolean
+}
+
+export interface DesktopBrowserBridge {
+  state(): Promise<DesktopBrowserState>
+  show(): Promise<void>
+  hide(): Promise<void>
+  /** Settles when the page has loaded. */
+  navigate(url: string): Promise<DesktopBrowserState>
+  back(): Promise<void>
+  forward(): Promise<void>
+  reload(): Promise<void>
+  /** Opens the same page in the system's browser. */
+  external(): Promise<void>
+  /** In pixels of the page. */
+  bounds(area: { x: number; y: number; width: number; height: number }): Promise<void>
+  onChanged(listener: (state: DesktopBrowserState) => void): Unsubscribe
+}

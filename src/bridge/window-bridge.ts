@@ -1,0 +1,71 @@
+/**
+ * The bridge script of the main window. It runs before the page's own scripts, in a world of its own, and is all that
+ * stands between the page and the main process: it forwards, and the main process checks.
+ */
+import type { Bridge } from 'desktop-webview'
+import type { DesktopBrowserBridge } from './window-bridge-contract.ts'
+import {
+  BROWSER_CHANGED,
+  BROWSER_OPERATIONS,
+  DESKTOP_FILE_PATH_BRIDGE,
+  DESKTOP_TRAY_CONVERSATIONS_BRIDGE,
+  DIRECTORY_PATHS,
+  FOLDER_OPEN_AVAILABLE,
+  FOLDER_OPEN_COMPLETE,
+  FOLDER_OPEN_NEXT,
+  MAX_DIRECTORY_PATHS,
+  PICK_ATTACHMENTS,
+  SOCIAL_OAUTH_OPEN,
+  TRAY_CONVERSATIONS_ACTION,
+  TRAY_CONVERSATIONS_UPDATE,
+  WECHAT_BINDING_BEGIN,
+  WECHAT_BINDING_CALLBACK,
+  WECHAT_BINDING_CANCEL,
+} from './window-bridge-contract.ts'
+
+declare const desktopBridge: Bridge
+
+const { call, listen, pathForFile } = desktopBridge
+
+function expose<Name extends keyof Window & string>(name: Name, api: NonNullable<Window[Name]>) {
+  desktopBridge.expose(name, api)
+}
+
+/** Operations that are called like their channels. */
+function forward(family: string, operations: readonly string[]) {
+  return Object.fromEntries(
+    operations.map((name) => [name, (...values: unknown[]) => call(`desktop.${family}.${name}`, ...values)]),
+  )
+}
+
+expose('kvrDesktopWechatBinding', {
+  begin: (state) => call(WECHAT_BINDING_BEGIN, state),
+  cancel: (state) => call(WECHAT_BINDING_CANCEL, state),
+  onCallback: (listener) => listen(WECHAT_BINDING_CALLBACK, listener),
+})
+expose('kvrDesktopFolderOpen', {
+  next: () => call(FOLDER_OPEN_NEXT),
+  complete: (id, error) => call(FOLDER_OPEN_COMPLETE, id, error),
+  onAvailable: (listener) => listen(FOLDER_OPEN_AVAILABLE, () => listener()),
+})
+expose('__KVR_HOST_PATHS__', { pathFor: (file) => pathForFile(file) })
+expose(DESKTOP_FILE_PATH_BRIDGE, {
+  pickAttachments: () => call(PICK_ATTACHMENTS),
+  getPathForFile: (file) => pathForFile(file),
+  directoryPathsForFiles: async (files) => {
+    const paths = [...new Set(Array.from(files, pathForFile))].filter(Boolean)
+    const directories: string[] = []
+    for (let at = 0; at < paths.length; at += MAX_DIRECTORY_PATHS)
+      directories.push(...(await call(DIRECTORY_PATHS, paths.slice(at, at + MAX_DIRECTORY_PATHS))))
+    return directories
+  },
+})
+expose('kvrDesktopSocialOAuth', { open: (request) => call(SOCIAL_OAUTH_OPEN, request) })
+expose('kvrDesktopBrowser', {
+  ...(forward('browser', BROWSER_OPERATIONS) as unknown as Omit<DesktopBrowserBridge, 'onChanged'>),
+  onChanged: (listener) => listen(BROWSER_CHANGED, listener),
+})
+expose(DESKTOP_TRAY_CONVERSATIONS_BRIDGE, {
+  update: (snapshot) => call(TRAY_CONVERSATIONS_UPDATE, snapshot),
+  onAction: (listener) => listen(TRAY_CONVERSATIONS_ACTION, listener),
+})

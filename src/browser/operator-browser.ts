@@ -1,0 +1,138 @@
+import type { Page, Rectangle, View, Window } from 'desktop-webview'
+import { createChildView, openExternal, session } from 'desktop-webview'
+import type { DesktopBrowserState } from '../bridge/window-bridge-contract.ts'
+
+const PARTITION = 'persist:kvr-browser'
+const EMPTY: DesktopBrowserState = Object.freeze({
+  visible: false,
+  url: '',
+  title: '',
+  loading: false,
+  canGoBack: false,
+  canGoForward: false,
+  crashed: false,
+})
+
+/**
+ * The operator's own browser: one page laid over an area of the main window. Its cookies and storage outlive every
+ * window. Whatever needs the page makes it.
+ */
+export class DesktopBrowserManager {
+  private readonly mainWindow: () => Window | undefined
+  private readonly open: typeof openExternal
+  private readonly listeners = new Set<(state: DesktopBrowserState) => void>()
+  private view: View | undefined
+  private owner: Window | undefined
+  private state = EMPTY
+
+  constructor(mainWindow: () => Window | undefined, open = openExternal) {
+    this.mainWindow = mainWindow
+    this.open = open
+  }
+
+  getState(): DesktopBrowserState {
+    return this.state
+  }
+
+  /** Hears every new state. */
+  subscribe(listener: (state: DesktopBrowserState) => void): () => void {
+    const call = (state: DesktopBrowserState) => listener(state)
+    this.listeners.add(call)
+    return () => void this.listeners.delete(call)
+  }
+
+  show(): void {
+    this.ensure().setVisible(true)
+    this.publish({ visible: true })
+  }
+
+  hide(): void {
+    this.view?.setVisible(false)
+    this.publish({ visible: false })
+  }
+
+  setBounds(bounds: Rectangle): void {
+    if (bounds.width > 0 && bounds.height > 0) this.ensure().setBounds(bounds)
+  }
+
+  /** Settles when the page has loaded. */
+  async navigate(address: string): Promise<DesktopBrowserState> {
+    const url = URL.parse(address.trim())
+    if (!url) throw new Error('BROWSER_INVALID_URL')
+    if (!/^https?:$/.test(url.protocol)) throw new Error('BROWSER_UNSUPPORTED_SCHEME')
+    this.show()
+    const { page } = this.ensure()
+    await page.load(url.href)
+    this.synchronise(page)
+    return this.state
+  }
+
+  back(): void {
+    if (this.page?.canGoBack) this.page.back()
+  }
+
+  forward(): void {
+    if (this.page?.canGoForward) this.page.forward()
+  }
+
+  reload(): void {
+    this.page?.reload()
+  }
+
+  async openExternal(): Promise<void> {
+    if (this.state.url) await this.open(this.state.url)
+  }
+
+  /** Takes the page away; what its sites have stored stays. */
+  destroy(): void {
+    const { view, owner } = this
+    this.view = undefined
+    this.owner = undefined
+    if (view && owner && !owner.destroyed) owner.removeView(view)
+    if (view && !view.page.destroyed) view.page.close()
+    this.publish(EMPTY)
+  }
+
+  private get page(): Page | undefined {
+    return this.view?.page.destroyed ? undefined : this.view?.page
+  }
+
+  private ensure(): View {
+    if (this.view && this.page) return this.view
+    const window = this.mainWindow()
+    if (!window || window.destroyed) throw new Error('BROWSER_NOT_READY')
+    session(PARTITION).decidePermissions(() => false)
+    const view = createChildView({ partition: PARTITION })
+    this.follow(view.page)
+    view.setBounds({ x: 0, y: 0, width: 1, height: 1 })
+    window.addView(view)
+    this.view = view
+    this.owner = window
+    return view
+  }
+
+  private follow(page: Page): void {
+    const synchronise = () => this.synchronise(page)
+    const publish = (change: Partial<DesktopBrowserState>) => {
+      if (page === this.page) this.publish(change)
+    }
+    page.on('newWindow', ({ url }) => void this.navigate(url).catch(() => undefined))
+    page.on('loadStarted', () => publish({ loading: true, crashed: false }))
+    page.on('loadStopped', synchronise)
+    page.on('navigated', synchronise)
+    page.on('navigatedInPage', synchronise)
+    page.on('titleChanged', ({ title }) => publish({ title }))
+    page.on('rendererGone', () => publish({ loading: false, crashed: true }))
+  }
+
+  private synchronise(page: Page): void {
+    if (page !== this.page) return
+    const { url, title, loading, canGoBack, canGoForward } = page
+    this.publish({ url, title, loading, canGoBack, canGoForward })
+  }
+
+  private publish(change: Partial<DesktopBrowserState>): void {
+    this.state = Object.freeze({ ...this.state, ...change })
+    for (const listener of [...this.listeners]) listener(this.state)
+  }
+}
