@@ -12,6 +12,9 @@ const NAMES = {
   healthSnapshots: 'health-snapshots',
   lifecycleEvents: 'lifecycle-events/startup.jsonl',
   logs: 'logs',
+  crashDumps: 'Crashpad',
+  /** The browser's own, on Windows. */
+  sessionData: 'session-data',
   exceptionReports: 'exception-reports',
   crashEvidence: 'crash-evidence/active-run.json',
   windowInteraction: 'window-interaction',

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { app } from 'desktop-webview'
+import { inUserData } from '../common/user-data.ts'
 import { desktopAppIdentity, desktopLaunchKvrHomeDirectory, desktopPlatformUserDataDirectory } from './app-identity.ts'
 
 // The application lives on in the tray.
@@ -15,6 +16,8 @@ export async function run(): Promise<void> {
   const userData = desktopPlatformUserDataDirectory(process.platform, homedir(), app.path('appData'), identity)
   await mkdir(userData, { recursive: true, mode: 0o700 })
   app.setPath('userData', userData)
+  app.setPath('crashDumps', inUserData(userData, 'crashDumps'))
+  if (process.platform === 'win32') app.setPath('sessionData', inUserData(userData, 'sessionData'))
   process.env.KVR_HOME = desktopLaunchKvrHomeDirectory(process.platform, userData, process.env)
   // Set by the terminal that this start came from; they would bind every child to that terminal's profile.
   delete process.env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH
