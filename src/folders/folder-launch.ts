@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import path from 'node:path'
+import type { App } from 'desktop-webview'
 import { isTextList } from '../common/records.ts'
 
 export interface FolderLaunch {
@@ -37,6 +38,15 @@ export function folderLaunchFromArgv(
     if (takesValue && next !== undefined && !next.startsWith('-')) relaunchArgs.push(rest.shift()!)
   }
   return { paths, relaunchArgs }
+}
+
+/** What this start was called with. Only Windows names folders there. */
+export function initialFolderLaunch(
+  { arguments: argv, isDefaultApp }: Pick<App, 'arguments' | 'isDefaultApp'>,
+  platform: string = process.platform,
+): FolderLaunch {
+  if (platform !== 'win32') return { paths: [], relaunchArgs: argv.slice(1) }
+  return folderLaunchFromArgv(argv, process.cwd(), isDefaultApp, platform)
 }
 
 export interface FolderLaunchSource {

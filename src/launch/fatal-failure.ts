@@ -3,6 +3,7 @@ import { app, showErrorBox, showMessageBox } from 'desktop-webview'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf, stackOf } from '../common/message-of.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
+import { initialFolderLaunch } from '../folders/folder-launch.ts'
 import { askForRecovery } from '../recovery/native-recovery.ts'
 
 /** For what fails before a start, or in its own recovery. Ends the process. */
@@ -33,7 +34,7 @@ export function nativeDialogs() {
   }
 }
 
-/** The next start is called like this one. */
+/** The next start is called like this one, but for the folders that this one has opened. */
 export function relaunch(): void {
-  app.relaunch(app.arguments.slice(1))
+  app.relaunch(initialFolderLaunch(app).relaunchArgs)
 }

@@ -2,6 +2,9 @@ import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { app } from 'desktop-webview'
 import { inUserData } from '../common/user-data.ts'
+import { folderLaunchPaths, initialFolderLaunch } from '../folders/folder-launch.ts'
+import { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
+import { installNativeFolderOpen } from '../folders/native-folder-open.ts'
 import { desktopAppIdentity, desktopLaunchKvrHomeDirectory, desktopPlatformUserDataDirectory } from './app-identity.ts'
 
 // The application lives on in the tray.
@@ -22,15 +25,31 @@ export async function run(): Promise<void> {
   // Set by the terminal that this start came from; they would bind every child to that terminal's profile.
   delete process.env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH
   delete process.env.KVR_DESKTOP_DEFAULT_PROFILE
-  if (!(await app.requestSingleInstanceLock())) {
+  const { queue: folderOpen, folderPaths } = launchedFolders()
+  if (!(await app.requestSingleInstanceLock({ folderPaths }))) {
     // The instance that runs shows its window instead.
     app.quit()
     return
   }
+  folderOpen.enqueue(folderPaths)
   // The browser starts with the lock, and meanwhile the rest of the program is loaded.
   const { start } = await import('./start.ts')
   const { publishVelquarinHome } = await import('./published-home.ts')
   // Nobody waits for it: every open window may take its time to hear of a change.
   void publishVelquarinHome(process.platform, identity, process.env.KVR_HOME)
-  await start(userData)
+  await start(userData, folderOpen)
+}
+
+/** Folders to open: those that this start was called with, and a queue for all that the system hands over. */
+function launchedFolders() {
+  const { platform } = process
+  const { arguments: argv, isDefaultApp: defaultApp } = app
+  const queue = new DesktopFolderOpenQueue(platform)
+  app.once('willQuit', installNativeFolderOpen(app, queue, platform, defaultApp))
+  const entryPaths = argv.slice(0, defaultApp ? 2 : 1)
+  const declared = initialFolderLaunch(app).paths
+  return {
+    queue,
+    folderPaths: folderLaunchPaths({ argv, cwd: process.cwd(), defaultApp, platform, declared, entryPaths }),
+  }
 }

@@ -3,6 +3,7 @@ import { messageOf } from '../common/message-of.ts'
 import { desktopProductVersion } from '../common/product-version.ts'
 import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
 import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
+import type { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import { askForRecovery } from '../recovery/native-recovery.ts'
 import { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { createDesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
@@ -20,7 +21,7 @@ import type { StartupProgress } from './startup-stages.ts'
 import { InterruptedInstall, walkStartupStages } from './startup-stages.ts'
 
 /** The one start of this process. A failure never leaves it half running: it ends, or starts anew. */
-export async function start(userData: string): Promise<void> {
+export async function start(userData: string, folderOpen: DesktopFolderOpenQueue): Promise<void> {
   const progress: StartupProgress = { stage: 'runtime-ready' }
   const version = desktopProductVersion()
   const logFiles = openLogFiles(userData, version)
@@ -61,6 +62,7 @@ export async function start(userData: string): Promise<void> {
       await shutdown.request(0)
     },
     quit: (code) => void shutdown.request(code),
+    folderOpen,
   })
 
   let browserLost = false
