@@ -4,9 +4,9 @@ import type { AddressInfo } from 'node:net'
 import { allWindows } from 'desktop-webview'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { packageFile } from '../common/package-paths.ts'
+import { startWebview } from '../common/test-webview.ts'
 import { DesktopRuntime } from './desktop-runtime.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
-import { startWebview } from './test-webview.ts'
 
 startWebview()
 

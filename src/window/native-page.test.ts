@@ -2,8 +2,8 @@ import path from 'node:path'
 import { createWindow } from 'desktop-webview'
 import { expect, test } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
+import { startWebview } from '../common/test-webview.ts'
 import { ensureNativeUiProtocol, nativeUiUrl } from './native-page.ts'
-import { startWebview } from './test-webview.ts'
 
 startWebview()
 

@@ -2,8 +2,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { createWindow } from 'desktop-webview'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { startWebview } from '../common/test-webview.ts'
 import { guardNavigation } from './navigation-guard.ts'
-import { startWebview } from './test-webview.ts'
 
 startWebview()
 

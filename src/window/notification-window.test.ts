@@ -1,9 +1,9 @@
 import type { Window } from 'desktop-webview'
 import { allWindows, createWindow } from 'desktop-webview'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startWebview } from '../common/test-webview.ts'
 import type { DesktopAttentionRequest } from './notification-window.ts'
 import { DesktopAttentionWindow, parseAttentionDecision } from './notification-window.ts'
-import { startWebview } from './test-webview.ts'
 
 startWebview()
 

@@ -1,8 +1,8 @@
 import type { Window } from 'desktop-webview'
 import { allWindows } from 'desktop-webview'
 import { expect, test, vi } from 'vitest'
+import { startWebview } from '../common/test-webview.ts'
 import { ProfileCreateWindow, parseProfileCreateAction } from './profile-create-window.ts'
-import { startWebview } from './test-webview.ts'
 
 startWebview()
 

@@ -1,6 +1,6 @@
 import { createWindow } from 'desktop-webview'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { startWebview } from './test-webview.ts'
+import { startWebview } from '../common/test-webview.ts'
 import { handleWindowKeys } from './window-keys.ts'
 
 startWebview()
