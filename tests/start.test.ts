@@ -1,6 +1,7 @@
 import { globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { writeFiles } from '../src/common/test-folder.ts'
 import { machine } from './desktop.ts'
 
 test('an interrupted start ends in order, and says nothing of a failure', async () => {
@@ -14,6 +15,40 @@ test('a browser that ends at once fails the start', async () => {
   const desktop = await machine().start({ KVR_CHROMIUM: process.platform === 'win32' ? 'where.exe' : '/bin/false' })
   expect(await desktop.exited).toBe(1)
   expect(desktop.output()).toContain('child process gone (type: browser, reason: abnormal-exit')
+})
+
+test.each([
+  { stage: 'runtime-bootstrap', damage: { 'runtime-commands': 'no folder' } },
+  { stage: 'profile-selection', damage: { 'profile-selection': 'no folder' } },
+  { stage: 'profile-composition', damage: { 'kvr-home/settings.yaml': '{{' } },
+  { stage: 'host-boot', damage: { 'kvr-home/ravlin.patch.yml': '[{ insert: [{ id: bad, name: not-installed }] }]' } },
+])('a failure in $stage ends the start in its recovery, and leaves the way free for the next', async (failure) => {
+  const { start, userData } = machine()
+  writeFiles(userData, failure.damage)
+  const failed = await start()
+  expect(await failed.exited).toBe(1)
+  expect(failed.output()).toContain(`could not start`)
+  expect(failed.output()).toContain(`(${failure.stage})`)
+  for (const name of Object.keys(failure.damage)) rmSync(path.join(userData, name))
+  await (await start()).healthy()
+})
+
+test('without log files, what the host logs reaches the terminal, but no secret does', async () => {
+  const { start, userData } = machine()
+  writeFiles(userData, { logs: 'no folder' })
+  const desktop = await start()
+  await desktop.healthy()
+  await desktop.run(({ ctx }) => ctx.logger.error('password=hunter2'))
+  await desktop.says('password=****')
+  expect(desktop.output()).not.toContain('hunter2')
+})
+
+test('an error that nobody caught ends the application in its recovery', async () => {
+  const desktop = await machine().start()
+  await desktop.healthy()
+  await desktop.run(() => void setTimeout(() => Promise.reject(new Error('stray'))))
+  expect(await desktop.exited).toBe(1)
+  expect(desktop.output()).toMatch(/could not start\n[\s\S]*stray/)
 })
 
 test('a page whose plugin fails ends the start, although it never finishes loading', async () => {

@@ -47,8 +47,7 @@ export interface DesktopHostServices {
   npm?: DesktopNpmRuntime
   /** Undo what the runtimes changed in this process. */
   releases: { pnpm: Release; git?: Release; kvr?: Release; packageResolver: () => void }
-  /** Absent without log files. */
-  logExporter?: FileExporter
+  logExporter: FileExporter
   profileStatePath: string
   /** Bundles that the user, and bundles that a recovery switched off. */
   pluginStatePath: string
@@ -94,7 +93,7 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
     await ctx.plugin(DesktopPluginsService, { ...pluginState, homeDir, installAnchor: desktopInstallAnchor })
   }
   // Until the process ends, so that what goes wrong while the host stops is in the files too.
-  if (start.logExporter) ctx.logger.exporter(start.logExporter)
+  ctx.logger.exporter(start.logExporter)
   await ctx.plugin(DesktopProfileService, profileOperations(start, profileName, homeDir))
   provideCmdline(ctx, {
     ready: generation,

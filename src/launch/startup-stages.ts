@@ -297,7 +297,9 @@ async function bootHost(
   })
   const packages = await resolveDesktopProfilePackages(home, prepared.profile)
   logComposition(start, prepared, packages)
-  const logExporter = start.logFiles && new FileExporter(start.logFiles)
+  // Without files, what is serious reaches the terminal, and there too without its secrets.
+  const terminal = { write: (_level: string, line: string) => start.logger.error(line), close: () => undefined }
+  const logExporter = start.logFiles ? new FileExporter(start.logFiles) : new FileExporter(terminal, 'warn')
   const provideServices = (root: Context) =>
     provideDesktopHostServices(root, {
       ...selected,
@@ -326,7 +328,7 @@ async function bootHost(
   generation.markReady()
   const settings = host.get('settings')
   if (settings) await migrateLegacySubagentSettings(home, settings)
-  if (logExporter) followLogLevel(host, logExporter)
+  if (start.logFiles) followLogLevel(host, logExporter)
 }
 
 /** What a report of a failure needs to be understood. */
