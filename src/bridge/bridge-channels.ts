@@ -1,10 +1,12 @@
 import type { MessageSender, Page, Release, Window } from 'desktop-webview'
-import { app, channels, showErrorBox, showOpenDialog } from 'desktop-webview'
+import { app, channels, imageFromBitmap, showErrorBox, showOpenDialog } from 'desktop-webview'
 import { resolveVelquarinBaseUrl, resolveWechatPlatformOrigin } from 'kvr-plugin-velquarin-provider/contracts'
 import { z } from 'zod'
 import type { DesktopBrowserManager } from '../browser/operator-browser.ts'
 import { existingDirectoryPaths } from '../folders/existing-directories.ts'
 import type { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
+import { VISUAL_PREVIEW_CAPTURE } from '../preview/preview-capture-contract.ts'
+import { createPreviewCapture } from '../preview/visual-preview-capture.ts'
 import { pickAttachments } from './attachment-picker.ts'
 import { FolderLaunches } from './folder-launches.ts'
 import { openVelquarinSocialOAuth } from './social-oauth.ts'
@@ -38,6 +40,8 @@ export function answerWindowBridge(window: Window, options: WindowBridgeOptions)
     ),
     answer(channel.TRAY_CONVERSATIONS_UPDATE, (snapshot) => options.updateTrayConversations(snapshot)),
     answer(channel.SOCIAL_OAUTH_OPEN, (request) => openVelquarinSocialOAuth(request)),
+    // Tells by its answer, too, whom it refuses.
+    channels.handle(VISUAL_PREVIEW_CAPTURE, createPreviewCapture(page, options.origin, imageFromBitmap)),
     ...answerFolderLaunches(page, answer, chinese, options),
     ...answerWechatBinding(page, answer),
     ...answerBrowser(page, answer, options.browser),

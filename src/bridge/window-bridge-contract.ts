@@ -2,6 +2,7 @@
  * What the bridge script makes a global of the main window's page, and the channels on which both sides speak. Every
  * call may reject with the main process's own words.
  */
+import type { DesktopPreviewCaptureBridge } from '../preview/preview-capture-contract.ts'
 
 export const DESKTOP_FILE_PATH_BRIDGE = '__KVR_DESKTOP_FILE_PATH__'
 export const DESKTOP_TRAY_CONVERSATIONS_BRIDGE = 'kvrDesktopTrayConversations'
@@ -18,6 +19,7 @@ declare global {
     kvrDesktopWechatBinding?: DesktopWechatBindingBridge
     kvrDesktopSocialOAuth?: { open(request: unknown): Promise<DesktopSocialOAuthAnswer> }
     kvrDesktopBrowser?: DesktopBrowserBridge
+    kvrDesktopPreviewCapture?: DesktopPreviewCaptureBridge
   }
 }
 

@@ -3,6 +3,7 @@
  * stands between the page and the main process: it forwards, and the main process checks.
  */
 import type { Bridge } from 'desktop-webview'
+import { VISUAL_PREVIEW_CAPTURE } from '../preview/preview-capture-contract.ts'
 import type { DesktopBrowserBridge } from './window-bridge-contract.ts'
 import {
   BROWSER_CHANGED,
@@ -25,7 +26,8 @@ import {
 
 declare const desktopBridge: Bridge
 
-const { call, listen, pathForFile } = desktopBridge
+const { call, listen, pathsForFiles } = desktopBridge
+const pathFor = (file: File) => pathsForFiles([file])[0]!
 
 function expose<Name extends keyof Window & string>(name: Name, api: NonNullable<Window[Name]>) {
   desktopBridge.expose(name, api)
@@ -48,12 +50,12 @@ expose('kvrDesktopFolderOpen', {
   complete: (id, error) => call(FOLDER_OPEN_COMPLETE, id, error),
   onAvailable: (listener) => listen(FOLDER_OPEN_AVAILABLE, () => listener()),
 })
-expose('__KVR_HOST_PATHS__', { pathFor: (file) => pathForFile(file) })
+expose('__KVR_HOST_PATHS__', { pathFor })
 expose(DESKTOP_FILE_PATH_BRIDGE, {
   pickAttachments: () => call(PICK_ATTACHMENTS),
-  getPathForFile: (file) => pathForFile(file),
+  getPathForFile: pathFor,
   directoryPathsForFiles: async (files) => {
-    const paths = [...new Set(Array.from(files, pathForFile))].filter(Boolean)
+    const paths = [...new Set(pathsForFiles([...files]))].filter(Boolean)
     const directories: string[] = []
     for (let at = 0; at < paths.length; at += MAX_DIRECTORY_PATHS)
       directories.push(...(await call(DIRECTORY_PATHS, paths.slice(at, at + MAX_DIRECTORY_PATHS))))
@@ -65,6 +67,7 @@ expose('kvrDesktopBrowser', {
   ...(forward('browser', BROWSER_OPERATIONS) as unknown as Omit<DesktopBrowserBridge, 'onChanged'>),
   onChanged: (listener) => listen(BROWSER_CHANGED, listener),
 })
+expose('kvrDesktopPreviewCapture', { capture: (request) => call(VISUAL_PREVIEW_CAPTURE, request) })
 expose(DESKTOP_TRAY_CONVERSATIONS_BRIDGE, {
   update: (snapshot) => call(TRAY_CONVERSATIONS_UPDATE, snapshot),
   onAction: (listener) => listen(TRAY_CONVERSATIONS_ACTION, listener),
