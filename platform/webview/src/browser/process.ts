@@ -158,9 +158,6 @@ const PREFERENCES = {
   profile: { password_manager_enabled: false },
 }
 
-/** It stays without windows all the same, but shows no icon of its own beside the application's. */
-const LOCAL_STATE = { background_mode: { enabled: false } }
-
 const preferencesOf = (profile: string) => path.join(profile, 'Default', 'Preferences')
 
 async function prepareProfile(profile: string) {
@@ -169,7 +166,6 @@ async function prepareProfile(profile: string) {
     mkdirSync(path.dirname(preferences), { recursive: true, mode: 0o700 })
     try {
       writeFileSync(preferences, JSON.stringify(PREFERENCES), { mode: 0o600 })
-      writeFileSync(path.join(profile, 'Local State'), JSON.stringify(LOCAL_STATE), { mode: 0o600 })
     } catch {
       // The browser has its own, and runs on a full disk too.
     }
