@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import type { Chat } from './chat.ts'
+import { reasonIn } from './request-reason.ts'
 import { useTexts } from './texts.tsx'
 
 /** Longer answers are better read in the conversation itself. */
@@ -23,14 +24,18 @@ export function Announcer({ chat, content }: { chat: Chat; content: RefObject<HT
       [...answers]
         .map((answer) => answer.textContent)
         .join('\n')
-        .slice(-MOST_CHARACTERS),
+        .slice(0, MOST_CHARACTERS),
     )
   }, [running, content])
 
   const asked = chat.requests.at(-1)
+  const question =
+    asked?.kind === 'approval'
+      ? `${t('request.approval')}: ${reasonIn(t, asked.displayReason)}`
+      : asked && [t('request.question'), ...asked.questions.map((one) => one.text)].join('\n')
   useEffect(() => {
-    if (asked) setText(t(asked.kind === 'approval' ? 'request.approval' : 'request.question'))
-  }, [asked?.id, asked?.kind, t])
+    if (question) setText(question)
+  }, [question])
 
   useEffect(() => {
     if (!text) return

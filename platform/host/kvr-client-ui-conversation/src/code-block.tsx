@@ -33,7 +33,7 @@ export const CodeBlock = memo(function CodeBlock({ code, language }: { code: str
   )
 })
 
-/** As markup, since thousands of coloured words are not worth a component each. All but the colours is escaped in it. */
+/** As markup: thousands of coloured words are not worth a component each. All but the colours is escaped in it. */
 const Part = memo(function Part({ markup }: { markup: string }) {
   return <span dangerouslySetInnerHTML={{ __html: markup }} />
 })

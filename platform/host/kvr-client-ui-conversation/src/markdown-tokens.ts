@@ -10,7 +10,7 @@ export interface Section {
 
 /** Characters after which a section ends at the next blank line. */
 const SECTION_LENGTH = 4000
-/** Quotes, lists and emphasis inside each other; what is deeper stays text. Nobody reads that deep, and a page can't draw it. */
+/** Quotes, lists and emphasis inside each other. What is deeper stays text: nobody reads it, and a page can't draw it. */
 const DEEPEST = 12
 const LONGEST_LINE = 4000
 const MOST_FORMULA_BLOCKS = 500

@@ -44,6 +44,10 @@ test('a growing answer leaves its finished blocks alone, and code gets its colou
   expect(place.querySelector('p')).toBe(first)
   await soon(() => expect(place.querySelector('.hljs-keyword')?.textContent).toBe('const'))
   expect(place.querySelector('code')!.textContent).toBe('const a = 1')
+
+  const later = draw(<Markdown text={'- see [there]\n\nMore'} />)
+  later.again(<Markdown text={'- see [there]\n\nMore\n\n[there]: https://example.com/'} />)
+  expect(later.place.querySelector('li a')!.getAttribute('href')).toBe('https://example.com/')
 })
 
 test('task lists keep their boxes, and formulas their signs', () => {

@@ -50,8 +50,15 @@ const Block = memo(
         <Drawn token={token} />
       </Guard>
     ),
-  (before, after) => before.token.raw === after.token.raw && before.token.type === after.token.type,
+  (before, after) => isSame(before.token, after.token),
 )
+
+/** The same source says the same, but for brackets: their address may have come since. */
+function isSame(before: Token, after: Token): boolean {
+  if (before === after) return true
+  if (before.raw !== after.raw || before.type !== after.type) return false
+  return before.type === 'code' || !before.raw.includes('[') || JSON.stringify(before) === JSON.stringify(after)
+}
 
 /** A component of its own, so that the guard around it catches what fails in it. */
 const Drawn = ({ token }: { token: Token }) => block(token)
@@ -101,7 +108,7 @@ function list({ ordered, start, items }: Tokens.List): ReactNode {
 /** A list can be as long as an answer, and grows as one block. */
 const Item = memo(
   ({ item }: { item: Tokens.ListItem }) => <li data-task={item.task || undefined}>{blocks(item.tokens)}</li>,
-  (before, after) => before.item.raw === after.item.raw && before.item.loose === after.item.loose,
+  (before, after) => isSame(before.item, after.item) && before.item.loose === after.item.loose,
 )
 
 function table({ header, rows }: Tokens.Table): ReactNode {

@@ -47,7 +47,7 @@ test('an answer that did not arrive is told, and can be given again', async () =
   expect(answer).toHaveBeenCalledTimes(2)
 })
 
-test('questions take options, several of them or words of one’s own, and are there again after a look elsewhere', async () => {
+test('questions take options and words of one’s own, which are there again after a look elsewhere', async () => {
   const options = [{ label: 'One' }, { label: 'Two' }]
   const request: UserRequest = {
     id: 'q',

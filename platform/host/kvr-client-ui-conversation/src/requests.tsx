@@ -3,7 +3,7 @@ import type { ApprovalDecision, UserAnswer, UserRequest } from '@kestrove-ai/kvr
 import MessageCircleQuestion from 'lucide-react/icons/message-circle-question-mark'
 import ShieldAlert from 'lucide-react/icons/shield-alert'
 import { type MouseEvent, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
-import { reasonBeside } from './request-reason.ts'
+import { reasonBeside, reasonIn } from './request-reason.ts'
 import { useTexts } from './texts.tsx'
 import { UserQuestions } from './user-questions.tsx'
 
@@ -104,10 +104,7 @@ interface ApprovalProps {
 
 function Approval({ request: { displayReason, detail }, busy, isMeant, decide }: ApprovalProps) {
   const t = useTexts()
-  const reason = reasonBeside(
-    detail,
-    displayReason[t('language') as 'en' | 'zh'] ?? displayReason.en ?? displayReason.zh,
-  )
+  const reason = reasonBeside(detail, reasonIn(t, displayReason))
   const allow = (decision: ApprovalDecision) => (event: MouseEvent) => {
     if (isMeant(event)) decide(decision)
   }

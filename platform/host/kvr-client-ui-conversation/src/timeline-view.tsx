@@ -77,7 +77,7 @@ export function TimelineView({ chat, actions, handle, children }: TimelineProps)
       {!atEnd && (
         <div className="kvr-timeline-latest">
           {asked ? (
-            <Button onClick={follow}>
+            <Button look="quiet" onClick={follow}>
               <ArrowDown size={15} aria-hidden />
               {t('timeline.asked')}
             </Button>
