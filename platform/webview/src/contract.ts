@@ -343,8 +343,8 @@ export interface Bridge {
   expose(name: string, api: unknown): void
   /** Runs a self-contained function in the page's own world. Functions among its arguments lead back here. */
   runInPage(run: (...values: any[]) => void, ...values: unknown[]): void
-  /** The disk path of a page's file object, "" when there is none. */
-  pathForFile(file: File): string
+  /** The disk path of each of a page's file objects, "" where there is none. */
+  pathsForFiles(files: readonly File[]): string[]
 }
 
 // ---- storage sessions

@@ -19,8 +19,8 @@ let window: Window
 let page: Page
 
 const BRIDGE = `
-const { call, send, listen, expose, runInPage, pathForFile } = desktopBridge
-expose('desktop', { call, listen, tell: send, path: pathForFile, twice: (run) => run(2) * 2 })
+const { call, send, listen, expose, runInPage, pathsForFiles } = desktopBridge
+expose('desktop', { call, listen, tell: send, paths: pathsForFiles, twice: (run) => run(2) * 2 })
 runInPage((tell) => addEventListener('error', (event) => tell(event.message, event.error.stack)), (...error) => send('error', ...error))
 `
 
@@ -124,11 +124,12 @@ test('a page learns the path of a file that the user chose, and of no other', as
   const { nodeId } = await page.debugger.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input' })
   await page.debugger.send('DOM.setFileInputFiles', { nodeId, files: [file] })
   page.debugger.detach()
-  expect(await page.runScript(`desktop.path(document.querySelector('input').files[0])`)).toBe(file)
-  expect(await page.runScript(`desktop.path(new File(['x'], 'made.txt'))`)).toBe('')
+  expect(
+    await page.runScript(`desktop.paths([new File(['x'], 'made.txt'), document.querySelector('input').files[0], 1])`),
+  ).toEqual(['', file, ''])
   // A script that imitates the bridge.
-  const imitation = `function pathForFile(file) { let answer = ''; const key = 'guessed'; debugger; return answer }`
-  expect(await page.runScript(`(${imitation})(document.querySelector('input').files[0])`)).toBe('')
+  const imitation = `function pathsForFiles(files) { let answer = []; const key = 'guessed'; debugger; return answer }`
+  expect(await page.runScript(`(${imitation})([document.querySelector('input').files[0]])`)).toEqual([])
 })
 
 test('only the main frame of the trusted address has the bridge, and no more of it than what was exposed', async () => {

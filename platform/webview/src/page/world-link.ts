@@ -174,7 +174,7 @@ export class WorldLink {
     await session?.send('Runtime.evaluate', { expression, contextId }).catch(() => undefined)
   }
   /**
-   * A page may ask for a file's path and must have it at once. Its bridge stands still at a `debugger`
+   * A page may ask for the paths of files and must have them at once. Its bridge stands still at a `debugger`
    * statement until the answer has been written into its variable.
    */
   #answerFilePaths(session: ProtocolSession, key: string) {
@@ -183,8 +183,15 @@ export class WorldLink {
         (await session.send('Debugger.evaluateOnCallFrame', { callFrameId: frame.callFrameId, expression })).result
       try {
         if ((await evaluate('key')).value === key) {
-          const { path } = await session.send('DOM.getFileInfo', { objectId: (await evaluate('file')).objectId })
-          await evaluate(`answer = ${JSON.stringify(path)}`)
+          const { objectId } = await evaluate('files')
+          const { result } = await session.send('Runtime.getProperties', { objectId, ownProperties: true })
+          const files = result.filter(({ name }: { name: string }) => /^\d+$/.test(name))
+          const paths = files.map(async ({ value }: { value: { objectId?: string } }) => {
+            // Anything may stand among them.
+            const found = await session.send('DOM.getFileInfo', { objectId: value.objectId }).catch(() => undefined)
+            return found?.path ?? ''
+          })
+          await evaluate(`answer = ${JSON.stringify(await Promise.all(paths))}`)
         } else {
           // Any script may stop. Only for somebody who debugs the page it stays so.
           const tools = await session.session().send('Target.getDevToolsTarget', { targetId: this.#frames.main.id })

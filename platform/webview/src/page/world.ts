@@ -232,14 +232,14 @@ export function runtimeWorld(
     },
     expose: (name, api) => void link('expose', name, api),
     runInPage: (run, ...values) => void link('run', String(run), ...values),
-    // The main process hears of this stop, tells it from others by `key`, and writes the file's path into `answer`.
-    pathForFile: (file) => {
+    // The main process hears of this stop, tells it from others by `key`, and writes the paths into `answer`.
+    pathsForFiles: (files) => {
       const { key } = bridge
       // biome-ignore lint/style/useConst: written from outside while the function stands still
-      let answer = ''
+      let answer: string[] = []
       // biome-ignore lint/suspicious/noDebugger: see above
-      if (key && file instanceof File) debugger
-      return answer
+      if (key && files.length) debugger
+      return files.map((_, index) => answer[index] ?? '')
     },
   }
   return true

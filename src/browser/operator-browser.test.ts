@@ -1,0 +1,76 @@
+import type { Server } from 'node:http'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { createWindow } from 'desktop-webview'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { DesktopBrowserState } from '../bridge/window-bridge-contract.ts'
+import { startWebview } from '../common/test-webview.ts'
+import { DesktopBrowserManager } from './operator-browser.ts'
+
+startWebview()
+
+let server: Server
+let origin: string
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    response.setHeader('content-type', 'text/html')
+    response.end(`<title>${request.url}</title><script>document.cookie ||= 'visited=1; max-age=1000'</script>`)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+afterAll(() => void server.close().closeAllConnections())
+
+test('the operator walks through pages in the window, and a new window starts with an empty browser', async () => {
+  let window = createWindow()
+  const open = vi.fn(async () => undefined)
+  const browser = new DesktopBrowserManager(() => window, open)
+  const states: DesktopBrowserState[] = []
+  const stop = browser.subscribe((state) => states.push(state))
+
+  browser.hide()
+  browser.setBounds({ x: 0, y: 0, width: 0, height: 100 })
+  await browser.openExternal()
+  for (const [address, refusal] of [
+    ['nowhere', 'BROWSER_INVALID_URL'],
+    ['mailto:one@example.org', 'BROWSER_UNSUPPORTED_SCHEME'],
+  ] as const)
+    await expect(browser.navigate(address)).rejects.toThrow(refusal)
+  expect([window.views, open.mock.calls]).toEqual([[], []])
+
+  browser.setBounds({ x: 10, y: 20, width: 300, height: 200 })
+  const empty = { visible: true, loading: false, canGoBack: false, canGoForward: false, crashed: false }
+  expect(await browser.navigate(` ${origin}/one `)).toEqual({ ...empty, url: `${origin}/one`, title: '/one' })
+  expect(states.some(({ loading }) => loading)).toBe(true)
+  const { page } = window.views[0]!
+  await page.runScript(`window.open('mailto:one@example.org'), window.open('/two'), 0`, { userGesture: true })
+  await vi.waitFor(() => expect(browser.getState()).toMatchObject({ title: '/two', loading: false, canGoBack: true }))
+  await browser.openExternal()
+  expect(open.mock.calls).toEqual([[`${origin}/two`]])
+  browser.back()
+  await vi.waitFor(() => expect(browser.getState()).toMatchObject({ title: '/one', canGoForward: true }))
+  expect(
+    await page.runScript(`navigator.permissions.query({ name: 'notifications' }).then(({ state }) => state)`),
+  ).toBe('denied')
+
+  await page.debugger.attach()
+  page.debugger.send('Page.crash').catch(() => undefined)
+  await vi.waitFor(() => expect(browser.getState()).toMatchObject({ crashed: true, loading: false }))
+  browser.reload()
+  await vi.waitFor(() => expect(browser.getState()).toMatchObject({ crashed: false, title: '/one' }))
+
+  browser.destroy()
+  expect([window.views, page.destroyed, states.at(-1)]).toEqual([
+    [],
+    true,
+    { ...empty, visible: false, url: '', title: '' },
+  ])
+  window.destroy()
+  expect(() => browser.show()).toThrow('BROWSER_NOT_READY')
+  window = createWindow()
+  await browser.navigate(origin)
+  expect(await window.views[0]!.page.runScript('document.cookie')).toBe('visited=1')
+  stop()
+  browser.destroy()
+  expect(states.at(-1)?.url).toBe(`${origin}/`)
+})
