@@ -14,6 +14,12 @@ for (const stream of [process.stdout, process.stderr]) stream.on('error', () => 
 
 /** Chooses who this process is and where it keeps its state, then starts the desktop. */
 export async function run(): Promise<void> {
+  // The terminal that it was started from may show a folder that is gone.
+  try {
+    process.cwd()
+  } catch {
+    process.chdir(homedir())
+  }
   const identity = desktopAppIdentity(app.isPackaged, app.name)
   app.name = identity.productName
   const userData = desktopPlatformUserDataDirectory(process.platform, homedir(), app.path('appData'), identity)

@@ -55,7 +55,8 @@ function takeLock(file: string): Release | undefined {
   let lock: DatabaseSync | undefined
   try {
     lock = new DatabaseSync(file, { timeout: 0 })
-    lock.exec('PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE')
+    // Without a journal the lock would begin by writing, which a full disk refuses.
+    lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
     return () => lock?.isOpen && lock.close()
   } catch (error) {
     lock?.close()
