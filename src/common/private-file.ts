@@ -20,7 +20,7 @@ import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 export const PRIVATE_FILE = 0o600
 /** For a file that is run as a command. */
 export const PRIVATE_PROGRAM = 0o700
-const PRIVATE_FOLDER = 0o700
+export const PRIVATE_FOLDER = 0o700
 
 /**
  * Makes a folder that only its owner can enter, or narrows the one that is there. `refusal` is thrown
@@ -97,6 +97,6 @@ function isFileWith(file: string, bytes: Buffer, mode: number): boolean {
 }
 
 /** Windows has no such permissions, and tells others than were set. */
-function hasMode(stats: Stats, mode: number): boolean {
-  return process.platform === 'win32' || (stats.mode & 0o777) === mode
+export function hasMode(stats: Stats, mode: number, platform = process.platform): boolean {
+  return platform === 'win32' || (stats.mode & 0o777) === mode
 }
