@@ -1,5 +1,5 @@
 import type { ProtocolSession } from './browser/protocol.ts'
-import type { Display } from './contract.ts'
+import type { Display, Rectangle } from './contract.ts'
 import { startedBrowser } from './runtime.ts'
 
 export async function primaryDisplay(): Promise<Display> {
@@ -23,8 +23,28 @@ export async function primaryOf(session: ProtocolSession): Promise<Display> {
   return (await displaysOf(session))[0]!
 }
 
+/** The same bounds where they lie within one display, else the next ones that do. */
+export function withinDisplays(displays: readonly Display[], { x, y, width, height }: Rectangle): Rectangle {
+  const distance = ({ workArea: area }: Display) =>
+    Math.hypot(
+      x + width / 2 - between(area.x, x + width / 2, area.x + area.width),
+      y + height / 2 - between(area.y, y + height / 2, area.y + area.height),
+    )
+  const { workArea: area } = displays.toSorted((one, other) => distance(one) - distance(other))[0]!
+  const size = { width: Math.min(width, area.width), height: Math.min(height, area.height) }
+  return {
+    x: between(area.x, x, area.x + area.width - size.width),
+    y: between(area.y, y, area.y + area.height - size.height),
+    ...size,
+  }
+}
+
+function between(lowest: number, value: number, highest: number): number {
+  return Math.max(lowest, Math.min(highest, value))
+}
+
 /** The primary one first. */
-async function displaysOf(session: ProtocolSession): Promise<Display[]> {
+export async function displaysOf(session: ProtocolSession): Promise<Display[]> {
   const { screenInfos } = await session.send('Emulation.getScreenInfos')
   return screenInfos
     .toSorted((one: any, other: any) => Number(other.isPrimary) - Number(one.isPrimary))

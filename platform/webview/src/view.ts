@@ -8,7 +8,7 @@ import { ViewInput } from './page/view-input.ts'
 import { viewLayer } from './page/view-layer.ts'
 import { session } from './session.ts'
 import type { DesktopWindow } from './window.ts'
-import type { NativeWindow } from './x11/windows.ts'
+import type { NativeWindow } from './x11/native-window.ts'
 
 const LAYER = 'views'
 
@@ -55,7 +55,9 @@ export class ChildView implements View {
   #input: ViewInput | undefined
   #touchedAt = 0
   #answerChoice = (_value: string) => {}
+  /** Whether the user's keyboard is with the view. */
   #focused = false
+  #hadFocus = false
   #used: NodeJS.Timeout | undefined
   #format: 'png' | 'jpeg' = 'png'
 
@@ -203,6 +205,8 @@ export class ChildView implements View {
     // Where windows can't be told to rest, only this keeps a page awake. Elsewhere it is for who has the keyboard.
     const focused = this.#focused || this.#used !== undefined || !this.#native
     this.#tell('Emulation.setFocusEmulationEnabled', { enabled: awake && focused })
+    if (this.#hadFocus && !focused) this.#native?.blur()
+    this.#hadFocus = focused
   }
 
   #cast() {
@@ -255,9 +259,9 @@ export class ChildView implements View {
   }
 
   /** Until they are dropped, nobody may know more of them than how many there are. */
-  async #draggedFiles({ type, files }: { type: string; files: number }): Promise<string[]> {
-    if (type !== 'drop') return Array(files).fill(devNull)
-    const indexes = Array.from({ length: files }, (_, index) => index)
+  async #draggedFiles({ type, fileCount }: { type: string; fileCount: number }): Promise<string[]> {
+    if (type !== 'drop') return Array(fileCount).fill(devNull)
+    const indexes = Array.from({ length: fileCount }, (_, index) => index)
     const paths = indexes.map((index) => this.#owner?.page.filePath(LAYER, 'dropped', this.id, index))
     return (await Promise.all(paths)).filter((path) => path !== undefined && path !== '') as string[]
   }

@@ -7,10 +7,10 @@ import { watchDownloads } from './downloads.ts'
 import { cancelled, Emitter } from './emitter.ts'
 import { DesktopPage } from './page/page.ts'
 import { appEvents, startedBrowser, windows } from './runtime.ts'
-import { primaryOf } from './screen.ts'
+import { displaysOf, primaryOf, withinDisplays } from './screen.ts'
 import { session } from './session.ts'
 import { ChildView } from './view.ts'
-import type { SizeLimits } from './x11/windows.ts'
+import type { SizeLimits } from './x11/native-window.ts'
 
 const ANSWER_INTERVAL_MS = 5000
 const ICON_DELAY_MS = 300
@@ -88,6 +88,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     })
     if (!dialog) windows.add(this)
     this.page.once('destroyed', () => this.#closed())
+    this.page.on('mouseDown', () => void this.#opening.then(({ native }) => native?.pressed()))
     this.#done = this.page.opened.then(() => this.#furnish()).catch(() => undefined)
   }
 
@@ -123,7 +124,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     if (!this.visible) return
     this.visible = false
     this.#do(async ({ native, session, targetId }) => {
-      if (native) native.hide()
+      if (native) await native.hide()
       else await setWindowState(session.session(), targetId, 'minimized')
       this.#focusChanged(false)
       this.emit('hide', undefined)
@@ -132,20 +133,23 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
 
   focus() {
     this.#do(async ({ native, session, targetId }) => {
-      if (native) native.activate()
+      if (native) await native.activate()
       else await session.session().send('Target.activateTarget', { targetId })
     })
   }
 
   minimize() {
-    this.#do(({ session, targetId }) => setWindowState(session.session(), targetId, 'minimized'))
+    this.#do(async ({ native, session, targetId }) => {
+      if (native) await native.minimize()
+      else await setWindowState(session.session(), targetId, 'minimized')
+    })
     this.#minimizedChanged(true)
   }
 
   restore() {
     if (!this.minimized) return
     this.#do(async ({ native, session, targetId }) => {
-      if (native) native.show(false)
+      if (native) await native.show(true)
       else await setWindowState(session.session(), targetId, 'normal')
     })
     this.#minimizedChanged(false)
@@ -159,7 +163,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
         this.#onlySize = { width, height }
         await limitSize(window, only(this.#onlySize))
       }
-      await placeWindow(window.session.session(), window.targetId, bounds)
+      await moveWindow(window, bounds)
     })
   }
 
@@ -195,12 +199,12 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     this.#do(async ({ native, session, targetId }) => {
       // While hidden, the page draws only because it is told that someone looks.
       session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
-      if (native) native.show(activate)
+      if (native) await native.show(activate)
       else {
         await setWindowState(session.session(), targetId, 'normal')
         if (activate) await session.session().send('Target.activateTarget', { targetId })
         if (activate) this.#focusChanged(true)
-        if (place) await placeWindow(session.session(), targetId, place)
+        if (place) await moveWindow({ native, session, targetId }, place)
       }
       if (appears) this.emit('show', undefined)
       // Making its sizes takes time that the page needs while it starts.
@@ -247,13 +251,10 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   }
 
   async #centre(session: PageSession, targetId: string, { width, height }: { width: number; height: number }) {
-    const area = await areaFor(session, this.#dialog?.owner)
-    await placeWindow(session.session(), targetId, {
-      x: area.x + Math.max(0, (area.width - width) / 2),
-      y: area.y + Math.max(0, (area.height - height) / 2),
-      width,
-      height,
-    })
+    const displays = await displaysOf(session)
+    const area = (await areaOf(this.#dialog?.owner)) ?? displays[0]!.workArea
+    const [x, y] = [area.x + (area.width - width) / 2, area.y + (area.height - height) / 2]
+    await placeWindow(session.session(), targetId, withinDisplays(displays, { x, y, width, height }))
   }
 
   #showIcon(native: OpenedWindow['native']) {
@@ -291,10 +292,11 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   }
 
   async #watchAnswers() {
-    if (this.#asked || !this.visible) return
+    if (this.#asked || !this.visible || this.page.asking) return
     this.#asked = true
     let late = false
     const patience = setTimeout(() => {
+      if (this.page.asking) return
       late = true
       this.emit('unresponsive', undefined)
     }, ANSWER_INTERVAL_MS).unref()
@@ -320,13 +322,22 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
 
 type PageSession = OpenedWindow['session']
 
-/** Over the window that it belongs to, else in the middle of the main screen. */
-async function areaFor(session: PageSession, owner: DesktopWindow | undefined): Promise<Rectangle> {
-  if (owner?.visible && !owner.destroyed) {
-    const { bounds } = await session.session().send('Browser.getWindowForTarget', { targetId: owner.page.mainFrame.id })
-    return { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
-  }
-  return (await primaryOf(session)).workArea
+/** What a window covers that can be seen. */
+async function areaOf(window: DesktopWindow | undefined): Promise<Rectangle | undefined> {
+  if (!window?.visible || window.destroyed) return undefined
+  const { session, targetId } = await window.page.opened
+  const { bounds } = await session.session().send('Browser.getWindowForTarget', { targetId })
+  return { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
+}
+
+/** Keeps the window within one display: nobody could reach it elsewhere. */
+async function moveWindow({ native, session, targetId }: OpenedWindow, bounds: Partial<Rectangle>) {
+  const browser = session.session()
+  const { bounds: now } = await browser.send('Browser.getWindowForTarget', { targetId })
+  const { left, top, width, height } = now
+  const displays = await displaysOf(session)
+  const wanted = withinDisplays(displays, { x: left, y: top, width, height, ...bounds })
+  if (!native?.place(wanted, displays[0]!.scaleFactor)) await placeWindow(browser, targetId, wanted)
 }
 
 async function limitSize({ native, session }: OpenedWindow, limits: SizeLimits) {

@@ -1,5 +1,5 @@
 import type { ExitReason } from '../contract.ts'
-import type { NativeWindow } from '../x11/windows.ts'
+import type { NativeWindow } from '../x11/native-window.ts'
 import { plainError } from './find.ts'
 import type { ProcessOptions } from './process.ts'
 import { startProcess } from './process.ts'

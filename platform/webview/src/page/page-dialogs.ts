@@ -3,7 +3,11 @@ import type { DesktopPage, PageHost } from './page.ts'
 
 /** Answers what a page asks by boxes of the browser's own. A box that nobody can see would hold it for ever. */
 export function watchDialogs(page: DesktopPage, session: ProtocolSession, host: PageHost | undefined) {
+  session.on('Page.javascriptDialogClosed', () => {
+    page.asking = false
+  })
   session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt = '', hasBrowserHandler }) => {
+    page.asking = true
     const answer = (accept: boolean, promptText?: string) =>
       session.tell('Page.handleJavaScriptDialog', { accept, promptText })
     if (type === 'beforeunload') {

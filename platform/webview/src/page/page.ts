@@ -54,6 +54,8 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   readonly opened: Promise<OpenedPage>
   /** The main frame leaves its document for another one, so the page isn't closing. */
   leaving = false
+  /** It stands still until somebody has answered it. */
+  asking = false
   title = ''
   loading = false
   destroyed = false

@@ -164,11 +164,12 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
     const drag = (type: string) => (event: DragEvent) => {
       event.preventDefault()
       event.stopPropagation()
-      const { types, files, effectAllowed } = event.dataTransfer!
-      const data = [...types].filter((kind) => kind !== 'Files')
-      const items = data.map((mimeType) => ({ mimeType, data: event.dataTransfer!.getData(mimeType) }))
+      const { types, items, files, effectAllowed } = event.dataTransfer!
+      const texts = [...types].filter((kind) => kind !== 'Files')
+      const data = texts.map((mimeType) => ({ mimeType, data: event.dataTransfer!.getData(mimeType) }))
+      const fileCount = [...items].filter(({ kind }) => kind === 'file').length
       view.dropped = [...files]
-      tell('view', id, 'drag', { ...placeOf(event), type, items, files: files.length, effectAllowed })
+      tell('view', id, 'drag', { ...placeOf(event), type, items: data, fileCount, effectAllowed })
     }
     host.addEventListener('dragenter', drag('dragEnter'))
     host.addEventListener('dragover', drag('dragOver'))

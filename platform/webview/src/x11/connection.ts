@@ -11,6 +11,10 @@ export interface XEvent {
 /** The X11 wire protocol, as little of it as placing and hiding windows needs. */
 export interface XConnection {
   root: number
+  /** The first of the numbers by which this program may name what it makes itself. */
+  firstId: number
+  /** What the numbers of one program's own things have in common. */
+  programOf(id: number): number
   /** Sends a request: its code, the small field beside it, then its body. */
   request(code: number, detail: number, body: Buffer): void
   ask(code: number, detail: number, body: Buffer): Promise<Buffer>
@@ -36,7 +40,7 @@ export async function connectToDisplay(
   const answers = new Map<number, { resolve(reply: Buffer): void; reject(error: Error): void }>()
   let sequence = 0
   let received = Buffer.alloc(0)
-  const { promise: root, resolve: greeted, reject: refused } = Promise.withResolvers<number>()
+  const { promise: welcome, resolve: greeted, reject: refused } = Promise.withResolvers<Buffer>()
   let ready = false
 
   const take = (): boolean => {
@@ -47,7 +51,7 @@ export async function connectToDisplay(
       const answer = received.subarray(0, length)
       received = received.subarray(length)
       ready = true
-      if (answer[0] === 1) greeted(firstRoot(answer))
+      if (answer[0] === 1) greeted(answer)
       else refused(new Error(`The display ${display} refused the connection`))
       return true
     }
@@ -88,8 +92,11 @@ export async function connectToDisplay(
     socket.write(Buffer.concat([head, padded(body)]))
     sequence = (sequence + 1) & 0xffff
   }
+  const setup = await welcome
   return {
-    root: await root,
+    root: firstRoot(setup),
+    firstId: setup.readUInt32LE(12),
+    programOf: (id) => (id & ~setup.readUInt32LE(16)) >>> 0,
     request,
     ask: (code, detail, body) =>
       new Promise((resolve, reject) => {
