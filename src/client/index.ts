@@ -1,6 +1,7 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { startRendererBootReporter } from './boot-health.ts'
 import { parseDesktopClientEnvironment } from './environment-contract.ts'
+import { applyPluginGraph } from './plugin-graph.ts'
 
 export { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
 export { rendererBootReport, sendRendererBootReport, startRendererBootReporter } from './boot-health.ts'
@@ -23,6 +24,7 @@ export const inject = [
 export function apply(ctx: PageContext): void {
   const environment = parseDesktopClientEnvironment(location.search)
   if (!environment) return
+  applyPluginGraph(ctx)
   ctx.inject(['loader'], (scope) => {
     scope.effect(
       () =>

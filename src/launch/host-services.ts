@@ -21,6 +21,7 @@ import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.t
 import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
 import type { DesktopNpmRuntime } from '../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
+import { DesktopActionsService } from '../shell/desktop-actions.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import type { FileExporter } from './file-exporter.ts'
 import type { DesktopStartupGeneration } from './startup-generation.ts'
@@ -81,6 +82,7 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
   ctx.provide('desktopPnpmBootstrap', pnpmBootstrap)
   if (git) ctx.provide('desktopGitBootstrap', { gitExecutable: git.gitExecutable, pathDirs: git.pathDirs })
   if (start.npm) ctx.provide('desktopNpm', start.npm)
+  await ctx.plugin(DesktopActionsService, runtime)
 
   const pluginState = {
     profileName,

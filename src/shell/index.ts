@@ -1,13 +1,18 @@
 import { UI_LOCALE_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-locale'
 import type { Context } from '@kestrove-ai/ravlin'
+import { VELQUARIN_GATEWAY_API_KEY_REF } from 'kvr-plugin-velquarin-provider/contracts'
 import { DESKTOP_CLIENT_ENVIRONMENT_GLOBAL } from '../client/environment-contract.ts'
-import { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
-import { registerPrivateRoute } from './private-route.ts'
-import { handleRendererBootRequest } from './renderer-boot.ts'
+import { messageOf } from '../common/message-of.ts'
+import { browserRouting } from './browser-routing.ts'
+import { createDesktopBrowserService } from './desktop-browser-service.ts'
+import { applyPluginGraph } from './plugin-graph.ts'
+import { registerPrivateRoutes } from './private-routes.ts'
 import type { DesktopShellConfig } from './shell-settings.ts'
 import { DESKTOP_SETTINGS_NAMESPACE, desktopLocalePreference, watchStartupSettings } from './shell-settings.ts'
 import { desktopClientEnvironment, desktopShellSpec, settingsValue } from './shell-spec.ts'
+import { createVelquarinWorkbenchSync } from './workbench-session.ts'
 
+export { isDesktopGitBootstrap, isDesktopPnpmBootstrap, isLocalSiteSubprocess } from './service-shapes.ts'
 export { Config, DESKTOP_SETTINGS_NAMESPACE, DesktopSettingsSchema } from './shell-settings.ts'
 export { desktopRendererUrl } from './shell-spec.ts'
 
@@ -28,35 +33,43 @@ export const inject = [
   'workingDirectory',
 ]
 
-/** Brings the desktop into one host generation; the window comes last, so that all it calls is there. */
+const NO_DESKTOP = `kvr-plugin-desktop: this profile is composed with the Velquarin shell, which requires the desktop launcher (desktopRuntime).
+Start it with \`kvr-desktop\`, or select this profile inside the packaged Velquarin application.
+The desktop terminal, profile, and update rows stay inactive in an ordinary KVR boot.
+`
+
+/**
+ * Brings the desktop into one host generation: its services first, then the routes that use them, and
+ * last the window, whose page calls the routes. What is registered last ends first.
+ */
 export async function apply(ctx: Context, config: DesktopShellConfig): Promise<void> {
   const runtime = ctx.get('desktopRuntime')
   if (!runtime) {
-    process.stderr.write(
-      [
-        'kvr-plugin-desktop: this profile is composed with the Velquarin shell, which requires the desktop launcher (desktopRuntime).',
-        'Start it with `kvr-desktop`, or select this profile inside the packaged Velquarin application.',
-        'The desktop terminal, profile, and update rows stay inactive in an ordinary KVR boot.',
-        '',
-      ].join('\n'),
-    )
+    process.stderr.write(NO_DESKTOP)
     return
   }
-  if (ctx.webServer.host !== '127.0.0.1')
-    throw new Error('kvr-plugin-desktop: desktop shell requires a loopback Web server')
+  ctx.provide('desktopBrowser', createDesktopBrowserService())
+  assertHost(ctx)
+  applyPluginGraph(ctx)
+  ctx.effect(() => ctx.systemPrompt.section(browserRouting(ctx.tools)), 'kvr-plugin-desktop: browser routing')
+
+  const syncWorkbenchSession = createVelquarinWorkbenchSync(ctx, runtime)
+  ctx.on('credentials/reference-updated', async (reference) => {
+    if (reference !== VELQUARIN_GATEWAY_API_KEY_REF) return
+    try {
+      await syncWorkbenchSession()
+    } catch (cause) {
+      ctx.logger.error(`kvr-plugin-desktop: failed to synchronize Velquarin workbench cookie: ${messageOf(cause)}`)
+    }
+  })
+
   // Browsers leave the port out of the origin when it is 80, so the address parser forms it.
   const { origin } = new URL(`http://127.0.0.1:${ctx.webServer.port}`)
-
+  registerPrivateRoutes(ctx, { runtime, origin, syncWorkbenchSession })
   ctx.on('webserver/index-inject', (rows) => {
     rows.push({ kind: 'global', name: DESKTOP_CLIENT_ENVIRONMENT_GLOBAL, value: desktopClientEnvironment(runtime) })
   })
-  registerPrivateRoute(
-    ctx,
-    RENDERER_BOOT_REPORT_PATH,
-    'kvr-plugin-desktop: renderer boot report route',
-    (request, response) =>
-      handleRendererBootRequest(request, response, origin, (report) => runtime.reportRendererBoot(report)),
-  )
+
   ctx.effect(
     () => watchStartupSettings(ctx, config, () => runtime.requestRestart()),
     'kvr-plugin-desktop: restart after startup setting change',
@@ -69,4 +82,11 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
     () => runtime.schedule(desktopShellSpec(ctx, config, runtime)),
     'kvr-plugin-desktop: native shell generation',
   )
+}
+
+function assertHost(ctx: Context): void {
+  if (!ctx.get('connection')) throw new Error('kvr-plugin-desktop: the desktop profile did not provide ctx.connection')
+  if (!ctx.get('appExit')) throw new Error('kvr-plugin-desktop: the launcher did not provide ctx.appExit')
+  if (ctx.webServer.host !== '127.0.0.1')
+    throw new Error('kvr-plugin-desktop: desktop shell requires a loopback Web server')
 }

@@ -1,0 +1,41 @@
+import { openExternal, openPath } from 'desktop-webview'
+
+declare module '@kestrove-ai/ravlin' {
+  interface Services {
+    desktopBrowser: DesktopBrowserService
+  }
+}
+
+/** Starts the user's own browser, so that agents reach it. */
+export interface BrowserBootstrap {
+  recover(): Promise<unknown>
+  recoverForProvider?(provider: string): Promise<unknown>
+}
+
+export type DesktopBrowserService = ReturnType<typeof createDesktopBrowserService>
+
+/** What the host's browser packages ask of the desktop. */
+export function createDesktopBrowserService(
+  tabwrightBootstrap?: BrowserBootstrap,
+  system: { openExternal(url: string): Promise<void>; openPath(folder: string): Promise<string> } = {
+    openExternal,
+    openPath,
+  },
+) {
+  return {
+    ...(tabwrightBootstrap && { tabwrightBootstrap }),
+    async launchBrowser(provider: string): Promise<void> {
+      if (!tabwrightBootstrap) throw new Error('BROWSER_LAUNCH_UNAVAILABLE')
+      if (tabwrightBootstrap.recoverForProvider) await tabwrightBootstrap.recoverForProvider(provider)
+      else await tabwrightBootstrap.recover()
+    },
+    async openBrowserExternal(url: string): Promise<void> {
+      const { protocol, href } = new URL(url)
+      if (protocol !== 'https:') throw new Error('BROWSER_INVALID_URL')
+      await system.openExternal(href)
+    },
+    async openBrowserFolder(folder: string): Promise<void> {
+      if (await system.openPath(folder)) throw new Error('BROWSER_EXTENSION_FOLDER_UNAVAILABLE')
+    },
+  }
+}

@@ -1,0 +1,32 @@
+import type { ReportingIdentity, VelquarinProvider } from 'kvr-plugin-velquarin-provider'
+
+/** The present sign-in, with a way to see later whether it still holds. */
+export interface SignedInSession extends ReportingIdentity {
+  isCurrent(): boolean
+}
+
+export function signedInSession(provider: VelquarinProvider | undefined): SignedInSession | undefined {
+  const auth = provider?.auth
+  const request = auth?.requestIdentity()
+  const reporting = auth?.reportingIdentity()
+  if (!auth || !request || !reporting) return undefined
+  return {
+    ...reporting,
+    isCurrent: () =>
+      auth.snapshot().status === 'authenticated' &&
+      auth.isCurrentRequest(request) &&
+      Date.parse(reporting.expiresAt) > Date.now(),
+  }
+}
+
+/** Whose local sites these are: a text to compare, never to read. */
+export function siteOwnerKey(provider: VelquarinProvider | undefined): string | undefined {
+  const { status, tenant, user } = provider?.auth.snapshot() ?? {}
+  return status === 'authenticated' ? JSON.stringify([tenant?.id, user?.id ?? user?.phone ?? null]) : undefined
+}
+
+/** For whom the page remembers something. */
+export function signedInAccount(provider: VelquarinProvider | undefined): string | undefined {
+  const { status, user } = provider?.auth.snapshot() ?? {}
+  return status === 'authenticated' ? user?.id?.trim() || user?.phone?.trim() || undefined : undefined
+}
