@@ -1,4 +1,5 @@
 import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 
 /**
  * The bytes of a file that someone else may have touched: only a regular file, never one behind a
@@ -24,6 +25,16 @@ export function readRegularFile(
     return bytes
   } finally {
     closeSync(descriptor)
+  }
+}
+
+/** Nothing when there is no such file, nor perhaps its folder. */
+export async function readTextIfPresent(file: string): Promise<string | undefined> {
+  try {
+    return await readFile(file, 'utf8')
+  } catch (error) {
+    if (isMissing(error) || (error as NodeJS.ErrnoException).code === 'ENOTDIR') return undefined
+    throw error
   }
 }
 

@@ -5,22 +5,13 @@ import { makePrivateFolder, replacePrivateFile } from '../common/private-file.ts
 import { hasExactKeys } from '../common/records.ts'
 import { readRegularFile } from '../common/regular-file.ts'
 import { inUserData, userDataOf } from '../common/user-data.ts'
-
-export type DesktopMarketProvider = 'disabled' | 'community-market' | 'kvr-market'
+import { type DesktopMarketProvider, type DesktopMarketSnapshot, isMarketProvider } from './market-provider-contract.ts'
 
 /** The loader identities that the choice of a Market switches. */
 export const DESKTOP_MARKET_IDENTITIES = {
   community: { provider: 'community-market', rowId: 'community-market', packageName: 'kvr-community-market' },
   kvrMarket: { provider: 'kvr-market', rowId: 'kvr-market', packageName: 'kvrmarket' },
 } as const
-
-export interface DesktopMarketSnapshot {
-  readonly requested: DesktopMarketProvider
-  /** The provider that the running host has; it can lack the requested one. */
-  readonly effective: DesktopMarketProvider
-  /** Nobody has chosen yet. */
-  readonly legacyDefaulted: boolean
-}
 
 export const DEFAULT_DESKTOP_MARKET_SNAPSHOT: DesktopMarketSnapshot = Object.freeze({
   requested: 'disabled',
@@ -50,7 +41,7 @@ export function readDesktopMarketState(statePath: string): DesktopMarketSnapshot
     if (
       hasExactKeys(state, ['version', 'requested', 'legacyDefaulted']) &&
       state.version === STATE_VERSION &&
-      isProvider(state.requested) &&
+      isMarketProvider(state.requested) &&
       state.legacyDefaulted === false
     ) {
       return chosen(state.requested)
@@ -74,7 +65,7 @@ async function writeDesktopMarketSelection(
   provider: DesktopMarketProvider,
 ): Promise<DesktopMarketSnapshot> {
   assertStatePath(statePath)
-  if (!isProvider(provider)) throw new TypeError('kvr-plugin-desktop: invalid Desktop Market provider')
+  if (!isMarketProvider(provider)) throw new TypeError('kvr-plugin-desktop: invalid Desktop Market provider')
   const refusal = 'kvr-plugin-desktop: Desktop Market state directory must be a real directory'
   makePrivateFolder(path.dirname(statePath), refusal)
   const text = JSON.stringify({ version: STATE_VERSION, requested: provider, legacyDefaulted: false })
@@ -88,7 +79,7 @@ export function desktopMarketSnapshotWithEffective(
   effective: DesktopMarketProvider,
 ): DesktopMarketSnapshot {
   const { requested, legacyDefaulted } = current
-  if (![requested, current.effective, effective].every(isProvider) || typeof legacyDefaulted !== 'boolean') {
+  if (![requested, current.effective, effective].every(isMarketProvider) || typeof legacyDefaulted !== 'boolean') {
     throw new TypeError('kvr-plugin-desktop: invalid Desktop Market snapshot')
   }
   return Object.freeze({ requested, effective, legacyDefaulted })
@@ -96,10 +87,6 @@ export function desktopMarketSnapshotWithEffective(
 
 function chosen(provider: DesktopMarketProvider): DesktopMarketSnapshot {
   return Object.freeze({ requested: provider, effective: provider, legacyDefaulted: false })
-}
-
-function isProvider(value: unknown): value is DesktopMarketProvider {
-  return value === 'disabled' || value === 'community-market' || value === 'kvr-market'
 }
 
 function assertStatePath(statePath: string): void {

@@ -1,6 +1,7 @@
 import type { LoaderPatch } from '@kestrove-ai/kvr-app-boot'
 import { messageOf } from '../common/message-of.ts'
-import { DESKTOP_MARKET_IDENTITIES, type DesktopMarketProvider } from './desktop-market-state.ts'
+import { DESKTOP_MARKET_IDENTITIES } from './desktop-market-state.ts'
+import type { DesktopMarketProvider } from './market-provider-contract.ts'
 import { validateKvrMarketBundlePatches, validateMarketPackage } from './market-rows.ts'
 
 /** The Market that this start runs, with the rows that it brings. */

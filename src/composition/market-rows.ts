@@ -1,8 +1,9 @@
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/kvr-app-boot'
 import { messageOf } from '../common/message-of.ts'
 import { DESKTOP_PACKAGE_URL, resolveOverlayPackage } from '../packages/package-overlay.ts'
-import { DESKTOP_MARKET_IDENTITIES, type DesktopMarketProvider } from './desktop-market-state.ts'
+import { DESKTOP_MARKET_IDENTITIES } from './desktop-market-state.ts'
 import { allRows, composeRows, groupRows, isInsert } from './loader-rows.ts'
+import type { DesktopMarketProvider } from './market-provider-contract.ts'
 
 const IDENTITIES = Object.values(DESKTOP_MARKET_IDENTITIES)
 

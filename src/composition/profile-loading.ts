@@ -22,7 +22,8 @@ import {
 import { DESKTOP_PACKAGE_NAME, QZ_BOT_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../profiles/product-bundles.ts'
 import { activeDesktopProfileLayers } from '../profiles/profile-bundles.ts'
 import { manifestPath, profileBundles, withProfileSection } from '../profiles/profile-manifest.ts'
-import { DESKTOP_MARKET_IDENTITIES, type DesktopMarketProvider } from './desktop-market-state.ts'
+import { DESKTOP_MARKET_IDENTITIES } from './desktop-market-state.ts'
+import type { DesktopMarketProvider } from './market-provider-contract.ts'
 import { loadDesktopOverlayPatches } from './patch-file.ts'
 import { migrateRemoteControlSelection } from './remote-control.ts'
 

@@ -5,8 +5,9 @@ import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { DESKTOP_BASE_BUNDLES } from '../profiles/product-bundles.ts'
-import { DEFAULT_DESKTOP_MARKET_SNAPSHOT, type DesktopMarketProvider } from './desktop-market-state.ts'
+import { DEFAULT_DESKTOP_MARKET_SNAPSHOT } from './desktop-market-state.ts'
 import { composeRows } from './loader-rows.ts'
+import type { DesktopMarketProvider } from './market-provider-contract.ts'
 import { type PreparedDesktopProfile, prepareDesktopProfile } from './profile.ts'
 
 interface Start {

@@ -34,13 +34,13 @@ import { desktopLayer, WITHOUT_SCHEDULE } from './desktop-layer.ts'
 import {
   DEFAULT_DESKTOP_MARKET_SNAPSHOT,
   DESKTOP_MARKET_IDENTITIES,
-  type DesktopMarketSnapshot,
   desktopMarketSnapshotWithEffective,
 } from './desktop-market-state.ts'
 import { launcherOverrides } from './launcher-overrides.ts'
 import { legacyAgentPresetPatches } from './legacy-agent-presets.ts'
 import { assertUniqueEntryIds, composeRows } from './loader-rows.ts'
 import { composeMarket } from './market-provider.ts'
+import type { DesktopMarketSnapshot } from './market-provider-contract.ts'
 import { assertEffectiveMarketRows, filterMarketProviderPatches } from './market-rows.ts'
 import { nativeBotPatches } from './native-bot-profile.ts'
 import { type DesktopSkippedOptionalEntry, omitUnresolvedOptionalEntries } from './optional-entries.ts'

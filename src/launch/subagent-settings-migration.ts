@@ -1,16 +1,15 @@
-import { readFile, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type { Services } from '@kestrove-ai/ravlin'
-import { parse } from 'yaml'
 import { isAbsolutePath } from '../common/absolute-path.ts'
+import { readLegacySettings } from '../common/legacy-settings.ts'
 import { replacePrivateFile } from '../common/private-file.ts'
 import { isRecord } from '../common/records.ts'
-import { isMissing } from '../common/regular-file.ts'
+import { readTextIfPresent } from '../common/regular-file.ts'
 
 const NAMESPACE = 'subagent-model-selection-settings'
 const LEGACY_SECTION = 'subagent-model-selection'
-const SOURCES = ['settings.yaml', 'settings.yaml.imported']
 const CHECKPOINT = 'desktop-subagent-settings-migration.json'
 const UNCHANGED = 'original file remains unchanged'
 
@@ -27,8 +26,8 @@ export async function migrateLegacySubagentSettings(home: string, settings: Sett
   const pending = async () => {
     if (!(await mayMigrate(checkpoint, profileDocument))) return undefined
     const row = settings.describe().find(({ ns }) => ns === NAMESPACE)
-    const legacy = row && (await readLegacySection(home))
-    return legacy && { row, section: legacy.section }
+    const legacy = row && (await readLegacySettings(home, LEGACY_SECTION))
+    return legacy && { row, section: legacy.value }
   }
   // Almost every start has nothing to do, and needs no lock to see that.
   if (!(await pending())) return false
@@ -52,22 +51,12 @@ export async function migrateLegacySubagentSettings(home: string, settings: Sett
 
 /** Not after it was done, nor for another profile than the one for which it began. */
 async function mayMigrate(checkpoint: string, profileDocument: string): Promise<boolean> {
-  const text = await readIfPresent(checkpoint)
+  const text = await readTextIfPresent(checkpoint)
   if (text === undefined) return true
   const state = parseJson(text)
   if (!isRecord(state) || !isAbsolutePath(state.profileDocument) || typeof state.complete !== 'boolean')
     throw new Error('Invalid subagent settings migration checkpoint')
   return !state.complete && state.profileDocument === profileDocument
-}
-
-async function readLegacySection(home: string): Promise<{ section: unknown } | undefined> {
-  for (const name of SOURCES) {
-    const text = await readIfPresent(path.join(home, name))
-    // The parser's pretty messages quote the document, which may hold keys and passwords.
-    const document: unknown = text && parse(text, { prettyErrors: false })
-    if (isRecord(document) && LEGACY_SECTION in document) return { section: document[LEGACY_SECTION] }
-  }
-  return undefined
 }
 
 function hasDefaults({ user, value }: { user: unknown; value: unknown }): boolean {
@@ -90,15 +79,6 @@ function legacyChoice(section: unknown): { enabled: boolean; allowedModels: unkn
     routes.add(key)
   }
   return { enabled, allowedModels }
-}
-
-async function readIfPresent(file: string): Promise<string | undefined> {
-  try {
-    return await readFile(file, 'utf8')
-  } catch (error) {
-    if (isMissing(error)) return undefined
-    throw error
-  }
 }
 
 function parseJson(text: string): unknown {

@@ -1,0 +1,22 @@
+import path from 'node:path'
+import { parse } from 'yaml'
+import { isRecord } from './records.ts'
+import { readTextIfPresent } from './regular-file.ts'
+
+/** The host renames its old document once it has taken over what it knows. */
+const DOCUMENTS = ['settings.yaml', 'settings.yaml.imported']
+
+/** What an earlier version kept under this key, when the settings were those of the whole home. Nobody writes there. */
+export async function readLegacySettings(
+  home: string,
+  key: string,
+): Promise<{ file: string; value: unknown } | undefined> {
+  for (const name of DOCUMENTS) {
+    const file = path.join(home, name)
+    const text = await readTextIfPresent(file)
+    // The parser's pretty messages quote the document, which may hold keys and passwords.
+    const document: unknown = text && parse(text, { prettyErrors: false })
+    if (isRecord(document) && Object.hasOwn(document, key)) return { file, value: document[key] }
+  }
+  return undefined
+}
