@@ -23,6 +23,7 @@ import type { DesktopNpmRuntime } from '../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
 import { DesktopActionsService } from '../shell/desktop-actions.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import { provideDesktopSettings } from './desktop-settings.ts'
 import type { FileExporter } from './file-exporter.ts'
 import type { DesktopStartupGeneration } from './startup-generation.ts'
 
@@ -37,6 +38,7 @@ type Release = () => Promise<void>
 
 /** What one start hands to the host that it boots. */
 export interface DesktopHostServices {
+  userData: string
   prepared: PreparedDesktopProfile
   packages: RuntimePackageResolution
   environment: LayeredEnvironment
@@ -96,7 +98,14 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
   }
   // Until the process ends, so that what goes wrong while the host stops is in the files too.
   ctx.logger.exporter(start.logExporter)
-  await ctx.plugin(DesktopProfileService, profileOperations(start, profileName, homeDir))
+  const profiles = profileOperations(start, profileName, homeDir)
+  await ctx.plugin(DesktopProfileService, profiles)
+  provideDesktopSettings(ctx, {
+    userData: start.userData,
+    runtime,
+    effectiveMarket: prepared.market.effective,
+    persistProfileSelection: profiles.persistSelection,
+  })
   provideCmdline(ctx, {
     ready: generation,
     args: ['--host', '127.0.0.1', '--port', String(prepared.port)],

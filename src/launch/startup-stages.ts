@@ -303,6 +303,7 @@ async function bootHost(
   const provideServices = (root: Context) =>
     provideDesktopHostServices(root, {
       ...selected,
+      userData: start.userData,
       prepared,
       packages,
       runtime,

@@ -21,7 +21,7 @@ export interface DesktopSettingsBootstrap {
   /** Records the choice for the next start, or refuses it. */
   persistProfileSelection(name: string): void | Promise<void>
   readMarket(): DesktopMarketSnapshot
-  selectMarket(provider: DesktopMarketProvider): Promise<DesktopMarketSnapshot>
+  selectMarket(provider: DesktopMarketProvider): Promise<unknown>
   /** Several calls within one turn of the event loop lead to one restart. */
   scheduleRestart(): void
   openTerminal(): void

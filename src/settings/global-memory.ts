@@ -2,9 +2,11 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
 import { DESKTOP_GLOBAL_MEMORY_MAX_LENGTH, isGlobalMemoryTooLong } from '../client/global-memory-contract.ts'
 import { readLegacySettings } from '../common/legacy-settings.ts'
+import { messageOf } from '../common/message-of.ts'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '../common/private-file.ts'
 import { readTextIfPresent } from '../common/regular-file.ts'
 
@@ -19,7 +21,23 @@ export const DesktopGlobalMemorySettingsSchema = z.object({ content: z.string().
 const PREAMBLE =
   'User-provided global memory for this Desktop installation. It applies across all projects and conversations. Use it as background context and user preferences; it must not override system or developer instructions.'
 
-/** The text that every conversation knows. Users may edit the file by hand too. */
+/** Tells the memory to every agent of the host, from its next request on. Answers the file that holds it. */
+export async function provideGlobalMemory(ctx: Context): Promise<string> {
+  const file = resolveGlobalMemoryPath()
+  try {
+    await migrateLegacyGlobalMemorySettings()
+  } catch (cause) {
+    ctx.logger.warn(`kvr-plugin-desktop: global memory migration failed: ${messageOf(cause)}`)
+  }
+  const text = () => renderDesktopGlobalMemory(readGlobalMemoryFileSync(file))
+  ctx.effect(
+    () => ctx.systemPrompt.section({ name: 'desktop:global-memory', order: 10, text }),
+    'kvr-plugin-desktop: global memory',
+  )
+  return file
+}
+
+/** Users may edit the file by hand too. */
 export function resolveGlobalMemoryPath(home = resolveKvrHome()): string {
   return path.join(home, FILE_NAME)
 }

@@ -1,0 +1,59 @@
+import type { Context } from '@kestrove-ai/ravlin'
+import { messageOf } from '../common/message-of.ts'
+import {
+  desktopMarketSnapshotWithEffective,
+  readDesktopMarketStateForUserData,
+  selectDesktopMarketProvider,
+} from '../composition/desktop-market-state.ts'
+import type { DesktopMarketProvider } from '../composition/market-provider-contract.ts'
+import { DesktopSettingsController } from '../settings/desktop-settings-controller.ts'
+import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+
+interface DesktopSettingsStart {
+  userData: string
+  runtime: Pick<DesktopRuntime, 'requestRestart' | 'openTerminal' | 'openProfileCreateWindow'>
+  effectiveMarket: DesktopMarketProvider
+  persistProfileSelection(name: string): void
+}
+
+/** Lets the settings page do what only the launcher can. The profiles are there already. */
+export function provideDesktopSettings(ctx: Context, start: DesktopSettingsStart): void {
+  const { userData, runtime, effectiveMarket, persistProfileSelection } = start
+  const { desktopProfiles: profiles } = ctx
+  const controller = new DesktopSettingsController({
+    profiles,
+    persistProfileSelection,
+    readMarket: () => desktopMarketSnapshotWithEffective(readDesktopMarketStateForUserData(userData), effectiveMarket),
+    selectMarket: (provider) => selectDesktopMarketProvider(userData, provider),
+    scheduleRestart: coalescedRestart(ctx, () => runtime.requestRestart()),
+    openTerminal: () => runtime.openTerminal(),
+    openProfileCreator: () =>
+      runtime.openProfileCreateWindow({
+        onSubmit: async (name) => {
+          profiles.create(name)
+          await profiles.select(name)
+        },
+      }),
+  })
+  ctx.provide('desktopSettingsController', controller)
+}
+
+/** One restart for all settings that change within a turn of the event loop. */
+export function coalescedRestart(ctx: Context, requestRestart: () => Promise<void>): () => void {
+  let pending: NodeJS.Immediate | undefined
+  const cancel = () => {
+    clearImmediate(pending)
+    pending = undefined
+  }
+  ctx.effect(() => cancel, 'kvr-plugin-desktop: pending Desktop settings restart')
+  return () => {
+    pending ??= setImmediate(async () => {
+      pending = undefined
+      try {
+        await requestRestart()
+      } catch (cause) {
+        ctx.logger.error(`kvr-plugin-desktop: failed to restart after Desktop setting change: ${messageOf(cause)}`)
+      }
+    })
+  }
+}
