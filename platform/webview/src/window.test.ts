@@ -1,8 +1,5 @@
-import type { ChildProcess } from 'node:child_process'
 import { spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findChromium } from './browser/find.ts'
@@ -10,54 +7,32 @@ import type { Window, WindowEvents } from './index.ts'
 import {
   allWindows,
   app,
-  createChildView,
   createWindow,
   displayAtCursor,
   primaryDisplay,
   showMessageBox,
   showOpenDialog,
-  theme,
 } from './index.ts'
 import type { DesktopPage } from './page/page.ts'
-import { endBrowsers, pages } from './runtime.ts'
+import { pages } from './runtime.ts'
+import { hasDisplay, startDisplay } from './test-display.ts'
 import type { XConnection } from './x11/connection.ts'
-import { connectToDisplay, words } from './x11/connection.ts'
+import { words } from './x11/connection.ts'
 import { nativeWindows } from './x11/windows.ts'
 
-const folder = path.join(tmpdir(), `webview-window-${process.pid}`)
 /** On a busy machine. */
 const patience = { timeout: 4000 }
-let display: ChildProcess
+let display: Awaited<ReturnType<typeof startDisplay>>
+let folder: string
 let x: XConnection
 
-// Everything here needs a screen; Xvfb is one that nobody has to look at.
-describe.skipIf(!existsSync('/usr/bin/Xvfb'))('on a display', () => {
+describe.skipIf(!hasDisplay)('on a display', () => {
   beforeAll(async () => {
-    mkdirSync(folder)
-    display = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '2560x1800x24'], {
-      stdio: ['ignore', 'pipe', 'ignore'],
-    })
-    const [number] = await once(display.stdout!, 'data')
-    process.env.DISPLAY = `:${String(number).trim()}`
-    // Twice as dense as usual, so that nobody mixes up the pixels of the display and those of the page.
-    const dense = path.join(folder, 'chromium')
-    writeFileSync(dense, `#!/bin/sh\nexec "${findChromium()}" --force-device-scale-factor=2 "$@"\n`, { mode: 0o755 })
-    process.env.KVR_CHROMIUM = dense
-    x = await connectToDisplay(
-      process.env.DISPLAY,
-      () => undefined,
-      () => undefined,
-    )
-    app.setPath('userData', folder)
-    app.on('windowsClosed', () => undefined)
+    display = await startDisplay()
+    ;({ x, folder } = display)
   })
 
-  afterAll(async () => {
-    await endBrowsers()
-    x.close()
-    display.kill()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
-  })
+  afterAll(() => display.end())
 
   test('a window is out of sight until it is shown, and its close button asks first', async () => {
     const window = createWindow({ title: 'Main', width: 700, height: 500, minWidth: 300 })
@@ -111,6 +86,56 @@ describe.skipIf(!existsSync('/usr/bin/Xvfb'))('on a display', () => {
     window.destroy()
   })
 
+  test('a small window in the corner leaves the keyboard where it is, also when it has changed its size out of sight', async () => {
+    const main = createWindow()
+    await main.page.load('data:text/html,main')
+    const focused = next(main, 'focus')
+    main.show()
+    await focused
+    const card = createWindow({ width: 300, height: 150, resizable: false, frameless: true, alwaysOnTop: true })
+    await card.page.load('data:text/html,<input autofocus>')
+    const { workArea } = await primaryDisplay()
+    const corner = (height: number) => ({
+      x: workArea.width - 316,
+      y: workArea.height - height - 16,
+      width: 300,
+      height,
+    })
+    const state = '[screenX, screenY, innerWidth, innerHeight, document.hasFocus()]'
+    for (const height of [150, 100]) {
+      card.setBounds(corner(height))
+      const shown = next(card, 'show')
+      card.showInactive()
+      await shown
+      const { x, y, width } = corner(height)
+      await vi.waitFor(
+        async () => expect(await card.page.runScript(state)).toEqual([x, y, width, height, false]),
+        patience,
+      )
+      expect([main.focused, card.focused]).toEqual([true, false])
+      const hidden = next(card, 'hide')
+      card.hide()
+      await hidden
+    }
+    card.destroy()
+
+    main.setBounds({ x: 9000, y: -50, height: 90_000 })
+    await vi.waitFor(async () => {
+      const [x, y, width, height] = await main.page.runScript<number[]>('[screenX, screenY, innerWidth, innerHeight]')
+      expect([x! + width!, y]).toEqual([workArea.width, 0])
+      expect(Math.abs(height! - workArea.height)).toBeLessThan(2)
+    }, patience)
+    // Nobody here looks after windows, and yet it can be put away and comes back.
+    main.minimize()
+    await vi.waitFor(async () => expect(await main.page.runScript('document.hidden')).toBe(true), patience)
+    main.restore()
+    await vi.waitFor(
+      async () => expect(await main.page.runScript('[document.hidden, document.hasFocus()]')).toEqual([false, true]),
+      patience,
+    )
+    main.destroy()
+  })
+
   test('a title that the page may not change stays the one that the window was given', async () => {
     const window = createWindow({ title: 'Given' })
     window.page.on('titleChanged', (event) => event.cancel())
@@ -162,39 +187,6 @@ describe.skipIf(!existsSync('/usr/bin/Xvfb'))('on a display', () => {
     const files = await open({ files: true })
     await press(files.page, 'Escape')
     expect(await files.answer).toEqual({ cancelled: true, paths: [] })
-  })
-
-  test('a child view is drawn in its window, takes what the user does there, and keeps its own storage', async () => {
-    const window = createWindow({ width: 600, height: 400 })
-    await window.page.load('data:text/html,<body style="background:white">')
-    window.show()
-    const view = createChildView({ partition: 'view' })
-    window.addView(view)
-    view.setBounds({ x: 100, y: 50, width: 300, height: 200 })
-    view.setVisible(true)
-    await view.page.load(
-      'data:text/html,<body style="margin:0;background:rgb(0,128,0)"><input style="width:90px;height:40px">',
-    )
-    const middle = { x: 300, y: 200, width: 1, height: 1 }
-    await vi.waitFor(async () => {
-      const [blue, green] = (await window.page.capture(middle)).bitmap()
-      expect(Math.abs(green! - 128) + blue!).toBeLessThan(8)
-    }, patience)
-    const point = { x: 110, y: 60, button: 'left', clickCount: 1 }
-    await window.page.debugger.attach()
-    for (const type of ['mousePressed', 'mouseReleased'])
-      await window.page.debugger.send('Input.dispatchMouseEvent', { type, ...point })
-    await window.page.debugger.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'k', text: 'k' })
-    await vi.waitFor(
-      async () => expect(await view.page.runScript(`document.querySelector('input').value`)).toBe('k'),
-      patience,
-    )
-
-    theme.source = 'dark'
-    expect(await view.page.runScript(`matchMedia('(prefers-color-scheme: dark)').matches`)).toBe(true)
-    theme.source = 'system'
-    window.destroy()
-    await vi.waitFor(() => expect(view.page.destroyed).toBe(true), patience)
   })
 })
 
