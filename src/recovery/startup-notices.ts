@@ -1,4 +1,4 @@
-import type { MessageBoxOptions } from 'desktop-webview'
+import type { MessageBoxOptions, Notice } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import type { DesktopInstallRecoveryStore, DesktopInstallRecoveryTransaction } from './install-recovery.ts'
@@ -28,18 +28,56 @@ const INSTALL_ROLLBACK = {
   },
 }
 
+const CHECKPOINT_RESTORE = {
+  en: {
+    title: 'Last healthy configuration restored',
+    message: (name: string) => `Velquarin restored Profile “${name}” from the last successful startup.`,
+    detail:
+      'Diagnostics were saved locally when possible. When dependency declarations were restored, plugin dependencies were synchronized from the lockfile. Velquarin will now restart.',
+    setAside: 'Files that had been changed since that startup were set aside:',
+    button: 'Restart',
+  },
+  zh: {
+    title: '已恢复最近一次可用配置',
+    message: (name: string) => `Velquarin 已恢复最近一次成功启动的配置「${name}」。`,
+    detail:
+      '诊断信息已尽可能保存在本地；如果恢复涉及依赖声明，插件依赖也已按锁文件重新同步。Velquarin 现在将重新启动。',
+    setAside: '此后被更改过的文件已另行保存：',
+    button: '重新启动',
+  },
+}
+
 /** Answers whether the user has seen it. */
-export async function showInstallRollbackNotice(
+export function showInstallRollbackNotice(
   packageName: string,
   options: NoticeOptions,
   filesSetAside: readonly string[] = [],
 ): Promise<boolean> {
-  const { title, message, detail, setAside, button } = INSTALL_ROLLBACK[options.locale]
+  return showNotice('install rollback', INSTALL_ROLLBACK, packageName, options, filesSetAside)
+}
+
+/** Settles when the user has closed it. */
+export function showProfileCheckpointRestoreNotice(
+  profileName: string,
+  options: NoticeOptions,
+  filesSetAside: readonly string[] = [],
+): Promise<boolean> {
+  return showNotice('profile restore', CHECKPOINT_RESTORE, profileName, options, filesSetAside)
+}
+
+async function showNotice(
+  what: string,
+  texts: typeof CHECKPOINT_RESTORE,
+  name: string,
+  { locale, show, logger }: NoticeOptions,
+  filesSetAside: readonly string[],
+): Promise<boolean> {
+  const { title, message, detail, setAside, button } = texts[locale]
   try {
-    await options.show({
+    await show({
       type: 'info',
       title,
-      message: message(packageName),
+      message: message(name),
       detail: filesSetAside.length ? [detail, '', setAside, ...filesSetAside].join('\n') : detail,
       buttons: [button],
       defaultId: 0,
@@ -47,7 +85,7 @@ export async function showInstallRollbackNotice(
     })
     return true
   } catch (error) {
-    options.logger.error(`kvr-plugin-desktop: failed to show install rollback notice: ${messageOf(error)}`)
+    logger.error(`kvr-plugin-desktop: failed to show ${what} notice: ${messageOf(error)}`)
     return false
   }
 }
@@ -65,5 +103,40 @@ export async function settleInstallRollback(
     else await installRecovery.markRollbackNotified(transactionId)
   } catch (error) {
     options.logger.error(`kvr-plugin-desktop: failed to persist install rollback notice: ${messageOf(error)}`)
+  }
+}
+
+interface NotificationOptions {
+  notify(notice: Notice): void
+  logger: { error(text: string): void }
+}
+
+export function notifySkippedOptionalEntries(
+  [first, ...others]: readonly { name: string }[],
+  options: NotificationOptions,
+): void {
+  if (!first) return
+  const more = others.length ? ` and ${others.length} more` : ''
+  const body = `${first.name} is not installed in this profile${more}.`
+  notify('skipped plugin notification', { title: 'Skipped Unavailable UI Plugin', body }, options)
+}
+
+export function notifyWindowsVolumeConcerns([first]: readonly { label: string }[], options: NotificationOptions): void {
+  if (!first) return
+  const place = first.label || 'A configured path'
+  const body = `${place} is on a volume that may break sandboxed commands or plugin installs.`
+  notify('Windows volume warning', { title: 'Storage May Be Unsupported', body }, options)
+}
+
+export function notifyProfileRecovery(profileName: string, options: NotificationOptions): void {
+  const body = `Reopened last-known-good profile ${profileName}.`
+  notify('profile recovery notification', { title: 'Unable to Open Profile', body }, options)
+}
+
+function notify(what: string, notice: Notice, options: NotificationOptions): void {
+  try {
+    options.notify(notice)
+  } catch (error) {
+    options.logger.error(`kvr-plugin-desktop: failed to show ${what}: ${messageOf(error)}`)
   }
 }

@@ -1,0 +1,213 @@
+import { randomUUID } from 'node:crypto'
+import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+import { messageOf } from '../common/message-of.ts'
+import { materializeProfile, type ProfileMaterializationOptions } from '../packages/profile-materializer.ts'
+import { createDesktopWebProfile, isSelectable, listDesktopProfiles } from '../profiles/profile-manager.ts'
+import { manifestPath } from '../profiles/profile-manifest.ts'
+import { assertDesktopProfileName } from '../profiles/profile-name.ts'
+import {
+  markDesktopProfileFailed,
+  readDesktopProfileState,
+  selectDesktopProfile,
+} from '../profiles/profile-selection-state.ts'
+import type { DesktopInstallRecoveryStore } from './install-recovery.ts'
+import { DesktopProfileCheckpoint } from './profile-checkpoint.ts'
+
+export interface RecoveryActionsOptions {
+  userDataDir: string
+  home: string
+  profileStatePath: string
+  /** The profile that this start runs. */
+  profileName: string
+  generationId: string
+  installRecovery: Pick<DesktopInstallRecoveryStore, 'read' | 'restore'>
+  installation: Omit<ProfileMaterializationOptions, 'profileDir'>
+  /** Answers whether the host is stopped. */
+  stopHost(): Promise<boolean>
+  /** Answers the archive. */
+  exportDiagnostics?: () => Promise<string>
+  logger: Logger
+}
+
+interface Logger {
+  error(text: string): void
+}
+
+export interface DesktopStartupRecoveryProfileEntry {
+  name: string
+  current: boolean
+  selectable: boolean
+}
+
+/** The return to the profile that last started well, which waits for the request for it to be answered. */
+export interface PreparedProfileRollback {
+  targetProfile: string
+  /** Answers the copies of what was replaced. */
+  run(): Promise<string[]>
+}
+
+const APP = 'kvr-plugin-desktop'
+
+/** What one start can do about which profile the next one runs, and how that profile looks then. */
+export class RecoveryActions {
+  /** Whoever shows it hands it back with the one profile action that this start allows. */
+  readonly token = randomUUID()
+  private readonly options: RecoveryActionsOptions
+  private used = false
+  private rollbackPrepared = false
+
+  constructor(options: RecoveryActionsOptions) {
+    this.options = options
+  }
+
+  list(): DesktopStartupRecoveryProfileEntry[] {
+    return listDesktopProfiles(this.options.home).map(({ name, webCapable, problem }) => ({
+      name,
+      current: name === this.options.profileName,
+      selectable: webCapable && problem === undefined,
+    }))
+  }
+
+  switchProfile(name: string, token: string): void {
+    const { home, profileStatePath } = this.options
+    this.use(token)
+    assertDesktopProfileName(name)
+    this.lastKnownGood()
+    if (!isSelectable(home, name)) throw new Error(`${APP}: Profile ${JSON.stringify(name)} is unavailable`)
+    selectDesktopProfile(profileStatePath, home, name)
+  }
+
+  createProfile(name: string): void {
+    const { home, profileStatePath } = this.options
+    assertDesktopProfileName(name)
+    this.lastKnownGood()
+    createDesktopWebProfile(home, name)
+    selectDesktopProfile(profileStatePath, home, name)
+  }
+
+  /** From the recovery window. Answers the copies of what was replaced. */
+  async restoreLastKnownGoodProfile(token: string): Promise<string[]> {
+    this.use(token)
+    const { generationId, home, profileStatePath } = this.options
+    const target = this.restorable()
+    const filesSetAside = await this.restore(target, `manual-${generationId}-${randomUUID()}`)
+    selectDesktopProfile(profileStatePath, home, target.profileName)
+    return filesSetAside
+  }
+
+  /** For the settings page. Refuses at once what can't be done. */
+  prepareRollback(): PreparedProfileRollback {
+    if (this.rollbackPrepared) throw new Error(`${APP}: a last-known-good Profile restore is already pending`)
+    const { generationId, profileName, profileStatePath } = this.options
+    const target = this.restorable()
+    this.rollbackPrepared = true
+    return {
+      targetProfile: target.profileName,
+      run: async () => {
+        const { active, lastKnownGood } = readDesktopProfileState(profileStatePath)
+        if (active !== profileName || lastKnownGood !== target.profileName) {
+          throw new Error(`${APP}: Profile selection changed before recovery`)
+        }
+        const filesSetAside = await this.restore(target, `manual-${generationId}`)
+        markDesktopProfileFailed(profileStatePath, profileName)
+        return filesSetAside
+      },
+    }
+  }
+
+  private use(token: string): void {
+    if (token !== this.token || this.used) {
+      throw new Error(`${APP}: the Profile recovery action is no longer valid`)
+    }
+    this.used = true
+  }
+
+  /** Nothing is done to a profile that this start does not run. */
+  private lastKnownGood(): string {
+    const { active, lastKnownGood } = readDesktopProfileState(this.options.profileStatePath)
+    if (active !== this.options.profileName) throw new Error(`${APP}: active Profile changed before recovery`)
+    return lastKnownGood
+  }
+
+  private restorable() {
+    const { userDataDir, home, logger } = this.options
+    const profileName = this.lastKnownGood()
+    const profile = listDesktopProfiles(home).find(({ name }) => name === profileName)
+    if (!profile?.webCapable || profile.problem !== undefined) {
+      throw new Error(`${APP}: last-known-good Profile is unavailable`)
+    }
+    const checkpoint = profile.exists ? profileCheckpoint({ userDataDir, home, profileName, logger }) : undefined
+    if (!checkpoint?.inspectRestore().snapshotExists) {
+      throw new Error(`${APP}: no healthy configuration snapshot is available`)
+    }
+    return { profileName, profileDir: profile.dir, checkpoint }
+  }
+
+  private async restore(
+    { profileName, profileDir, checkpoint }: ReturnType<RecoveryActions['restorable']>,
+    attemptId: string,
+  ): Promise<string[]> {
+    const { installation, logger, stopHost } = this.options
+    if (!(await stopHost())) throw new Error(`${APP}: Host could not be stopped safely for Profile recovery`)
+    await this.saveDiagnostics()
+    await this.takeBackInstall(profileName)
+    // The terminal may be installing something.
+    const { status, filesSetAside } = await withFileLock(manifestPath(profileDir), () =>
+      checkpoint.restoreLatest(attemptId),
+    )
+    if (status !== 'restored' || !(await installRestoredPackages({ ...installation, profileDir }, logger))) {
+      throw new Error(`${APP}: healthy Profile snapshot was not restored`)
+    }
+    return filesSetAside
+  }
+
+  private async saveDiagnostics(): Promise<void> {
+    const { exportDiagnostics, logger } = this.options
+    if (!exportDiagnostics) return
+    try {
+      const archive = await exportDiagnostics()
+      logger.error(`${APP}: startup diagnostics saved before profile restore: ${archive}`)
+    } catch (error) {
+      logger.error(`${APP}: failed to export diagnostics before profile restore: ${messageOf(error)}`)
+    }
+  }
+
+  /** The next start would ask about an install whose changes are gone, and could bring back what was before it. */
+  private async takeBackInstall(profileName: string): Promise<void> {
+    const { installRecovery, logger } = this.options
+    try {
+      const install = await installRecovery.read()
+      if (install?.profileName !== profileName || install.phase === 'verified') return
+      await installRecovery.restore(install.transactionId, install.failureReason ?? 'startup-failed')
+    } catch (error) {
+      logger.error(`${APP}: failed to take back a plugin install before profile restore: ${messageOf(error)}`)
+    }
+  }
+}
+
+/** The checkpoint that the desktop keeps of a profile. */
+export function profileCheckpoint(profile: {
+  userDataDir: string
+  home: string
+  profileName: string
+  logger: Logger
+}): DesktopProfileCheckpoint {
+  const { home, ...options } = profile
+  const profileDir = resolveProfileDir(profile.profileName, home)
+  return new DesktopProfileCheckpoint({ ...options, profileDir, provider: 'desktop-profile' })
+}
+
+/** A restored profile names its earlier packages again, but others may still be in their place. */
+export async function installRestoredPackages(
+  installation: ProfileMaterializationOptions,
+  logger: Logger,
+): Promise<boolean> {
+  try {
+    await materializeProfile(installation)
+    return true
+  } catch (error) {
+    logger.error(`${APP}: restored profile dependency synchronization failed: ${messageOf(error)}`)
+    return false
+  }
+}
