@@ -79,6 +79,8 @@ export class ChildView implements View {
     )
     this.page.on('navigated', () => {
       this.#format = 'png'
+      // The first site takes something of its window's height for itself.
+      this.#resize()
     })
     // A page in a window that nobody has seen may not be drawn before it is asked for its picture.
     this.page.on('loadFinished', async () => {
@@ -135,7 +137,7 @@ export class ChildView implements View {
       this.#focused = input
       this.#rest()
     } else if (kind === 'resized') {
-      await this.#owner?.page.readZoom()
+      await this.#owner?.page.zoom.read().catch(() => undefined)
       this.#place()
     }
   }
