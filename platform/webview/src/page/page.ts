@@ -21,10 +21,7 @@ import { fromBrowser, toBrowser } from './private-address.ts'
 import { watchRequests } from './requests.ts'
 import type { BridgeScript } from './world-link.ts'
 import { WorldLink } from './world-link.ts'
-
-/** The browser's own steps around 100 %, which its zoom keys take. */
-const ZOOM_FACTORS = [0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75]
-const NATURAL_ZOOM = 4
+import { PageZoom } from './zoom.ts'
 
 const NOTED_TIMEOUT_MS = 2000
 
@@ -48,6 +45,7 @@ export interface PageHost {
 export class DesktopPage extends Emitter<PageEvents> implements Page {
   readonly session: StorageSession
   readonly debugger: ProtocolClient
+  readonly zoom: PageZoom
   readonly browser: Promise<Browser>
   readonly frames = new FrameTree()
   /** Resolves when the browser has the page, and rejects when it could not be opened. */
@@ -69,7 +67,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   readonly #host: PageHost | undefined
   readonly #world = new WorldLink(this.frames, (frame, message) => this.#hear(frame, message))
   #fixedTitle: string | undefined
-  #zoomLevel = 0
   #new = true
   #crashed = false
   #visited: Page['history'] = { entries: [], index: 0 }
@@ -77,8 +74,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   #prepared: Promise<void> | undefined
   #historyRead: Promise<void> | undefined
   #zoomRead: Promise<void> | undefined
-  /** Ends when the browser has heard every key so far. */
-  #pressed: Promise<unknown> = Promise.resolve()
 
   constructor(opening: Promise<OpenedPage>, session: StorageSession, bridge?: Promise<BridgeScript>, host?: PageHost) {
     super()
@@ -89,6 +84,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.opened = Promise.all([opening, bridge]).then(([page, script]) => this.#begin(page, script))
     this.opened.catch(() => this.gone())
     this.debugger = new ProtocolClient(this.opened, () => this.used())
+    this.zoom = new PageZoom(this.opened, (on) => this.#world.speak('keysForBrowser', on))
     appEvents.emit('pageCreated', this)
   }
 
@@ -113,17 +109,13 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     return this.#visited.index < this.#visited.entries.length - 1
   }
   get zoomFactor(): number {
-    return ZOOM_FACTORS[NATURAL_ZOOM + this.#zoomLevel]!
+    return this.zoom.factor
   }
   get zoomLevel(): number {
-    return this.#zoomLevel
+    return this.zoom.level
   }
   set zoomLevel(level: number) {
-    const wanted = Math.max(-NATURAL_ZOOM, Math.min(NATURAL_ZOOM, Math.round(level)))
-    const steps = wanted - this.#zoomLevel
-    this.#zoomLevel = wanted
-    const keys = wanted ? Array(Math.abs(steps)).fill(steps > 0 ? '=' : '-') : ['0']
-    this.#pressed = this.#pressed.then(() => this.#pressForBrowser(keys)).catch(() => undefined)
+    this.zoom.level = level
   }
 
   async load(url: string): Promise<void> {
@@ -237,11 +229,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     return await this.#world.filePath(name, operation, values)
   }
 
-  /** The browser remembers it for every host, and changes it by its own keys. */
-  async readZoom(): Promise<void> {
-    await this.opened.then(({ session }) => this.#readZoom(session)).catch(() => undefined)
-  }
-
   startedLoading() {
     this.#crashed = false
     if (this.loading) return
@@ -313,7 +300,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     // The bridge finds paths by it. Not needed before the page holds files, and costly while it starts.
     if (bridge) this.on('loadFinished', () => session.tell('Debugger.enable'))
     this.on('navigated', () => {
-      this.#zoomRead = this.readZoom()
+      this.#zoomRead = this.zoom.read().catch(() => undefined)
     })
     // A page that was never touched may not ask before it goes.
     if (this.#host) this.on('navigated', () => session.tell('Runtime.evaluate', { expression: '0', userGesture: true }))
@@ -420,20 +407,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   async #onDocument(session: ProtocolSession, { x, y, width, height }: Rectangle) {
     const { cssVisualViewport: seen } = await session.send('Page.getLayoutMetrics')
     return { x: x + seen.pageX * seen.zoom, y: y + seen.pageY * seen.zoom, width, height, scale: 1 }
-  }
-
-  async #readZoom(session: ProtocolSession) {
-    const { cssVisualViewport } = await session.send('Page.getLayoutMetrics')
-    const distances = ZOOM_FACTORS.map((factor) => Math.abs(factor - cssVisualViewport.zoom))
-    this.#zoomLevel = distances.indexOf(Math.min(...distances)) - NATURAL_ZOOM
-  }
-
-  /** Presses Control with each key where the browser hears it and the page doesn't. */
-  async #pressForBrowser(keys: string[]) {
-    const { session } = await this.opened
-    await this.#world.speak('keysForBrowser', true)
-    for (const key of keys) await pressCommand(session, key)
-    await this.#world.speak('keysForBrowser', false)
   }
 
   #tell(method: string, params?: Record<string, unknown>) {

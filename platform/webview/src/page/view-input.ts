@@ -5,6 +5,7 @@ import { EDITING } from './manners.ts'
 
 /** What a key does in a text field besides being pressed. */
 const KEYS: Record<string, string> = { a: 'selectAll', c: 'copy', v: 'paste', x: 'cut', y: 'redo', z: 'undo' }
+const SHIFTED: Record<string, string> = { v: 'pasteAndMatchStyle', z: 'redo' }
 const OPERATIONS: Record<string, number> = {
   none: 0,
   copy: 1,
@@ -58,7 +59,8 @@ export class ViewInput {
   }
 
   key(input: { type: string; key: string; modifiers: number }) {
-    const editing = input.modifiers & 6 && input.type === 'keyDown' && KEYS[input.key.toLowerCase()]
+    const keys = input.modifiers & 8 ? SHIFTED : KEYS
+    const editing = input.modifiers & 6 && input.type === 'keyDown' && keys[input.key.toLowerCase()]
     this.#session.tell('Input.dispatchKeyEvent', { ...input, commands: editing ? [editing] : undefined })
   }
 
