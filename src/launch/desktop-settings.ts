@@ -6,23 +6,25 @@ import {
   selectDesktopMarketProvider,
 } from '../composition/desktop-market-state.ts'
 import type { DesktopMarketProvider } from '../composition/market-provider-contract.ts'
+import type { DesktopSettingsBootstrap } from '../settings/desktop-settings-controller.ts'
 import { DesktopSettingsController } from '../settings/desktop-settings-controller.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 
-interface DesktopSettingsStart {
+interface DesktopSettingsStart
+  extends Pick<DesktopSettingsBootstrap, 'persistProfileSelection' | 'prepareProfileRollback'> {
   userData: string
   runtime: Pick<DesktopRuntime, 'requestRestart' | 'openTerminal' | 'openProfileCreateWindow'>
   effectiveMarket: DesktopMarketProvider
-  persistProfileSelection(name: string): void
 }
 
 /** Lets the settings page do what only the launcher can. The profiles are there already. */
 export function provideDesktopSettings(ctx: Context, start: DesktopSettingsStart): void {
-  const { userData, runtime, effectiveMarket, persistProfileSelection } = start
+  const { userData, runtime, effectiveMarket, persistProfileSelection, prepareProfileRollback } = start
   const { desktopProfiles: profiles } = ctx
   const controller = new DesktopSettingsController({
     profiles,
     persistProfileSelection,
+    prepareProfileRollback,
     readMarket: () => desktopMarketSnapshotWithEffective(readDesktopMarketStateForUserData(userData), effectiveMarket),
     selectMarket: (provider) => selectDesktopMarketProvider(userData, provider),
     scheduleRestart: coalescedRestart(ctx, () => runtime.requestRestart()),

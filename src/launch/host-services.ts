@@ -1,5 +1,6 @@
 import { pathToFileURL } from 'node:url'
 import type { LayeredEnvironment, ProfileContext, RuntimePackageResolution } from '@kestrove-ai/kvr-app-boot'
+import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { provideCmdline } from '@kestrove-ai/kvr-cmdline'
 import { KVR_LAUNCH_ENVIRONMENT_KEY } from '@kestrove-ai/kvr-launch-environment'
 import type { Context } from '@kestrove-ai/ravlin'
@@ -18,9 +19,11 @@ import {
 import { selectDesktopProfile } from '../profiles/profile-selection-state.ts'
 import { DesktopProfileService } from '../profiles/profile-service.ts'
 import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import { clearDesktopProfileCheckpoint } from '../recovery/profile-checkpoint.ts'
 import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
 import type { DesktopNpmRuntime } from '../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
+import type { DesktopSettingsBootstrap, DesktopSettingsBootstrap } from '../settings/desktop-settings-controller.ts'
 import { DesktopActionsService } from '../shell/desktop-actions.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { provideDesktopSettings } from './desktop-settings.ts'
@@ -55,6 +58,7 @@ export interface DesktopHostServices {
   /** Bundles that the user, and bundles that a recovery switched off. */
   pluginStatePath: string
   recoveryStatePath: string
+  prepareProfileRollback: DesktopSettingsBootstrap['prepareProfileRollback']
   requestQuit(code: number): void
 }
 
@@ -105,6 +109,8 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
     runtime,
     effectiveMarket: prepared.market.effective,
     persistProfileSelection: profiles.persistSelection,
+    prepareProfileRollback: start.prepareProfileRollback,
+    prepareProfileRollback: start.prepareProfileRollback,
   })
   provideCmdline(ctx, {
     ready: generation,
@@ -138,6 +144,7 @@ function profileOperations(start: DesktopHostServices, currentProfileName: strin
             await clearDesktopProfilePluginState(start.pluginStatePath, name)
             await clearDesktopProfilePluginState(start.recoveryStatePath, name)
           },
+          clearCheckpoint: () => clearDesktopProfileCheckpoint(start.userData, resolveProfileDir(name, home)),
         },
         name,
       ),
