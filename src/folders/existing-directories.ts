@@ -1,9 +1,10 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { MAX_DIRECTORY_PATHS } from '../bridge/window-bridge-contract.ts'
 
 /** The directories among the absolute paths that a page names, each once. What lies in them is never looked at. */
-export async function existingDirectoryPaths(value: unknown, most = 256): Promise<string[]> {
-  if (!Array.isArray(value) || value.length > most || !value.every(isAbsolutePath))
+export async function existingDirectoryPaths(value: unknown): Promise<string[]> {
+  if (!Array.isArray(value) || value.length > MAX_DIRECTORY_PATHS || !value.every(isAbsolutePath))
     throw new Error('Invalid directory paths')
   const paths = [...new Set<string>(value)]
   const found = await Promise.all(

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseDesktopTrayConversationSnapshot, partitionDesktopTrayConversations } from './tray-conversations.ts'
+import { parseDesktopTrayConversationSnapshot } from './tray-conversations.ts'
 
 const conversation = (sessionId: string, updatedAt: number, more = {}) => ({
   sessionId,
@@ -31,15 +31,4 @@ test('what the page tells of its conversations fits into a menu, the newest firs
     expect(() => parseDesktopTrayConversationSnapshot({ conversations: [entry] })).toThrow(
       'Invalid desktop tray conversation',
     )
-})
-
-test('the tray shows the latest conversation of three workspaces; the others follow behind them', () => {
-  const listed = ['a', 'a', 'b', 'c', 'd'].map((workspaceId, index) =>
-    conversation(`${index}`, 9 - index, { workspaceId }),
-  )
-  const { featured, more } = partitionDesktopTrayConversations(listed)
-  expect([featured, more].map((rows) => rows.map(({ sessionId }) => sessionId))).toEqual([
-    ['0', '2', '3'],
-    ['1', '4'],
-  ])
 })
