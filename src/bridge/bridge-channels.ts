@@ -32,7 +32,7 @@ export function answerWindowBridge(window: Window, options: WindowBridgeOptions)
   const answer = answersFor(page, options.origin)
   const chinese = app.locale.toLowerCase().startsWith('zh')
   return [
-    answer(channel.DIRECTORY_PATHS, (paths) => existingDirectoryPaths(paths, channel.MAX_DIRECTORY_PATHS)),
+    answer(channel.DIRECTORY_PATHS, existingDirectoryPaths),
     answer(
       channel.PICK_ATTACHMENTS,
       () => pickAttachments(process.platform, chinese, (dialog) => showOpenDialog(dialog, window)),
@@ -79,7 +79,11 @@ function answerFolderLaunches(page: Page, answer: Answer, chinese: boolean, opti
 }
 
 function answerWechatBinding(page: Page, answer: Answer): Release[] {
-  const origins = { application: new URL(resolveVelquarinBaseUrl()).origin, platform: resolveWechatPlatformOrigin() }
+  // Settings that are wrong fail the sign-in that needs them, not the window.
+  const origins = () => ({
+    application: new URL(resolveVelquarinBaseUrl()).origin,
+    platform: resolveWechatPlatformOrigin(),
+  })
   const capture = new WechatBindingCapture(origins, (callback) => page.send(channel.WECHAT_BINDING_CALLBACK, callback))
   return [
     answer(channel.WECHAT_BINDING_BEGIN, (state) => capture.begin(state), 'WECHAT_FORBIDDEN'),

@@ -17,13 +17,13 @@ export interface WechatOrigins {
  * the page that has asked for it.
  */
 export class WechatBindingCapture {
-  private readonly origins: WechatOrigins
+  private readonly readOrigins: () => WechatOrigins
   private readonly deliver: (callback: DesktopWechatCallback) => void
   private readonly now: () => number
-  private pending: { state: string; expiresAt: number; consumed: boolean } | undefined
+  private pending: { state: string; origins: WechatOrigins; expiresAt: number; consumed: boolean } | undefined
 
-  constructor(origins: WechatOrigins, deliver: (callback: DesktopWechatCallback) => void, now = Date.now) {
-    this.origins = origins
+  constructor(readOrigins: () => WechatOrigins, deliver: (callback: DesktopWechatCallback) => void, now = Date.now) {
+    this.readOrigins = readOrigins
     this.deliver = deliver
     this.now = now
   }
@@ -31,7 +31,7 @@ export class WechatBindingCapture {
   /** Takes the place of an earlier one. */
   begin(state: unknown): void {
     if (typeof state !== 'string' || !/^[\w-]{43}$/.test(state)) throw new Error('WECHAT_INVALID_STATE')
-    this.pending = { state, expiresAt: this.now() + LIFETIME_MS, consumed: false }
+    this.pending = { state, origins: this.readOrigins(), expiresAt: this.now() + LIFETIME_MS, consumed: false }
   }
 
   /** Only the binding of this state, or whichever there is. */
@@ -43,12 +43,12 @@ export class WechatBindingCapture {
   navigate(event: Navigation): void {
     const { pending } = this
     const url = URL.parse(event.url)
-    if (!pending || event.mainFrame || url?.origin !== this.origins.application || url.pathname !== CALLBACK_PATH)
+    if (!pending || event.mainFrame || url?.origin !== pending.origins.application || url.pathname !== CALLBACK_PATH)
       return
     event.cancel()
     const code = this.codeOf(url, pending.state)
     const sender = URL.parse((event.initiator ?? event.frame).url)?.origin
-    if (pending.consumed || pending.expiresAt <= this.now() || !code || sender !== this.origins.platform) return
+    if (pending.consumed || pending.expiresAt <= this.now() || !code || sender !== pending.origins.platform) return
     pending.consumed = true
     this.deliver({ state: pending.state, code })
   }
