@@ -23,7 +23,7 @@ import { clearDesktopProfileCheckpoint } from '../recovery/profile-checkpoint.ts
 import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
 import type { DesktopNpmRuntime } from '../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
-import type { DesktopSettingsBootstrap, DesktopSettingsBootstrap } from '../settings/desktop-settings-controller.ts'
+import type { DesktopSettingsBootstrap } from '../settings/desktop-settings-controller.ts'
 import { DesktopActionsService } from '../shell/desktop-actions.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { provideDesktopSettings } from './desktop-settings.ts'
@@ -109,7 +109,6 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
     runtime,
     effectiveMarket: prepared.market.effective,
     persistProfileSelection: profiles.persistSelection,
-    prepareProfileRollback: start.prepareProfileRollback,
     prepareProfileRollback: start.prepareProfileRollback,
   })
   provideCmdline(ctx, {

@@ -29,7 +29,7 @@ export interface DesktopSettingsBootstrap {
   exportDiagnostics?(): Promise<void>
   openProfileCreator(): void
   /** Refuses at once when there is nothing to go back to. */
-  prepareProfileRollback?(): DesktopSettingsOperation<DesktopRollbackAcceptance>
+  prepareProfileRollback(): DesktopSettingsOperation<DesktopRollbackAcceptance>
 }
 
 export interface DesktopSettingsOperation<Response = DesktopRestartAcceptance> {
@@ -109,7 +109,6 @@ export class DesktopSettingsController {
 
   /** Back to the profile that started well last, as it was then. */
   rollbackProfile(): DesktopSettingsOperation<DesktopRollbackAcceptance> {
-    if (!this.bootstrap.prepareProfileRollback) throw new Error('kvr-plugin-desktop: profile rollback is unavailable')
     return this.bootstrap.prepareProfileRollback()
   }
 

@@ -39,6 +39,9 @@ async function settingsPage(more: Partial<DesktopSettingsBootstrap> = {}) {
     scheduleRestart: () => void done.push('restart'),
     openTerminal: () => void done.push('terminal'),
     openProfileCreator: () => void done.push('creator'),
+    prepareProfileRollback: () => {
+      throw new Error('no snapshot')
+    },
     ...more,
   })
   const report = (operation: string) => void done.push(`failed to ${operation}`)
@@ -119,7 +122,7 @@ test('a restart that fails when the page has its answer is only told', async () 
   )
 })
 
-test('windows open at once; what this build lacks is refused', async () => {
+test('windows open at once; what can not be done is refused', async () => {
   const { post, done } = await settingsPage()
   expect(await post('terminal/open', {})).toEqual([200, { accepted: true }])
   expect(await post('profiles/create-window', {})).toEqual([200, { accepted: true }])
