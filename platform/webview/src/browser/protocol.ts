@@ -17,6 +17,9 @@ export interface ProtocolSession {
   session(id?: string): ProtocolSession
 }
 
+/** The browser ends when it is sent a larger one. */
+const LARGEST_MESSAGE = 90 * 1024 * 1024
+
 interface Call {
   session: string | undefined
   method: string
@@ -80,8 +83,11 @@ export function connect(output: Writable, input: Readable, onClosed: () => void)
       new Promise((resolve, reject) => {
         if (closed) return reject(new Error(`${method}: the browser has ended`))
         last += 1
+        const message = `${JSON.stringify({ id: last, method, params, sessionId: id })}\0`
+        if (Buffer.byteLength(message) > LARGEST_MESSAGE)
+          return reject(new Error(`${method}: the message is too large`))
         calls.set(last, { session: id, method, resolve, reject })
-        output.write(`${JSON.stringify({ id: last, method, params, sessionId: id })}\0`)
+        output.write(message)
       })
     const onAny = (observer: Observer): Release => {
       const all = observers.get(id) ?? new Set()

@@ -90,6 +90,11 @@ test('the bridge script carries values, functions, bytes and failures between th
   expect(await error).toEqual([expect.stringContaining('Ouch'), expect.stringContaining('at stumble')])
 })
 
+test('what is too large for the browser is refused and does no harm', async () => {
+  await expect(page.runScript(`'${'x'.repeat(100 * 1024 * 1024)}'`)).rejects.toThrow('too large')
+  expect(await page.runScript('1')).toBe(1)
+})
+
 test('large bytes arrive whole and in order, and are read only as fast as the other side takes them', async () => {
   const file = path.join(folder, 'large')
   const size = 7 * 1024 * 1024 + 5
