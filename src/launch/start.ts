@@ -5,6 +5,8 @@ import { installDesktopChildProcessLogging } from '../diagnostics/child-process-
 import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import type { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import { askForRecovery } from '../recovery/native-recovery.ts'
+import type { PreparedProfileRollback } from '../recovery/recovery-actions.ts'
+import { showProfileCheckpointRestoreNotice } from '../recovery/startup-notices.ts'
 import { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { createDesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
 import { nativeDialogs, relaunch } from './fatal-failure.ts'
@@ -17,6 +19,7 @@ import {
 } from './shutdown.ts'
 import { routeDesktopStartupFailure, startupFailureReason } from './startup-failure.ts'
 import { DesktopStartupGeneration } from './startup-generation.ts'
+import { recoverableProfile } from './startup-recovery.ts'
 import type { StartupProgress } from './startup-stages.ts'
 import { InterruptedInstall, walkStartupStages } from './startup-stages.ts'
 
@@ -79,13 +82,18 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
     else if (progress.healthy) void shutdown.request(1)
   })
 
+  const stopHost = () => {
+    // Its window goes with it, and perhaps the browser, which starts again for the question.
+    progress.healthy = false
+    return generation.quiesceForRecovery()
+  }
   const native = nativeDialogs()
   let recovery: Promise<'restart' | 'quit'> | undefined
   /** One question for the whole process, whatever asks for it, and none while it ends. */
   const recover = async (detail: string, hostStopped: boolean) => {
     // Without a browser there is nothing to ask in.
     if (shutdown.requested || !app.isReady()) return 'quit'
-    const profile = hostStopped ? progress.recoverableProfile : undefined
+    const profile = hostStopped && progress.recovery ? recoverableProfile(progress.recovery) : undefined
     recovery ??= askForRecovery(detail, { ...native, profile }).catch((error) => {
       logger.error(`kvr-plugin-desktop: the recovery could not be shown: ${messageOf(error)}`)
       return 'quit'
@@ -94,16 +102,26 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   }
   const finishRecovery = async (result: 'restart' | 'quit') => {
     if (shutdown.requested) return
+    progress.recovery?.controller.dispose()
     if (result === 'restart') exitCoordinator.requestRelaunch()
     await shutdown.request(result === 'restart' ? 0 : 1)
   }
+  const restoreProfile = async ({ targetProfile, run }: PreparedProfileRollback) => {
+    try {
+      const filesSetAside = await run()
+      progress.stateCommit?.restoreLastKnownGoodProfile()
+      await showProfileCheckpointRestoreNotice(targetProfile, { ...native, logger }, filesSetAside)
+      await finishRecovery('restart')
+    } catch (error) {
+      const message = messageOf(error)
+      logger.error(`kvr-plugin-desktop: explicit last-known-good Profile restore failed: ${message}`)
+      const detail = `The requested last-known-good Profile restore could not be completed: ${message}`
+      await finishRecovery(await recover(detail, await stopHost()))
+    }
+  }
   const removeFatalEvents = installFatalRecoveryEvents(process, {
     logger,
-    stopHost: () => {
-      // Its window goes with it, and perhaps the browser, which starts again for the question.
-      progress.healthy = false
-      return generation.quiesceForRecovery()
-    },
+    stopHost,
     recover,
     finish: finishRecovery,
   })
@@ -112,7 +130,7 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   try {
     const requestQuit = (code: number) => void shutdown.request(code)
     await walkStartupStages(
-      { userData, logger, logFiles, generation, recorder, runtime, native, requestQuit },
+      { userData, logger, logFiles, generation, recorder, runtime, native, stopHost, restoreProfile, requestQuit },
       progress,
     )
   } catch (cause) {

@@ -3,8 +3,8 @@ import type { RuntimePackageResolution } from '@kestrove-ai/kvr-app-boot'
 import { loadLayeredEnv, resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type { Context } from '@kestrove-ai/ravlin'
-import type { MessageBoxOptions } from 'desktop-webview'
-import { app } from 'desktop-webview'
+import type { MessageBoxOptions, Notice } from 'desktop-webview'
+import { app, showNotification } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { builtModule } from '../common/package-paths.ts'
@@ -15,15 +15,22 @@ import type { PreparedDesktopProfile } from '../composition/profile.ts'
 import { prepareDesktopProfile, resolveDesktopProfilePackages } from '../composition/profile.ts'
 import type { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import type { LogFileSink } from '../diagnostics/log-file-sink.ts'
+import { diagnoseWindowsVolumes, formatWindowsVolumeConcern } from '../folders/windows-volume.ts'
 import { packagedDependencyPath } from '../packages/archive-paths.ts'
-import { materializeMovedProfile, materializeProfile } from '../packages/profile-materializer.ts'
+import { materializeMovedProfile } from '../packages/profile-materializer.ts'
 import { installProfilePackageResolver } from '../packages/profile-package-resolver.ts'
 import { removeAbandonedProfiles } from '../profiles/new-profile.ts'
 import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } from '../recovery/install-recovery.ts'
 import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
-import type { RecoverableProfile } from '../recovery/native-recovery.ts'
-import { settleInstallRollback } from '../recovery/startup-notices.ts'
+import type { PreparedProfileRollback } from '../recovery/recovery-actions.ts'
+import { installRestoredPackages } from '../recovery/recovery-actions.ts'
+import {
+  notifyProfileRecovery,
+  notifySkippedOptionalEntries,
+  notifyWindowsVolumeConcerns,
+  settleInstallRollback,
+} from '../recovery/startup-notices.ts'
 import { installDesktopProxy } from '../system/system-proxy.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import type { DesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
@@ -36,6 +43,8 @@ import { resolveDesktopShellEnvironment } from './shell-environment.ts'
 import type { DesktopStartupStage } from './startup-contract.ts'
 import { RendererStartupFailure } from './startup-failure.ts'
 import type { DesktopStartupGeneration } from './startup-generation.ts'
+import type { StartupRecovery } from './startup-recovery.ts'
+import { createStartupRecovery } from './startup-recovery.ts'
 import { DesktopStartupStateCommit } from './startup-state-commit.ts'
 import { migrateLegacySubagentSettings } from './subagent-settings-migration.ts'
 
@@ -46,7 +55,7 @@ export interface StartupProgress {
   stage: DesktopStartupStage
   healthy?: boolean
   stateCommit?: DesktopStartupStateCommit
-  recoverableProfile?: RecoverableProfile
+  recovery?: StartupRecovery
 }
 
 export interface Startup {
@@ -57,6 +66,10 @@ export interface Startup {
   recorder: DesktopLifecycleRecorder
   runtime: DesktopRuntime
   native: { locale: DesktopLocale; show(options: MessageBoxOptions): Promise<number> }
+  /** Answers whether the host is stopped. */
+  stopHost(): Promise<boolean>
+  /** Ends this start for one of the profile that last started well. */
+  restoreProfile(rollback: PreparedProfileRollback): Promise<void>
   requestQuit(code: number): void
 }
 
@@ -93,10 +106,9 @@ export async function walkStartupStages(start: Startup, progress: StartupProgres
     start.recorder.finishRendererBoot({ status: 'healthy' })
     enter(start, progress, 'health-commit')
     await selected.stateCommit.commitHealthy()
+    selected.recovery.keepProfile()
   })
   progress.healthy = true
-  // From now on this profile is itself the last one that started well.
-  progress.recoverableProfile = { name: selected.profileName, installRecovery: selected.installRecovery }
   start.logger.error(`${APP}: healthy start (${Math.round(process.memoryUsage().rss / 2 ** 20)} MiB)`)
   await tellWhatChanged(start, selected, prepared, rolledBack)
   await removeAbandonedProfiles(selected.home).catch((error) => start.logger.errorCause(error))
@@ -121,6 +133,14 @@ async function selectProfile(
   if (app.isPackaged && process.cwd() === '/') process.chdir(homedir())
   Object.assign(process.env, (await shellEnvironment).updates)
   const home = resolveKvrHome()
+  const volumeConcerns = await diagnoseWindowsVolumes(process.platform, [
+    { label: 'application install', path: app.executable },
+    { label: 'desktop user data', path: userData },
+    { label: 'KVR home', path: home },
+  ])
+  for (const concern of volumeConcerns) {
+    logger.error(`${APP}: Windows volume warning: ${formatWindowsVolumeConcern(concern)}`)
+  }
 
   enter(start, progress, 'runtime-bootstrap')
   const environment = loadLayeredEnv(APP, process.cwd())
@@ -149,36 +169,51 @@ async function selectProfile(
     quiesceForRecovery: () => generation.quiesceForRecovery(),
     logger,
   })
-  const startedWell = profile.state.lastKnownGood === profileName
-  progress.stateCommit = stateCommit
-  progress.recoverableProfile = {
-    name: profileName,
-    installRecovery,
-    restoreLastKnownGood: startedWell ? undefined : () => void stateCommit.restoreLastKnownGoodProfile(),
+  /** How packages of this profile are installed. */
+  const installation = {
+    appExecutable: app.executable,
+    pnpmBinPath,
+    nodeBinDir: runtimes.pnpm.nodeBinDir,
+    nodeShimPath: runtimes.pnpm.nodeShimPath,
+    clearEnvironmentPath: runtimes.pnpm.clearEnvironmentPath,
+    homeDir: home,
+    runtimeVersion: app.version,
   }
+  const pluginStatePath = inUserData(userData, 'pluginManagement')
+  const recoveryStatePath = inUserData(userData, 'startupRecovery')
+  const recovery = createStartupRecovery({
+    userData,
+    generationId: generation.id,
+    home,
+    profileName,
+    profileDir,
+    profileStatePath,
+    lastKnownGood: profile.state.lastKnownGood,
+    pluginStatePath,
+    recoveryStatePath,
+    installRecovery,
+    installation,
+    stopHost: start.stopHost,
+    logger,
+  })
+  progress.stateCommit = stateCommit
+  progress.recovery = recovery
   return {
     home,
+    volumeConcerns,
     environment,
     runtimes,
     profileName,
     profileDir,
     rolledBackFrom: profile.rolledBackFrom,
     profileStatePath,
-    pluginStatePath: inUserData(userData, 'pluginManagement'),
-    recoveryStatePath: inUserData(userData, 'startupRecovery'),
+    pluginStatePath,
+    recoveryStatePath,
     installRecoveryStatePath,
     installRecovery,
     stateCommit,
-    /** How packages of this profile are installed. */
-    installation: {
-      appExecutable: app.executable,
-      pnpmBinPath,
-      nodeBinDir: runtimes.pnpm.nodeBinDir,
-      nodeShimPath: runtimes.pnpm.nodeShimPath,
-      clearEnvironmentPath: runtimes.pnpm.clearEnvironmentPath,
-      homeDir: home,
-      runtimeVersion: app.version,
-    },
+    installation,
+    recovery,
   }
 }
 
@@ -224,11 +259,12 @@ function interruptedInstall(
 async function composeProfile(
   { userData, logger }: Startup,
   selected: SelectedProfile,
-  restored: boolean,
+  rolledBack: boolean,
 ): Promise<PreparedDesktopProfile> {
-  const { home, profileName, profileDir, installRecovery } = selected
+  const { home, profileName, profileDir, installRecovery, recovery } = selected
   const installation = { ...selected.installation, profileDir }
-  if (restored) await reinstallRestoredPackages(installation, logger)
+  const restored = await recovery.finishRestore()
+  if (restored || rolledBack) await installRestoredPackages(installation, logger)
   else await materializeMovedProfile(installation)
   const market = readDesktopMarketStateForUserData(userData)
   // Composition may bring the manifest into order, which must not look like a change by hand.
@@ -241,6 +277,11 @@ async function composeProfile(
       selected.pluginStatePath,
       market,
       selected.recoveryStatePath,
+      {
+        onSettingsDocumentResolved: (file) => {
+          recovery.configurationPaths.settingsDocument = file
+        },
+      },
     ),
   )
   if (prepared.marketFailure) {
@@ -249,18 +290,6 @@ async function composeProfile(
     )
   }
   return prepared
-}
-
-/** The profile names its earlier packages again, but what the install has put in their place is still there. */
-async function reinstallRestoredPackages(
-  installation: Parameters<typeof materializeProfile>[0],
-  logger: DesktopStderrLogger,
-): Promise<void> {
-  try {
-    await materializeProfile(installation)
-  } catch (error) {
-    logger.error(`${APP}: restored profile dependency synchronization failed: ${messageOf(error)}`)
-  }
 }
 
 async function prepareHostServices(start: Startup, selected: SelectedProfile, prepared: PreparedDesktopProfile) {
@@ -313,6 +342,14 @@ async function bootHost(
       npm,
       logExporter,
       releases: { ...runtimes.releases, kvr: releaseHostCommand, packageResolver: releasePackageResolver },
+      prepareProfileRollback: () => {
+        const rollback = selected.recovery.actions.prepareRollback()
+        const { targetProfile } = rollback
+        return {
+          response: { accepted: true, restartRequired: true, targetProfile },
+          afterResponse: () => start.restoreProfile(rollback),
+        }
+      },
       requestQuit: start.requestQuit,
     })
   const host = await bootInTime([
@@ -356,13 +393,15 @@ async function showWindow({ runtime, recorder }: Startup, commitHealthy: () => P
 }
 
 async function tellWhatChanged(
-  { logger, native, recorder }: Startup,
-  { installRecovery, profileName, rolledBackFrom }: SelectedProfile,
+  { logger, native, recorder, runtime }: Startup,
+  { installRecovery, profileName, rolledBackFrom, volumeConcerns }: SelectedProfile,
   { skippedOptionalEntries }: PreparedDesktopProfile,
   rolledBack: DesktopInstallRecoveryTransaction | undefined,
 ): Promise<void> {
   if (rolledBack) await settleInstallRollback(rolledBack, installRecovery, { ...native, logger })
   recorder.completeStartup('health-commit', { status: 'healthy' })
-  for (const { name } of skippedOptionalEntries) logger.error(`${APP}: ${name} is not installed in this profile.`)
-  if (rolledBackFrom !== undefined) logger.error(`${APP}: Reopened last-known-good profile ${profileName}.`)
+  const notices = { logger, notify: (notice: Notice) => showNotification(notice, () => runtime.show()) }
+  notifySkippedOptionalEntries(skippedOptionalEntries, notices)
+  notifyWindowsVolumeConcerns(volumeConcerns, notices)
+  if (rolledBackFrom !== undefined) notifyProfileRecovery(profileName, notices)
 }

@@ -53,6 +53,16 @@ test("another profile's install is left alone, and the way back to a sound profi
   expect(boxes[0]!.buttons).toEqual(['Exit', 'Restart', 'Restore last successful Profile'])
 })
 
+test('plugins are switched off only after a second yes', async () => {
+  const disable = vi.fn()
+  const profile = { name: 'play', prepareDisable: async () => disable }
+  const label = 'Back up and disable third-party plugins'
+  expect((await ask([label, 'Cancel', 'Exit'], profile)).result).toBe('quit')
+  expect(disable).not.toHaveBeenCalled()
+  expect((await ask([label, 'Confirm recovery'], profile)).result).toBe('restart')
+  expect(disable).toHaveBeenCalledOnce()
+})
+
 test('nothing can be changed while a host may still run', async () => {
   const { boxes } = await ask(['Restart'])
   expect(boxes[0]!.buttons).toEqual(['Exit', 'Restart'])

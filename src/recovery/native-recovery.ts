@@ -13,6 +13,14 @@ const TEXTS = {
     rollback: 'Restore pre-install configuration',
     retry: 'Retry once',
     restoreLastSuccessful: 'Restore last successful Profile',
+    disable: 'Back up and disable third-party plugins',
+    confirmation: {
+      title: 'Confirm plugin recovery',
+      message: 'Back up and persistently disable third-party plugins in this profile?',
+      detail:
+        'The custom Profile patch will be backed up and removed from composition. Installed files, sessions, accounts and workspaces will not be deleted.',
+      buttons: ['Cancel', 'Confirm recovery'],
+    },
   },
   zh: {
     title: 'Velquarin 启动失败',
@@ -22,6 +30,13 @@ const TEXTS = {
     rollback: '恢复安装前配置',
     retry: '仅重试一次',
     restoreLastSuccessful: '恢复上次成功启动的配置',
+    disable: '备份并停用第三方插件',
+    confirmation: {
+      title: '确认恢复插件配置',
+      message: '备份并持续停用当前配置的第三方插件？',
+      detail: '自定义 Profile patch 将备份后撤出。安装文件、会话、账号和工作区数据不会删除。',
+      buttons: ['取消', '确认恢复'],
+    },
   },
 }
 
@@ -32,8 +47,10 @@ const MAX_FAILURE = 2000
 export interface RecoverableProfile {
   name: string
   installRecovery: Pick<DesktopInstallRecoveryStore, 'read' | 'requestRetry' | 'restore'>
-  /** There when another profile was the last one that started well. */
-  restoreLastKnownGood?: () => void
+  /** There when a profile can be brought back as it last started well. */
+  restoreLastKnownGood?: () => unknown
+  /** Makes everything ready; what it answers switches the plugins off. */
+  prepareDisable?: () => Promise<() => Promise<void>>
 }
 
 export interface NativeRecoveryOptions {
@@ -44,7 +61,8 @@ export interface NativeRecoveryOptions {
 
 interface Action {
   label: string
-  run(): Promise<'restart' | 'quit'>
+  /** Without an answer the question is asked again. */
+  run(): Promise<'restart' | 'quit' | undefined>
 }
 
 /** Tells why a start failed and lets the user decide what the next one does. */
@@ -57,7 +75,7 @@ export async function askForRecovery(detail: string, options: NativeRecoveryOpti
     const actions: Action[] = [
       { label: texts.exit, run: async () => 'quit' },
       { label: texts.restart, run: async () => 'restart' },
-      ...(profile ? await profileActions(texts, profile) : []),
+      ...(profile ? await profileActions(texts, profile, show) : []),
     ]
     const answer = await show({
       type: 'error',
@@ -77,8 +95,12 @@ export async function askForRecovery(detail: string, options: NativeRecoveryOpti
   }
 }
 
-async function profileActions(texts: (typeof TEXTS)['en'], profile: RecoverableProfile): Promise<Action[]> {
-  const { installRecovery, restoreLastKnownGood } = profile
+async function profileActions(
+  texts: (typeof TEXTS)['en'],
+  profile: RecoverableProfile,
+  show: NativeRecoveryOptions['show'],
+): Promise<Action[]> {
+  const { installRecovery, restoreLastKnownGood, prepareDisable } = profile
   const install = await pendingInstall(profile)
   const actions: Action[] = []
   if (install) {
@@ -104,7 +126,19 @@ async function profileActions(texts: (typeof TEXTS)['en'], profile: RecoverableP
     actions.push({
       label: texts.restoreLastSuccessful,
       run: async () => {
-        restoreLastKnownGood()
+        await restoreLastKnownGood()
+        return 'restart'
+      },
+    })
+  }
+  // It is refused while an install waits for its verdict.
+  if (prepareDisable && !install) {
+    actions.push({
+      label: texts.disable,
+      run: async () => {
+        const disable = await prepareDisable()
+        if ((await show({ type: 'warning', ...texts.confirmation, defaultId: 0, cancelId: 0 })) !== 1) return
+        await disable()
         return 'restart'
       },
     })

@@ -77,9 +77,9 @@ test('a healthy start of an unchanged profile only forgets that it was restored'
   const { checkpoint, latest, write } = setUp()
   const { manifest } = checkpoint.captureHealthy()
   checkpoint.restoreLatest('failure-1')
-  expect(checkpoint.finishRestore()).toBe(true)
+  expect(checkpoint.wasRestored).toBe(true)
   expect(checkpoint.captureHealthy()).toMatchObject({ deduplicated: true, manifest })
-  expect(checkpoint.finishRestore()).toBe(false)
+  expect(checkpoint.wasRestored).toBe(false)
   expect(readdirSync(latest).sort()).toEqual(['manifest.json', 'package.json', 'ravlin.patch.yml'])
 
   write({ 'pnpm-lock.yaml': 'new' })
@@ -94,7 +94,7 @@ test('the next start finishes a restore that was interrupted', () => {
   const { restoredAt: _, ...interrupted } = JSON.parse(readFileSync(marker, 'utf8'))
   writeFiles(latest, { 'restore-marker.json': interrupted })
   write({ 'ravlin.patch.yml': 'not yet restored' })
-  expect(checkpoint.finishRestore()).toBe(true)
+  checkpoint.finishRestore()
   expect(profile()).toEqual(GOOD)
 
   write({ 'ravlin.patch.yml': 'changed later' })

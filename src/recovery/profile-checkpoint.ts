@@ -160,19 +160,18 @@ export class DesktopProfileCheckpoint {
     return { status: 'restored', snapshotDirectory, failureGeneration, ...this.restore(snapshot, failureGeneration) }
   }
 
-  /**
-   * Finishes a restore that was interrupted. Answers whether the profile was restored since it last
-   * started well, so that its packages may still be others than its files name.
-   */
-  finishRestore(): boolean {
+  /** Whether the profile has not started well since its files were put back: its packages may be others than they name. */
+  get wasRestored(): boolean {
     this.recoverOrphanedLatest()
-    if (!existsSync(markerPath(this.snapshotDirectory))) return false
+    return existsSync(markerPath(this.snapshotDirectory))
+  }
+
+  /** Goes on with a restore that was interrupted. */
+  finishRestore(): void {
+    if (!this.wasRestored) return
     const marker = readMarker(this.snapshotDirectory, this.platform)
-    if (marker?.restoredAt === undefined) {
-      const snapshot = this.readLatest()
-      if (marker && snapshot) this.restore(snapshot, marker.failureGeneration)
-    }
-    return true
+    const snapshot = marker?.restoredAt === undefined ? this.readLatest() : undefined
+    if (marker && snapshot) this.restore(snapshot, marker.failureGeneration)
   }
 
   private restore({ files, manifest }: Snapshot, failureGeneration: string) {

@@ -89,14 +89,13 @@ test('the profile itself comes back as it last started well, without the install
 
 test('the settings page goes back to another profile, once', async () => {
   const { recovery, write, read, selection } = failedStart('good')
-  write({ 'profiles/good/package.json': manifest('later') })
+  write({ 'profiles/good/package.json': 'broken' })
   const { targetProfile, run } = recovery.prepareRollback()
   expect(targetProfile).toBe('good')
   expect(selection().active).toBe('work')
   expect(() => recovery.prepareRollback()).toThrow('a last-known-good Profile restore is already pending')
   await run()
   expect(JSON.parse(read('profiles/good/package.json'))).toEqual(manifest())
-  expect(selection()).toEqual({ version: 1, active: 'good', lastKnownGood: 'good' })
 })
 
 test('what can not be done safely, or whole, is refused', async () => {
@@ -124,12 +123,14 @@ test('what can not be done safely, or whole, is refused', async () => {
 })
 
 test.each([
-  ['broken', 'last-known-good Profile is unavailable'],
+  ['broken', 'no healthy configuration snapshot is available'],
   ['gone', 'last-known-good Profile is unavailable'],
   ['desktop', 'no healthy configuration snapshot is available'],
 ])('there is no way back to the profile "%s"', (lastKnownGood, message) => {
   const { recovery, write } = failedStart('good')
+  expect(recovery.canRestore).toBe(true)
   write({ 'state.json': { version: 1, active: 'work', lastKnownGood } })
+  expect(recovery.canRestore).toBe(false)
   expect(() => recovery.prepareRollback()).toThrow(message)
 })
 

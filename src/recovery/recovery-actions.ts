@@ -6,11 +6,7 @@ import { materializeProfile, type ProfileMaterializationOptions } from '../packa
 import { createDesktopWebProfile, isSelectable, listDesktopProfiles } from '../profiles/profile-manager.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
-import {
-  markDesktopProfileFailed,
-  readDesktopProfileState,
-  selectDesktopProfile,
-} from '../profiles/profile-selection-state.ts'
+import { readDesktopProfileState, selectDesktopProfile } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryStore } from './install-recovery.ts'
 import { DesktopProfileCheckpoint } from './profile-checkpoint.ts'
 
@@ -40,10 +36,10 @@ export interface DesktopStartupRecoveryProfileEntry {
   selectable: boolean
 }
 
-/** The return to the profile that last started well, which waits for the request for it to be answered. */
+/** A restore of the profile that last started well, which waits until the request for it was answered. */
 export interface PreparedProfileRollback {
   targetProfile: string
-  /** Answers the copies of what was replaced. */
+  /** Answers the copies of what was replaced. The caller makes the profile the next one. */
   run(): Promise<string[]>
 }
 
@@ -59,6 +55,15 @@ export class RecoveryActions {
 
   constructor(options: RecoveryActionsOptions) {
     this.options = options
+  }
+
+  /** Whether there is a profile to go back to. */
+  get canRestore(): boolean {
+    try {
+      return !this.used && this.restorable() !== undefined
+    } catch {
+      return false
+    }
   }
 
   list(): DesktopStartupRecoveryProfileEntry[] {
@@ -109,9 +114,7 @@ export class RecoveryActions {
         if (active !== profileName || lastKnownGood !== target.profileName) {
           throw new Error(`${APP}: Profile selection changed before recovery`)
         }
-        const filesSetAside = await this.restore(target, `manual-${generationId}`)
-        markDesktopProfileFailed(profileStatePath, profileName)
-        return filesSetAside
+        return await this.restore(target, `manual-${generationId}`)
       },
     }
   }
@@ -130,13 +133,12 @@ export class RecoveryActions {
     return lastKnownGood
   }
 
+  /** The profile's own files may be what is broken, so they are not asked: a restore mends them. */
   private restorable() {
     const { userDataDir, home, logger } = this.options
     const profileName = this.lastKnownGood()
     const profile = listDesktopProfiles(home).find(({ name }) => name === profileName)
-    if (!profile?.webCapable || profile.problem !== undefined) {
-      throw new Error(`${APP}: last-known-good Profile is unavailable`)
-    }
+    if (!profile) throw new Error(`${APP}: last-known-good Profile is unavailable`)
     const checkpoint = profile.exists ? profileCheckpoint({ userDataDir, home, profileName, logger }) : undefined
     if (!checkpoint?.inspectRestore().snapshotExists) {
       throw new Error(`${APP}: no healthy configuration snapshot is available`)

@@ -1,0 +1,107 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { PROFILE_PATCH_FILENAME } from '@kestrove-ai/kvr-app-boot'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+import { messageOf } from '../common/message-of.ts'
+import type { ProfileMaterializationOptions } from '../packages/profile-materializer.ts'
+import { manifestPath } from '../profiles/profile-manifest.ts'
+import { readDesktopProfileState } from '../profiles/profile-selection-state.ts'
+import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import type { RecoverableProfile } from '../recovery/native-recovery.ts'
+import { profileCheckpoint, RecoveryActions } from '../recovery/recovery-actions.ts'
+import { DesktopStartupRecoveryController } from '../recovery/startup-recovery-controller.ts'
+
+interface StartupRecoveryOptions {
+  userData: string
+  generationId: string
+  home: string
+  profileName: string
+  profileDir: string
+  profileStatePath: string
+  lastKnownGood: string
+  /** The bundles that the user, and those that a recovery has switched off. */
+  pluginStatePath: string
+  recoveryStatePath: string
+  installRecovery: DesktopInstallRecoveryStore
+  installation: Omit<ProfileMaterializationOptions, 'profileDir'>
+  /** Answers whether the host is stopped. */
+  stopHost(): Promise<boolean>
+  logger: { error(text: string): void }
+}
+
+/** What can be done about a start that fails, from the moment on at which its profile is known. */
+export type StartupRecovery = ReturnType<typeof createStartupRecovery>
+
+export function createStartupRecovery(options: StartupRecoveryOptions) {
+  const { userData, generationId, home, profileName, profileDir, profileStatePath, stopHost, logger } = options
+  const { installRecovery } = options
+  const controller = new DesktopStartupRecoveryController({
+    pluginState: { profileName, homeDir: home, statePath: options.recoveryStatePath },
+    userStatePath: options.pluginStatePath,
+    generationId,
+    installRecovery,
+    currentGeneration: () => ({ profileName: readDesktopProfileState(profileStatePath).active, generationId }),
+    logger,
+  })
+  const actions = new RecoveryActions({ ...options, userDataDir: userData })
+  const checkpoint = () => profileCheckpoint({ userDataDir: userData, home, profileName, logger })
+  return {
+    controller,
+    actions,
+    /** Answers whether the profile's packages have to follow its files, which a restore has put back. */
+    async finishRestore(): Promise<boolean> {
+      // A profile that is still to be made was never restored.
+      if (!existsSync(profileDir)) return false
+      try {
+        const kept = checkpoint()
+        if (!kept.wasRestored) return false
+        await withFileLock(manifestPath(profileDir), () => kept.finishRestore())
+        return true
+      } catch (error) {
+        logger.error(`kvr-plugin-desktop: a profile restore could not be finished: ${messageOf(error)}`)
+        return false
+      }
+    },
+    /** Called when the profile has started well. */
+    keepProfile(): void {
+      try {
+        checkpoint().captureHealthy()
+      } catch (error) {
+        logger.error(`kvr-plugin-desktop: failed to checkpoint the healthy profile configuration: ${messageOf(error)}`)
+      }
+    },
+    /** For whoever mends the profile by hand. */
+    configurationPaths: {
+      settingsDocument: path.join(home, 'settings.yaml'),
+      profilePatch: path.join(profileDir, PROFILE_PATCH_FILENAME),
+      profileManifest: manifestPath(profileDir),
+      profileDirectory: profileDir,
+    },
+    /** Answers the change, which is made once the user has confirmed it. */
+    async prepareDisable(): Promise<() => Promise<void>> {
+      if (!(await stopHost())) throw new Error('Plugin Host did not stop; configuration was not changed.')
+      const previewId = await controller.previewDisableAll()
+      return async () => {
+        const backup = await controller.executeDisableAll(previewId)
+        logger.error(`kvr-plugin-desktop: third-party plugin recovery backup: ${backup}`)
+      }
+    },
+    installRecovery,
+    profileName,
+    lastKnownGood: options.lastKnownGood,
+  }
+}
+
+/** What the native dialog offers. */
+export function recoverableProfile(recovery: StartupRecovery): RecoverableProfile {
+  const { actions, profileName, lastKnownGood, installRecovery, prepareDisable } = recovery
+  // Before there were snapshots, a profile could only be left for another one.
+  const leave = lastKnownGood === profileName ? undefined : () => actions.switchProfile(lastKnownGood, actions.token)
+  const restore = () => actions.restoreLastKnownGoodProfile(actions.token)
+  return {
+    name: profileName,
+    installRecovery,
+    restoreLastKnownGood: actions.canRestore ? restore : leave,
+    prepareDisable,
+  }
+}
