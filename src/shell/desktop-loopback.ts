@@ -41,16 +41,19 @@ export async function parsePostBody(
   }
 }
 
-/** Nothing when there is more than `maxBytes`; the rest is not read then. */
+/** Nothing when there is more than `maxBytes`; the rest is not kept then. */
 export async function readBody(request: IncomingMessage, maxBytes: number): Promise<string | undefined> {
   const chunks: Buffer[] = []
   let size = 0
-  for await (const chunk of request) {
+  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
     size += chunk.length
-    if (size > maxBytes) return undefined
+    if (size > maxBytes) break
     chunks.push(chunk)
   }
-  return Buffer.concat(chunks).toString('utf8')
+  if (size <= maxBytes) return Buffer.concat(chunks).toString('utf8')
+  // What is left in the connection would break the next request that comes through it.
+  request.resume()
+  return undefined
 }
 
 export function finishJson(response: ServerResponse, status: number, value: unknown, allow?: string): void {

@@ -1,8 +1,7 @@
 import { UI_LOCALE_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-locale'
 import type { Context } from '@kestrove-ai/ravlin'
-import { VELQUARIN_GATEWAY_API_KEY_REF } from 'kvr-plugin-velquarin-provider/contracts'
 import { DESKTOP_CLIENT_ENVIRONMENT_GLOBAL } from '../client/environment-contract.ts'
-import { messageOf } from '../common/message-of.ts'
+import { provideGlobalMemory } from '../settings/global-memory.ts'
 import { browserRouting } from './browser-routing.ts'
 import { createDesktopBrowserService } from './desktop-browser-service.ts'
 import { applyPluginGraph } from './plugin-graph.ts'
@@ -10,8 +9,24 @@ import { registerPrivateRoutes } from './private-routes.ts'
 import type { DesktopShellConfig } from './shell-settings.ts'
 import { DESKTOP_SETTINGS_NAMESPACE, desktopLocalePreference, watchStartupSettings } from './shell-settings.ts'
 import { desktopClientEnvironment, desktopShellSpec, settingsValue } from './shell-spec.ts'
-import { createVelquarinWorkbenchSync } from './workbench-session.ts'
+import { followWorkbenchSignIn } from './workbench-session.ts'
 
+export {
+  DESKTOP_GLOBAL_MEMORY_MAX_LENGTH,
+  DESKTOP_GLOBAL_MEMORY_PATH,
+  isGlobalMemoryTooLong,
+} from '../client/global-memory-contract.ts'
+export {
+  DESKTOP_GLOBAL_MEMORY_SETTINGS_NAMESPACE,
+  DesktopGlobalMemorySettingsSchema,
+  migrateGlobalMemory,
+  readGlobalMemoryFile,
+  readGlobalMemoryFileSync,
+  renderDesktopGlobalMemory,
+  resolveGlobalMemoryPath,
+  validateDesktopGlobalMemory,
+  writeGlobalMemoryFile,
+} from '../settings/global-memory.ts'
 export { isDesktopGitBootstrap, isDesktopPnpmBootstrap, isLocalSiteSubprocess } from './service-shapes.ts'
 export { Config, DESKTOP_SETTINGS_NAMESPACE, DesktopSettingsSchema } from './shell-settings.ts'
 export { desktopRendererUrl } from './shell-spec.ts'
@@ -48,32 +63,26 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
     process.stderr.write(NO_DESKTOP)
     return
   }
-  ctx.provide('desktopBrowser', createDesktopBrowserService())
-  assertHost(ctx)
-  applyPluginGraph(ctx)
-  ctx.effect(() => ctx.systemPrompt.section(browserRouting(ctx.tools)), 'kvr-plugin-desktop: browser routing')
-
-  const syncWorkbenchSession = createVelquarinWorkbenchSync(ctx, runtime)
-  ctx.on('credentials/reference-updated', async (reference) => {
-    if (reference !== VELQUARIN_GATEWAY_API_KEY_REF) return
-    try {
-      await syncWorkbenchSession()
-    } catch (cause) {
-      ctx.logger.error(`kvr-plugin-desktop: failed to synchronize Velquarin workbench cookie: ${messageOf(cause)}`)
-    }
-  })
-
-  // Browsers leave the port out of the origin when it is 80, so the address parser forms it.
-  const { origin } = new URL(`http://127.0.0.1:${ctx.webServer.port}`)
-  registerPrivateRoutes(ctx, { runtime, origin, syncWorkbenchSession })
-  ctx.on('webserver/index-inject', (rows) => {
-    rows.push({ kind: 'global', name: DESKTOP_CLIENT_ENVIRONMENT_GLOBAL, value: desktopClientEnvironment(runtime) })
-  })
-
+  // Before anything takes its time, so that no change is missed.
   ctx.effect(
     () => watchStartupSettings(ctx, config, () => runtime.requestRestart()),
     'kvr-plugin-desktop: restart after startup setting change',
   )
+  ctx.provide('desktopBrowser', createDesktopBrowserService())
+  assertHost(ctx)
+  applyPluginGraph(ctx)
+  ctx.effect(() => ctx.systemPrompt.section(browserRouting(ctx.tools)), 'kvr-plugin-desktop: browser routing')
+  const globalMemoryFile = await provideGlobalMemory(ctx)
+
+  const syncWorkbenchSession = followWorkbenchSignIn(ctx, runtime)
+
+  // Browsers leave the port out of the origin when it is 80, so the address parser forms it.
+  const { origin } = new URL(`http://127.0.0.1:${ctx.webServer.port}`)
+  registerPrivateRoutes(ctx, { runtime, origin, globalMemoryFile, syncWorkbenchSession })
+  ctx.on('webserver/index-inject', (rows) => {
+    rows.push({ kind: 'global', name: DESKTOP_CLIENT_ENVIRONMENT_GLOBAL, value: desktopClientEnvironment(runtime) })
+  })
+
   ctx.on('settings/document-updated', (ns) => {
     if (ns === UI_LOCALE_SETTINGS_NAMESPACE)
       runtime.setLocalePreference(desktopLocalePreference(settingsValue(ctx, ns)))

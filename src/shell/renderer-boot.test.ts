@@ -41,6 +41,7 @@ test.each([
   ['a foreign origin', '{"status":"healthy"}', { origin: 'http://127.0.0.1:2' }, 403],
   ['another content type', '{"status":"healthy"}', { 'content-type': 'text/plain' }, 415],
   ['a body over 16 KiB', `{"status":"healthy","x":"${'x'.repeat(16 * 1024)}"}`, {}, 400],
+  ['a very long body, which leaves the connection usable', 'x'.repeat(1_000_000), {}, 400],
   ['no report', 'null', {}, 400],
   ['an empty plugin name', '{"status":"failed","plugins":[""]}', {}, 400],
   ['too many plugins', JSON.stringify({ status: 'failed', plugins: Array(65).fill('a') }), {}, 400],

@@ -3,6 +3,7 @@ import type {} from '@kestrove-ai/kvr-credentials'
 import type { Context } from '@kestrove-ai/ravlin'
 import type {} from 'kvr-plugin-velquarin-provider'
 import { resolveVelquarinBaseUrl, VELQUARIN_GATEWAY_API_KEY_REF } from 'kvr-plugin-velquarin-provider/contracts'
+import { messageOf } from '../common/message-of.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { error, finishJson } from './desktop-loopback.ts'
 
@@ -11,16 +12,25 @@ const COOKIE = 'vlq-token'
 type CookieStore = Pick<DesktopRuntime, 'setWebCookie' | 'removeWebCookie'>
 
 /**
- * The answer brings the cookie with which the maker's web application knows the user into step with the
- * sign-in, and says whether there is one now. Calls run one after the other.
+ * Keeps the cookie with which the maker's web application knows the user in step with the sign-in. The answer
+ * does so now, and says whether there is a cookie; it waits for those before it.
  */
-export function createVelquarinWorkbenchSync(ctx: Context, cookies: CookieStore): () => Promise<boolean> {
+export function followWorkbenchSignIn(ctx: Context, cookies: CookieStore): () => Promise<boolean> {
   let last: Promise<unknown> = Promise.resolve()
-  return function syncVelquarinWorkbenchSession() {
+  function syncVelquarinWorkbenchSession(): Promise<boolean> {
     const synced = last.then(() => syncCookie(ctx, cookies))
     last = synced.catch(() => undefined)
     return synced
   }
+  ctx.on('credentials/reference-updated', async (reference) => {
+    if (reference !== VELQUARIN_GATEWAY_API_KEY_REF) return
+    try {
+      await syncVelquarinWorkbenchSession()
+    } catch (cause) {
+      ctx.logger.error(`kvr-plugin-desktop: failed to synchronize Velquarin workbench cookie: ${messageOf(cause)}`)
+    }
+  })
+  return syncVelquarinWorkbenchSession
 }
 
 async function syncCookie(ctx: Context, cookies: CookieStore): Promise<boolean> {
