@@ -1,9 +1,17 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Context } from '@kestrove-ai/ravlin'
 import { VELQUARIN_WORKBENCH_SESSION_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
+import { DESKTOP_GLOBAL_MEMORY_PATH } from '../client/global-memory-contract.ts'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
+import { DESKTOP_SETTINGS_HANDLERS } from './desktop-settings-route.ts'
+import { DESKTOP_DIRECTORY_PICKER_PATH, DESKTOP_DIRECTORY_VALIDATOR_PATH } from './directory-picker-contract.ts'
+import {
+  handleDesktopDirectoryPickerRequest,
+  handleDesktopDirectoryValidationRequest,
+} from './directory-picker-route.ts'
+import { handleGlobalMemoryRequest } from './global-memory-route.ts'
 import { registerPrivateRoute } from './private-route.ts'
 import { handleRendererBootRequest } from './renderer-boot.ts'
 import { handleVelquarinWorkbenchSessionRequest } from './workbench-session.ts'
@@ -13,6 +21,7 @@ export interface PrivateRouteParts {
   runtime: DesktopRuntime
   /** Of the window's own page, the only one that may ask. */
   origin: string
+  globalMemoryFile: string
   syncWorkbenchSession(): Promise<boolean>
 }
 
@@ -23,18 +32,49 @@ type Asked = [request: IncomingMessage, response: ServerResponse, expectedOrigin
  * The desktop's private paths on the host's web server, one paragraph each. A service that may be missing
  * has its routes below an `if`; one that comes later registers them in its own scope.
  */
-export function registerPrivateRoutes(ctx: Context, { runtime, origin, syncWorkbenchSession }: PrivateRouteParts) {
+export function registerPrivateRoutes(ctx: Context, parts: PrivateRouteParts) {
+  const { runtime, origin, globalMemoryFile, syncWorkbenchSession } = parts
   const route = (path: string, label: string, answer: (...asked: Asked) => unknown) =>
     registerPrivateRoute(ctx, path, label, (request, response) => answer(request, response, origin))
   const logFailure = (what: string) => (cause: unknown) =>
     ctx.logger.error(`kvr-plugin-desktop: ${what}: ${messageOf(cause)}`)
+
+  route(DESKTOP_GLOBAL_MEMORY_PATH, 'kvr-plugin-desktop: private global memory route', (...asked) =>
+    handleGlobalMemoryRequest(...asked, globalMemoryFile, (operation, cause) => logFailure(operation)(cause)),
+  )
 
   const workbenchFailed = logFailure('failed to prepare Velquarin workbench session')
   route(VELQUARIN_WORKBENCH_SESSION_ROUTE, 'kvr-plugin-desktop: Velquarin workbench session route', (...asked) =>
     handleVelquarinWorkbenchSessionRequest(...asked, syncWorkbenchSession, workbenchFailed),
   )
 
+  const settings = ctx.get('desktopSettingsController')
+  if (settings) {
+    for (const [path, handle] of Object.entries(DESKTOP_SETTINGS_HANDLERS)) {
+      route(path, `kvr-plugin-desktop: private settings route ${path}`, (...asked) =>
+        handle(...asked, settings, (operation, cause) => logFailure(`failed to ${operation}`)(cause)),
+      )
+    }
+  }
+
   route(RENDERER_BOOT_REPORT_PATH, 'kvr-plugin-desktop: renderer boot report route', (...asked) =>
     handleRendererBootRequest(...asked, (report) => runtime.reportRendererBoot(report)),
   )
+
+  // Elsewhere there is no such dialog, and every folder may be a workspace.
+  if (runtime.platform === 'win32' || runtime.platform === 'darwin') {
+    const pickerFailed = logFailure('native directory picker failed')
+    route(DESKTOP_DIRECTORY_PICKER_PATH, 'kvr-plugin-desktop: native directory picker route', (...asked) =>
+      handleDesktopDirectoryPickerRequest(...asked, () => runtime.pickDirectory(), pickerFailed),
+    )
+
+    const validationFailed = logFailure('workspace directory validation failed')
+    route(DESKTOP_DIRECTORY_VALIDATOR_PATH, 'kvr-plugin-desktop: workspace directory validation route', (...asked) =>
+      handleDesktopDirectoryValidationRequest(
+        ...asked,
+        (folder) => runtime.validateDirectory(folder),
+        validationFailed,
+      ),
+    )
+  }
 }
