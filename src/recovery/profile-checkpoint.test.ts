@@ -1,6 +1,7 @@
 import {
   chmodSync,
   existsSync,
+  globSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -11,6 +12,7 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { maskSecrets } from '../common/mask-secrets.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import type { DesktopProfileCheckpointOptions } from './profile-checkpoint.ts'
 import { clearDesktopProfileCheckpoint, DesktopProfileCheckpoint } from './profile-checkpoint.ts'
@@ -62,7 +64,8 @@ test('the profile comes back as it last started well, and what that replaces is 
   expect(profile()).toEqual(GOOD)
   expect(statSync(path.join(profileDir, 'package.json')).mode & 0o777).toBe(0o640)
   expect(filesSetAside.map((file) => readFileSync(file, 'utf8'))).toEqual(Object.values(BAD))
-  expect(lines.join()).toContain(path.dirname(filesSetAside[0]!))
+  const [told] = globSync(maskSecrets(lines[0]!).split(' copied to ')[1]!)
+  expect(told).toBe(path.dirname(filesSetAside[0]!))
 
   write(BAD)
   expect(checkpoint.inspectRestore('failure-1').restoreAttempted).toBe(true)

@@ -202,7 +202,9 @@ export class DesktopProfileCheckpoint {
       )
       for (const { file, bytes } of copies) writeCopy(file, bytes)
       syncFolder(this.folder)
-      this.logger.error(`${APP}: the files that a profile restore replaces were copied to ${folder}`)
+      // The log would take the folder's name between them for a secret.
+      const place = path.join(path.dirname(this.folder), '*', path.basename(folder))
+      this.logger.error(`${APP}: the files that a profile restore replaces were copied to ${place}`)
       return copies.map(({ file }) => file)
     } catch (error) {
       rmSync(folder, { recursive: true, force: true })
