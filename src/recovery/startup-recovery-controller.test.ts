@@ -154,6 +154,16 @@ test('all that was added goes at once, and a copy stays', async () => {
   expect(marks()).toEqual(['off', 'x', 'y'])
 })
 
+test('damaged marks fail no start for good', async () => {
+  const { controller, marks, write, lines } = failedStart()
+  write({ 'data/state.json': '{', 'data/user.json': '{' })
+  await expect(controller.snapshot()).rejects.toMatchObject({ code: 'state-unavailable' })
+  await controller.executeDisableAll(await controller.previewDisableAll())
+  expect(marks()).toEqual(['off', 'x', 'y'])
+  expect((await controller.snapshot()).bundles.every(({ owner }) => owner === 'core')).toBe(true)
+  expect(lines.at(-1)).toContain('user.json.unreadable')
+})
+
 test('nothing is changed for a start that is over', async () => {
   const { controller, bundle, current, marks } = failedStart()
   const { previewId } = await controller.previewDisable(await bundle('x'))

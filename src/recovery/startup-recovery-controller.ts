@@ -1,4 +1,6 @@
 import { randomBytes } from 'node:crypto'
+import { rename } from 'node:fs/promises'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { isAbsolutePath } from '../common/absolute-path.ts'
 import { messageOf } from '../common/message-of.ts'
 import {
@@ -6,6 +8,7 @@ import {
   type DesktopPluginStateBootstrap,
   DesktopPluginsError,
   disableDesktopProfileBundle,
+  readDesktopDisabledBundles,
   readDesktopProfileBundleInventory,
   recoverDesktopProfileBundles,
 } from '../plugins/disabled-bundles.ts'
@@ -160,12 +163,14 @@ export class DesktopStartupRecoveryController {
 
   /** Answers the folder that keeps the former files. Failures name it too, so they pass unchanged. */
   executeDisableAll(previewId: string): Promise<string> {
-    return this.execute(
-      this.bulkPreview,
-      previewId,
-      () => recoverDesktopProfileBundles(this.options.pluginState, () => this.authorizeDisableAll()),
-      'Another recovery operation is running.',
-    )
+    const { pluginState, userStatePath } = this.options
+    const work = async () => {
+      await this.setDamagedMarksAside(pluginState.statePath)
+      const backup = await recoverDesktopProfileBundles(pluginState, () => this.authorizeDisableAll())
+      if (userStatePath !== undefined) await this.setDamagedMarksAside(userStatePath)
+      return backup
+    }
+    return this.execute(this.bulkPreview, previewId, work, 'Another recovery operation is running.')
   }
 
   previewRollback(recoveryId: string): Promise<DesktopStartupRecoveryInstallPreview> {
@@ -247,6 +252,17 @@ export class DesktopStartupRecoveryController {
       'operation-failed',
       'Resolve the protected installation by rollback or retry before resetting third-party plugins.',
     )
+  }
+
+  /** Marks that can't be read fail every start, and nobody needs them once all that was added is off. */
+  private async setDamagedMarksAside(statePath: string): Promise<void> {
+    try {
+      readDesktopDisabledBundles(statePath, this.profileName)
+    } catch (error) {
+      const place = `${statePath}.unreadable`
+      await withFileLock(statePath, () => rename(statePath, place))
+      this.options.logger.error(`kvr-plugin-desktop: plugin marks were put aside (${place}): ${messageOf(error)}`)
+    }
   }
 
   private async requirePendingInstall(recoveryId: string): Promise<DesktopInstallRecoveryTransaction> {
