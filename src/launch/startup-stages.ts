@@ -400,7 +400,11 @@ async function tellWhatChanged(
 ): Promise<void> {
   if (rolledBack) await settleInstallRollback(rolledBack, installRecovery, { ...native, logger })
   recorder.completeStartup('health-commit', { status: 'healthy' })
-  const notices = { logger, notify: (notice: Notice) => showNotification(notice, () => runtime.show()) }
+  const notify = (notice: Notice) => {
+    const notShown = () => logger.error(`${APP}: a notification could not be shown: ${notice.body}`)
+    showNotification(notice, () => runtime.show(), notShown)
+  }
+  const notices = { logger, notify }
   notifySkippedOptionalEntries(skippedOptionalEntries, notices)
   notifyWindowsVolumeConcerns(volumeConcerns, notices)
   if (rolledBackFrom !== undefined) notifyProfileRecovery(profileName, notices)

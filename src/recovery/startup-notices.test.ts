@@ -1,6 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import type { DesktopInstallRecoveryTransaction } from './install-recovery.ts'
-import { settleInstallRollback } from './startup-notices.ts'
+import {
+  notifyProfileRecovery,
+  notifySkippedOptionalEntries,
+  notifyWindowsVolumeConcerns,
+  settleInstallRollback,
+} from './startup-notices.ts'
 
 test.each([
   ['manual:1', 'clear'],
@@ -16,4 +21,22 @@ test.each([
   await settleInstallRollback(transaction, log, options)
   expect(show.mock.lastCall![0].detail).toMatch(/were set aside:\n\/backups\/package\.json$/)
   expect(log[settled]).toHaveBeenCalledWith('t')
+})
+
+test('what a healthy start went on without is told, and never fails it', () => {
+  const notify = vi.fn()
+  const options = { notify, logger: { error: vi.fn() } }
+  notifySkippedOptionalEntries([], options)
+  notifySkippedOptionalEntries([{ name: 'one' }, { name: 'two' }], options)
+  notifyWindowsVolumeConcerns([{ label: '' }], options)
+  notify.mockImplementationOnce(() => {
+    throw new Error('no notifications')
+  })
+  notifyProfileRecovery('good', options)
+  expect(notify.mock.calls.map(([{ body }]) => body)).toEqual([
+    'one is not installed in this profile and 1 more.',
+    'A configured path is on a volume that may break sandboxed commands or plugin installs.',
+    'Reopened last-known-good profile good.',
+  ])
+  expect(options.logger.error).toHaveBeenCalledWith(expect.stringMatching(/profile recovery notification: no notif/))
 })
