@@ -151,9 +151,9 @@ test('the page learns which of many dropped things are folders', async () => {
   const files = [...names.map((name) => path.join(folder, name)), folder]
   await input.send('DOM.setFileInputFiles', { objectId: result.objectId, files })
   input.detach()
-  expect(
-    await ask(
-      `__KVR_DESKTOP_FILE_PATH__.directoryPathsForFiles([...document.querySelector('input').files, new File([], 'made')])`,
-    ),
-  ).toEqual([folder])
+  const chosen = `[...document.querySelector('input').files, new File([], 'made')]`
+  await vi.waitFor(
+    async () => expect(await ask(`__KVR_DESKTOP_FILE_PATH__.directoryPathsForFiles(${chosen})`)).toEqual([folder]),
+    { timeout: 10_000 },
+  )
 })

@@ -129,9 +129,11 @@ test('a page learns the path of a file that the user chose, and of no other', as
   const { nodeId } = await page.debugger.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input' })
   await page.debugger.send('DOM.setFileInputFiles', { nodeId, files: [file] })
   page.debugger.detach()
-  expect(
-    await page.runScript(`desktop.paths([new File(['x'], 'made.txt'), document.querySelector('input').files[0], 1])`),
-  ).toEqual(['', file, ''])
+  const files = `[new File(['x'], 'made.txt'), document.querySelector('input').files[0], 1]`
+  await vi.waitFor(
+    async () => expect(await page.runScript(`desktop.paths(${files})`)).toEqual(['', file, '']),
+    patience,
+  )
   // A script that imitates the bridge.
   const imitation = `function pathsForFiles(files) { let answer = []; const key = 'guessed'; debugger; return answer }`
   expect(await page.runScript(`(${imitation})([document.querySelector('input').files[0]])`)).toEqual([])

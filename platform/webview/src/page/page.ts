@@ -25,6 +25,9 @@ import { PageZoom } from './zoom.ts'
 
 const NOTED_TIMEOUT_MS = 2000
 
+/** A user needs longer to look at a page, and then to choose a file. */
+const FIRST_FILE_MS = 1500
+
 interface Address {
   url: string
 }
@@ -297,8 +300,9 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.on('navigated', ({ url }) => this.session.permissions.admit(this, url).catch(() => undefined))
     session.on('Inspector.detached', () => this.gone())
     watchDialogs(this, session, this.#host)
-    // The bridge finds paths by it. Not needed before the page holds files, and costly while it starts.
-    if (bridge) this.on('loadFinished', () => session.tell('Debugger.enable'))
+    // The bridge finds paths by it. While the page starts it is costly, and nobody has chosen a file yet.
+    if (bridge)
+      this.once('loadFinished', () => setTimeout(() => session.tell('Debugger.enable'), FIRST_FILE_MS).unref())
     this.on('navigated', () => {
       this.#zoomRead = this.zoom.read().catch(() => undefined)
     })
