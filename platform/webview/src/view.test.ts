@@ -73,10 +73,14 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
 
   test('its page is drawn and takes the keyboard and what is chosen from its lists', async () => {
     await view.page.load(`${origin}/form`)
-    await vi.waitFor(async () => {
-      const [blue, green] = (await window.page.capture({ x: 300, y: 200, width: 1, height: 1 })).bitmap()
-      expect([blue, green]).toEqual([0, 128])
-    }, patience)
+    // A window's page may go; what was laid over it stays.
+    for (const address of ['/application', '/drop']) {
+      await window.page.load(`${origin}${address}`)
+      await vi.waitFor(async () => {
+        const [blue, green] = (await window.page.capture({ x: 300, y: 200, width: 1, height: 1 })).bitmap()
+        expect([blue, green]).toEqual([0, 128])
+      }, patience)
+    }
     await click(20, 20)
     await press('k', 'k')
     await vi.waitFor(async () => expect(await view.page.runScript('text.value')).toBe('k'), patience)

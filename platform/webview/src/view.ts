@@ -117,7 +117,7 @@ export class ChildView implements View {
       owner.page.extendWorld(LAYER, viewLayer)
       const update = () => this.#update()
       const events = ['show', 'hide', 'minimize', 'restore'] as const
-      this.#releases = [owner.page.on('navigated', update), ...events.map((event) => owner.on(event, update))]
+      this.#releases = events.map((event) => owner.on(event, update))
     }
     this.#update()
   }
@@ -125,7 +125,7 @@ export class ChildView implements View {
   async takeInput([kind, input]: any[]) {
     const page = this.#input
     if (!page) return
-    if (kind !== 'mouse' || input.type === 'mousePressed') this.#touchedAt = Date.now()
+    if (kind === 'key' || input?.type === 'mousePressed') this.#touchedAt = Date.now()
     if (kind === 'mouse') page.mouse(input)
     else if (kind === 'key') page.key(input)
     else if (kind === 'text') page.text(input)
@@ -136,7 +136,8 @@ export class ChildView implements View {
     else if (kind === 'focus') {
       this.#focused = input
       this.#rest()
-    } else if (kind === 'resized') {
+    } else if (kind === 'begun') this.#update()
+    else if (kind === 'resized') {
       await this.#owner?.page.zoom.read().catch(() => undefined)
       this.#place()
     }

@@ -82,7 +82,9 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
         this.#painted = true
         this.emit('readyToShow', undefined)
       },
-      viewInput: ([id, ...input]) => this.views.find((view) => view.id === id)?.takeInput(input),
+      viewInput: ([id, ...input]) => {
+        for (const view of this.views) if (id === 'all' || view.id === id) void view.takeInput(input)
+      },
       // The display knows better, where it can be asked.
       focused: (focused) => void this.#opening.then(({ native }) => native ?? this.#focusChanged(focused)),
     })

@@ -38,4 +38,6 @@ export function watchChoices(session: ProtocolSession, host: ViewHost) {
   const source = `(${viewHints})('${BINDING}')`
   session.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD })
   session.tell('Page.setInterceptFileChooserDialog', { enabled: true })
+  // The page would stand still until somebody has answered a dialog that lies out of sight.
+  session.tell('Page.addScriptToEvaluateOnNewDocument', { source: 'window.print = () => undefined' })
 }

@@ -221,10 +221,10 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
     return list
   }
 
+  // Every document of the page begins without views.
+  tell('view', 'all', 'begun')
   // The page's zoom may have changed, and with it what is as large as a view.
-  addEventListener('resize', () => {
-    for (const id of views.keys()) tell('view', id, 'resized')
-  })
+  addEventListener('resize', () => tell('view', 'all', 'resized'))
 
   return {
     place: (id: number, bounds: { x: number; y: number; width: number; height: number }, zoom: number) => {
