@@ -1,6 +1,6 @@
-import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { app } from 'desktop-webview'
+// Not the whole runtime: the browser must be on its way before anything else is loaded.
+import { app } from 'desktop-webview/app'
 import { inUserData } from '../common/user-data.ts'
 import { folderLaunchPaths, initialFolderLaunch } from '../folders/folder-launch.ts'
 import { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
@@ -23,7 +23,6 @@ export async function run(): Promise<void> {
   const identity = desktopAppIdentity(app.isPackaged, app.name)
   app.name = identity.productName
   const userData = desktopPlatformUserDataDirectory(process.platform, homedir(), app.path('appData'), identity)
-  await mkdir(userData, { recursive: true, mode: 0o700 })
   app.setPath('userData', userData)
   app.setPath('crashDumps', inUserData(userData, 'crashDumps'))
   if (process.platform === 'win32') app.setPath('sessionData', inUserData(userData, 'sessionData'))

@@ -5,11 +5,11 @@ import {
   readFileSync,
   readlinkSync,
   renameSync,
+  rmSync,
   statfsSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import net from 'node:net'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
@@ -200,7 +200,7 @@ async function releaseProfile(profile: string) {
     if (Date.now() > deadline) throw new Error(`Another Chromium uses ${profile}`)
     await new Promise((resolve) => setTimeout(resolve, 20))
   }
-  if (address || others.some(Boolean)) await Promise.all(links.map((link) => rm(link, { force: true })))
+  if (address || others.some(Boolean)) for (const link of links) rmSync(link, { force: true })
 }
 
 function linkedText(link: string): string | undefined {
