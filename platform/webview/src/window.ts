@@ -328,18 +328,25 @@ type PageSession = OpenedWindow['session']
 async function areaOf(window: DesktopWindow | undefined): Promise<Rectangle | undefined> {
   if (!window?.visible || window.destroyed) return undefined
   const { session, targetId } = await window.page.opened
+  return await boundsOf(session, targetId)
+}
+
+async function boundsOf(session: PageSession, targetId: string): Promise<Rectangle> {
   const { bounds } = await session.session().send('Browser.getWindowForTarget', { targetId })
   return { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
 }
 
 /** Keeps the window within one display: nobody could reach it elsewhere. */
 async function moveWindow({ native, session, targetId }: OpenedWindow, bounds: Partial<Rectangle>) {
-  const browser = session.session()
-  const { bounds: now } = await browser.send('Browser.getWindowForTarget', { targetId })
-  const { left, top, width, height } = now
   const displays = await displaysOf(session)
-  const wanted = withinDisplays(displays, { x: left, y: top, width, height, ...bounds })
-  if (!native?.place(wanted, displays[0]!.scaleFactor)) await placeWindow(browser, targetId, wanted)
+  const wanted = withinDisplays(displays, { ...(await boundsOf(session, targetId)), ...bounds })
+  if (!native?.place(wanted, displays[0]!.scaleFactor)) return await placeWindow(session.session(), targetId, wanted)
+  // The browser hears of it by the display, and its page after that.
+  for (let attempt = 0; attempt < 50; attempt += 1) {
+    const { width, height } = await boundsOf(session, targetId)
+    if (Math.hypot(width - wanted.width, height - wanted.height) < 2) return
+    await new Promise((resolve) => setTimeout(resolve, 10))
+  }
 }
 
 async function limitSize({ native, session }: OpenedWindow, limits: SizeLimits) {
