@@ -25,6 +25,7 @@ import type { DesktopNpmRuntime } from '../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
 import type { DesktopSettingsBootstrap } from '../settings/desktop-settings-controller.ts'
 import { DesktopActionsService } from '../shell/desktop-actions.ts'
+import { installDesktopWebSearchPolicy } from '../shell/web-search-policy.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { provideDesktopSettings } from './desktop-settings.ts'
 import type { FileExporter } from './file-exporter.ts'
@@ -76,6 +77,7 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
     ),
   })
   await ctx.plugin(DesktopPluginPackages, { resolution: start.packages })
+  installDesktopWebSearchPolicy(ctx)
   generation.bindHost(ctx)
 
   ctx.effect(() => releases.pnpm, 'kvr-plugin-desktop: packaged pnpm runtime PATH')

@@ -1,11 +1,16 @@
 import { UI_LOCALE_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-locale'
 import type { Context } from '@kestrove-ai/ravlin'
 import { DESKTOP_CLIENT_ENVIRONMENT_GLOBAL } from '../client/environment-contract.ts'
+import { messageOf } from '../common/message-of.ts'
 import { provideGlobalMemory } from '../settings/global-memory.ts'
+import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { browserRouting } from './browser-routing.ts'
+import type { DefaultWorkspaceOptions } from './default-workspace.ts'
+import { applyDefaultWorkspaceRoute, ensureDefaultWorkspace } from './default-workspace.ts'
 import { createDesktopBrowserService } from './desktop-browser-service.ts'
 import { applyPluginGraph } from './plugin-graph.ts'
 import { registerPrivateRoutes } from './private-routes.ts'
+import { installSessionStop } from './session-stop.ts'
 import type { DesktopShellConfig } from './shell-settings.ts'
 import { DESKTOP_SETTINGS_NAMESPACE, desktopLocalePreference, watchStartupSettings } from './shell-settings.ts'
 import { desktopClientEnvironment, desktopShellSpec, settingsValue } from './shell-spec.ts'
@@ -68,9 +73,13 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
     () => watchStartupSettings(ctx, config, () => runtime.requestRestart()),
     'kvr-plugin-desktop: restart after startup setting change',
   )
+  installSessionStop(ctx)
   ctx.provide('desktopBrowser', createDesktopBrowserService())
   assertHost(ctx)
   applyPluginGraph(ctx)
+  const defaultWorkspace = defaultWorkspaceOptions(ctx, runtime)
+  await ensureDefaultWorkspace(ctx.workspaceRegistry, defaultWorkspace)
+  applyDefaultWorkspaceRoute(ctx, defaultWorkspace)
   ctx.effect(() => ctx.systemPrompt.section(browserRouting(ctx.tools)), 'kvr-plugin-desktop: browser routing')
   const globalMemoryFile = await provideGlobalMemory(ctx)
 
@@ -84,13 +93,30 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
   })
 
   ctx.on('settings/document-updated', (ns) => {
-    if (ns === UI_LOCALE_SETTINGS_NAMESPACE)
-      runtime.setLocalePreference(desktopLocalePreference(settingsValue(ctx, ns)))
+    if (ns === UI_LOCALE_SETTINGS_NAMESPACE) followLocale(ctx, runtime)
   })
   ctx.effect(
     () => runtime.schedule(desktopShellSpec(ctx, config, runtime)),
     'kvr-plugin-desktop: native shell generation',
   )
+}
+
+function defaultWorkspaceOptions(ctx: Context, runtime: DesktopRuntime): DefaultWorkspaceOptions {
+  return {
+    validateDirectory: (folder) => {
+      // It may ask the user, before the window has set the language.
+      followLocale(ctx, runtime)
+      return runtime.validateDirectory(folder)
+    },
+    reportError: (cause) =>
+      ctx.logger.warn(
+        `kvr-plugin-desktop: default workspace could not be prepared; add a workspace manually: ${messageOf(cause)}`,
+      ),
+  }
+}
+
+function followLocale(ctx: Context, runtime: DesktopRuntime): void {
+  runtime.setLocalePreference(desktopLocalePreference(settingsValue(ctx, UI_LOCALE_SETTINGS_NAMESPACE)))
 }
 
 function assertHost(ctx: Context): void {

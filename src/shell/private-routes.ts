@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Context } from '@kestrove-ai/ravlin'
+import { openPath } from 'desktop-webview'
 import { VELQUARIN_WORKBENCH_SESSION_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
 import { DESKTOP_GLOBAL_MEMORY_PATH } from '../client/global-memory-contract.ts'
 import { messageOf } from '../common/message-of.ts'
@@ -11,10 +12,15 @@ import {
   handleDesktopDirectoryPickerRequest,
   handleDesktopDirectoryValidationRequest,
 } from './directory-picker-route.ts'
+import { DESKTOP_EDITOR_TOUR_PATH, handleEditorTourRequest } from './editor-tour-route.ts'
 import { handleGlobalMemoryRequest } from './global-memory-route.ts'
 import { registerPrivateRoute } from './private-route.ts'
 import { handleRendererBootRequest } from './renderer-boot.ts'
+import { offerSessionDeletion } from './session-delete.ts'
+import { signedInAccount } from './signed-in-account.ts'
 import { handleVelquarinWorkbenchSessionRequest } from './workbench-session.ts'
+import { DESKTOP_WORKSPACE_ACTIONS_PATH } from './workspace-actions-contract.ts'
+import { handleDesktopWorkspaceActionsRequest } from './workspace-actions-route.ts'
 
 /** What the routes are answered with. Whoever brings a route adds what its handler needs. */
 export interface PrivateRouteParts {
@@ -39,9 +45,24 @@ export function registerPrivateRoutes(ctx: Context, parts: PrivateRouteParts) {
   const logFailure = (what: string) => (cause: unknown) =>
     ctx.logger.error(`kvr-plugin-desktop: ${what}: ${messageOf(cause)}`)
 
+  route(DESKTOP_EDITOR_TOUR_PATH, 'kvr-plugin-desktop: editor tour preference route', (...asked) =>
+    handleEditorTourRequest(...asked, () => signedInAccount(ctx.get('velquarinProvider'))),
+  )
+
   route(DESKTOP_GLOBAL_MEMORY_PATH, 'kvr-plugin-desktop: private global memory route', (...asked) =>
     handleGlobalMemoryRequest(...asked, globalMemoryFile, (operation, cause) => logFailure(operation)(cause)),
   )
+
+  route(DESKTOP_WORKSPACE_ACTIONS_PATH, 'kvr-plugin-desktop: workspace actions route', (...asked) =>
+    handleDesktopWorkspaceActionsRequest(...asked, {
+      listWorkspaces: () => ctx.workspaceRegistry.list().map(({ id, path }) => ({ workspaceId: id, path })),
+      openFolder: async (folder) => {
+        if (await openPath(folder)) throw new Error('could not open workspace folder')
+      },
+    }),
+  )
+
+  offerSessionDeletion(ctx, origin)
 
   const workbenchFailed = logFailure('failed to prepare Velquarin workbench session')
   route(VELQUARIN_WORKBENCH_SESSION_ROUTE, 'kvr-plugin-desktop: Velquarin workbench session route', (...asked) =>

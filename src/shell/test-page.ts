@@ -8,7 +8,10 @@ import { registerPrivateRoute } from './private-route.ts'
 type Handler = (request: IncomingMessage, response: ServerResponse, expectedOrigin: string) => unknown
 
 /** A host with these private routes until the running test ends, and requests to them as its own page sends them. */
-export async function hostWithPage(routes: Record<string, Handler>) {
+export async function hostWithPage(
+  routes: Record<string, Handler>,
+  register?: (ctx: Context, expectedOrigin: string) => void,
+) {
   const ctx = new Context()
   onTestFinished(() => ctx.fiber.dispose())
   await ctx.plugin(WebServer)
@@ -17,6 +20,7 @@ export async function hostWithPage(routes: Record<string, Handler>) {
   for (const [path, handler] of Object.entries(routes)) {
     registerPrivateRoute(ctx, path, path, (request, response) => handler(request, response, origin))
   }
+  register?.(ctx, origin)
   const cookie = (await fetch(ctx.connection.authenticatedUrl(`${origin}/`))).headers.get('set-cookie')!.split(';')[0]!
   return (path: string, method: string, body?: unknown, headers: Record<string, string> = {}) =>
     fetch(`${origin}${path}`, {

@@ -1,0 +1,54 @@
+import { lookup as lookupName } from 'node:dns'
+import { lookup } from 'node:dns/promises'
+import { isIP } from 'node:net'
+import { proxyRouteFor } from '@kestrove-ai/kvr-http-proxy'
+import ipaddr from 'ipaddr.js'
+import { Agent, fetch as directFetch } from 'undici'
+
+/** Some VPNs answer every name with an address of this range, and take the connection to where the name leads. */
+const VPN_RANGE = ipaddr.IPv4.parseCIDR('198.18.0.0/15')
+
+/** Whether an address is of the public internet: not of this machine, its network or a cloud's own services. */
+export function isPublicAddress(address: string): boolean {
+  return ipaddr.process(address).range() === 'unicast'
+}
+
+/**
+ * `fetch` for addresses that somebody else has chosen: it reaches the public internet only, whatever name an
+ * address hides behind. Redirects are left to the caller, each of whose addresses is looked at like the first.
+ */
+export function publicRequests(isPublic = isPublicAddress): (url: URL, options: RequestInit) => Promise<Response> {
+  const isOpen = (address: string) => isPublic(address) || isVpnAddress(address)
+  // What is connected to is what was looked at: a name may lead elsewhere the next moment.
+  const direct = new Agent({
+    connect: {
+      lookup: (name, options, answer) =>
+        lookupName(name, { ...options, all: true }, (error, found) => {
+          const open = found?.filter(({ address }) => isOpen(address)) ?? []
+          if (error || !open.length) answer(error ?? privateAddress(name), [])
+          else if (options.all) answer(null, open)
+          else answer(null, open[0]!.address, open[0]!.family)
+        }),
+    },
+  })
+  return async (url, options) => {
+    const host = url.hostname.replace(/^\[|\]$/g, '')
+    if (isIP(host) && !isPublic(host)) throw privateAddress(host)
+    const manual = { ...options, redirect: 'manual' } as const
+    if (!proxyRouteFor(url).proxied)
+      return (await directFetch(url, { ...manual, dispatcher: direct } as never)) as never
+    // The proxy looks names up itself, and may know some that nobody here does.
+    const found = await lookup(host, { all: true }).catch(() => [])
+    if (found.length && !found.some(({ address }) => isOpen(address))) throw privateAddress(host)
+    return fetch(url, manual)
+  }
+}
+
+function isVpnAddress(address: string): boolean {
+  const parsed = ipaddr.process(address)
+  return parsed.kind() === 'ipv4' && parsed.match(VPN_RANGE)
+}
+
+function privateAddress(host: string): Error {
+  return new Error(`${host} is not on the public internet, and only pages there can be read.`)
+}

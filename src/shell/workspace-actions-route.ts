@@ -1,0 +1,73 @@
+import { stat } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { isRecord } from '../common/records.ts'
+import { error } from './desktop-loopback.ts'
+import type { PrivateAnswer } from './private-route.ts'
+import { answerPrivateRequest } from './private-route.ts'
+import type { DirectoryStatus, WorkspaceDirectory } from './workspace-actions-contract.ts'
+
+const MAX_BODY_BYTES = 4096
+const WORKSPACE_ID = /^[A-Za-z0-9_-]{1,128}$/
+
+export interface WorkspaceActions {
+  listWorkspaces(): { workspaceId: string; path: string }[]
+  /** In the system's file manager. */
+  openFolder(folder: string): Promise<void>
+}
+
+type Wish = { action: 'check-directories' } | { action: 'check-directory' | 'open-folder'; workspaceId: string }
+
+/** The page names workspaces, never paths. */
+export async function handleDesktopWorkspaceActionsRequest(
+  request: IncomingMessage,
+  response: ServerResponse,
+  expectedOrigin: string,
+  actions: WorkspaceActions,
+): Promise<void> {
+  await answerPrivateRequest(request, response, expectedOrigin, {
+    POST: {
+      body: { maxBytes: MAX_BODY_BYTES, parse: parseWish, invalid: 'invalid workspace action' },
+      run: (wish: Wish) => fulfil(wish, actions),
+      failure: { status: 400, message: 'workspace action failed' },
+    },
+  })
+}
+
+/** Looks through links, as whoever works in the folder does. */
+export async function directoryStatus(workspace: { workspaceId: string; path: string }): Promise<WorkspaceDirectory> {
+  return { ...workspace, status: await statusOf(workspace.path) }
+}
+
+async function fulfil(wish: Wish, { listWorkspaces, openFolder }: WorkspaceActions): Promise<PrivateAnswer> {
+  if (wish.action === 'check-directories')
+    return { value: { directories: await Promise.all(listWorkspaces().map(directoryStatus)) } }
+  const workspace = listWorkspaces().find(({ workspaceId }) => workspaceId === wish.workspaceId)
+  if (!workspace) return { status: 404, value: error('workspace not found') }
+  if (wish.action === 'check-directory') return { value: { directories: [await directoryStatus(workspace)] } }
+  try {
+    // The system would run whatever else stands there by now.
+    if ((await statusOf(workspace.path)) !== 'available') throw new Error('could not open workspace folder')
+    await openFolder(workspace.path)
+    return { value: { opened: true } }
+  } catch (cause) {
+    if (!(cause instanceof Error)) throw cause
+    return { status: 400, value: error(cause.message) }
+  }
+}
+
+function parseWish(value: unknown): Wish | undefined {
+  if (!isRecord(value)) return undefined
+  const { action, workspaceId } = value
+  if (action === 'check-directories') return { action }
+  if (action !== 'check-directory' && action !== 'open-folder') return undefined
+  return typeof workspaceId === 'string' && WORKSPACE_ID.test(workspaceId) ? { action, workspaceId } : undefined
+}
+
+async function statusOf(path: string): Promise<DirectoryStatus> {
+  try {
+    return (await stat(path)).isDirectory() ? 'available' : 'missing'
+  } catch (cause) {
+    const { code } = cause as NodeJS.ErrnoException
+    return code === 'ENOENT' || code === 'ENOTDIR' ? 'missing' : 'unavailable'
+  }
+}
