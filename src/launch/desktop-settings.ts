@@ -41,7 +41,7 @@ export function provideDesktopSettings(ctx: Context, start: DesktopSettingsStart
 }
 
 /** One restart for all settings that change within a turn of the event loop. */
-export function coalescedRestart(ctx: Context, requestRestart: () => Promise<void>): () => void {
+function coalescedRestart(ctx: Context, requestRestart: () => Promise<void>): () => void {
   let pending: NodeJS.Immediate | undefined
   const cancel = () => {
     clearImmediate(pending)
