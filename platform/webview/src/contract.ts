@@ -69,7 +69,10 @@ export interface App extends Emits<AppEvents> {
   /** `userData` and `sessionData` must be set before the browser starts. */
   setPath(name: Exclude<PathName, 'home' | 'appData'>, path: string): void
 
-  /** False when another instance runs; it has received `data` then. The browser starts with a granted lock. */
+  /**
+   * False when another instance runs; it has received `data` then. Rejects when that one does not answer.
+   * The browser starts with a granted lock.
+   */
   requestSingleInstanceLock(data?: unknown): Promise<boolean>
   /** Rejects with one clear sentence when no browser can be found. */
   whenReady(): Promise<void>
