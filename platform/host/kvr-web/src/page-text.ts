@@ -10,10 +10,12 @@ parentPort?.postMessage(
   convert(html, {
     wordwrap: false,
     limits: { maxDepth: 500 },
+    // With the title, and whether or not the page names its body.
+    baseElements: { selectors: [] },
     selectors: [
       ...each('img script style noscript template svg iframe', { format: 'skip' }),
       ...each('h1 h2 h3 h4 h5 h6', { options: { uppercase: false } }),
-      ...each('table tr', { format: 'block' }),
+      ...each('title table tr', { format: 'block' }),
       ...each('td th', { format: 'inlineSurround', options: { suffix: ' | ' } }),
       {
         selector: 'a',
