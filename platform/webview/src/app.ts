@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { networkInterfaces } from 'node:os'
 import path from 'node:path'
 import { findChromium } from './browser/find.ts'
+import { hasDisplay } from './browser/process.ts'
 import type { App, PathName, Release } from './contract.ts'
 import { cancelled } from './emitter.ts'
 import { lockInstance } from './instance-lock.ts'
@@ -45,6 +46,9 @@ export const app: App = {
   },
   get online() {
     return Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
+  },
+  get hasDisplay() {
+    return hasDisplay()
   },
 
   path: (name) => placeOf(name, identity.name),

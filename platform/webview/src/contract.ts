@@ -64,6 +64,8 @@ export interface App extends Emits<AppEvents> {
   readonly locale: string
   readonly preferredLanguages: readonly string[]
   readonly online: boolean
+  /** Without one, windows are kept in memory only, and a message box is written out and answers as if it was closed. */
+  readonly hasDisplay: boolean
 
   path(name: PathName): string
   /** `userData` and `sessionData` must be set before the browser starts. */

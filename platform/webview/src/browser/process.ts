@@ -69,11 +69,15 @@ const LAST_WORDS_MS = 50
 
 let toldOfNoDisplay = false
 
+export function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+}
+
 /** Starts the installed Chromium with its first window. */
 export async function startProcess(options: ProcessOptions, firstAddress: string): Promise<BrowserProcess> {
   const program = findChromium()
   const linux = process.platform === 'linux'
-  const headless = linux && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  const headless = !hasDisplay()
   if (headless && !toldOfNoDisplay) process.stderr.write('No display: windows are kept in memory only.\n')
   toldOfNoDisplay = headless
   await prepareProfile(options.profile)
