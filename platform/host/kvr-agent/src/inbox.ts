@@ -32,8 +32,11 @@ export class Inbox {
     this.session.append({ type: 'inbox/inserted', data: { message } })
     if (place === 'turn') this.turns.push(message)
     else this.steps.push(message)
-    this.held = false
     this.changed()
+  }
+
+  has(messageId: string): boolean {
+    return [...this.turns, ...this.steps].some(({ id }) => id === messageId)
   }
 
   /** For a turn, which either writes the message down or gives it up. */
@@ -59,7 +62,7 @@ export class Inbox {
 
   /** A message that was taken will not be part of its turn. It may wait for another one by now. */
   giveUp({ id }: UserMessage): void {
-    if (![...this.turns, ...this.steps].some((message) => message.id === id)) this.forget(id)
+    if (!this.has(id)) this.forget(id)
   }
 
   remove(messageId: string): boolean {
@@ -96,6 +99,9 @@ function waitingMessages(events: readonly SessionEvent[]): UserMessage[] {
 }
 
 function waitsAfterStop(events: readonly SessionEvent[]): boolean {
-  const last = events.findLast(({ type }) => type === 'turn/end' || type === 'inbox/inserted')
+  const removed = new Set(events.flatMap(({ type, data }) => (type === 'inbox/removed' ? data.messageId : [])))
+  const last = events.findLast(
+    ({ type, data }) => type === 'turn/end' || (type === 'inbox/inserted' && !removed.has(data.message.id)),
+  )
   return last?.type === 'turn/end' && last.data.reason.kind === 'aborted' && last.data.reason.keepInbox === true
 }

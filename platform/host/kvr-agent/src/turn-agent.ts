@@ -94,6 +94,8 @@ export class TurnAgent implements Agent {
     if (this.disposed) throw new Error('This conversation has been closed.')
     this.inbox.insert(message, place)
     this.ctx.emit('agent/inbox/inserted', { agent: this, message })
+    // What a listener has taken out again brings nothing else to its turn.
+    if (this.inbox.has(message.id)) this.inbox.held = false
     this.wake()
   }
 

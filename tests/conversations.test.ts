@@ -1,0 +1,123 @@
+import { globSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
+import { type Desktop, machine, patience } from './desktop.ts'
+
+async function withModel() {
+  const endpoint = await scriptedEndpoint()
+  onTestFinished(() => void endpoint.close())
+  return {
+    endpoint,
+    ...machine({ KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }),
+  }
+}
+
+/** Asks a private route as the page does. */
+async function post(desktop: Desktop, route: string, body: unknown): Promise<[number, unknown]> {
+  const sent = JSON.stringify({
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify(body),
+  })
+  const ask = `fetch('${route}', ${sent}).then(async (answer) => [answer.status, await answer.text()])`
+  const [status, text] = (await desktop.run(
+    ({ page }, source) => page()!.runScript<[number, string]>(source),
+    ask,
+  )) as [number, string]
+  return [status, text && JSON.parse(text)]
+}
+
+/** Starts a conversation in the first workspace. */
+const converse = (desktop: Desktop, text: string) =>
+  desktop.run(async ({ ctx }, words) => {
+    const workspace = ctx.workspaceRegistry.list()[0]!
+    const { agent } = await ctx.agents.create({ meta: { cwd: workspace.path } })
+    await workspace.attachSession(agent.id)
+    agent.followup({
+      id: words,
+      role: 'user',
+      content: [{ type: 'text', text: words }],
+      source: { kind: 'user' },
+    } as never)
+    return agent.id
+  }, text)
+
+const known = (desktop: Desktop) =>
+  desktop.run(async ({ ctx }) => {
+    const sessions = (await ctx.sessions.list()).filter(({ blank }) => !blank).map(({ header }) => header.id)
+    return { sessions, attached: ctx.workspaceRegistry.list().flatMap(({ sessionIds }) => sessionIds) }
+  })
+
+test('a conversation that is deleted while its agent works is gone for good, and so is one whose deletion was interrupted', async () => {
+  const { endpoint, userData, start } = await withModel()
+  endpoint.answer(() => ({ text: ['Well'], hang: true }))
+  const first = await start()
+  await first.healthy()
+  const [deleted, interrupted, kept] = [
+    await converse(first, 'a'),
+    await converse(first, 'b'),
+    await converse(first, 'c'),
+  ]
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(3), patience)
+
+  const route = '/api/desktop/sessions/delete'
+  expect(await post(first, route, { sessionId: '../a' })).toEqual([400, { error: 'invalid session id' }])
+  expect(await post(first, route, { sessionId: deleted })).toEqual([200, { deleted: true }])
+  const [journal] = globSync('**/session-deletions.json', { cwd: userData }).map((file) => path.join(userData, file))
+  const records = JSON.parse(readFileSync(journal!, 'utf8'))
+  expect(records).toMatchObject([{ sessionId: deleted, state: 'done' }])
+  // The power goes right after the intent to delete another one was written.
+  await first.stop('SIGKILL')
+  const pending = { ...records[0], sessionId: interrupted, operationId: '0'.repeat(36), state: 'pending' }
+  writeFileSync(journal!, JSON.stringify([...records, pending]))
+
+  const second = await start()
+  await second.healthy()
+  await vi.waitFor(async () => {
+    const { sessions, attached } = await known(second)
+    expect(sessions).toEqual([kept])
+    expect(attached).not.toContain(interrupted)
+  }, patience)
+  expect(globSync(`**/{${deleted},${interrupted}}/**`, { cwd: userData })).toEqual([])
+  const completed = await second.run(({ ctx }) => ctx.desktopSessionDeletion.listCompleted('test'))
+  expect(completed.map(({ sessionId }) => sessionId)).toEqual([deleted, interrupted])
+  await second.stop()
+
+  writeFileSync(journal!, '{}')
+  const third = await start()
+  await third.healthy()
+  expect((await post(third, route, { sessionId: kept }))[0]).toBe(404)
+  expect((await known(third)).sessions).toEqual([kept])
+  expect(readFileSync(journal!, 'utf8')).toBe('{}')
+})
+
+test('a stop ends everybody who works for the conversation, and nothing wakes it until the user writes again', async () => {
+  const { endpoint, start } = await withModel()
+  endpoint.answer(({ messages }) => {
+    const said = JSON.stringify(messages)
+    if (said.includes('Started as session') || !said.includes('delegate')) return { text: ['Well'], hang: true }
+    return { calls: ['one', 'two'].map((title) => ({ name: 'subagent', input: { title, prompt: title } })) }
+  })
+  const desktop = await start()
+  await desktop.healthy()
+  const id = await converse(desktop, 'delegate')
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(4), patience)
+  const state = await desktop.run(async ({ ctx }, session) => {
+    const agent = ctx.agents.get(session)!
+    const later = { id: 'later', role: 'user', content: [{ type: 'text', text: 'later' }], source: { kind: 'user' } }
+    agent.followup(later as never)
+    const family = ctx.agents.list().filter(({ status }) => status === 'running')
+    agent.cancel({ kind: 'user' }, { keepInbox: true })
+    await Promise.all(family.map((one) => one.whenIdle()))
+    await new Promise((resolve) => setImmediate(resolve))
+    const running = ctx.agents.list().filter(({ status }) => status === 'running')
+    return {
+      family: family.length,
+      running: running.length,
+      waiting: agent.inbox.nextTurn.map((message) => message.id),
+    }
+  }, id)
+  expect(state).toEqual({ family: 3, running: 0, waiting: ['later'] })
+  expect(endpoint.requests).toHaveLength(4)
+})
