@@ -1,0 +1,48 @@
+import { symlinkSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { testFolder } from '../common/test-folder.ts'
+import { hostWithPage, said } from './test-page.ts'
+import { handleDesktopWorkspaceActionsRequest } from './workspace-actions-route.ts'
+
+test('the page learns which folders are there, and opens them by their workspace', async () => {
+  const folder = testFolder({ 'file.exe': '', 'here/a': '' })
+  // Nobody can say what is behind a link to itself.
+  symlinkSync('loop', path.join(folder, 'loop'))
+  const opened: string[] = []
+  const workspaces = {
+    here: 'here',
+    gone: 'gone',
+    replaced: 'file.exe',
+    below: 'file.exe/a',
+    odd: 'here',
+    loop: 'loop',
+  }
+  const listWorkspaces = () =>
+    Object.entries(workspaces).map(([workspaceId, name]) => ({ workspaceId, path: path.join(folder, name) }))
+  const send = await hostWithPage({
+    '/actions': (...asked) =>
+      handleDesktopWorkspaceActionsRequest(...asked, {
+        listWorkspaces,
+        openFolder: async (target) => {
+          if (opened.push(target) > 1) throw new Error('could not open workspace folder')
+        },
+      }),
+  })
+  const ask = (action: string, workspaceId?: unknown) => said(send('/actions', 'POST', { action, workspaceId }))
+  const status = ['available', 'missing', 'missing', 'missing', 'available', 'unavailable']
+  const directories = listWorkspaces().map((workspace, index) => ({ ...workspace, status: status[index] }))
+  expect(await ask('check-directories')).toEqual([200, { directories }])
+  expect(await ask('check-directory', 'gone')).toEqual([200, { directories: [directories[1]] }])
+  expect(await ask('open-folder', 'here')).toEqual([200, { opened: true }])
+  const refused = [400, { error: 'could not open workspace folder' }]
+  expect(await ask('open-folder', 'odd')).toEqual(refused)
+  // A program that stands where the folder was is not started.
+  expect(await ask('open-folder', 'replaced')).toEqual(refused)
+  expect(opened).toEqual([path.join(folder, 'here'), path.join(folder, 'here')])
+
+  expect(await ask('open-folder', 'nobody')).toEqual([404, { error: 'workspace not found' }])
+  for (const id of [undefined, '', 'a.b', 'x'.repeat(129), 1])
+    expect(await ask('open-folder', id)).toEqual([400, { error: 'invalid workspace action' }])
+  expect(await ask('delete', 'here')).toEqual([400, { error: 'invalid workspace action' }])
+})
