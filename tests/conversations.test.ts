@@ -1,4 +1,7 @@
+import { once } from 'node:events'
 import { globSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
@@ -120,4 +123,42 @@ test('a stop ends everybody who works for the conversation, and nothing wakes it
   }, id)
   expect(state).toEqual({ family: 3, running: 0, waiting: ['later'] })
   expect(endpoint.requests).toHaveLength(4)
+})
+
+test('an agent searches the web as soon as a search service is named, and is not told of what cannot work', async () => {
+  const { endpoint, start } = await withModel()
+  const service = createServer((request, response) => {
+    const { searchParams } = new URL(request.url!, 'http://localhost')
+    const isAllowed = request.headers.authorization === 'Bearer search key'
+    const results = [{ title: `About ${searchParams.get('q')}`, url: 'https://tea.example/', content: 'Green.' }, null]
+    response.writeHead(isAllowed ? 200 : 401).end(JSON.stringify({ results }))
+  })
+  service.listen(0, '127.0.0.1')
+  await once(service, 'listening')
+  onTestFinished(() => void service.close())
+  const offered = (index: number) =>
+    endpoint.requests[index]!.body.tools.map((tool: { function: { name: string } }) => tool.function.name).filter(
+      (name: string) => name.startsWith('web_'),
+    )
+
+  const desktop = await start()
+  await desktop.healthy()
+  endpoint.reply({ text: ['No.'] })
+  await converse(desktop, 'search')
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(1), patience)
+  expect(offered(0)).toEqual(['web_fetch'])
+
+  const address = `http://127.0.0.1:${(service.address() as AddressInfo).port}/search?format=json`
+  await desktop.run(async ({ ctx }, endpoint) => {
+    await ctx.settings.update('web-search-kestrove', { endpoint, apiKey: 'search key' })
+  }, address)
+  await vi.waitFor(
+    async () => expect(await desktop.run(({ ctx }) => !!ctx.tools.get('web_search'))).toBe(true),
+    patience,
+  )
+  endpoint.reply({ calls: [{ name: 'web_search', input: { query: 'tea & milk' } }] }, { text: ['Green.'] })
+  await converse(desktop, 'search again')
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(3), patience)
+  expect(offered(1).sort()).toEqual(['web_fetch', 'web_search'])
+  expect(endpoint.requests[2]!.body.messages.at(-1).content).toBe('About tea & milk\nhttps://tea.example/\nGreen.')
 })
