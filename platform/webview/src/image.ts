@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import type { Image } from './contract.ts'
+import type { Image, Rectangle } from './contract.ts'
 import { decodePng, encodePng, sizeOfPng } from './png.ts'
 
 interface Size {
@@ -25,6 +25,19 @@ export function imageFromBitmap(pixels: Buffer, { width, height }: Size): Image 
   if (pixels.length !== width * height * 4) throw new Error('The bitmap does not have four bytes for every pixel')
   const copy = Buffer.from(pixels)
   return new BitmapImage({ width, height }, () => copy)
+}
+
+/** What lies in an area of the picture, which has `scale` pixels for each of the area's. */
+export function partOf(image: Image, { x, y, width, height }: Rectangle, scale: number): Image {
+  const within = (place: number, end: number) => Math.max(0, Math.min(end, Math.round(place * scale)))
+  const [left, right] = [x, x + width].map((place) => within(place, image.size.width)) as [number, number]
+  const [top, bottom] = [y, y + height].map((place) => within(place, image.size.height)) as [number, number]
+  if (left === right || top === bottom) return new BitmapImage({ width: 0, height: 0 }, () => Buffer.alloc(0))
+  return new BitmapImage({ width: right - left, height: bottom - top }, () => {
+    const pixels = image.bitmap()
+    const starts = Array.from({ length: bottom - top }, (_, row) => ((top + row) * image.size.width + left) * 4)
+    return Buffer.concat(starts.map((start) => pixels.subarray(start, start + (right - left) * 4)))
+  })
 }
 
 class BitmapImage implements Image {

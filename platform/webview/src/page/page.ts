@@ -4,7 +4,7 @@ import type { ProtocolSession } from '../browser/protocol.ts'
 import { answerCall, deliver } from '../channels.ts'
 import type { ExitReason, Image, KeyPress, Page, PageEvents, Rectangle, Release } from '../contract.ts'
 import { cancelled, Emitter } from '../emitter.ts'
-import { imageFromPng } from '../image.ts'
+import { imageFromPng, partOf } from '../image.ts'
 import { appEvents, identity, pages } from '../runtime.ts'
 import type { StorageSession } from '../session.ts'
 import { watchConsole } from './console.ts'
@@ -175,9 +175,12 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   async capture(area?: Rectangle): Promise<Image> {
     const { session } = await this.opened
     this.used()
-    const clip = area && (await this.#onDocument(session, area))
-    const { data } = await session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true })
-    return imageFromPng(Buffer.from(data, 'base64'))
+    const { data } = await session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true })
+    const whole = imageFromPng(Buffer.from(data, 'base64'))
+    if (!area) return whole
+    // Asked for a part, the browser would move the page before the user's eyes.
+    const { layoutViewport, cssLayoutViewport, cssVisualViewport } = await session.send('Page.getLayoutMetrics')
+    return partOf(whole, area, layoutViewport.clientWidth / cssLayoutViewport.clientWidth / cssVisualViewport.zoom)
   }
 
   toggleDeveloperTools() {
@@ -405,12 +408,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.startedLoading()
     const entry = this.#visited.entries[index] as { id?: number }
     this.#tell('Page.navigateToHistoryEntry', { entryId: entry.id })
-  }
-
-  /** The browser counts from where the document begins, and not from where it is scrolled to. */
-  async #onDocument(session: ProtocolSession, { x, y, width, height }: Rectangle) {
-    const { cssVisualViewport: seen } = await session.send('Page.getLayoutMetrics')
-    return { x: x + seen.pageX * seen.zoom, y: y + seen.pageY * seen.zoom, width, height, scale: 1 }
   }
 
   #tell(method: string, params?: Record<string, unknown>) {
