@@ -142,7 +142,9 @@ async function connect(): Promise<Bus | undefined> {
     },
     serve: (path, service) => {
       services.set(path, service)
-      return () => void services.delete(path)
+      return () => {
+        if (services.get(path) === service) services.delete(path)
+      }
     },
     onSignal: (name, member, listener) => {
       const key = `${name}.${member}`

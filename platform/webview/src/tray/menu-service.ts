@@ -27,6 +27,9 @@ export function menuService(bus: Bus, path: string): { show(items: readonly Menu
     const shown = depth === 0 ? [] : children.map((child) => ({ type: LAYOUT, value: layout(child, depth - 1) }))
     return [id, Object.entries(propertiesOf(item)), shown]
   }
+  const happened = ([id, event]: unknown[]) => {
+    if (event === 'clicked') rows.get(id as number)?.item.click?.()
+  }
 
   const service: Service = ({ interface: name, member, values }) => {
     if (name === 'org.freedesktop.DBus.Properties') {
@@ -51,9 +54,15 @@ export function menuService(bus: Bus, path: string): { show(items: readonly Menu
       return { signature: 'a(ia{sv})', values: [known] }
     }
     if (member === 'Event') {
-      if (values[1] === 'clicked') rows.get(values[0])?.item.click?.()
+      happened(values)
       return { signature: '', values: [] }
     }
+    // Most status areas gather what happens, even a single click.
+    if (member === 'EventGroup') {
+      for (const event of values[0]) happened(event)
+      return { signature: 'ai', values: [[]] }
+    }
+    if (member === 'AboutToShowGroup') return { signature: 'aiai', values: [[], []] }
     return member === 'AboutToShow' ? { signature: 'b', values: [false] } : undefined
   }
 

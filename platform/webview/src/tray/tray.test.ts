@@ -33,13 +33,13 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
     const red = Buffer.from([0, 0, 255, 128])
     const tray = createTray(imageFromBitmap(red, { width: 1, height: 1 }))
     tray.setToolTip('Velquarin')
-    const chosen = Promise.withResolvers<string>()
+    const chosen: string[] = []
     tray.setMenu([
-      { label: 'Show_it', click: () => chosen.resolve('show') },
+      { label: 'Show_it', click: () => chosen.push('show') },
       { type: 'separator' },
       {
         label: 'Profiles',
-        submenu: [{ type: 'radio', label: 'work', checked: true, click: () => chosen.resolve('work') }],
+        submenu: [{ type: 'radio', label: 'work', checked: true, click: () => chosen.push('work') }],
       },
     ])
 
@@ -60,8 +60,10 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
     expect(rows.map(labels)).toEqual([['Show__it'], [undefined], ['Profiles', ['work']]])
     const [radioId, radio] = rows[2][2][0]
     expect(Object.fromEntries(radio)).toMatchObject({ 'toggle-type': 'radio', 'toggle-state': 1 })
-    await bus.call({ ...menu, member: 'Event' }, 'isvu', radioId, 'clicked', { type: 's', value: '' }, 0)
-    expect(await chosen.promise).toBe('work')
+    const click = (id: number) => [id, 'clicked', { type: 's', value: '' }, 0]
+    await bus.call({ ...menu, member: 'Event' }, 'isvu', ...click(radioId))
+    await bus.call({ ...menu, member: 'EventGroup' }, 'a(isvu)', [click(rows[0][0])])
+    expect(chosen).toEqual(['work', 'show'])
 
     const clicked = new Promise((resolve) => tray.once('click', () => resolve(true)))
     await bus.call({ ...item, interface: 'org.kde.StatusNotifierItem', member: 'Activate' }, 'ii', 0, 0)
