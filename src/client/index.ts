@@ -2,10 +2,21 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import { startRendererBootReporter } from './boot-health.ts'
 import { parseDesktopClientEnvironment } from './environment-contract.ts'
 import { applyPluginGraph } from './plugin-graph.ts'
+import { applyDesktopSettings } from './settings/desktop-settings.ts'
 
 export { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
 export { rendererBootReport, sendRendererBootReport, startRendererBootReporter } from './boot-health.ts'
-export { parseDesktopClientEnvironment }
+export { DESKTOP_GLOBAL_MEMORY_MAX_LENGTH, DESKTOP_GLOBAL_MEMORY_PATH } from './global-memory-contract.ts'
+export { DesktopSettingsSection } from './settings/DesktopSettingsSection.tsx'
+export { DesktopTerminalSettingsAction } from './settings/DesktopTerminalSettingsAction.tsx'
+export {
+  createDesktopSettingsApi,
+  desktopSettingsPaths,
+  parseDesktopActionAcceptance,
+  parseDesktopRestartAcceptance,
+  parseDesktopSettingsView,
+} from './settings/desktop-settings-api.ts'
+export { applyDesktopSettings, parseDesktopClientEnvironment }
 
 export const inject = [
   'slots',
@@ -25,6 +36,7 @@ export function apply(ctx: PageContext): void {
   const environment = parseDesktopClientEnvironment(location.search)
   if (!environment) return
   applyPluginGraph(ctx)
+  applyDesktopSettings(ctx)
   ctx.inject(['loader'], (scope) => {
     scope.effect(
       () =>

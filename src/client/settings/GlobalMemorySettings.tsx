@@ -1,0 +1,82 @@
+import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
+import { type FormEvent, useEffect, useEffectEvent, useId, useRef, useState } from 'react'
+import { DESKTOP_GLOBAL_MEMORY_MAX_LENGTH, isGlobalMemoryTooLong } from '../global-memory-contract.ts'
+import type { GroupProps } from './DesktopSettingsSection.tsx'
+import { Group } from './settings-controls.tsx'
+
+/** The text that every model request carries. */
+export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupProps) {
+  const id = useId()
+  const field = useRef<HTMLTextAreaElement>(null)
+  const [draft, setDraft] = useState('')
+  const [state, setState] = useState<'loading' | 'unreadable' | 'unchanged' | 'changed' | 'saved' | 'not-saved'>(
+    'loading',
+  )
+  const writable = state !== 'loading' && state !== 'unreadable'
+  const dirty = state === 'changed' || state === 'not-saved'
+
+  const load = useEffectEvent(async () => {
+    try {
+      setDraft(await api.readGlobalMemory())
+      setState('unchanged')
+    } catch (cause) {
+      console.warn('kvr-plugin-desktop: settings page: global memory:', cause)
+      setState('unreadable')
+    }
+  })
+  useEffect(() => void load(), [])
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!dirty || busy || restarting || isGlobalMemoryTooLong(draft)) return
+    setState('changed')
+    const saved = await run('memory', () => api.writeGlobalMemory(draft))
+    setState(saved ? 'saved' : 'not-saved')
+    // The button has nothing to save now, and would take the focus with it.
+    if (saved) field.current?.focus({ preventScroll: true })
+  }
+
+  return (
+    <Group title={t('globalMemoryTitle')} intro={t('globalMemoryIntro')}>
+      {state === 'unreadable' && <p className="kvrDesktopSettings__notice">{t('readOnly')}</p>}
+      {state === 'loading' && <p role="status">{t('globalMemoryLoading')}</p>}
+      <p className="kvrDesktopSettings__notice">{t('globalMemoryPrivacy')}</p>
+      <form onSubmit={save}>
+        <label htmlFor={id}>{t('globalMemoryLabel')}</label>
+        <textarea
+          ref={field}
+          id={id}
+          rows={8}
+          maxLength={DESKTOP_GLOBAL_MEMORY_MAX_LENGTH}
+          placeholder={t('globalMemoryPlaceholder')}
+          value={draft}
+          disabled={!writable || restarting}
+          readOnly={busy !== undefined}
+          onChange={(event) => {
+            setDraft(event.target.value)
+            setState('changed')
+          }}
+        />
+        <div className="kvrDesktopSettings__actions">
+          <Button
+            type="submit"
+            look="primary"
+            busy={busy === 'memory'}
+            disabled={!dirty || restarting || (busy !== undefined && busy !== 'memory')}
+          >
+            {t(busy === 'memory' ? 'globalMemorySaving' : 'globalMemorySave')}
+          </Button>
+          <small>
+            {draft.length} / {DESKTOP_GLOBAL_MEMORY_MAX_LENGTH}
+          </small>
+        </div>
+        {state === 'not-saved' && <p role="alert">{t('globalMemorySaveFailed')}</p>}
+        {state === 'saved' && (
+          <p role="status" className="kvrDesktopSettings__done">
+            {t('globalMemorySaved')}
+          </p>
+        )}
+      </form>
+    </Group>
+  )
+}
