@@ -23,7 +23,9 @@ export function desktopPlatformStrategy(
   return {
     platform,
     canPickDirectory: platform === 'win32',
-    configureApplication: () => undefined,
+    configureApplication: (icon) => {
+      app.icon = icon
+    },
     refreshApplicationMenu: () => undefined,
   }
 }

@@ -29,6 +29,12 @@ export const app: App = {
   set name(name) {
     identity.name = name
   },
+  get icon() {
+    return identity.icon
+  },
+  set icon(icon) {
+    identity.icon = icon
+  },
   isPackaged,
   isDefaultApp: !isPackaged,
   version: process.versions.node,

@@ -50,6 +50,8 @@ export interface AppEvents {
 export interface App extends Emits<AppEvents> {
   /** Decides the default user-data folder; read it before changing it. */
   name: string
+  /** For windows and dialogs that have none of their own. */
+  icon: Image | undefined
   /** Whether the main module runs from a packed application. */
   readonly isPackaged: boolean
   /** Whether the main module was named on the command line, as its first argument. */

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { Browser } from './browser/browser.ts'
 import { startBrowser } from './browser/browser.ts'
-import type { AppEvents, ThemeSource } from './contract.ts'
+import type { AppEvents, Image, ThemeSource } from './contract.ts'
 import { Emitter } from './emitter.ts'
 import type { DesktopPage } from './page/page.ts'
 import { placeOf } from './places.ts'
@@ -9,7 +9,7 @@ import type { DesktopWindow } from './window.ts'
 
 /** What the parts of the runtime know in common: the browser of this process, and what it shows. */
 
-export const identity = { name: 'Desktop', theme: 'system' as ThemeSource }
+export const identity = { name: 'Desktop', icon: undefined as Image | undefined, theme: 'system' as ThemeSource }
 export const appEvents = new Emitter<AppEvents>()
 export const windows = new Set<DesktopWindow>()
 export const pages = new Set<DesktopPage>()

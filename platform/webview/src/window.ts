@@ -6,7 +6,7 @@ import type { Rectangle, Release, View, Window, WindowEvents, WindowOptions } fr
 import { watchDownloads } from './downloads.ts'
 import { cancelled, Emitter } from './emitter.ts'
 import { DesktopPage } from './page/page.ts'
-import { appEvents, startedBrowser, windows } from './runtime.ts'
+import { appEvents, identity, startedBrowser, windows } from './runtime.ts'
 import { displaysOf, primaryOf, withinDisplays } from './screen.ts'
 import { session } from './session.ts'
 import { ChildView } from './view.ts'
@@ -260,7 +260,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   }
 
   #showIcon(native: OpenedWindow['native']) {
-    let icon = this.#options.icon
+    let icon = this.#options.icon ?? identity.icon
     if (!native || !icon || icon.isEmpty || this.#hasIcon || this.destroyed) return
     this.#hasIcon = true
     const icons = ICON_SIZES.map((side) => {
