@@ -1,11 +1,17 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { startRendererBootReporter } from './boot-health.ts'
 import { parseDesktopClientEnvironment } from './environment-contract.ts'
+import { applyAdvancedShell, applyDesktopShell } from './frame/desktop-shell.tsx'
 import { applyPluginGraph } from './plugin-graph.ts'
 import { applyDesktopSettings } from './settings/desktop-settings.ts'
 
 export { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
-export { rendererBootReport, sendRendererBootReport, startRendererBootReporter } from './boot-health.ts'
+export {
+  postRendererBootReport,
+  rendererBootReport,
+  sendRendererBootReport,
+  startRendererBootReporter,
+} from './boot-health.ts'
 export { DESKTOP_GLOBAL_MEMORY_MAX_LENGTH, DESKTOP_GLOBAL_MEMORY_PATH } from './global-memory-contract.ts'
 export { DesktopSettingsSection } from './settings/DesktopSettingsSection.tsx'
 export { DesktopTerminalSettingsAction } from './settings/DesktopTerminalSettingsAction.tsx'
@@ -16,7 +22,7 @@ export {
   parseDesktopRestartAcceptance,
   parseDesktopSettingsView,
 } from './settings/desktop-settings-api.ts'
-export { applyDesktopSettings, parseDesktopClientEnvironment }
+export { applyAdvancedShell, applyDesktopSettings, applyDesktopShell, parseDesktopClientEnvironment }
 
 export const inject = [
   'slots',
@@ -31,17 +37,18 @@ export const inject = [
   'workspaces',
 ]
 
-/** Installs the desktop's surfaces into the host's page, and nothing outside the desktop window. */
+/**
+ * Installs the desktop's surfaces into the host's page, and nothing outside the desktop window. Each
+ * has its place in the order: what comes first is there first and goes last.
+ */
 export function apply(ctx: PageContext): void {
   const environment = parseDesktopClientEnvironment(location.search)
   if (!environment) return
   applyPluginGraph(ctx)
   applyDesktopSettings(ctx)
-  ctx.inject(['loader'], (scope) => {
-    scope.effect(
-      () =>
-        startRendererBootReporter(scope.loader, undefined, () => scope.get('modules')?.entries.state().failures ?? []),
-      'kvr-plugin-desktop: renderer boot health report',
-    )
-  })
+  ctx.effect(
+    () => startRendererBootReporter(ctx.loader, undefined, () => ctx.get('modules')?.entries.state().failures ?? []),
+    'kvr-plugin-desktop: renderer boot health report',
+  )
+  applyDesktopShell(ctx, environment)
 }

@@ -42,7 +42,6 @@ test('the desktop brings its own web server', () => {
   const { rows, enabled, mode, port, settingsDocument } = launch({})
   expect(enabled).toEqual([
     'settings',
-    'ui-layout',
     'ui-workspace',
     'ui-sidebar',
     'ui-conversation',

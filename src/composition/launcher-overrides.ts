@@ -103,7 +103,10 @@ function replacePresentation(rows: Rows): LoaderPatch[] {
     if (rows.get(id)?.name === name) continue
     throw new Error(`kvr-plugin-desktop: desktop presentation must use ${name} in the ${id} row`)
   }
-  return [{ id: 'ui-conversation', disabled: false }]
+  return [
+    { id: 'ui-layout', disabled: true },
+    { id: 'ui-conversation', disabled: false },
+  ]
 }
 
 /** The desktop's plugin always runs; the row's switch says only whether titles come by themselves. */

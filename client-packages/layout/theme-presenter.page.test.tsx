@@ -1,6 +1,6 @@
 import type { ThemeSnapshot } from '@kestrove-ai/kvr-client-ui-theme/client'
 import { expect, test } from 'vitest'
-import { presentTheme } from './theme-presenter.ts'
+import { ThemePresenter } from './theme-presenter.ts'
 
 const theme = (colorScheme: 'light' | 'dark', tokens: Record<string, string>): ThemeSnapshot => ({
   preference: colorScheme,
@@ -12,7 +12,8 @@ const theme = (colorScheme: 'light' | 'dark', tokens: Record<string, string>): T
 test('a theme takes the place of the one before and leaves nothing behind', () => {
   const { documentElement: root, body, head } = document
   const before = [root.outerHTML.match(/<html[^>]*>/)![0], body.getAttribute('style') ?? '']
-  const presenter = presentTheme(theme('dark', { '--a': 'red', '--b': 'blue' }))
+  const presenter = new ThemePresenter()
+  presenter.apply(theme('dark', { '--a': 'red', '--b': 'blue' }))
   expect(body.hasAttribute('data-qz-dark-theme')).toBe(true)
   presenter.apply(theme('light', { '--b': 'green' }))
 

@@ -1,0 +1,2 @@
+// Packages of the host's page that the bundle brings in versions of its own. Their styles enter the page in this order.
+export * as layoutPackage from '../../client-packages/layout/index.ts'
