@@ -2,8 +2,16 @@ import { readFileSync } from 'node:fs'
 import { packageFile } from './package-paths.ts'
 
 export function desktopProductVersion(): string {
-  const manifest: unknown = JSON.parse(readFileSync(packageFile('package.json'), 'utf8'))
-  const version = (manifest as { version?: unknown } | null)?.version
+  const version = readManifest()?.version
   if (typeof version !== 'string') throw new Error('kvr-plugin-desktop: package.json has no product version')
   return version
+}
+
+/** Whether this build for macOS is given out under the maker's own signature, which its updates need. */
+export function desktopMacDeveloperIdDistribution(): boolean {
+  return readManifest()?.kvrDesktopDistribution === 'mac-developer-id'
+}
+
+function readManifest(): Record<string, unknown> | null {
+  return JSON.parse(readFileSync(packageFile('package.json'), 'utf8'))
 }
