@@ -4,6 +4,7 @@ import { parseDesktopClientEnvironment } from './environment-contract.ts'
 import { applyAdvancedShell, applyDesktopShell } from './frame/desktop-shell.tsx'
 import { applyPluginGraph } from './plugin-graph.ts'
 import { applyDesktopSettings } from './settings/desktop-settings.ts'
+import { installSiteEditorRecovery } from './site-editor-recovery.ts'
 
 export { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
 export {
@@ -45,6 +46,9 @@ export function apply(ctx: PageContext): void {
   const environment = parseDesktopClientEnvironment(location.search)
   if (!environment) return
   applyPluginGraph(ctx)
+  ctx.inject(['modules', 'loader'], (scope) => {
+    scope.effect(() => installSiteEditorRecovery(scope), 'kvr-plugin-desktop: site editor recovery')
+  })
   applyDesktopSettings(ctx)
   ctx.effect(
     () => startRendererBootReporter(ctx.loader, undefined, () => ctx.get('modules')?.entries.state().failures ?? []),
