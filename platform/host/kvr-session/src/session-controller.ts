@@ -1,4 +1,5 @@
 import type {} from '@kestrove-ai/kvr-agent'
+import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
 
 /** The service `sessionController`. */
@@ -24,6 +25,8 @@ export class SessionController {
       await sessions.without(id, remove)
       for (const child of await this.childrenOf(id)) {
         await this.deleteSession(child, async () => {
+          // Once its log is gone, nobody who finishes an interrupted deletion finds the way to the rest.
+          await this.ctx.get('workspaceRegistry')?.forgetSession(child)
           await sessionPersistence.deleteSession(child)
           this.ctx.emit('api-session/removed', child)
         })

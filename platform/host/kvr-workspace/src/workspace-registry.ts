@@ -23,6 +23,8 @@ export interface WorkspaceRegistry {
   unpinSession(id: string): Promise<void>
   archiveSession(id: string): Promise<void>
   unarchiveSession(id: string): Promise<void>
+  /** Leaves nothing of a session that is deleted. */
+  forgetSession(id: string): Promise<void>
 }
 
 export interface Workspace {
@@ -107,7 +109,6 @@ export class WorkspaceFile implements WorkspaceRegistry {
     })
   }
 
-  /** What is left of a session that was deleted. */
   forgetSession(id: string): Promise<void> {
     return this.change((state) => {
       state.pinnedSessionIds = without(state.pinnedSessionIds, id)
