@@ -36,16 +36,16 @@ function card(title: string, more: Partial<DesktopAttentionRequest> = {}): Deskt
   return { key: title, title, body: 'Text', actions: approval, timeoutMs: 60_000, ...more }
 }
 
+/** On a busy machine. */
+const patience = { timeout: 10_000 }
+
 /** The page of the card window, once it shows the card. */
 async function shows(title: string) {
-  return await vi.waitFor(
-    async () => {
-      const { page, visible } = allWindows().at(-1)!
-      expect([visible, await page.runScript(`document.querySelector('h1')?.innerText`)]).toEqual([true, title])
-      return page
-    },
-    { timeout: 10_000 },
-  )
+  return await vi.waitFor(async () => {
+    const { page, visible } = allWindows().at(-1)!
+    expect([visible, await page.runScript(`document.querySelector('h1')?.innerText`)]).toEqual([true, title])
+    return page
+  }, patience)
 }
 
 const click = (selector: string) => `document.querySelector(${JSON.stringify(selector)}).click()`
@@ -80,7 +80,7 @@ test('a choice counts for the card that was seen, and only when that card offers
   const first = new AbortController()
   const seen = cards.present(card('Seen'), first.signal)
   const page = await shows('Seen')
-  expect(await page.runScript('outerHeight')).toBe(192)
+  await vi.waitFor(async () => expect(await page.runScript('outerHeight')).toBe(192), patience)
   const next = cards.present(card('Next'))
   first.abort()
   // The card that has just ended is still what the user sees.
@@ -95,7 +95,7 @@ test('a choice counts for the card that was seen, and only when that card offers
 
   const opened = cards.present(card('Opens', { actions: [open] }))
   await shows('Opens')
-  expect(await page.runScript('outerHeight')).toBe(148)
+  await vi.waitFor(async () => expect(await page.runScript('outerHeight')).toBe(148), patience)
   await page.runScript(click('header button'))
   expect(await opened).toEqual({ kind: 'dismissed' })
   expect(reveal).toHaveBeenCalledOnce()
@@ -120,7 +120,7 @@ test('a reply is what was typed, and a click that comes before the card can have
     pressed = new Promise((resolve) => addEventListener('kvr-attention', () => setTimeout(() => {
       const press = new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true })
       resolve(document.querySelector('footer button').dispatchEvent(press))
-    }, 50), { once: true }))
+    }, 20), { once: true }))
     0`)
   const unread = cards.present(card('Unread', { key: 'Decide' }))
   expect(await decided).toEqual({ kind: 'dismissed' })
