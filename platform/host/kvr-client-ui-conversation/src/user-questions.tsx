@@ -74,7 +74,7 @@ interface QuestionProps {
 }
 
 /** Options and a field for everything else. Where only one answer counts, typing one takes the option back. */
-function Question({ question: { text, options, multiple }, given, change }: QuestionProps) {
+function Question({ question: { id, text, options, multiple }, given, change }: QuestionProps) {
   const t = useTexts()
   const name = useId()
   const toggle = (label: string, on: boolean) => {
@@ -83,29 +83,36 @@ function Question({ question: { text, options, multiple }, given, change }: Ques
     change({ ...given, chosen: on ? [...others, label] : others })
   }
   return (
-    <fieldset>
-      <legend>{text}</legend>
-      {options.map(({ label, description }) => (
-        <label key={label}>
-          <input
-            type={multiple ? 'checkbox' : 'radio'}
-            name={name}
-            checked={given.chosen.includes(label)}
-            onChange={(event) => toggle(label, event.target.checked)}
-          />
-          <span>
-            {label}
-            {description && <small>{description}</small>}
-          </span>
-        </label>
-      ))}
-      <input
-        type="text"
-        value={given.typed}
-        placeholder={t(options.length ? 'request.other' : 'request.type')}
-        aria-label={options.length ? t('request.other') : text}
-        onChange={({ target: { value } }) => change({ chosen: multiple || !value ? given.chosen : [], typed: value })}
-      />
+    <fieldset aria-labelledby={`${name}text`} data-question-key={id}>
+      <header>
+        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long question is scrolled by keyboard too. */}
+        <h3 id={`${name}text`} tabIndex={0}>
+          {text}
+        </h3>
+      </header>
+      <div data-question-scroll>
+        {options.map(({ label, description }) => (
+          <label key={label}>
+            <input
+              type={multiple ? 'checkbox' : 'radio'}
+              name={name}
+              checked={given.chosen.includes(label)}
+              onChange={(event) => toggle(label, event.target.checked)}
+            />
+            <span>
+              {label}
+              {description && <small>{description}</small>}
+            </span>
+          </label>
+        ))}
+        <input
+          type="text"
+          value={given.typed}
+          placeholder={t(options.length ? 'request.other' : 'request.type')}
+          aria-label={options.length ? t('request.other') : text}
+          onChange={({ target: { value } }) => change({ chosen: multiple || !value ? given.chosen : [], typed: value })}
+        />
+      </div>
     </fieldset>
   )
 }

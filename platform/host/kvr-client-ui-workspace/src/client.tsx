@@ -52,8 +52,11 @@ export function apply(ctx: PageContext): void {
         label: () => t('session.new'),
         defaults: { 'desktop:macos': NEW_KEYS, 'desktop:windows': NEW_KEYS, 'desktop:linux': NEW_KEYS },
         regions: ['page', 'editable'],
+        modals: ['sidebar'],
         resolve: ({ modal }) =>
-          modal ? { status: 'pass' } : { status: 'handled', run: () => void view.startSession() },
+          modal && modal !== 'sidebar'
+            ? { status: 'pass' }
+            : { status: 'handled', run: () => void view.startSession() },
       }),
     'ui-workspace: shortcut',
   )
