@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import path from 'node:path'
 import type {} from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import type { SessionQuery } from '@kestrove-ai/kvr-session'
 import { SessionId } from '@kestrove-ai/kvr-session'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
@@ -19,6 +20,7 @@ declare module '@kestrove-ai/ravlin' {
 export const DESKTOP_SESSION_DELETE_PATH = '/api/desktop/sessions/delete'
 
 const MAX_BODY_BYTES = 4096
+const LONGEST_SEARCH_MS = 500
 
 /** What the user can do something about. Everything else stays inside. */
 const CONFLICTS = [
@@ -103,13 +105,20 @@ export async function deleteDesktopSession(
     await sessionPersistence.deleteSession(id)
     for (const workspace of workspaceRegistry.list()) await workspace.detachSession(id)
     await workspaceRegistry.unarchiveSession(id)
-    // The search looks at what has changed before it answers, and forgets the session by that.
-    await sessionQuery.search(rawId, { limit: 1 }).catch((cause) => {
-      if (cause?.code !== 'SESSION_QUERY_SEARCH_DISABLED') throw cause
-    })
+    await forgetInSearch(sessionQuery, rawId)
     ctx.emit('api-session/removed', id)
   }
   await sessionController.deleteSession(id, remove, owner)
+}
+
+/** A search looks at what has changed before it looks for anything. Nobody needs what it finds, so nobody waits for long. */
+async function forgetInSearch(sessionQuery: SessionQuery, sessionId: string): Promise<void> {
+  const signal = AbortSignal.timeout(LONGEST_SEARCH_MS)
+  try {
+    await sessionQuery.search(sessionId, { limit: 1, signal })
+  } catch (cause) {
+    if (!signal.aborted && (cause as { code?: unknown }).code !== 'SESSION_QUERY_SEARCH_DISABLED') throw cause
+  }
 }
 
 function parseSessionId(value: unknown): string | undefined {
