@@ -180,6 +180,7 @@ export interface Window extends Emits<WindowEvents> {
   focus(): void
   minimize(): void
   restore(): void
+  /** What would lie outside of every display is moved into the nearest one. */
   setBounds(bounds: Partial<Rectangle>): void
   flash(on: boolean): void
   addView(view: View): void
