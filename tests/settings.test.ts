@@ -1,10 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { writeFiles } from '../src/common/test-folder.ts'
-import { type Desktop, machine } from './desktop.ts'
+import { type Desktop, machine, patience } from './desktop.ts'
 
 /** The window's own page asks; the answer's status and content. */
 const ask = (desktop: Desktop, method: string, path: string, body?: unknown) => {
@@ -13,19 +13,37 @@ const ask = (desktop: Desktop, method: string, path: string, body?: unknown) => 
   return desktop.run(({ page }, script) => page()!.runScript<[number, any]>(script) as Promise<[number, any]>, script)
 }
 
-test('a profile is created, chosen and deleted, and the choice starts by itself', async () => {
+test('a profile is created, deleted and chosen in the settings, and the choice starts by itself', async () => {
   const { start, userData, hostHome } = machine()
   const desktop = await start()
   await desktop.healthy()
-  const post = (action: string, name: string) => ask(desktop, 'POST', `/api/desktop/profiles/${action}`, { name })
-  for (const name of ['工作', 'spare']) expect((await post('create', name))[0]).toBe(201)
-  const [, view] = await post('delete', 'spare')
-  expect(view.profiles.map(({ name }: { name: string }) => name)).toEqual(['desktop', 'web', '工作'])
-  expect(existsSync(path.join(hostHome, 'profiles', 'spare'))).toBe(false)
+  /** Waits until the script could do its work. */
+  const inPage = (script: string) =>
+    vi.waitFor(
+      async () =>
+        expect(await desktop.run(({ page }, script) => page()!.runScript(script), `{ ${script} }`), script).toBe(true),
+      patience,
+    )
+  const press = (text: string) =>
+    inPage(`const button = [...document.querySelectorAll('button:not(:disabled, [aria-disabled])')]
+      .find(({ ariaLabel, innerText }) => [ariaLabel, innerText.split('\\n')[0]].includes(${JSON.stringify(text)}))
+      button?.click(); !!button`)
+  const create = async (name: string) => {
+    await inPage(`const field = document.querySelector('input[maxlength="128"]:not(:read-only)')
+      field?.focus(); !!field && document.execCommand('insertText', false, ${JSON.stringify(name)})`)
+    await press('Create Profile')
+  }
 
-  expect(await post('select', '工作')).toEqual([202, { accepted: true, restartRequired: true }])
+  await press('Settings')
+  await press('Desktop')
+  await create('spare')
+  await press('Delete')
+  await press('Delete Profile')
+  await create('工作')
+  await press('工作')
   await desktop.says('started anew')
   await desktop.ended
+  expect(existsSync(path.join(hostHome, 'profiles', 'spare'))).toBe(false)
   const state = JSON.parse(readFileSync(path.join(userData, 'profile-selection', 'state.json'), 'utf8'))
   expect(state).toEqual({ version: 1, active: '工作', lastKnownGood: 'desktop' })
 })
