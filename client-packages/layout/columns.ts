@@ -72,7 +72,7 @@ export function clampSidebar(px: number): number {
 }
 
 export function clampRightbar(px: number, viewport: number): number {
-  return clamp(px, RIGHTBAR_MIN, Math.max(RIGHTBAR_MIN, viewport * RIGHTBAR_MAX_RATIO))
+  return clamp(px, RIGHTBAR_MIN, Math.max(RIGHTBAR_MIN, Math.round(viewport * RIGHTBAR_MAX_RATIO)))
 }
 
 function clamp(px: number, min: number, max: number): number {
