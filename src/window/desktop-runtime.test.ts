@@ -11,9 +11,11 @@ import type { DesktopShellSpec } from './shell-spec.ts'
 startWebview()
 
 let server: Server
+let hangsUp = false
 beforeAll(async () => {
   server = createServer((request, response) => {
-    if (request.url !== '/never') response.end('<title>Page</title>')
+    if (hangsUp) request.socket.destroy()
+    else if (request.url !== '/never') response.end('<title>Page</title>')
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
 })
@@ -49,7 +51,7 @@ function newRuntime() {
 const mainWindow = () => allWindows().find(({ page }) => page.url.startsWith('http://127.0.0.1'))
 
 test('one shell at a time; one that is registered after the start opens its window itself', async () => {
-  const { runtime } = newRuntime()
+  const { runtime, logged } = newRuntime()
   await expect(runtime.mountScheduled()).rejects.toThrow('did not register a window')
   const dispose = runtime.schedule(spec('/'))
   expect(() => runtime.schedule(spec('/'))).toThrow('already registered')
@@ -61,10 +63,20 @@ test('one shell at a time; one that is registered after the start opens its wind
   await Promise.all([dispose(), dispose()])
   expect(first.destroyed).toBe(true)
 
-  const disposeSecond = runtime.schedule(spec('/again'))
+  hangsUp = true
+  const disposeSecond = runtime.schedule(spec('/'))
+  await vi.waitFor(() => expect(logged()).toContain('the window could not be opened again'), 10_000)
+  hangsUp = false
+  runtime.show()
   await vi.waitFor(() => expect(mainWindow()?.visible).toBe(true), 10_000)
-  await dispose()
-  expect(mainWindow()?.destroyed).toBe(false)
+  await Promise.all([runtime.mountScheduled(), dispose()])
+
+  // As happens when its page has died: nothing can keep it open then.
+  mainWindow()!.destroy()
+  runtime.show()
+  runtime.show()
+  await vi.waitFor(() => expect(mainWindow()?.visible).toBe(true), 10_000)
+  expect(allWindows().length).toBe(2)
   await disposeSecond()
   expect(mainWindow()).toBeUndefined()
 })

@@ -139,7 +139,9 @@ export class DesktopRuntime {
   }
 
   show(): void {
-    this.shell?.generation?.show()
+    const { shell } = this
+    if (shell?.generation) shell.generation.show()
+    else if (shell && this.hasMounted) this.mountAgain(shell)
   }
 
   /** Only while the user is somewhere else. */
@@ -220,6 +222,10 @@ export class DesktopRuntime {
 
   configureTerminal(profile: DesktopTerminalProfile): void {
     this.terminal.configure(profile)
+  }
+
+  get canOpenTerminal(): boolean {
+    return this.terminal.available
   }
 
   openTerminal(): void {
@@ -317,9 +323,12 @@ export class DesktopRuntime {
 
   private mountAgain(shell: ScheduledShell): void {
     if (this.shell !== shell) return
-    this.mountScheduled().catch((error) =>
-      this.logError(`kvr-plugin-desktop: the window could not be opened again: ${messageOf(error)}`),
-    )
+    this.mountScheduled().catch((error) => {
+      this.logError(`kvr-plugin-desktop: the window could not be opened again: ${messageOf(error)}`)
+      // Whoever asks for the window next brings another try.
+      shell.generation = undefined
+      shell.mountTask = undefined
+    })
   }
 
   private async releaseShell({ releases }: ScheduledShell): Promise<void> {

@@ -25,6 +25,11 @@ export class ProfileTerminal {
     this.logError = logError
   }
 
+  /** Whether there is a profile to open it for, on a system that has one. */
+  get available(): boolean {
+    return this.profile !== undefined && this.platform !== 'linux'
+  }
+
   configure(profile: DesktopTerminalProfile): void {
     if (this.profile) throw new Error('kvr-plugin-desktop: terminal profile is already configured')
     this.profile = { ...profile }

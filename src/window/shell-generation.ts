@@ -1,4 +1,4 @@
-import type { MenuItem, Notice, Page, Release, Tray, Window } from 'desktop-webview'
+import type { Image, MenuItem, Notice, Page, Release, Tray, Window } from 'desktop-webview'
 import { app, createTray, createWindow, showNotification } from 'desktop-webview'
 import { VELQUARIN_AUTH_TRANSPORT_LOGS } from 'kvr-plugin-velquarin-provider/contracts'
 import type { WindowBridgeOptions } from '../bridge/bridge-channels.ts'
@@ -42,11 +42,14 @@ export class DesktopShellGeneration {
   private readonly options: DesktopShellGenerationOptions
   private readonly startupLog: RendererStartupLog
   private readonly releases = new Releases('native shell')
+  /** Of the window that is open, which may be followed by another one. */
+  private readonly windowReleases = new Releases('main window')
   private readonly loadingGivenUp = Promise.withResolvers<never>()
   private window: Window | undefined
   private attention: AttentionMark | undefined
   private tray: Tray | undefined
   private mounted = false
+  private reopening = false
 
   constructor(options: DesktopShellGenerationOptions) {
     this.options = options
@@ -65,15 +68,9 @@ export class DesktopShellGeneration {
     const { spec, strategy } = this.options
     const icon = loadImage(spec.iconPath, 'application icon')
     strategy.configureApplication(icon, spec.productName, () => this.options.buildApplicationMenuItems())
-    const window = createWindow(desktopWindowOptions(spec, icon, strategy.platform, desktopBridgeScriptPath))
-    this.window = window
-    this.releases.add(() => {
-      if (!window.destroyed) window.destroy()
-      this.window = undefined
-    })
+    this.releases.add(() => this.windowReleases.all())
     try {
-      this.furnish(window)
-      await Promise.race([this.load(window.page), this.loadingGivenUp.promise])
+      await this.openWindow(icon)
       this.showTray()
       this.mounted = true
     } catch (cause) {
@@ -91,7 +88,7 @@ export class DesktopShellGeneration {
 
   show(): void {
     const { mainWindow } = this
-    if (!mainWindow) return
+    if (!mainWindow) return void this.reopen()
     this.attention?.clear()
     revealApplication(mainWindow)
   }
@@ -127,15 +124,43 @@ export class DesktopShellGeneration {
 
   /** Attempts every step; what fails is tried again by the next release. */
   async release(): Promise<void> {
+    this.mounted = false
     try {
       await this.releases.all()
     } catch (cause) {
-      const failures = (cause as AggregateError).errors
+      const failures = (cause as AggregateError).errors.flatMap((error) => error.errors ?? error)
       for (const failure of failures)
         this.options.logError(`kvr-plugin-desktop: native shell cleanup failed: ${messageOf(failure)}`)
       throw new AggregateError(failures, 'kvr-plugin-desktop: native shell cleanup failed')
     }
-    this.mounted = false
+  }
+
+  /** Shows itself as soon as its page has been painted. */
+  private async openWindow(icon: Image): Promise<void> {
+    const { spec, strategy } = this.options
+    const window = createWindow(desktopWindowOptions(spec, icon, strategy.platform, desktopBridgeScriptPath))
+    this.window = window
+    this.windowReleases.add(() => {
+      if (!window.destroyed) window.destroy()
+      this.window = undefined
+    })
+    this.furnish(window)
+    await Promise.race([this.load(window.page), this.loadingGivenUp.promise])
+  }
+
+  /** A window whose page has died can't be kept from closing, and the application goes on in the tray. */
+  private async reopen(): Promise<void> {
+    if (!this.mounted || this.reopening) return
+    this.reopening = true
+    try {
+      await this.windowReleases.all()
+      await this.openWindow(loadImage(this.options.spec.iconPath, 'application icon'))
+    } catch (error) {
+      if (this.mounted)
+        this.options.logError(`kvr-plugin-desktop: the window could not be opened again: ${messageOf(error)}`)
+    } finally {
+      this.reopening = false
+    }
   }
 
   /** What works around the page from its first moment on. Each part answers how to take it away. */
@@ -154,7 +179,7 @@ export class DesktopShellGeneration {
       ...handleWindowKeys(window.page, platform),
       () => attention.clear(),
     ]
-    for (const part of parts) this.releases.add(part)
+    for (const part of parts) this.windowReleases.add(part)
   }
 
   private followWindow(window: Window): Release[] {
