@@ -3,11 +3,9 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import type { MessageBoxOptions } from 'desktop-webview'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { selectDesktopProfile } from '../src/profiles/profile-selection-state.ts'
 import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../src/recovery/install-recovery.ts'
-import { askForRecovery } from '../src/recovery/native-recovery.ts'
 import { type Desktop, machine, patience } from './desktop.ts'
 
 const GREETING = 'kvr-plugin-greeting'
@@ -121,12 +119,7 @@ test('an update that breaks the start can be taken back whole', async () => {
     profileDir: path.join(hostHome, 'profiles', 'desktop'),
     generationId: 'recovery',
   })
-  const installRecovery = { read: () => log.read(), requestRetry: vi.fn(), restore: log.restore.bind(log) }
-  const choose = async ({ buttons }: MessageBoxOptions) =>
-    buttons.indexOf(`Restore pre-install configuration (${GREETING})`)
-  expect(await askForRecovery('', { locale: 'en', show: choose, profile: { name: 'desktop', installRecovery } })).toBe(
-    'restart',
-  )
+  await log.restore((await log.read())!.transactionId, 'startup-failed')
 
   const restored = await start()
   await restored.healthy()

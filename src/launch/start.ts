@@ -4,13 +4,15 @@ import { desktopProductVersion } from '../common/product-version.ts'
 import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
 import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import type { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
-import { askForRecovery } from '../recovery/native-recovery.ts'
 import type { PreparedProfileRollback } from '../recovery/recovery-actions.ts'
 import { showProfileCheckpointRestoreNotice } from '../recovery/startup-notices.ts'
+import type { DesktopStartupRecoveryWindow } from '../recovery-window/startup-recovery-window.ts'
 import { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { createDesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
-import { nativeDialogs, relaunch } from './fatal-failure.ts'
+import type { FailedStart } from './failed-start.ts'
+import { leaveToNextStart, takeFailedStart } from './failed-start.ts'
 import { openLogFiles } from './log-files.ts'
+import { nativeDialogs, relaunch } from './native-application.ts'
 import {
   createDesktopExitCoordinator,
   createDesktopShutdown,
@@ -19,13 +21,13 @@ import {
 } from './shutdown.ts'
 import { routeDesktopStartupFailure, startupFailureReason } from './startup-failure.ts'
 import { DesktopStartupGeneration } from './startup-generation.ts'
-import { recoverableProfile } from './startup-recovery.ts'
 import type { StartupProgress } from './startup-stages.ts'
-import { InterruptedInstall, walkStartupStages } from './startup-stages.ts'
+import { DecisionNeeded, walkStartupStages } from './startup-stages.ts'
 
 /** The one start of this process. A failure never leaves it half running: it ends, or starts anew. */
 export async function start(userData: string, folderOpen: DesktopFolderOpenQueue): Promise<void> {
   const progress: StartupProgress = { stage: 'runtime-ready' }
+  const failedBefore = takeFailedStart()
   const version = desktopProductVersion()
   const logFiles = openLogFiles(userData, version)
   const logger = new DesktopStderrLogger(logFiles)
@@ -89,16 +91,34 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   }
   const native = nativeDialogs()
   let recovery: Promise<'restart' | 'quit'> | undefined
+  let recoveryWindow: DesktopStartupRecoveryWindow | undefined
   /** One question for the whole process, whatever asks for it, and none while it ends. */
-  const recover = async (detail: string, hostStopped: boolean) => {
+  const recover = async (detail: string, hostStopped: boolean, stage = progress.stage) => {
     // Without a browser there is nothing to ask in.
     if (shutdown.requested || !app.isReady()) return 'quit'
-    const profile = hostStopped && progress.recovery ? recoverableProfile(progress.recovery) : undefined
-    recovery ??= askForRecovery(detail, { ...native, profile }).catch((error) => {
+    recovery ??= ask({ detail, stage }, hostStopped).catch((error) => {
       logger.error(`kvr-plugin-desktop: the recovery could not be shown: ${messageOf(error)}`)
       return 'quit'
     })
     return recovery
+  }
+  const ask = async (failed: FailedStart, hostStopped: boolean) => {
+    if (!hostStopped && progress.recovery) {
+      logger.error(`kvr-plugin-desktop: the next start asks what follows (${failed.stage}): ${failed.detail}`)
+      leaveToNextStart(failed)
+      return 'restart'
+    }
+    // A healthy start has no use for it.
+    const { presentStartupRecovery } = await import('./present-recovery.ts')
+    return await presentStartupRecovery({
+      ...failed,
+      recovery: progress.recovery,
+      openTerminal: runtime.canOpenTerminal ? () => runtime.openTerminal() : undefined,
+      logger,
+      opened: (window) => {
+        recoveryWindow = window
+      },
+    })
   }
   const finishRecovery = async (result: 'restart' | 'quit') => {
     if (shutdown.requested) return
@@ -125,12 +145,24 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
     recover,
     finish: finishRecovery,
   })
-  app.on('secondInstance', () => runtime.show())
+  app.on('secondInstance', () => (recoveryWindow ?? runtime).show())
 
   try {
     const requestQuit = (code: number) => void shutdown.request(code)
     await walkStartupStages(
-      { userData, logger, logFiles, generation, recorder, runtime, native, stopHost, restoreProfile, requestQuit },
+      {
+        userData,
+        logger,
+        logFiles,
+        generation,
+        recorder,
+        runtime,
+        native,
+        stopHost,
+        restoreProfile,
+        requestQuit,
+        failedBefore,
+      },
       progress,
     )
   } catch (cause) {
@@ -139,8 +171,8 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
       logger.error(`kvr-plugin-desktop: the start was given up (${progress.stage}): ${messageOf(cause)}`)
       return
     }
-    if (cause instanceof InterruptedInstall) {
-      const answer = await recover(cause.message, true)
+    if (cause instanceof DecisionNeeded) {
+      const answer = await recover(cause.message, true, cause.stage)
       recorder.failStartup(progress.stage, 'startup-failed')
       await finishRecovery(answer)
       return
@@ -159,6 +191,6 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
           recoveryActionsSafe: await generation.quiesceForRecovery(),
         }
     if (route === 'stderr-only') await shutdown.request(1)
-    else await finishRecovery(await recover(`${messageOf(cause)}\n\n(${progress.stage})`, recoveryActionsSafe))
+    else await finishRecovery(await recover(messageOf(cause), recoveryActionsSafe))
   }
 }

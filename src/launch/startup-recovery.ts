@@ -7,9 +7,9 @@ import type { ProfileMaterializationOptions } from '../packages/profile-material
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { readDesktopProfileState } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
-import type { RecoverableProfile } from '../recovery/native-recovery.ts'
 import { profileCheckpoint, RecoveryActions } from '../recovery/recovery-actions.ts'
 import { DesktopStartupRecoveryController } from '../recovery/startup-recovery-controller.ts'
+import type { NativeFatalRecoveryOperations } from '../recovery-window/native-fatal-recovery.ts'
 
 interface StartupRecoveryOptions {
   userData: string
@@ -18,7 +18,6 @@ interface StartupRecoveryOptions {
   profileName: string
   profileDir: string
   profileStatePath: string
-  lastKnownGood: string
   /** The bundles that the user, and those that a recovery has switched off. */
   pluginStatePath: string
   recoveryStatePath: string
@@ -34,12 +33,11 @@ export type StartupRecovery = ReturnType<typeof createStartupRecovery>
 
 export function createStartupRecovery(options: StartupRecoveryOptions) {
   const { userData, generationId, home, profileName, profileDir, profileStatePath, stopHost, logger } = options
-  const { installRecovery } = options
   const controller = new DesktopStartupRecoveryController({
     pluginState: { profileName, homeDir: home, statePath: options.recoveryStatePath },
     userStatePath: options.pluginStatePath,
     generationId,
-    installRecovery,
+    installRecovery: options.installRecovery,
     currentGeneration: () => ({ profileName: readDesktopProfileState(profileStatePath).active, generationId }),
     logger,
   })
@@ -86,22 +84,15 @@ export function createStartupRecovery(options: StartupRecoveryOptions) {
         logger.error(`kvr-plugin-desktop: third-party plugin recovery backup: ${backup}`)
       }
     },
-    installRecovery,
-    profileName,
-    lastKnownGood: options.lastKnownGood,
-  }
-}
-
-/** What the native dialog offers. */
-export function recoverableProfile(recovery: StartupRecovery): RecoverableProfile {
-  const { actions, profileName, lastKnownGood, installRecovery, prepareDisable } = recovery
-  // Before there were snapshots, a profile could only be left for another one.
-  const leave = lastKnownGood === profileName ? undefined : () => actions.switchProfile(lastKnownGood, actions.token)
-  const restore = () => actions.restoreLastKnownGoodProfile(actions.token)
-  return {
-    name: profileName,
-    installRecovery,
-    restoreLastKnownGood: actions.canRestore ? restore : leave,
-    prepareDisable,
+    /** An install that keeps plugins from being switched off, and the way back from it. */
+    async pendingInstall(): Promise<NativeFatalRecoveryOperations['pendingInstall']> {
+      const install = (await controller.snapshot().catch(() => undefined))?.pendingInstall
+      if (!install?.rollbackAvailable) return undefined
+      const restore = async () => {
+        const { previewId } = await controller.previewRollback(install.recoveryId)
+        await controller.executeInstallAction(previewId)
+      }
+      return { packageName: install.packageName, restore }
+    },
   }
 }

@@ -35,6 +35,7 @@ import { installDesktopProxy } from '../system/system-proxy.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import type { DesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
 import { installDesktopRuntimes, prepareSiteRuntime } from './command-runtimes.ts'
+import type { FailedStart } from './failed-start.ts'
 import { FileExporter, followLogLevel } from './file-exporter.ts'
 import { bootInTime } from './host-boot.ts'
 import { provideDesktopHostServices } from './host-services.ts'
@@ -71,10 +72,20 @@ export interface Startup {
   /** Ends this start for one of the profile that last started well. */
   restoreProfile(rollback: PreparedProfileRollback): Promise<void>
   requestQuit(code: number): void
+  /** Its host hung, so that nothing could be done about it. */
+  failedBefore?: FailedStart
 }
 
-/** A plugin install was interrupted: the user decides, and then another start follows or none. */
-export class InterruptedInstall extends Error {}
+/** A plugin install was interrupted, or an earlier start: the user decides, and then another start follows or none. */
+export class DecisionNeeded extends Error {
+  /** Where that start has failed. */
+  readonly stage: DesktopStartupStage | undefined
+
+  constructor(message: string, stage?: DesktopStartupStage) {
+    super(message)
+    this.stage = stage
+  }
+}
 
 /** Brings the desktop up, stage by stage. Settles when the start is committed; a failure ends it where it stands. */
 export async function walkStartupStages(start: Startup, progress: StartupProgress): Promise<void> {
@@ -90,6 +101,7 @@ export async function walkStartupStages(start: Startup, progress: StartupProgres
 
   enter(start, progress, 'install-recovery')
   const rolledBack = await claimInstall(start, selected)
+  if (start.failedBefore) throw new DecisionNeeded(start.failedBefore.detail, start.failedBefore.stage)
 
   enter(start, progress, 'profile-composition')
   const prepared = await composeProfile(start, selected, rolledBack !== undefined)
@@ -188,7 +200,6 @@ async function selectProfile(
     profileName,
     profileDir,
     profileStatePath,
-    lastKnownGood: profile.state.lastKnownGood,
     pluginStatePath,
     recoveryStatePath,
     installRecovery,
@@ -246,12 +257,12 @@ async function claimInstall(
 function interruptedInstall(
   { reason, transaction }: Extract<DesktopInstallRecoveryClaim, { action: 'prompt' }>,
   logger: DesktopStderrLogger,
-): InterruptedInstall {
+): DecisionNeeded {
   const { packageName, packageVersion, transactionId } = transaction
   logger.error(
     `${APP}: protected plugin install ${packageName} (${transactionId}) requires a recovery choice after ${reason}`,
   )
-  return new InterruptedInstall(
+  return new DecisionNeeded(
     `Protected plugin installation ${packageName}@${packageVersion} requires a recovery choice after ${reason}.`,
   )
 }

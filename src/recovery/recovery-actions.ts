@@ -9,6 +9,7 @@ import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import { readDesktopProfileState, selectDesktopProfile } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryStore } from './install-recovery.ts'
 import { DesktopProfileCheckpoint } from './profile-checkpoint.ts'
+import type { DesktopStartupRecoveryProfileEntry } from './startup-recovery-controller-contract.ts'
 
 export interface RecoveryActionsOptions {
   userDataDir: string
@@ -28,12 +29,6 @@ export interface RecoveryActionsOptions {
 
 interface Logger {
   error(text: string): void
-}
-
-export interface DesktopStartupRecoveryProfileEntry {
-  name: string
-  current: boolean
-  selectable: boolean
 }
 
 /** A restore of the profile that last started well, which waits until the request for it was answered. */

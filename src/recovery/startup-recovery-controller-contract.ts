@@ -50,3 +50,11 @@ export type DesktopStartupRecoveryActionResult =
       /** Copies of what somebody had changed since the install, as absolute paths. */
       filesSetAside: string[]
     }
+
+/** A profile that the next start could run. */
+export interface DesktopStartupRecoveryProfileEntry {
+  name: string
+  /** This start's. */
+  current: boolean
+  selectable: boolean
+}

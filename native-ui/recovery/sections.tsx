@@ -1,0 +1,194 @@
+import type { ReactNode } from 'react'
+import type {
+  DesktopStartupRecoveryConfirmation,
+  DesktopStartupRecoveryPageState as PageState,
+} from '../../src/recovery-window/startup-recovery-contract.ts'
+import { Control } from './control.tsx'
+import type { Texts } from './texts.ts'
+
+interface SectionProps {
+  state: PageState
+  texts: Texts
+}
+
+/** The ways out of a failed start, those that help most often first. */
+export function RecoverySections(props: SectionProps) {
+  const { state, texts } = props
+  return (
+    <>
+      <InstallSection {...props} />
+      <BundlesSection {...props} />
+      <ProfilesSection {...props} />
+      {state.configurationAvailable && (
+        <Section title={texts.manualConfiguration} description={texts.manualConfigurationBody}>
+          <div className="controls">
+            <Control action="open-settings-document">{texts.openSettingsDocument}</Control>
+            <Control action="open-profile-patch">{texts.openProfilePatch}</Control>
+            <Control action="open-profile-manifest">{texts.openProfileManifest}</Control>
+            <Control action="open-profile-directory">{texts.openProfileDirectory}</Control>
+          </div>
+        </Section>
+      )}
+      <ToolsSection {...props} />
+    </>
+  )
+}
+
+/** Takes the place of everything else until it is answered. */
+export function Confirmation({
+  confirmation: { kind, preview },
+  texts,
+}: {
+  confirmation: DesktopStartupRecoveryConfirmation
+  texts: Texts
+}) {
+  const { title, body } = texts.confirmation[kind]
+  return (
+    <section className="confirmation" tabIndex={-1} data-next>
+      <h2>{title}</h2>
+      <strong>{'packageVersion' in preview ? nameOf(preview) : preview.packageName}</strong>
+      <p>{body}</p>
+      <div className="controls">
+        <Control action="home">{texts.cancel}</Control>
+        <Control
+          action={`confirm-${kind}`}
+          id={preview.previewId}
+          variant={kind === 'disable' ? 'destructive' : 'default'}
+        >
+          {texts[kind]}
+        </Control>
+      </div>
+    </section>
+  )
+}
+
+function InstallSection({ state: { snapshot }, texts }: SectionProps) {
+  const install = snapshot?.pendingInstall
+  if (!install) return null
+  const { recoveryId, rollbackAvailable, retryAvailable } = install
+  return (
+    <Section title={texts.recentInstall} description={nameOf(install)}>
+      <p>{texts.rollbackBody}</p>
+      {retryAvailable && <p>{texts.retryBody}</p>}
+      <div className="controls">
+        {rollbackAvailable && (
+          <Control action="preview-rollback" id={recoveryId} variant="default">
+            {texts.rollback}
+          </Control>
+        )}
+        {retryAvailable && (
+          <Control action="preview-retry" id={recoveryId}>
+            {texts.retry}
+          </Control>
+        )}
+      </div>
+    </Section>
+  )
+}
+
+function BundlesSection({ state: { snapshot }, texts }: SectionProps) {
+  if (!snapshot) return null
+  return (
+    <Section title={texts.plugins} description={texts.pluginsBody}>
+      <ul>
+        {snapshot.bundles.map(({ bundleId, packageName, owner, status, action }) => (
+          <li key={bundleId}>
+            <div>
+              <span title={packageName}>{packageName}</span>
+              <small>{owner === 'core' || owner === 'managed' ? texts[owner] : texts.external}</small>
+            </div>
+            {status === 'disabled' && <span className="badge">{texts.disabled}</span>}
+            {action === 'disable' && (
+              <Control
+                action="preview-disable"
+                id={bundleId}
+                variant="destructive"
+                aria-label={`${texts.disable}: ${packageName}`}
+              >
+                {texts.disable}
+              </Control>
+            )}
+          </li>
+        ))}
+      </ul>
+    </Section>
+  )
+}
+
+function ProfilesSection({ state, texts }: SectionProps) {
+  const { profiles, profileActionToken } = state
+  if (!profiles) return null
+  return (
+    <Section title={texts.profiles} description={texts.profilesBody}>
+      <ul>
+        {profiles.map(({ name, current, selectable }) => (
+          <li key={name}>
+            <div>
+              <span title={name}>{name}</span>
+            </div>
+            {current && <span className="badge">{texts.currentProfile}</span>}
+            {!current && selectable && profileActionToken !== undefined && (
+              <Control
+                action="switch-profile"
+                id={profileActionToken}
+                name={name}
+                aria-label={`${texts.switchProfile}: ${name}`}
+              >
+                {texts.switchProfile}
+              </Control>
+            )}
+          </li>
+        ))}
+      </ul>
+      {state.profileCreatorAvailable && (
+        <div className="controls">
+          <Control action="open-profile-creator">{texts.addProfile}</Control>
+        </div>
+      )}
+    </Section>
+  )
+}
+
+function ToolsSection({ state, texts }: SectionProps) {
+  const { diagnostics, profileActionToken } = state
+  const canRestore = state.rollbackLastKnownGoodAvailable && profileActionToken !== undefined
+  if (!diagnostics && !state.terminalAvailable && !canRestore) return null
+  const descriptions = {
+    saving: texts.savingDiagnostics,
+    saved: texts.diagnosticsSaved,
+    failed: texts.diagnosticsFailed,
+  }
+  return (
+    <Section title={texts.diagnostics} description={diagnostics && descriptions[diagnostics.status]}>
+      {diagnostics?.status === 'saved' && <code>{diagnostics.filename}</code>}
+      {diagnostics && <p>{texts.privacy}</p>}
+      <div className="controls">
+        {diagnostics && (
+          <Control action={diagnostics.status === 'saved' ? 'show-diagnostics' : 'export-diagnostics'}>
+            {diagnostics.status === 'saved' ? texts.showDiagnostics : texts.saveDiagnostics}
+          </Control>
+        )}
+        {state.terminalAvailable && <Control action="open-terminal">{texts.openTerminal}</Control>}
+        {canRestore && (
+          <Control action="rollback-last-known-good" id={profileActionToken} variant="default">
+            {texts.restoreLastSuccessful}
+          </Control>
+        )}
+      </div>
+    </Section>
+  )
+}
+
+function Section({ title, description, children }: { title: string; description?: string; children: ReactNode }) {
+  return (
+    <section>
+      <h2>{title}</h2>
+      {description && <p>{description}</p>}
+      {children}
+    </section>
+  )
+}
+
+function nameOf({ packageName, packageVersion }: { packageName: string; packageVersion: string }): string {
+  return `${packageName}@${packageVersion}`
+}
