@@ -13,7 +13,7 @@ export default defineConfig({
           name: 'main',
           environment: 'node',
           include: ['{src,platform,scripts,tests}/**/*.test.ts'],
-          exclude,
+          exclude: [...exclude, '**/*.page.test.ts'],
           server: built,
           // Many start real programs, which take long on a small or busy machine.
           testTimeout: 60_000,

@@ -93,7 +93,8 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
   const first = [
     ...SWITCHES,
     ...proxySwitches(process.env, process.platform),
-    ...(headless ? ['--headless'] : []),
+    // The screen in memory would be too small for most windows.
+    ...(headless ? ['--headless', '--screen-info={1920x1080}'] : []),
     ...(linux && sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
     ...(options.portsKeepCookies ? ['--enable-features=EnablePortBoundCookies'] : []),
     ...(options.allowedPort ? [`--explicitly-allowed-ports=${options.allowedPort}`] : []),
