@@ -2,10 +2,8 @@ import type { Cookie, Notice, Window } from 'desktop-webview'
 import { app, beep, session, showMessageBox, showOpenDialog } from 'desktop-webview'
 import type { DesktopTrayConversation } from '../bridge/window-bridge-contract.ts'
 import { DesktopBrowserManager } from '../browser/operator-browser.ts'
-import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
-import { Releases } from '../common/releases.ts'
 import { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import type { WindowsVolumeQuery } from '../folders/windows-volume.ts'
 import type { PickedDirectory } from '../folders/workspace-admission.ts'
@@ -21,6 +19,7 @@ import { ProfileTerminal } from './profile-terminal.ts'
 import type { FailedRendererBootReport, RendererBootReport } from './renderer-boot-contract.ts'
 import type { RendererBootVerdict, RendererFailureReason } from './renderer-health.ts'
 import { DesktopRendererHealthGate } from './renderer-health.ts'
+import { ScheduledShell } from './scheduled-shell.ts'
 import { DesktopShellGeneration } from './shell-generation.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
 import { parseDesktopTrayConversationSnapshot } from './tray-conversations.ts'
@@ -46,18 +45,6 @@ export interface DesktopRuntimeOptions {
   workspaceVolumeQuery?: WindowsVolumeQuery
 }
 
-/** The shell of one host generation, from its registration to its disposal. */
-interface ScheduledShell {
-  spec: DesktopShellSpec
-  /** Everything that was opened for it; the window goes last. */
-  releases: Releases
-  conversations: readonly DesktopTrayConversation[]
-  generation?: DesktopShellGeneration
-  mountTask?: Promise<void>
-  profileCreateWindow?: ProfileCreateWindow
-  attentionWindow?: DesktopAttentionWindow
-}
-
 /**
  * The one desktop capability of the process: everything native that plugins of the host may touch. It owns the
  * parts that do the work, and passes on.
@@ -73,6 +60,9 @@ export class DesktopRuntime {
   readonly browser = new DesktopBrowserManager(() => this.mainWindow)
   private currentLocale: DesktopLocale = 'en'
   private shell: ScheduledShell | undefined
+  private attentionWindow: DesktopAttentionWindow | undefined
+  private profileCreateWindow: ProfileCreateWindow | undefined
+  private trayConversations: readonly DesktopTrayConversation[] = []
   private healthGate: DesktopRendererHealthGate | undefined
   private hasMounted = false
   private quitting = false
@@ -111,19 +101,21 @@ export class DesktopRuntime {
   /** Registers the one shell of this host generation. The answer takes it away, and may be called again when that failed. */
   schedule(spec: DesktopShellSpec): () => Promise<void> {
     if (this.shell) throw new Error('kvr-plugin-desktop: a native shell generation is already registered')
-    const shell: ScheduledShell = { spec, releases: new Releases('shell'), conversations: [] }
+    const shell = new ScheduledShell({
+      build: () => this.buildGeneration(spec),
+      mounted: () => {
+        this.hasMounted = true
+        this.healthGate?.acceptNativeMount()
+      },
+      logError: (text) => this.logError(text),
+    })
     this.shell = shell
+    this.trayConversations = []
     // The start mounts the first one; a plugin that is loaded anew later finds nobody else who would.
-    if (this.hasMounted) setImmediate(() => this.mountAgain(shell))
+    if (this.hasMounted) setImmediate(() => shell.mountUnwatched())
     return async () => {
       if (this.shell !== shell) return
-      shell.generation?.giveUpLoading()
-      const mountFailure = await shell.mountTask?.then(
-        () => undefined,
-        (error) => ({ error }),
-      )
-      this.stopRendererBootMonitoring()
-      await this.releaseShell(shell)
+      const mountFailure = await shell.dispose()
       this.shell = undefined
       if (mountFailure) throw mountFailure.error
     }
@@ -134,14 +126,13 @@ export class DesktopRuntime {
     const { shell } = this
     if (!shell)
       return Promise.reject(new Error('kvr-plugin-desktop: the Ravlin shell plugin did not register a window'))
-    shell.mountTask ??= this.mount(shell)
-    return shell.mountTask
+    return shell.mount()
   }
 
   show(): void {
     const { shell } = this
     if (shell?.generation) shell.generation.show()
-    else if (shell && this.hasMounted) this.mountAgain(shell)
+    else if (this.hasMounted) shell?.mountUnwatched()
   }
 
   /** Only while the user is somewhere else. */
@@ -156,8 +147,8 @@ export class DesktopRuntime {
   ): Promise<DesktopAttentionOutcome | null> {
     const { shell } = this
     if (!shell?.generation?.canPresentAttention()) return null
-    shell.attentionWindow ??= this.openAttentionWindow(shell)
-    return await shell.attentionWindow.present(request, signal)
+    this.attentionWindow ??= this.openAttentionWindow(shell)
+    return await this.attentionWindow.present(request, signal)
   }
 
   // ---- whether the page has started well
@@ -195,9 +186,8 @@ export class DesktopRuntime {
   /** The page tells of its conversations. */
   updateTrayConversations(snapshot: unknown): void {
     const { conversations } = parseDesktopTrayConversationSnapshot(snapshot)
-    if (!this.shell) return
-    this.shell.conversations = conversations
-    this.shell.generation?.refreshTrayMenu()
+    this.trayConversations = conversations
+    this.shell?.generation?.refreshTrayMenu()
   }
 
   /** Without a preference the application's own language decides. */
@@ -210,14 +200,8 @@ export class DesktopRuntime {
 
   /** The first caller of a host generation says what happens to the name; later ones bring the same window back. */
   openProfileCreateWindow({ onSubmit }: Pick<ProfileCreateWindowOptions, 'onSubmit'>): void {
-    const { shell } = this
-    if (!shell) return
-    if (!shell.profileCreateWindow) {
-      const window = new ProfileCreateWindow({ onSubmit, locale: this.currentLocale })
-      shell.profileCreateWindow = window
-      shell.releases.add(() => window.close())
-    }
-    shell.profileCreateWindow.open()
+    this.profileCreateWindow ??= this.buildProfileCreateWindow({ onSubmit, locale: this.currentLocale })
+    this.profileCreateWindow.open()
   }
 
   configureTerminal(profile: DesktopTerminalProfile): void {
@@ -275,15 +259,15 @@ export class DesktopRuntime {
     return this.shell?.generation?.mainWindow
   }
 
-  private async mount(shell: ScheduledShell): Promise<void> {
-    const { spec } = shell
+  private buildGeneration(spec: DesktopShellSpec): DesktopShellGeneration {
     this.setLocalePreference(spec.readLocalePreference())
+    this.shell?.releases.add(() => this.browser.destroy())
     const generation = new DesktopShellGeneration({
       spec,
       strategy: this.strategy,
       isQuitting: () => this.quitting,
       buildTrayTemplate: () =>
-        this.menus.tray(this.currentLocale, shell.conversations, {
+        this.menus.tray(this.currentLocale, this.trayConversations, {
           productName: spec.productName,
           show: () => this.show(),
           quit: () => spec.requestQuit(0),
@@ -296,49 +280,36 @@ export class DesktopRuntime {
         validateFolderOpen: (folder) => this.validateDirectory(folder),
         updateTrayConversations: (snapshot) => this.updateTrayConversations(snapshot),
       },
-      abortRendererBootMonitoring: (cause) => this.healthGate?.stop(cause),
+      stopRendererBootMonitoring: (cause) => this.healthGate?.stop(cause),
       failRendererBoot: (detail) => this.healthGate?.fail('renderer-failed', detail),
       logError: (text) => this.logError(text),
     })
-    shell.generation = generation
-    shell.releases.add(() => generation.release())
-    shell.releases.add(() => this.browser.destroy())
-    await generation.mount()
-    this.hasMounted = true
-    this.healthGate?.acceptNativeMount()
+    return generation
   }
 
-  private openAttentionWindow(shell: ScheduledShell): DesktopAttentionWindow {
+  private openAttentionWindow({ releases }: ScheduledShell): DesktopAttentionWindow {
     const window = new DesktopAttentionWindow({
-      getMainWindow: () => shell.generation?.mainWindow,
+      getMainWindow: () => this.mainWindow,
       getLocale: () => this.currentLocale,
-      requestAttention: () => shell.generation?.requestAttention(),
+      requestAttention: () => this.shell?.generation?.requestAttention(),
       playAlert: beep,
       reveal: () => this.show(),
       logError: (text) => this.logError(text),
     })
-    shell.releases.add(() => window.dispose())
+    releases.add(() => {
+      window.dispose()
+      this.attentionWindow = undefined
+    })
     return window
   }
 
-  private mountAgain(shell: ScheduledShell): void {
-    if (this.shell !== shell) return
-    this.mountScheduled().catch((error) => {
-      this.logError(`kvr-plugin-desktop: the window could not be opened again: ${messageOf(error)}`)
-      // Whoever asks for the window next brings another try.
-      shell.generation = undefined
-      shell.mountTask = undefined
+  private buildProfileCreateWindow(options: ProfileCreateWindowOptions): ProfileCreateWindow {
+    const window = new ProfileCreateWindow(options)
+    this.shell?.releases.add(() => {
+      window.close()
+      this.profileCreateWindow = undefined
     })
-  }
-
-  private async releaseShell({ releases }: ScheduledShell): Promise<void> {
-    try {
-      await releases.all()
-    } catch (cause) {
-      const failures = (cause as AggregateError).errors
-      for (const failure of failures) this.logError(`kvr-plugin-desktop: shell disposal failed: ${messageOf(failure)}`)
-      throw new AggregateError(failures, 'kvr-plugin-desktop: shell disposal failed')
-    }
+    return window
   }
 
   private handleFailedBoot({ plugins, error, failures = [] }: FailedRendererBootReport): void {

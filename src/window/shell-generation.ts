@@ -27,7 +27,8 @@ export interface DesktopShellGenerationOptions {
   buildTrayTemplate(): MenuItem[]
   buildApplicationMenuItems(): MenuItem[]
   bridge: Omit<WindowBridgeOptions, 'origin' | 'showWindow' | 'logError'>
-  abortRendererBootMonitoring(cause: unknown): void
+  /** Whoever waits for the page's report fails with the cause, if there is one, instead of by the deadline. */
+  stopRendererBootMonitoring(cause?: unknown): void
   failRendererBoot(detail: string): void
   logError(text: string): void
 }
@@ -74,8 +75,7 @@ export class DesktopShellGeneration {
       this.showTray()
       this.mounted = true
     } catch (cause) {
-      // Whoever waits for the page's report fails with the same cause, instead of by the deadline.
-      this.options.abortRendererBootMonitoring(cause)
+      this.options.stopRendererBootMonitoring(cause)
       await this.release().catch(() => undefined)
       throw cause
     }
@@ -125,6 +125,7 @@ export class DesktopShellGeneration {
   /** Attempts every step; what fails is tried again by the next release. */
   async release(): Promise<void> {
     this.mounted = false
+    this.options.stopRendererBootMonitoring()
     try {
       await this.releases.all()
     } catch (cause) {
