@@ -100,3 +100,8 @@ export const IMAGE_LIMITS = {
   maxImageBytes: 10 * 1024 * 1024,
   maxMessageImageBytes: 20 * 1024 * 1024,
 } as const
+
+/** The application around the host may keep a workspace for everybody, whose title it writes in one language only. */
+export function workspaceTitle(title: string, titleOfDefault: string): string {
+  return title === '默认工作区' ? titleOfDefault : title
+}

@@ -1,3 +1,4 @@
+import { workspaceTitle } from '@kestrove-ai/kvr-api-remotes'
 import type { RenderSlot } from '@kestrove-ai/kvr-client'
 import { Button, Menu } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, ModelChoice, WorkspaceListItem } from '@kestrove-ai/kvr-session'
@@ -31,7 +32,7 @@ export function WorkspaceChoice({
         onClick={() => setOpen(true)}
       >
         <Folder size={14} aria-hidden />
-        <span>{workspace?.title ?? t('workspace.choose')}</span>
+        <span>{workspace ? workspaceTitle(workspace.title, t('workspace.default')) : t('workspace.choose')}</span>
         <ChevronDown size={13} aria-hidden />
       </Button>
       {renderSlot('conversation.hero.workspace', {

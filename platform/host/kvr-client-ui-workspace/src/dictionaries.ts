@@ -10,6 +10,7 @@ export const dictionaries = {
     'session.rename': 'Rename',
     'session.title': 'Title',
     'workspace.choose': 'Choose a folder',
+    'workspace.default': 'Default workspace',
     'workspace.add': 'Add a folder…',
   },
   zh: {
@@ -23,6 +24,7 @@ export const dictionaries = {
     'session.rename': '重命名',
     'session.title': '标题',
     'workspace.choose': '选择文件夹',
+    'workspace.default': '默认工作区',
     'workspace.add': '添加文件夹…',
   },
 }

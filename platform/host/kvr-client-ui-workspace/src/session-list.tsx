@@ -1,3 +1,4 @@
+import { workspaceTitle } from '@kestrove-ai/kvr-api-remotes'
 import type { SessionRow } from '@kestrove-ai/kvr-api-remotes/client'
 import type { ContextMenus, HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
@@ -35,9 +36,10 @@ export function SessionList(props: Props) {
       {groups.map(({ workspaceId, title, rows }) => {
         const shown = rows.slice(0, Math.max(0, room))
         room -= rows.length
+        const heading = title === undefined ? t('ungrouped') : workspaceTitle(title, t('workspace.default'))
         return shown.length ? (
-          <section key={workspaceId ?? ''} aria-label={title ?? t('ungrouped')}>
-            <h2>{title ?? t('ungrouped')}</h2>
+          <section key={workspaceId ?? ''} aria-label={heading}>
+            <h2>{heading}</h2>
             <ul>
               {shown.map((row) => (
                 <Row

@@ -1,3 +1,4 @@
+import { workspaceTitle } from '@kestrove-ai/kvr-api-remotes'
 import type { SlotProps } from '@kestrove-ai/kvr-client'
 import { Menu } from '@kestrove-ai/kvr-client-ui-primitives'
 import Folder from 'lucide-react/icons/folder'
@@ -62,7 +63,7 @@ export function WorkspacePicker(props: SlotProps & PickerServices & Owner) {
           items={[
             ...items.map(({ workspaceId, title }) => ({
               id: workspaceId,
-              label: title,
+              label: workspaceTitle(title, t('workspace.default')),
               icon: <Folder size={14} aria-hidden />,
               selected: workspaceId === selectedId,
             })),
