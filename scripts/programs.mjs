@@ -11,4 +11,5 @@ export const programs = {
 /** Scripts that run inside a page, beside its own. */
 export const pageScripts = {
   'window-bridge': './src/bridge/window-bridge.ts',
+  'boot-recovery-panel': './src/recovery/boot-recovery-panel.ts',
 }

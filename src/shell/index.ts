@@ -2,6 +2,7 @@ import { UI_LOCALE_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-locale'
 import type { Context } from '@kestrove-ai/ravlin'
 import { DESKTOP_CLIENT_ENVIRONMENT_GLOBAL } from '../client/environment-contract.ts'
 import { messageOf } from '../common/message-of.ts'
+import { desktopBootRecoveryInjections } from '../recovery/boot-recovery.ts'
 import { provideGlobalMemory } from '../settings/global-memory.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { browserRouting } from './browser-routing.ts'
@@ -90,6 +91,7 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
   registerPrivateRoutes(ctx, { runtime, origin, globalMemoryFile, syncWorkbenchSession })
   ctx.on('webserver/index-inject', (rows) => {
     rows.push({ kind: 'global', name: DESKTOP_CLIENT_ENVIRONMENT_GLOBAL, value: desktopClientEnvironment(runtime) })
+    rows.push(...desktopBootRecoveryInjections())
   })
 
   ctx.on('settings/document-updated', (ns) => {

@@ -1,0 +1,37 @@
+import { chromium } from 'playwright'
+import { expect, onTestFinished, test } from 'vitest'
+import { machine } from './desktop.ts'
+
+test('a page whose plugins cannot be loaded offers ways out, such as another profile', async () => {
+  const desktop = await machine().start()
+  await desktop.healthy()
+  const url = await desktop.run(({ ctx }) => {
+    ctx.get('desktopProfiles')!.create('work')
+    return ctx.connection.authenticatedUrl(`${ctx.webServer.origin}/`)
+  })
+  const browser = await chromium.launch({
+    executablePath: process.env.KVR_CHROMIUM ?? '/usr/bin/chromium',
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage()
+  const isPlugin = ({ pathname }: URL) => pathname.endsWith('.js') && !pathname.endsWith('/page.js')
+  await page.route(isPlugin, (route) => route.abort())
+  await page.goto(url)
+  expect(await page.textContent('[data-kvr-boot] > * > *')).toBe('velquarin')
+
+  const panel = page.getByRole('region', { name: 'Velquarin recovery' })
+  const press = (label: string) => panel.getByRole('button', { name: label }).press('Enter')
+  await press('Run Rollback')
+  const confirm = panel.getByRole('button', { name: 'Restore and Restart' })
+  await confirm.waitFor()
+  await press('Cancel')
+  expect(await confirm.isVisible()).toBe(false)
+
+  await panel.getByRole('combobox').selectOption('work')
+  await press('Switch and Restart')
+  await panel.getByRole('status').getByText('Velquarin is restarting').waitFor()
+  expect(await desktop.exited).toBe(0)
+  await desktop.ended
+  expect(desktop.output()).toContain('"profile":"work"')
+})
