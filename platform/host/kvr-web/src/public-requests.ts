@@ -25,7 +25,7 @@ export function publicRequests(isPublic = isPublicAddress): (url: URL, options: 
       lookup: (name, options, answer) =>
         lookupName(name, { ...options, all: true }, (error, found) => {
           const open = found?.filter(({ address }) => isOpen(address)) ?? []
-          if (error || !open.length) answer(error ?? privateAddress(name), [])
+          if (error || !open.length) answer(error ?? privateAddress(), [])
           else if (options.all) answer(null, open)
           else answer(null, open[0]!.address, open[0]!.family)
         }),
@@ -33,13 +33,13 @@ export function publicRequests(isPublic = isPublicAddress): (url: URL, options: 
   })
   return async (url, options) => {
     const host = url.hostname.replace(/^\[|\]$/g, '')
-    if (isIP(host) && !isPublic(host)) throw privateAddress(host)
+    if (isIP(host) && !isPublic(host)) throw privateAddress()
     const manual = { ...options, redirect: 'manual' } as const
     if (!proxyRouteFor(url).proxied)
       return (await directFetch(url, { ...manual, dispatcher: direct } as never)) as never
     // The proxy looks names up itself, and may know some that nobody here does.
     const found = await lookup(host, { all: true }).catch(() => [])
-    if (found.length && !found.some(({ address }) => isOpen(address))) throw privateAddress(host)
+    if (found.length && !found.some(({ address }) => isOpen(address))) throw privateAddress()
     return fetch(url, manual)
   }
 }
@@ -49,6 +49,6 @@ function isVpnAddress(address: string): boolean {
   return parsed.kind() === 'ipv4' && parsed.match(VPN_RANGE)
 }
 
-function privateAddress(host: string): Error {
-  return new Error(`${host} is not on the public internet, and only pages there can be read.`)
+function privateAddress(): Error {
+  return new Error('it is not on the public internet, and only pages there can be read.')
 }
