@@ -1,4 +1,6 @@
-import { openExternal, openPath } from 'desktop-webview'
+import { app, openExternal, openPath } from 'desktop-webview'
+import type { PermissionPage } from '../system/system-permissions.ts'
+import { openPermissionSettings, systemPermissions } from '../system/system-permissions.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
@@ -28,6 +30,17 @@ export function createDesktopBrowserService(
       if (!tabwrightBootstrap) throw new Error('BROWSER_LAUNCH_UNAVAILABLE')
       if (tabwrightBootstrap.recoverForProvider) await tabwrightBootstrap.recoverForProvider(provider)
       else await tabwrightBootstrap.recover()
+    },
+    /** What steers other programs needs both. */
+    async requestComputerUsePermissions(): Promise<{ accessibility: boolean; screenRecording: boolean }> {
+      await app.whenReady()
+      const { permissions } = await systemPermissions.request('accessibility')
+      const isGranted = (wanted: PermissionPage) =>
+        permissions.some(({ id, status }) => id === wanted && status === 'granted')
+      return { accessibility: isGranted('accessibility'), screenRecording: isGranted('screen-recording') }
+    },
+    async openComputerUseSettings(page: PermissionPage): Promise<void> {
+      await openPermissionSettings(page, system.openExternal)
     },
     async openBrowserExternal(url: string): Promise<void> {
       const { protocol, href } = new URL(url)

@@ -3,7 +3,9 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { openPath } from 'desktop-webview'
 import { VELQUARIN_WORKBENCH_SESSION_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
 import { DESKTOP_GLOBAL_MEMORY_PATH } from '../client/global-memory-contract.ts'
+import { SYSTEM_PERMISSIONS_PATH } from '../client/system-permissions-contract.ts'
 import { messageOf } from '../common/message-of.ts'
+import { systemPermissions } from '../system/system-permissions.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
 import { DESKTOP_SETTINGS_HANDLERS } from './desktop-settings-route.ts'
@@ -18,6 +20,7 @@ import { registerPrivateRoute } from './private-route.ts'
 import { handleRendererBootRequest } from './renderer-boot.ts'
 import { offerSessionDeletion } from './session-delete.ts'
 import { signedInAccount } from './signed-in-account.ts'
+import { handleSystemPermissions } from './system-permissions-route.ts'
 import { handleVelquarinWorkbenchSessionRequest } from './workbench-session.ts'
 import { DESKTOP_WORKSPACE_ACTIONS_PATH } from './workspace-actions-contract.ts'
 import { handleDesktopWorkspaceActionsRequest } from './workspace-actions-route.ts'
@@ -67,6 +70,10 @@ export function registerPrivateRoutes(ctx: Context, parts: PrivateRouteParts) {
   const workbenchFailed = logFailure('failed to prepare Velquarin workbench session')
   route(VELQUARIN_WORKBENCH_SESSION_ROUTE, 'kvr-plugin-desktop: Velquarin workbench session route', (...asked) =>
     handleVelquarinWorkbenchSessionRequest(...asked, syncWorkbenchSession, workbenchFailed),
+  )
+
+  route(SYSTEM_PERMISSIONS_PATH, 'desktop: system permissions', (...asked) =>
+    handleSystemPermissions(...asked, systemPermissions),
   )
 
   const settings = ctx.get('desktopSettingsController')

@@ -1,5 +1,5 @@
 import type { Cookie, Notice, Window } from 'desktop-webview'
-import { app, beep, session, showMessageBox, showOpenDialog } from 'desktop-webview'
+import { app, beep, session, showMessageBox, showNotification, showOpenDialog } from 'desktop-webview'
 import type { DesktopTrayConversation } from '../bridge/window-bridge-contract.ts'
 import { DesktopBrowserManager } from '../browser/operator-browser.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
@@ -133,6 +133,15 @@ export class DesktopRuntime {
     const { shell } = this
     if (shell?.generation) shell.generation.show()
     else if (this.hasMounted) shell?.mountUnwatched()
+  }
+
+  /** Also while the user looks at the window. Where the system shows none, the window asks to be looked at. */
+  showNotification(notice: Notice): void {
+    showNotification(
+      notice,
+      () => this.show(),
+      () => this.shell?.generation?.requestAttention(),
+    )
   }
 
   /** Only while the user is somewhere else. */

@@ -11,6 +11,7 @@ import { builtModule } from '../common/package-paths.ts'
 import { Releases } from '../common/releases.ts'
 import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
 import { RendererStartupLog } from '../diagnostics/renderer-startup-log.ts'
+import { systemPermissions } from '../system/system-permissions.ts'
 import { AttentionMark } from './attention-mark.ts'
 import { applicationNeedsReveal, revealApplication } from './native-page.ts'
 import { guardNavigation } from './navigation-guard.ts'
@@ -173,6 +174,7 @@ export class DesktopShellGeneration {
     const attention = new AttentionMark(window, platform)
     this.attention = attention
     const parts: Release[] = [
+      systemPermissions.bind(window.page.session, window.page, origin),
       ...this.followWindow(window),
       ...this.watchPage(window.page),
       ...answerWindowBridge(window, { ...this.options.bridge, origin, logError, showWindow: () => this.show() }),

@@ -425,6 +425,11 @@ export interface Session {
   onFailed(urls: readonly string[], listener: (outcome: RequestOutcome) => void): Release
 }
 
+/** What macOS keeps from an application until its user agrees. */
+export type AccessKind = 'microphone' | 'accessibility' | 'screen-recording'
+
+export type AccessStatus = 'not-determined' | 'restricted' | 'denied' | 'granted'
+
 // ---- dialogs, menus, tray, notifications, images, screen
 
 export interface MessageBoxOptions {
