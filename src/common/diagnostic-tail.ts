@@ -4,8 +4,8 @@ const MAX_CHARACTERS = 2048
 
 const NPM_CREDENTIAL =
   /((?:_authToken|_auth|_password)["']?\s*[:=]\s*)(?:"(?:[^"\\\r\n]|\\.)*"|'(?:[^'\\\r\n]|\\.)*'|[^\s,;]+)/gi
-const TERMINAL_SEQUENCE = /\u001b\[[0-?]*[ -/]*[@-~]/g
-const CONTROL_CHARACTER = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g
+export const TERMINAL_SEQUENCE = /\u001b\[[0-?]*[ -/]*[@-~]/g
+export const CONTROL_CHARACTER = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g
 
 /** The end of a program's output on one line, without secrets. */
 export function diagnosticTail(text: string): string {
