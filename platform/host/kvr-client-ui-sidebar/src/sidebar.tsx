@@ -4,6 +4,7 @@ import PanelLeft from 'lucide-react/icons/panel-left'
 import Settings from 'lucide-react/icons/settings'
 import SquarePen from 'lucide-react/icons/square-pen'
 import type { ReactNode } from 'react'
+import { useMemo } from 'react'
 import type { SidebarHooks } from './client.tsx'
 
 export interface SidebarServices {
@@ -20,6 +21,11 @@ export function Sidebar(props: Props & { collapsed: boolean; drawer: boolean }) 
   const newKeys = useKeys(props, 'session.new')
   const inSettings = usePanelInfo(({ activePanelId }) => activePanelId === 'settings')
   const wide = drawer || !collapsed
+  // The list can be long, and has nothing to do while only the width changes.
+  const workspaces = useMemo(
+    () => renderSlot('sidebar.workspaces', { wide, expandSidebar: () => collapsed && toggleSidebar() }),
+    [renderSlot, wide, collapsed, toggleSidebar],
+  )
   return (
     <nav className="kvr-sidebar" data-rail={!wide || undefined} aria-label={t('label')}>
       <div className="kvr-sidebar-head">
@@ -32,9 +38,7 @@ export function Sidebar(props: Props & { collapsed: boolean; drawer: boolean }) 
         icon={<SquarePen size={16} aria-hidden />}
         onClick={startSession}
       />
-      <div className="kvr-sidebar-section">
-        {renderSlot('sidebar.workspaces', { wide, expandSidebar: () => collapsed && toggleSidebar() })}
-      </div>
+      <div className="kvr-sidebar-section">{workspaces}</div>
       <div className="kvr-sidebar-foot">
         <Entry
           wide={wide}
