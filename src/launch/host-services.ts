@@ -29,6 +29,7 @@ import { installDesktopWebSearchPolicy } from '../shell/web-search-policy.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { provideDesktopSettings } from './desktop-settings.ts'
 import type { FileExporter } from './file-exporter.ts'
+import type { IncidentReporting } from './incident-reporting.ts'
 import type { DesktopStartupGeneration } from './startup-generation.ts'
 
 declare module '@kestrove-ai/ravlin' {
@@ -55,6 +56,7 @@ export interface DesktopHostServices {
   /** Undo what the runtimes changed in this process. */
   releases: { pnpm: Release; git?: Release; kvr?: Release; packageResolver: () => void }
   logExporter: FileExporter
+  incidents: IncidentReporting
   profileStatePath: string
   /** Bundles that the user, and bundles that a recovery switched off. */
   pluginStatePath: string
@@ -87,6 +89,7 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
 
   ctx.provide(KVR_LAUNCH_ENVIRONMENT_KEY, start.environment)
   ctx.provide('desktopRuntime', runtime)
+  for (const [name, service] of Object.entries(start.incidents.services)) ctx.provide(name, service)
   ctx.provide('desktopPnpmBootstrap', pnpmBootstrap)
   if (git) ctx.provide('desktopGitBootstrap', { gitExecutable: git.gitExecutable, pathDirs: git.pathDirs })
   if (start.npm) ctx.provide('desktopNpm', start.npm)

@@ -11,6 +11,7 @@ import { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { createDesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
 import type { FailedStart } from './failed-start.ts'
 import { leaveToNextStart, takeFailedStart } from './failed-start.ts'
+import { createIncidentReporting } from './incident-reporting.ts'
 import { openLogFiles } from './log-files.ts'
 import { nativeDialogs, relaunch } from './native-application.ts'
 import {
@@ -41,6 +42,8 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
     logger,
   })
   recorder.startStartup(progress.stage)
+  const stage = () => progress.stage
+  const incidents = createIncidentReporting({ userData, version, logger, logFiles, recorder, stage })
   const exitCoordinator = createDesktopExitCoordinator(
     {
       prepareToQuit: () => runtime.prepareToQuit(),
@@ -54,7 +57,7 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
     },
   )
   const shutdown = createDesktopShutdown(
-    () => generation.release(),
+    () => generation.release().finally(() => incidents.reporter.dispose()),
     (code) => exitCoordinator.finish(code),
   )
   let restarting = false
@@ -71,8 +74,9 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   })
 
   let browserLost = false
-  const removeChildLogging = installDesktopChildProcessLogging(app, logger, ({ type }) => {
-    if (type !== 'browser') return
+  const removeChildLogging = installDesktopChildProcessLogging(app, logger, (gone) => {
+    if (!shutdown.requested) incidents.childGone(gone)
+    if (gone.type !== 'browser') return
     browserLost = true
     queueMicrotask(() => {
       browserLost = false
@@ -141,6 +145,7 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   }
   const removeFatalEvents = installFatalRecoveryEvents(process, {
     logger,
+    capture: incidents.fatalError,
     stopHost,
     recover,
     finish: finishRecovery,
@@ -156,6 +161,7 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
         logFiles,
         generation,
         recorder,
+        incidents,
         runtime,
         native,
         stopHost,
@@ -183,6 +189,7 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
     const failureReason = startupFailureReason(cause, runtime)
     recorder.failRendererBootIfPending(failureReason)
     recorder.failStartup(progress.stage, failureReason)
+    if (progress.stage === 'host-boot') await incidents.hostFailed(cause)
     const failure = { appReady, failureReason }
     const { route, recoveryActionsSafe } = progress.stateCommit
       ? await progress.stateCommit.commitFailure(failure)

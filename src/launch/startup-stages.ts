@@ -39,6 +39,7 @@ import type { FailedStart } from './failed-start.ts'
 import { FileExporter, followLogLevel } from './file-exporter.ts'
 import { bootInTime } from './host-boot.ts'
 import { provideDesktopHostServices } from './host-services.ts'
+import type { IncidentReporting } from './incident-reporting.ts'
 import { publishDesktopOfficeEngine } from './office-engine.ts'
 import { resolveDesktopShellEnvironment } from './shell-environment.ts'
 import type { DesktopStartupStage } from './startup-contract.ts'
@@ -65,6 +66,7 @@ export interface Startup {
   logFiles?: LogFileSink
   generation: DesktopStartupGeneration
   recorder: DesktopLifecycleRecorder
+  incidents: IncidentReporting
   runtime: DesktopRuntime
   native: { locale: DesktopLocale; show(options: MessageBoxOptions): Promise<number> }
   /** Answers whether the host is stopped. */
@@ -166,6 +168,7 @@ async function selectProfile(
   const profileStatePath = inUserData(userData, 'profileSelection')
   const profile = beginDesktopProfileStartup(profileStatePath, home)
   const { profileName } = profile
+  start.incidents.startsProfile(profileName)
   const profileDir = resolveProfileDir(profileName, home)
   const installRecoveryStatePath = desktopInstallRecoveryStatePath(userData)
   const installRecovery = new DesktopInstallRecoveryStore({
@@ -352,6 +355,7 @@ async function bootHost(
       git: runtimes.git,
       npm,
       logExporter,
+      incidents: start.incidents,
       releases: { ...runtimes.releases, kvr: releaseHostCommand, packageResolver: releasePackageResolver },
       prepareProfileRollback: () => {
         const rollback = selected.recovery.actions.prepareRollback()

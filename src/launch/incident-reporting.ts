@@ -1,0 +1,116 @@
+import { release, type } from 'node:os'
+import type { Context } from '@kestrove-ai/ravlin'
+import { app, type ChildExit } from 'desktop-webview'
+import type { VelquarinProvider } from 'kvr-plugin-velquarin-provider'
+import { inUserData } from '../common/user-data.ts'
+import { authNetworkIncident } from '../diagnostics/auth-network-incident.ts'
+import type { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
+import { errorEvidence } from '../diagnostics/exception-evidence.ts'
+import { FileExceptionReportStorage } from '../diagnostics/exception-report-storage.ts'
+import { ExceptionReporter } from '../diagnostics/exception-reporter.ts'
+import type {} from '../diagnostics/exception-reporting.ts'
+import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
+import type { LogFileSink } from '../diagnostics/log-file-sink.ts'
+import { readDesktopProfileState } from '../profiles/profile-selection-state.ts'
+import type { DesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
+import type { DesktopStartupStage } from './startup-contract.ts'
+
+interface IncidentReportingOptions {
+  userData: string
+  version: string
+  logger: DesktopStderrLogger
+  logFiles?: LogFileSink
+  recorder: DesktopLifecycleRecorder
+  stage(): DesktopStartupStage
+}
+
+export type IncidentReporting = ReturnType<typeof createIncidentReporting>
+
+/** The exception reporter of this process, with what the launcher itself sees going wrong. */
+export function createIncidentReporting(options: IncidentReportingOptions) {
+  const { userData, version, logger, logFiles, recorder, stage } = options
+  let provider: VelquarinProvider | undefined
+  let profile: string | undefined
+  const reporter = new ExceptionReporter({
+    profile: () => {
+      profile ??= nextProfile(inUserData(userData, 'profileSelection'))
+      return profile
+    },
+    storage: new FileExceptionReportStorage(inUserData(userData, 'exceptionReports')),
+    client: { appName: 'vlq-desktop', appVersion: version, osName: type(), osVersion: release() },
+    identity: () => provider?.auth.reportingIdentity(),
+    principal: () => provider?.auth.reportingPrincipal(),
+    isOnline: () => app.online,
+    recentActivity: (time) => recorder.incidentLogs(time),
+    warn: (text) => logger.error(text),
+    recordFailure: (line, reportId) => logFiles?.write('error', line, reportId),
+  })
+  const bind = (next: VelquarinProvider | undefined) => {
+    provider = next
+    reporter.identityChanged()
+  }
+  const services: Pick<Context, 'desktopExceptionEnvironment' | 'velquarinAuthDiagnostics'> = {
+    desktopExceptionEnvironment: {
+      capturePluginFailure: (failure) => void reporter.capturePluginFailure(failure),
+      attach: (next) => {
+        bind(next)
+        const unsubscribe = next.subscribeAuthChanges(() => reporter.identityChanged())
+        return () => {
+          unsubscribe()
+          if (provider === next) bind(undefined)
+        }
+      },
+    },
+    velquarinAuthDiagnostics: {
+      capture: (failure) =>
+        void Promise.try(() => reporter.capture(authNetworkIncident(failure), { principal: failure.principal })).catch(
+          (error) => logger.errorCause(error),
+        ),
+    },
+  }
+  return {
+    reporter,
+    /** For the host, from before its plugins load. */
+    services,
+    startsProfile(name: string): void {
+      profile = name
+      reporter.identityChanged()
+    },
+    childGone({ type, reason, exitCode }: ChildExit): void {
+      if (reason === 'clean-exit') return
+      const message = `${type} reason=${reason} exitCode=${formatDesktopExitCode(exitCode)}`
+      const recentLogs = [`${new Date().toISOString()} [desktop-webview] child-process-gone ${message}`]
+      void reporter.capture({ kind: 'crash', stage: stage(), message, recentLogs })
+    },
+    /** Nobody caught it. */
+    fatalError(cause: unknown, event: string): void {
+      const { message, stackTrace } = errorEvidence(cause)
+      void reporter.capture({
+        kind: 'crash',
+        stage: `main/${stage()}`,
+        message: message || 'Fatal main-process error',
+        stackTrace,
+        recentLogs: [`${new Date().toISOString()} [main] ${event} pid=${process.pid} startupStage=${stage()}`],
+      })
+    },
+    async hostFailed(cause: unknown): Promise<void> {
+      const { message, stackTrace } = errorEvidence(cause)
+      await reporter.capture({
+        kind: 'blank',
+        stage: 'host-boot',
+        message: message || '本机 Host 启动失败，主窗口尚未加载',
+        stackTrace,
+      })
+    },
+  }
+}
+
+/** The profile that a start begins with, as far as anybody knows before it is chosen. */
+function nextProfile(statePath: string): string {
+  try {
+    const { pending, active } = readDesktopProfileState(statePath)
+    return pending ?? active
+  } catch {
+    return 'unresolved-profile'
+  }
+}
