@@ -18,6 +18,8 @@ const NAMES = {
   exceptionReports: 'exception-reports',
   crashEvidence: 'crash-evidence/active-run.json',
   windowInteraction: 'window-interaction',
+  /** What the user may hand to whoever helps. */
+  diagnosticArchives: 'diagnostics',
   runtimeCommands: 'runtime-commands',
   /** One folder for each profile. */
   hostCommands: 'host-commands',
