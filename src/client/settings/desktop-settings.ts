@@ -1,13 +1,12 @@
 import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
+import { DESKTOP_NOTIFICATIONS_SETTINGS_NAMESPACE } from '../../notifications/notification-settings-contract.ts'
 import { DesktopSettingsSection } from './DesktopSettingsSection.tsx'
 import { DesktopTerminalSettingsAction } from './DesktopTerminalSettingsAction.tsx'
 import { createDesktopSettingsApi } from './desktop-settings-api.ts'
 import { DESKTOP_SETTINGS_LOCALE_NAMESPACE, desktopSettingsDictionaries } from './desktop-settings-locales.ts'
 import { installDesktopSettingsStyles } from './desktop-settings-styles.ts'
-
-const DESKTOP_NOTIFICATIONS_SETTINGS_NAMESPACE = 'desktop-notifications'
 
 /** The desktop's page in the host's settings, and the button above it that opens the terminal. */
 export function applyDesktopSettings(ctx: PageContext): void {

@@ -42,7 +42,14 @@ export class Approvals {
   /** Fails when nobody can be asked, and with the signal's reason when that aborts. */
   async decide(request: ApprovalRequest): Promise<ApprovalDecision> {
     if (this.isAllowed(request)) return 'allowed-for-conversation'
-    const decision = await this.ctx.waterfall('approval/request', request, () => this.ask(request))
+    const { en, zh } = request.displayReason
+    // Whoever asks the user shows him this.
+    const shown = {
+      ...request,
+      displayReason: { en: en && legible(en), zh: zh && legible(zh) },
+      detail: legible(request.detail),
+    }
+    const decision = await this.ctx.waterfall('approval/request', shown, () => this.ask(shown))
     request.signal.throwIfAborted()
     if (decision === 'allowed-for-conversation' && request.agent) {
       const conversation = conversationOf(this.ctx, request.agent)
@@ -59,14 +66,7 @@ export class Approvals {
     // Other handlers take their time, and the user may have allowed the tool meanwhile.
     if (this.isAllowed(request)) return 'allowed-for-conversation'
     const { agent, callId, toolName, displayReason, detail, signal } = request
-    const { en, zh } = displayReason
-    const answer = await this.desk.ask(agent, signal, {
-      kind: 'approval',
-      callId,
-      toolName,
-      displayReason: { en: en && legible(en), zh: zh && legible(zh) },
-      detail: legible(detail),
-    })
+    const answer = await this.desk.ask(agent, signal, { kind: 'approval', callId, toolName, displayReason, detail })
     return answer.kind === 'approval' ? answer.decision : 'rejected'
   }
 }

@@ -1,0 +1,76 @@
+import type {} from '@kestrove-ai/kvr-approval'
+import type { Context } from '@kestrove-ai/ravlin'
+import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import type { DesktopAttentionRequest } from '../window/notification-window.ts'
+import { ATTENTION_COPY, truncate } from './notification-copy.ts'
+import type { DesktopNotificationSettings } from './notification-settings.ts'
+import type { DesktopTaskNotifications } from './task-notifications.ts'
+
+/** What notifications need of the desktop's window runtime. */
+export type AttentionRuntime = Pick<DesktopRuntime, 'locale' | 'notifyAttention' | 'notifyInteractive' | 'show'>
+
+/** Where notifications come from, and what decides about them. */
+export interface AttentionParts {
+  runtime: AttentionRuntime
+  settings(): DesktopNotificationSettings
+  tasks: Pick<DesktopTaskNotifications, 'ownsSession' | 'ownsApproval'>
+}
+
+export const APPROVAL_CARD_TIMEOUT_MS = 120_000
+export const QUESTION_CARD_TIMEOUT_MS = 15_000
+
+/** What an agent waits for is asked on a card first, while the user is somewhere else; then in the conversation. */
+export function askOnCards(ctx: Context, { runtime, settings, tasks }: AttentionParts): void {
+  let cards = 0
+
+  ctx.on(
+    'approval/request',
+    async ({ agent, toolName, displayReason, detail, signal }, next) => {
+      const { enabled, notifyOnApprovalRequest } = settings()
+      if (!enabled || !notifyOnApprovalRequest || tasks.ownsApproval(agent?.id ?? '')) return next()
+      const copy = ATTENTION_COPY[runtime.locale]
+      const reason = displayReason[runtime.locale] ?? displayReason.en ?? copy.approvalFallback
+      const text = `${toolName} · ${reason}`
+      const body = truncate(text)
+      cards += 1
+      const card = {
+        key: `approval:${cards}`,
+        title: copy.approvalTitle,
+        body,
+        // Nobody can allow here what the card has no room for.
+        actions: decisions(runtime, body === text && detail.length <= text.length),
+        timeoutMs: APPROVAL_CARD_TIMEOUT_MS,
+      }
+      const outcome = await runtime.notifyInteractive(card, signal)
+      const decision = outcome?.kind === 'action' ? outcome.id : undefined
+      if (decision === 'allow') return 'allowed-once'
+      return decision === 'reject' ? 'rejected' : next()
+    },
+    { prepend: true },
+  )
+
+  ctx.on(
+    'user-questions/request',
+    async ({ signal }, next) => {
+      const { enabled, notifyOnQuestion } = settings()
+      if (!enabled || !notifyOnQuestion) return next()
+      const { questionTitle: title, questionBody: body, open } = ATTENTION_COPY[runtime.locale]
+      cards += 1
+      const actions = [{ id: 'open', label: open, primary: true }]
+      const card = { key: `question:${cards}`, title, body, actions, timeoutMs: QUESTION_CARD_TIMEOUT_MS }
+      await runtime.notifyInteractive(card, signal)
+      return next()
+    },
+    { prepend: true },
+  )
+}
+
+/** The buttons below something to be decided. */
+export function decisions({ locale }: AttentionRuntime, canAllow: boolean): DesktopAttentionRequest['actions'] {
+  const { allow, reject, open } = ATTENTION_COPY[locale]
+  const others = [
+    { id: 'reject', label: reject },
+    { id: 'open', label: open },
+  ]
+  return canAllow ? [{ id: 'allow', label: allow, primary: true }, ...others] : others
+}
