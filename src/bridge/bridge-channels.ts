@@ -1,8 +1,9 @@
-import type { MessageSender, Page, Release, Window } from 'desktop-webview'
+import type { Page, Release, Window } from 'desktop-webview'
 import { app, channels, imageFromBitmap, showErrorBox, showOpenDialog } from 'desktop-webview'
 import { resolveVelquarinBaseUrl, resolveWechatPlatformOrigin } from 'kvr-plugin-velquarin-provider/contracts'
 import { z } from 'zod'
 import type { DesktopBrowserManager } from '../browser/operator-browser.ts'
+import { isTrustedSender } from '../common/trusted-sender.ts'
 import { existingDirectoryPaths } from '../folders/existing-directories.ts'
 import type { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import { VISUAL_PREVIEW_CAPTURE } from '../preview/preview-capture-contract.ts'
@@ -53,13 +54,10 @@ const Area = z.object({ x: Pixels, y: Pixels, width: Pixels, height: Pixels })
 
 type Answer = (channel: string, run: (...values: unknown[]) => unknown, refusal?: string) => Release
 
-/** Only the page's main frame is answered, and only while it shows the trusted address. */
 function answersFor(page: Page, origin: string): Answer {
-  const isTrusted = (sender: MessageSender) =>
-    sender.page === page && sender.frame === page.mainFrame && URL.parse(page.mainFrame.url)?.origin === origin
   return (name, run, refusal = 'desktop browser sender rejected') =>
     channels.handle(name, (sender, ...values) => {
-      if (!isTrusted(sender)) throw new Error(refusal)
+      if (!isTrustedSender(sender, page, origin)) throw new Error(refusal)
       return run(...values)
     })
 }

@@ -4,6 +4,10 @@
  */
 import type { Bridge } from 'desktop-webview'
 import { VISUAL_PREVIEW_CAPTURE } from '../preview/preview-capture-contract.ts'
+import type { SurfaceEvidence } from './interaction-contract.ts'
+import { INCIDENT_LOGIN, INCIDENT_SURFACE, INTERACTION_PROBE, INTERACTION_REPLY } from './interaction-contract.ts'
+import { createInteractionSampler } from './interaction-sampler.ts'
+import { observePageErrors, observeRendererSurface } from './page-observers.ts'
 import type { DesktopBrowserBridge } from './window-bridge-contract.ts'
 import {
   BROWSER_CHANGED,
@@ -26,7 +30,7 @@ import {
 
 declare const desktopBridge: Bridge
 
-const { call, listen, pathsForFiles } = desktopBridge
+const { call, send, listen, pathsForFiles } = desktopBridge
 const pathFor = (file: File) => pathsForFiles([file])[0]!
 
 function expose<Name extends keyof Window & string>(name: Name, api: NonNullable<Window[Name]>) {
@@ -40,6 +44,12 @@ function forward(family: string, operations: readonly string[]) {
   )
 }
 
+answerProbes()
+const tellEvidence = (evidence: SurfaceEvidence) => send(INCIDENT_SURFACE, evidence)
+observeRendererSurface(tellEvidence)
+desktopBridge.runInPage(observePageErrors, tellEvidence)
+
+expose('velquarinLoginTransportFailure', (failure) => send(INCIDENT_LOGIN, failure))
 expose('kvrDesktopWechatBinding', {
   begin: (state) => call(WECHAT_BINDING_BEGIN, state),
   cancel: (state) => call(WECHAT_BINDING_CANCEL, state),
@@ -72,3 +82,19 @@ expose(DESKTOP_TRAY_CONVERSATIONS_BRIDGE, {
   update: (snapshot) => call(TRAY_CONVERSATIONS_UPDATE, snapshot),
   onAction: (listener) => listen(TRAY_CONVERSATIONS_ACTION, listener),
 })
+
+/** Until the page has gone for good. One that the user may come back to goes on answering. */
+function answerProbes() {
+  const sampler = createInteractionSampler(document)
+  let isActive = true
+  const stopListening = listen(INTERACTION_PROBE, async (id, nativeClick, nativeKey, force) => {
+    const reply = await Promise.try(async () => sampler.probe(nativeClick, nativeKey, force)).catch(() => null)
+    if (isActive) send(INTERACTION_REPLY, id, reply)
+  })
+  addEventListener('pagehide', ({ persisted }) => {
+    if (persisted) return
+    isActive = false
+    stopListening()
+    sampler.dispose()
+  })
+}
