@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { constants, lstatSync, unlinkSync } from 'node:fs'
+import { constants, lstatSync, renameSync, rmSync, unlinkSync, writeFileSync } from 'node:fs'
 import { type FileHandle, lstat, open, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { startCrashDumps } from 'desktop-webview'
 import { z } from 'zod'
-import { makePrivateFolder, replacePrivateFileSync } from '../common/private-file.ts'
+import { makePrivateFolder, PRIVATE_FILE } from '../common/private-file.ts'
 import { readRegularFile } from '../common/regular-file.ts'
 import { REPORT_OWNER } from './exception-report.ts'
 
@@ -101,9 +101,14 @@ function readStoredRun(file: string): StoredRun | 'unreadable' | undefined {
   }
 }
 
+/** Whole or not at all, but nobody waits for the disk: after a loss of power nothing more than this is missing. */
 function writeCurrentRun(file: string, run: StoredRun): void {
-  makePrivateFolder(path.dirname(file), 'kvr-plugin-desktop: active run directory is invalid')
-  replacePrivateFileSync(file, `${JSON.stringify(run)}\n`)
+  const folder = path.dirname(file)
+  const partial = path.join(folder, `.${path.basename(file)}.tmp`)
+  makePrivateFolder(folder, 'kvr-plugin-desktop: active run directory is invalid')
+  rmSync(partial, { force: true })
+  writeFileSync(partial, `${JSON.stringify(run)}\n`, { flag: 'wx', mode: PRIVATE_FILE })
+  renameSync(partial, file)
 }
 
 function withoutId({ ownerId, ...run }: StoredRun): PreviousRun {

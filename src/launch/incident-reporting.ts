@@ -22,13 +22,15 @@ interface IncidentReportingOptions {
   logFiles?: LogFileSink
   recorder: DesktopLifecycleRecorder
   stage(): DesktopStartupStage
+  /** Told whose the incidents of now are, in a form that says nothing. */
+  ownerChanged(owner: string): void
 }
 
 export type IncidentReporting = ReturnType<typeof createIncidentReporting>
 
 /** The exception reporter of this process, with what the launcher itself sees going wrong. */
 export function createIncidentReporting(options: IncidentReportingOptions) {
-  const { userData, version, logger, logFiles, recorder, stage } = options
+  const { userData, version, logger, logFiles, recorder, stage, ownerChanged } = options
   let provider: VelquarinProvider | undefined
   let profile: string | undefined
   const reporter = new ExceptionReporter({
@@ -40,6 +42,7 @@ export function createIncidentReporting(options: IncidentReportingOptions) {
     client: { appName: 'vlq-desktop', appVersion: version, osName: type(), osVersion: release() },
     identity: () => provider?.auth.reportingIdentity(),
     principal: () => provider?.auth.reportingPrincipal(),
+    ownerChanged,
     isOnline: () => app.online,
     recentActivity: (time) => recorder.incidentLogs(time),
     warn: (text) => logger.error(text),

@@ -14,6 +14,7 @@ import { leaveToNextStart, takeFailedStart } from './failed-start.ts'
 import { createIncidentReporting } from './incident-reporting.ts'
 import { openLogFiles } from './log-files.ts'
 import { nativeDialogs, relaunch } from './native-application.ts'
+import { trackRun } from './run-tracking.ts'
 import {
   createDesktopExitCoordinator,
   createDesktopShutdown,
@@ -43,7 +44,10 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   })
   recorder.startStartup(progress.stage)
   const stage = () => progress.stage
-  const incidents = createIncidentReporting({ userData, version, logger, logFiles, recorder, stage })
+  const run = trackRun(userData, version, logger)
+  const ownerChanged = run.setReportOwner
+  const incidents = createIncidentReporting({ userData, version, logger, logFiles, recorder, stage, ownerChanged })
+  void run.reportPreviousRun(incidents.reporter)
   const exitCoordinator = createDesktopExitCoordinator(
     {
       prepareToQuit: () => runtime.prepareToQuit(),
@@ -54,6 +58,7 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
       removeShutdownRequests()
       removeFatalEvents()
       removeChildLogging()
+      run.markClean()
     },
   )
   const shutdown = createDesktopShutdown(
