@@ -154,6 +154,9 @@ export interface WindowEvents {
   /** The page has stopped answering, and answers again. */
   unresponsive: undefined
   responsive: undefined
+  /** macOS has attached a dialog to the window, and taken it away. */
+  sheetBegin: undefined
+  sheetEnd: undefined
 }
 
 /** A window is created hidden. Its operations act in the order in which they are called. */

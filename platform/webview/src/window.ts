@@ -218,10 +218,13 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   /** For a dialog: whoever opened it can't be used meanwhile. Answers how to end that. */
   beginDialog(): Release {
     const child = { visible: true, modal: true }
+    const isSheet = process.platform === 'darwin'
     this.children.push(child)
+    if (isSheet) this.emit('sheetBegin', undefined)
     this.#do(async ({ session }) => session.tell('Input.setIgnoreInputEvents', { ignore: true }))
     return () => {
       this.children.splice(this.children.indexOf(child), 1)
+      if (isSheet) this.emit('sheetEnd', undefined)
       if (this.enabled) this.#do(async ({ session }) => session.tell('Input.setIgnoreInputEvents', { ignore: false }))
     }
   }
