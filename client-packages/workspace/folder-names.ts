@@ -1,0 +1,47 @@
+/** How the host and the desktop store the name of the workspace that they made themselves. */
+const DEFAULT_TITLES: readonly string[] = ['default-workspace', '默认工作区']
+
+/** The title as it is shown: the workspace for those who have chosen none is named in the user's language. */
+export function workspaceDisplayTitle(storedTitle: string, titleOfDefault: string): string {
+  return DEFAULT_TITLES.includes(storedTitle) ? titleOfDefault : storedTitle
+}
+
+/** The last name of a path. */
+export function workspaceTitleOf(path: string): string {
+  return path
+    .replace(/[\\/]+$/, '')
+    .split(/[\\/]/)
+    .at(-1)!
+}
+
+export function workspaceLabel(path = ''): string {
+  return workspaceTitleOf(path) || path
+}
+
+/** The nearest of the candidates that the path lies in. */
+export function owningParentFolder(path: string, candidates: readonly string[]): string | undefined {
+  const inner = comparable(path)
+  let nearest: { path: string; length: number } | undefined
+  for (const candidate of candidates) {
+    const outer = comparable(candidate)
+    if (outer.length > (nearest?.length ?? -1) && inner.startsWith(`${outer}/`))
+      nearest = { path: candidate, length: outer.length }
+  }
+  return nearest?.path
+}
+
+/** With "~" for the user's home. Windows has no such name. */
+export function abbreviateHomePath(path: string, home = ''): string {
+  const folder = home.replace(/\/+$/, '')
+  if (!folder || isWindowsPath(path) || isWindowsPath(home)) return path
+  if (path.replace(/\/+$/, '') === folder) return '~'
+  return path.startsWith(`${folder}/`) ? `~${path.slice(folder.length)}` : path
+}
+
+function comparable(path: string): string {
+  return (isWindowsPath(path) ? path.replaceAll('\\', '/') : path).replace(/\/+$/, '')
+}
+
+function isWindowsPath(path: string): boolean {
+  return /^([a-z]:[\\/]|\\\\)/i.test(path)
+}

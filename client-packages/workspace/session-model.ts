@@ -1,0 +1,294 @@
+import type { SessionList, SessionRow, SessionStatuses, WorkspacesState } from '@kestrove-ai/kvr-api-remotes/client'
+
+export type SessionSummary = SessionRow
+export type WorkspaceListItem = WorkspacesState['items'][number]
+export type Summaries = SessionList['byId']
+
+/** Archived conversations are hidden, shown among the others, or shown alone. */
+export type ArchivedFilter = 'default' | 'show' | 'only'
+
+export type OrderState = Readonly<Pick<WorkspacesState, 'pinnedSessionIds' | 'archivedSessionIds'>>
+
+export interface RowState extends OrderState {
+  readonly archivedFilter: ArchivedFilter
+}
+
+export type PendingInteraction = 'approval' | 'plan-review' | 'question'
+
+export interface SessionNode {
+  id: string
+  title: string
+  blank: boolean
+  running: boolean
+  runningSubagentCount: number
+  completed: boolean
+  pinned: boolean
+  archived: boolean
+  updatedAt: number
+  cwd?: string
+  pendingInteraction?: PendingInteraction
+}
+
+interface Group {
+  /** The id of the workspace; empty for the sessions of none. */
+  key: string
+  workspaceId?: string
+  cwd?: string
+  createdAt?: number
+  label: string
+}
+
+export interface WorkspaceGroup extends Group {
+  /** Also while the group is folded. */
+  sessionCount: number
+  expanded: boolean
+  containsCurrent: boolean
+  /** Nothing while the group is folded. */
+  sessions: readonly SessionNode[]
+}
+
+export interface SessionSearchResult {
+  id: string
+  title: string
+  workspace: string
+  running: boolean
+  runningSubagentCount: number
+  pendingInteraction?: PendingInteraction
+  completed: boolean
+  archived: boolean
+  snippet?: string
+}
+
+/** What the host found in the texts of conversations. */
+export interface ContentResult {
+  items: readonly { sessionId: string; snippet: string }[]
+  hasMore: boolean
+}
+
+/** Names the saved order of the flat list, as a workspace's id names that of its sessions. */
+export const FLAT_SESSION_ORDER_KEY = '__flat_session_order__'
+/** Names the group and the saved order of the sessions that no workspace lists. */
+export const UNGROUPED_KEY = ''
+
+/** The conversation in the main view. */
+export function mainSessionId({ byId }: Pick<SessionList, 'byId'>): string | undefined {
+  for (const id in byId) if (byId[id]?.retainedBy.mainView) return id
+  return undefined
+}
+
+export function sessionTitle({ blank, title }: SessionSummary): string {
+  return blank ? '' : (title?.trim() ?? '')
+}
+
+/** A helper shows on its parent's row, and what is not written yet only while it is open. */
+export function sessionVisible(
+  { id, origin, blank }: SessionSummary,
+  currentId: string | undefined,
+  archived: ReadonlySet<string>,
+  filter: ArchivedFilter,
+): boolean {
+  if (origin === 'subagent' || (blank && id !== currentId)) return false
+  switch (filter) {
+    case 'default':
+      return !archived.has(id)
+    case 'show':
+      return true
+    case 'only':
+      return archived.has(id)
+    default:
+      throw new Error(`unreachable variant: ${JSON.stringify(filter)}`)
+  }
+}
+
+export function visibleSessionIds(
+  sessions: SessionList,
+  archivedIds: readonly string[],
+  filter: ArchivedFilter,
+): string[] {
+  const [current, archived] = [mainSessionId(sessions), new Set(archivedIds)]
+  return sessions.ids.filter((id) => {
+    const summary = sessions.byId[id]
+    return summary && sessionVisible(summary, current, archived, filter)
+  })
+}
+
+/** Whoever has a place in the flat list, shown at the moment or not. */
+export function sessionMemberIds(sessions: SessionList): string[] {
+  return visibleSessionIds(sessions, [], 'show')
+}
+
+/** Those that exist and that no workspace lists. */
+export function ungroupedIds(sessions: SessionList, workspaces: readonly WorkspaceListItem[]): string[] {
+  const placed = new Set(workspaces.flatMap(({ sessionIds }) => sessionIds))
+  return sessions.ids.filter((id) => sessions.byId[id] && !placed.has(id))
+}
+
+export function orderByRecency(ids: readonly string[], summaries: Summaries): string[] {
+  const rows = ids.flatMap((id) => summaries[id] ?? [])
+  rows.sort((one, other) => other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : Number(one.id > other.id)))
+  return rows.map(({ id }) => id)
+}
+
+/**
+ * The order that the user made, with what it does not know yet: what was pinned since comes first,
+ * the rest by its age at the end, the archived last of all.
+ */
+export function reconcileManualOrder(
+  memberIds: readonly string[],
+  savedOrder: readonly string[] | undefined,
+  summaries: Summaries,
+  state?: OrderState,
+): string[] {
+  const waiting = new Set(memberIds)
+  const archived = new Set(state?.archivedSessionIds)
+  // Taking an id out of those that wait places it once.
+  const saved = (savedOrder ?? []).filter((id) => waiting.delete(id))
+  const pinned = (state?.pinnedSessionIds ?? []).filter(
+    (id) => !archived.has(id) && summaries[id] && waiting.delete(id),
+  )
+  const rest = Object.groupBy(orderByRecency([...waiting], summaries), (id) => (archived.has(id) ? 'last' : 'next'))
+  return [...pinned, ...saved, ...(rest.next ?? []), ...(rest.last ?? [])]
+}
+
+/** A conversation that is about to be written stands above all others. */
+export function pinCurrentBlank(order: readonly string[], blankId?: string): string[] {
+  return blankId === undefined ? [...order] : [blankId, ...order.filter((id) => id !== blankId)]
+}
+
+/** What is not written yet, then what is pinned, then the rest, each in the order given. */
+export function sectionMembers(
+  summaries: readonly SessionSummary[],
+  pinned: ReadonlySet<string>,
+  archived: ReadonlySet<string>,
+): SessionSummary[] {
+  const sections: [SessionSummary[], SessionSummary[], SessionSummary[]] = [[], [], []]
+  for (const summary of summaries) {
+    const isPinned = pinned.has(summary.id) && !archived.has(summary.id)
+    sections[summary.blank ? 0 : isPinned ? 1 : 2].push(summary)
+  }
+  return sections.flat()
+}
+
+export function orderedUngrouped(
+  summaries: readonly SessionSummary[],
+  savedOrder: readonly string[] | undefined,
+  byId: Summaries,
+): SessionSummary[] {
+  const ids = summaries.map(({ id }) => id)
+  const order = savedOrder ? reconcileManualOrder(ids, savedOrder, byId) : orderByRecency(ids, byId)
+  return order.flatMap((id) => byId[id] ?? [])
+}
+
+/** The visible sessions of each workspace, and at the end those of none. */
+export function groupByWorkspace(
+  sessions: SessionList,
+  workspaces: readonly WorkspaceListItem[],
+  archived: ReadonlySet<string>,
+  filter: ArchivedFilter,
+  ungroupedOrder?: readonly string[],
+): (Group & { sessions: readonly SessionSummary[] })[] {
+  const { byId } = sessions
+  const current = mainSessionId(sessions)
+  const visible = (ids: readonly string[]) =>
+    ids.flatMap((id) => {
+      const summary = byId[id]
+      return summary && sessionVisible(summary, current, archived, filter) ? summary : []
+    })
+  const groups = workspaces.map(({ workspaceId, path, title, createdAt, sessionIds }) => ({
+    key: workspaceId,
+    workspaceId,
+    cwd: path,
+    createdAt: Date.parse(createdAt),
+    label: title,
+    sessions: visible(sessionIds),
+  }))
+  const ungrouped = orderedUngrouped(visible(ungroupedIds(sessions, workspaces)), ungroupedOrder, byId)
+  return [
+    ...(filter === 'only' ? groups.filter((group) => group.sessions.length) : groups),
+    ...(ungrouped.length ? [{ key: UNGROUPED_KEY, label: '', sessions: ungrouped }] : []),
+  ]
+}
+
+export function deriveGroups(
+  sessions: SessionList,
+  workspaces: readonly WorkspaceListItem[],
+  { pinnedSessionIds, archivedSessionIds, archivedFilter }: RowState,
+  statuses: SessionStatuses,
+  view: { expandedGroups: ReadonlySet<string>; ungroupedOrder?: readonly string[] },
+): WorkspaceGroup[] {
+  const [pinned, archived] = [new Set(pinnedSessionIds), new Set(archivedSessionIds)]
+  const current = mainSessionId(sessions)
+  const currentKey = current === undefined ? undefined : owningGroupKey(workspaces, current)
+  return groupByWorkspace(sessions, workspaces, archived, archivedFilter, view.ungroupedOrder).map(
+    ({ sessions: members, ...group }) => {
+      const expanded = view.expandedGroups.has(group.key)
+      const shown = expanded ? sectionMembers(members, pinned, archived) : []
+      return {
+        ...group,
+        sessionCount: members.length,
+        expanded,
+        containsCurrent: group.key === currentKey,
+        sessions: shown.map((summary) => sessionNode(summary, sessions, statuses, pinned, archived)),
+      }
+    },
+  )
+}
+
+export function sessionNode(
+  summary: SessionSummary,
+  sessions: SessionList,
+  statuses: SessionStatuses,
+  pinned: ReadonlySet<string>,
+  archived: ReadonlySet<string>,
+): SessionNode {
+  const { id, blank, updatedAt, cwd } = summary
+  return {
+    id,
+    title: sessionTitle(summary),
+    blank,
+    ...activity(summary, sessions, statuses),
+    pinned: pinned.has(id) && !archived.has(id),
+    archived: archived.has(id),
+    updatedAt,
+    ...(cwd && { cwd }),
+  }
+}
+
+export function deriveFlat(
+  sessions: SessionList,
+  orderedIds: readonly string[],
+  { pinnedSessionIds, archivedSessionIds, archivedFilter }: RowState,
+  statuses: SessionStatuses,
+): SessionNode[] {
+  const [pinned, archived] = [new Set(pinnedSessionIds), new Set(archivedSessionIds)]
+  const current = mainSessionId(sessions)
+  const members = orderedIds.flatMap((id) => {
+    const summary = sessions.byId[id]
+    return summary && sessionVisible(summary, current, archived, archivedFilter) ? summary : []
+  })
+  return sectionMembers(members, pinned, archived).map((summary) =>
+    sessionNode(summary, sessions, statuses, pinned, archived),
+  )
+}
+
+/** The group that a session stands in: that of the first workspace that lists it. */
+export function owningGroupKey(workspaces: readonly WorkspaceListItem[], sessionId: string): string {
+  return workspaces.find(({ sessionIds }) => sessionIds.includes(sessionId))?.workspaceId ?? UNGROUPED_KEY
+}
+
+export function activity(
+  summary: SessionSummary,
+  { byId, projectionsBySession }: SessionList,
+  statuses: SessionStatuses,
+): Pick<SessionNode, 'running' | 'runningSubagentCount' | 'completed' | 'pendingInteraction'> {
+  const isRunning = (id: string) => statuses[id]?.running ?? byId[id]?.running ?? false
+  const children = projectionsBySession[summary.id]?.values.subagentCatalog as readonly { id: string }[] | undefined
+  const status = statuses[summary.id]
+  const kind = status?.pendingInteraction?.kind
+  return {
+    running: status?.running ?? summary.running,
+    runningSubagentCount: children?.filter(({ id }) => isRunning(id)).length ?? 0,
+    completed: status?.completionUnread === true,
+    ...((kind === 'approval' || kind === 'plan-review' || kind === 'question') && { pendingInteraction: kind }),
+  }
+}
