@@ -40,7 +40,7 @@ export function authNetworkIncident(failure: SignInFailure): DesktopIncident {
     stage: `Host→登录服务/${action}`,
     message: [method, route, httpStatus !== null && `HTTP ${httpStatus}`, detail].filter(Boolean).join(' '),
     stackTrace: evidence.stackTrace,
-    code: codeOf(httpStatus, detail),
+    code: signInFailureCode(httpStatus, detail),
     context,
     currentPage: LATER_ACTIONS.includes(action) ? 'unknown' : 'login',
     recentLogs: [
@@ -57,8 +57,8 @@ export function authNetworkIncident(failure: SignInFailure): DesktopIncident {
   }
 }
 
-function codeOf(httpStatus: number | null, detail: string): string {
+export function signInFailureCode(httpStatus: number | null, detail: string): string {
   if (httpStatus !== null && httpStatus >= 500) return 'SERVER'
-  if (httpStatus === 408 || /timeout|timed out/i.test(detail)) return 'TIMEOUT'
+  if (httpStatus === 408 || /timeout|timed.out|超时/i.test(detail)) return 'TIMEOUT'
   return httpStatus === 429 ? 'RATE_LIMIT' : 'TRANSPORT'
 }

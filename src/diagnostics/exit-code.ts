@@ -2,3 +2,18 @@
 export function formatDesktopExitCode(code: number): string {
   return `${code} / 0x${(code >>> 0).toString(16).padStart(8, '0')}`
 }
+
+const UNEXPECTED_EXITS = [
+  'abnormal-exit',
+  'crashed',
+  'killed',
+  'oom',
+  'launch-failed',
+  'integrity-failure',
+  'memory-eviction',
+]
+
+/** Whether a process that ended so has crashed. */
+export function unexpectedProcessExit(reason: string): boolean {
+  return UNEXPECTED_EXITS.includes(reason)
+}

@@ -9,7 +9,7 @@ import { errorEvidence } from '../diagnostics/exception-evidence.ts'
 import { FileExceptionReportStorage } from '../diagnostics/exception-report-storage.ts'
 import { ExceptionReporter } from '../diagnostics/exception-reporter.ts'
 import type {} from '../diagnostics/exception-reporting.ts'
-import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
+import { formatDesktopExitCode, unexpectedProcessExit } from '../diagnostics/exit-code.ts'
 import type { LogFileSink } from '../diagnostics/log-file-sink.ts'
 import { readDesktopProfileState } from '../profiles/profile-selection-state.ts'
 import type { DesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
@@ -80,7 +80,7 @@ export function createIncidentReporting(options: IncidentReportingOptions) {
       reporter.identityChanged()
     },
     childGone({ type, reason, exitCode }: ChildExit): void {
-      if (reason === 'clean-exit') return
+      if (!unexpectedProcessExit(reason)) return
       const message = `${type} reason=${reason} exitCode=${formatDesktopExitCode(exitCode)}`
       const recentLogs = [`${new Date().toISOString()} [desktop-webview] child-process-gone ${message}`]
       void reporter.capture({ kind: 'crash', stage: stage(), message, recentLogs })
