@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 // Not the whole runtime: the browser must be on its way before anything else is loaded.
 import { app } from 'desktop-webview/app'
+import { stackOf } from '../common/message-of.ts'
 import { inUserData } from '../common/user-data.ts'
 import { folderLaunchPaths, initialFolderLaunch } from '../folders/folder-launch.ts'
 import { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
@@ -20,11 +21,16 @@ export async function run(): Promise<void> {
   } catch {
     process.chdir(homedir())
   }
+  if (['--verify-recovery-ui', '--interactive'].every((option) => app.arguments.includes(option))) {
+    const { runDevRecovery } = await import('../recovery-window/dev-recovery.ts')
+    return await exitAfter(runDevRecovery)
+  }
   const identity = desktopAppIdentity(app.isPackaged, app.name)
   app.name = identity.productName
   const userData = desktopPlatformUserDataDirectory(process.platform, homedir(), app.path('appData'), identity)
   app.setPath('userData', userData)
   app.setPath('crashDumps', inUserData(userData, 'crashDumps'))
+  if (app.arguments.includes('--export-diagnostics')) return await printDiagnostics()
   if (process.platform === 'win32') app.setPath('sessionData', inUserData(userData, 'sessionData'))
   process.env.KVR_HOME = desktopLaunchKvrHomeDirectory(process.platform, userData, process.env)
   // Set by the terminal that this start came from; they would bind every child to that terminal's profile.
@@ -56,5 +62,28 @@ function launchedFolders() {
   return {
     queue,
     folderPaths: folderLaunchPaths({ argv, cwd: process.cwd(), defaultApp, platform, declared, entryPaths }),
+  }
+}
+
+/** For what is called in place of a start. */
+async function exitAfter(work: () => Promise<void>): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    process.stderr.write(`${error}\n`)
+    await app.exit(1)
+  }
+  await app.exit(0)
+}
+
+/** In place of a start, and beside one that runs: nothing of the application is touched for it. */
+async function printDiagnostics(): Promise<void> {
+  const end = (stream: NodeJS.WriteStream, text: string, code: number) =>
+    new Promise((resolve) => stream.write(text, resolve)).then(() => app.exit(code))
+  try {
+    const { exportDiagnostics } = await import('../window/diagnostics-export.ts')
+    await end(process.stdout, `${await exportDiagnostics()}\n`, 0)
+  } catch (error) {
+    await end(process.stderr, `kvr-plugin-desktop: failed to export diagnostics: ${stackOf(error)}\n`, 1)
   }
 }
