@@ -5,6 +5,7 @@ import { PRIVATE_FOLDER } from '../common/private-file.ts'
 import { inUserData } from '../common/user-data.ts'
 import { unpackedArchivePath } from '../packages/archive-paths.ts'
 import type { DiagnosticArchiveInput } from './diagnostic-archive.ts'
+import { flushInteractionLogs } from './interaction-log.ts'
 
 export const DIAGNOSTIC_EXPORT_TIMEOUT_MS = 60_000
 const MAX_EVIDENCE_BYTES = 50 * 1024 * 1024
@@ -28,11 +29,13 @@ export async function exportDesktopDiagnostics(
   userData: string,
   { crashDumpsDir = inUserData(userData, 'crashDumps'), ...options }: DesktopDiagnosticsOptions,
 ): Promise<string> {
+  const interactionFlushTimedOut = !(await flushInteractionLogs(userData))
   const logsDir = inUserData(userData, 'logs')
   // Whatever stands in its place keeps nobody from looking at the rest.
   await mkdir(logsDir, { recursive: true, mode: PRIVATE_FOLDER }).catch(() => undefined)
   return await exportDiagnosticsZip(logsDir, userData, {
     ...options,
+    interactionFlushTimedOut,
     crashDumpsDir,
     runStatePath: inUserData(userData, 'crashEvidence'),
     lifecycleEvidencePath: inUserData(userData, 'lifecycleEvents'),

@@ -14,15 +14,17 @@ export const DESKTOP_CLI_HELP = `Usage: kvr-plugin-desktop [options]
 Launch Velquarin with the selected Web-capable profile.
 
 Options:
+  --export-diagnostics  export logs and crash evidence without launching the app
   -h, --help            display help
   -V, --version         display version
 `
 
-type Action = 'launch' | 'help' | 'version'
+type Action = 'launch' | 'export-diagnostics' | 'help' | 'version'
 
 export function parseDesktopCli(args: readonly string[]): Action {
   const [only] = args
   if (only === undefined) return 'launch'
+  if (args.length === 1 && only === '--export-diagnostics') return 'export-diagnostics'
   if (args.length === 1 && (only === '--help' || only === '-h')) return 'help'
   if (args.length === 1 && (only === '--version' || only === '-V')) return 'version'
   throw new Error(`unknown arguments: ${args.join(' ')}`)
@@ -37,6 +39,8 @@ export async function runDesktopCli(args: readonly string[]): Promise<number> {
     process.stderr.write(`kvr-plugin-desktop: ${messageOf(error)}\n${DESKTOP_CLI_HELP}`)
     return 1
   }
+  // The export needs a newer Node than a machine may have; the desktop brings its own, and opens no window for it.
+  if (action === 'export-diagnostics') return await launchDesktopRuntime({ options: ['--export-diagnostics'] })
   if (action === 'launch') return await launchDesktopRuntime()
   process.stdout.write(action === 'help' ? DESKTOP_CLI_HELP : `${packageVersion()}\n`)
   return 0
@@ -56,6 +60,7 @@ export async function launchDesktopRuntime({
   findExecutable = runtimeExecutable,
   run = runDesktop,
   move = rename,
+  options = [] as string[],
 } = {}): Promise<number> {
   const installed = await findExecutable()
   if (!installed) {
@@ -72,13 +77,13 @@ export async function launchDesktopRuntime({
     )
     return 1
   }
-  const main = builtModule('main')
-  if (platform !== 'win32') return await run(installed, main)
+  const program = [builtModule('main'), ...options]
+  if (platform !== 'win32') return await run(installed, program)
   // A running program locks its files on Windows; a copy leaves the installed one free for updates.
   const copy = await mkdtemp(path.join(tmpdir(), `velquarin-${RUNTIME_PACKAGE}-`))
   try {
     await cp(path.dirname(installed), path.join(copy, 'dist'), { recursive: true })
-    return await run(path.join(copy, 'dist', path.basename(installed)), main)
+    return await run(path.join(copy, 'dist', path.basename(installed)), program)
   } finally {
     try {
       // A desktop that has restarted itself still runs from there, and then Windows lets nobody move it.
@@ -102,8 +107,8 @@ async function runtimeExecutable(): Promise<string | undefined> {
   }
 }
 
-async function runDesktop(executable: string, main: string): Promise<number> {
-  const child = spawn(executable, [main], { stdio: 'inherit' })
+async function runDesktop(executable: string, program: string[]): Promise<number> {
+  const child = spawn(executable, program, { stdio: 'inherit' })
   // Both get a terminal's interrupt; the desktop ends in order, and its exit code is the answer.
   const waitForDesktop = () => undefined
   const passOn = (signal: NodeJS.Signals) => void child.kill(signal)

@@ -13,7 +13,7 @@ import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 interface DesktopSettingsStart
   extends Pick<DesktopSettingsBootstrap, 'persistProfileSelection' | 'prepareProfileRollback'> {
   userData: string
-  runtime: Pick<DesktopRuntime, 'requestRestart' | 'openTerminal' | 'openProfileCreateWindow'>
+  runtime: Pick<DesktopRuntime, 'requestRestart' | 'openTerminal' | 'exportDiagnostics' | 'openProfileCreateWindow'>
   effectiveMarket: DesktopMarketProvider
 }
 
@@ -29,6 +29,7 @@ export function provideDesktopSettings(ctx: Context, start: DesktopSettingsStart
     selectMarket: (provider) => selectDesktopMarketProvider(userData, provider),
     scheduleRestart: coalescedRestart(ctx, () => runtime.requestRestart()),
     openTerminal: () => runtime.openTerminal(),
+    exportDiagnostics: () => runtime.exportDiagnostics(),
     openProfileCreator: () =>
       runtime.openProfileCreateWindow({
         onSubmit: async (name) => {

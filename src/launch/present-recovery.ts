@@ -2,6 +2,7 @@ import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
 import { NativeFatalRecovery } from '../recovery-window/native-fatal-recovery.ts'
 import { DesktopStartupRecoveryWindow } from '../recovery-window/startup-recovery-window.ts'
+import { exportDiagnostics } from '../window/diagnostics-export.ts'
 import { ProfileCreateWindow } from '../window/profile-create-window.ts'
 import type { FailedStart } from './failed-start.ts'
 import { nativeDialogs } from './native-application.ts'
@@ -37,6 +38,7 @@ export async function presentStartupRecovery(start: StartupQuestion): Promise<'r
   }
   const dialog = new NativeFatalRecovery({
     ...nativeDialogs(),
+    writeReport: exportDiagnostics,
     prepareDisable: recovery?.prepareDisable,
     pendingInstall: await recovery?.pendingInstall(),
   })
@@ -55,6 +57,7 @@ function recoveryWindow(
     failureDetail: maskSecrets(recovery ? detail : `${detail}\n\n${NO_CHANGES}`),
     controller: recovery?.controller,
     prepareDisableThirdPartyPlugins: recovery?.prepareDisable,
+    exportDiagnostics,
     openTerminal,
     profileActions: actions && {
       token: actions.token,

@@ -10,6 +10,7 @@ import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.t
 import { profileCheckpoint, RecoveryActions } from '../recovery/recovery-actions.ts'
 import { DesktopStartupRecoveryController } from '../recovery/startup-recovery-controller.ts'
 import type { NativeFatalRecoveryOperations } from '../recovery-window/native-fatal-recovery.ts'
+import { exportDiagnostics } from '../window/diagnostics-export.ts'
 
 interface StartupRecoveryOptions {
   userData: string
@@ -41,7 +42,7 @@ export function createStartupRecovery(options: StartupRecoveryOptions) {
     currentGeneration: () => ({ profileName: readDesktopProfileState(profileStatePath).active, generationId }),
     logger,
   })
-  const actions = new RecoveryActions({ ...options, userDataDir: userData })
+  const actions = new RecoveryActions({ ...options, userDataDir: userData, exportDiagnostics })
   const checkpoint = () => profileCheckpoint({ userDataDir: userData, home, profileName, logger })
   return {
     controller,

@@ -26,7 +26,7 @@ export interface DesktopSettingsBootstrap {
   scheduleRestart(): void
   openTerminal(): void
   /** Settles when the user has the archive, or didn't want it. */
-  exportDiagnostics?(): Promise<void>
+  exportDiagnostics(): Promise<void>
   openProfileCreator(): void
   /** Refuses at once when there is nothing to go back to. */
   prepareProfileRollback(): DesktopSettingsOperation<DesktopRollbackAcceptance>
@@ -97,7 +97,6 @@ export class DesktopSettingsController {
   }
 
   async exportDiagnostics(): Promise<DesktopActionAcceptance> {
-    if (!this.bootstrap.exportDiagnostics) throw new Error('kvr-plugin-desktop: diagnostics export is unavailable')
     await this.bootstrap.exportDiagnostics()
     return ACCEPTED
   }

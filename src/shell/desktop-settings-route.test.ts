@@ -38,6 +38,7 @@ async function settingsPage(more: Partial<DesktopSettingsBootstrap> = {}) {
     },
     scheduleRestart: () => void done.push('restart'),
     openTerminal: () => void done.push('terminal'),
+    exportDiagnostics: async () => void done.push('diagnostics'),
     openProfileCreator: () => void done.push('creator'),
     prepareProfileRollback: () => {
       throw new Error('no snapshot')
@@ -126,14 +127,9 @@ test('windows open at once; what can not be done is refused', async () => {
   const { post, done } = await settingsPage()
   expect(await post('terminal/open', {})).toEqual([200, { accepted: true }])
   expect(await post('profiles/create-window', {})).toEqual([200, { accepted: true }])
-  expect(await post('diagnostics/export', {})).toEqual([500, { error: 'diagnostics could not be exported' }])
+  expect(await post('diagnostics/export', {})).toEqual([200, { accepted: true }])
   expect(await post('profiles/rollback', {})).toEqual([409, { error: 'last-known-good Profile could not be restored' }])
-  expect(done).toEqual([
-    'terminal',
-    'creator',
-    'failed to export diagnostics',
-    'failed to prepare last-known-good Profile restore',
-  ])
+  expect(done).toEqual(['terminal', 'creator', 'diagnostics', 'failed to prepare last-known-good Profile restore'])
 })
 
 test.each([

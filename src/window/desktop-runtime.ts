@@ -8,6 +8,7 @@ import { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import type { WindowsVolumeQuery } from '../folders/windows-volume.ts'
 import type { PickedDirectory } from '../folders/workspace-admission.ts'
 import { DesktopWorkspaceAdmission } from '../folders/workspace-admission.ts'
+import { exportDiagnosticsForUser } from './diagnostics-export.ts'
 import type { DesktopAttentionOutcome, DesktopAttentionRequest } from './notification-window.ts'
 import { DesktopAttentionWindow } from './notification-window.ts'
 import type { DesktopPlatformStrategy } from './platform-strategy.ts'
@@ -64,6 +65,7 @@ export class DesktopRuntime {
   private profileCreateWindow: ProfileCreateWindow | undefined
   private trayConversations: readonly DesktopTrayConversation[] = []
   private healthGate: DesktopRendererHealthGate | undefined
+  private diagnosticsExport: Promise<void> | undefined
   private hasMounted = false
   private quitting = false
 
@@ -223,6 +225,15 @@ export class DesktopRuntime {
 
   openTerminal(): void {
     this.terminal.open()
+  }
+
+  /** Settles when the user has the archive, didn't want it, or knows why there is none. One at a time: callers share it. */
+  exportDiagnostics(): Promise<void> {
+    const options = { locale: this.currentLocale, logError: (text: string) => this.logError(text) }
+    this.diagnosticsExport ??= exportDiagnosticsForUser(options).finally(() => {
+      this.diagnosticsExport = undefined
+    })
+    return this.diagnosticsExport
   }
 
   // ---- folders
