@@ -58,6 +58,26 @@ async function checkpoint(home) {
   return new DesktopProfileCheckpoint({ userDataDir: home, profileDir: path.join(home, 'profile'), logger })
 }
 
+async function reports(home) {
+  const { FileExceptionReportStorage } = await load('src/diagnostics/exception-report-storage.ts')
+  return new FileExceptionReportStorage(path.join(home, 'exception-reports'))
+}
+
+const report = (summary) => ({
+  version: 2,
+  id: `desktop-${'0'.repeat(64)}`,
+  owner: '0'.repeat(64),
+  time: 0,
+  client: {},
+  code: '',
+  exceptionType: 'plugin_error',
+  summary,
+  events: [],
+  attempts: 0,
+  nextAt: 0,
+  stopped: false,
+})
+
 const profileFiles = (home) =>
   ['package.json', 'pnpm-lock.yaml', 'ravlin.patch.yml', '.kvr-market/state.json'].map((name) =>
     text(home, `profile/${name}`),
@@ -354,6 +374,18 @@ export const scenarios = {
         .map((name) => path.basename(name))
         .sort()
         .join()
+    },
+  },
+  'exception reports': {
+    setup: async (home) => (await reports(home)).put(report('captured')),
+    async change(home) {
+      const storage = await reports(home)
+      await storage.salt()
+      await storage.put(report('attempted'))
+    },
+    async read(home) {
+      const { entries } = await (await reports(home)).load()
+      return `${entries.map(({ summary }) => summary)}, ${fs.readdirSync(path.join(home, 'exception-reports')).length} files`
     },
   },
   ...hostScenarios,
