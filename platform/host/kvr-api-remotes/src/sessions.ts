@@ -9,6 +9,7 @@ import { openSession } from './open-session.ts'
 import { RpcError } from './rpc-error.ts'
 import type { SessionList } from './session-list.ts'
 import { SessionListStore } from './session-list.ts'
+import { settled } from './settled.ts'
 
 export interface SessionReference {
   readonly sessionId: string
@@ -32,7 +33,10 @@ type Fork = Parameters<SessionsRemote['fork']>[0] & {
 
 export interface Sessions {
   readonly list: ExternalStore<SessionList>
-  /** Answers the id of the new session, or of the named blank one if it will do. Fails with `SessionCreateError`. */
+  /**
+   * Answers the id of the new session, or of the named blank one if it will do; `list` has it by then.
+   * Fails with `SessionCreateError`.
+   */
   create(input: Parameters<SessionsRemote['create']>[0]): Promise<string>
   /** Fails with `SessionForkError`. */
   fork(input: Fork): Promise<string>
@@ -87,6 +91,7 @@ export function createSessions(ctx: PageContext): { sessions: Sessions; dispose:
     async create(input) {
       const answer = await remote.create(input)
       if (!answer.ok) throw new SessionCreateError(answer.error)
+      await settled(list, ({ byId }) => answer.value in byId)
       return answer.value
     },
     async fork({ onCreated, allowMigration: _, ...input }) {

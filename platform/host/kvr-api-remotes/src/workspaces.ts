@@ -13,6 +13,8 @@ const DEFAULT_WORKSPACE_PATH = '/api/desktop/default-workspace'
 export interface WorkspacesState extends WorkspaceList {
   /** "ready" once the list has been complete. */
   phase: 'pending' | 'ready'
+  /** "loading" while what is here may be of an earlier time. */
+  state: 'loading' | 'ready'
 }
 
 type Changes = Omit<WorkspacesRemote, 'create'>
@@ -38,12 +40,13 @@ export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; di
   const remote = hostRemote(ctx, 'workspaces')
   const list = createSnapshotStore<WorkspacesState>({
     phase: 'pending',
+    state: 'loading',
     items: [],
     pinnedSessionIds: [],
     archivedSessionIds: [],
   })
   const dispose = hearRemote<WorkspaceList>(ctx, 'workspaces', 'list', [], (next) =>
-    list.set(keepEqualParts(list.getSnapshot(), { phase: 'ready', ...next })),
+    list.set(keepEqualParts(list.getSnapshot(), { phase: 'ready', state: 'ready', ...next })),
   )
 
   async function listed(isMeant: (item: WorkspaceListItem) => boolean): Promise<WorkspaceListItem> {

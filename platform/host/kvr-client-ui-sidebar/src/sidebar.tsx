@@ -3,8 +3,8 @@ import { IconButton, Tooltip } from '@kestrove-ai/kvr-client-ui-primitives'
 import PanelLeft from 'lucide-react/icons/panel-left'
 import Settings from 'lucide-react/icons/settings'
 import SquarePen from 'lucide-react/icons/square-pen'
-import type { ReactNode } from 'react'
-import { useMemo } from 'react'
+import type { ReactNode, RefCallback } from 'react'
+import { useMemo, useState } from 'react'
 import type { SidebarHooks } from './client.tsx'
 
 export interface SidebarServices {
@@ -21,10 +21,16 @@ export function Sidebar(props: Props & { collapsed: boolean; drawer: boolean }) 
   const newKeys = useKeys(props, 'session.new')
   const inSettings = usePanelInfo(({ activePanelId }) => activePanelId === 'settings')
   const wide = drawer || !collapsed
+  const [useSectionScroller] = useState(keepScroll)
   // The list can be long, and has nothing to do while only the width changes.
   const workspaces = useMemo(
-    () => renderSlot('sidebar.workspaces', { wide, expandSidebar: () => collapsed && toggleSidebar() }),
-    [renderSlot, wide, collapsed, toggleSidebar],
+    () =>
+      renderSlot('sidebar.workspaces', {
+        wide,
+        expandSidebar: () => collapsed && toggleSidebar(),
+        useSectionScroller,
+      }),
+    [renderSlot, wide, collapsed, toggleSidebar, useSectionScroller],
   )
   return (
     <nav className="kvr-sidebar" data-rail={!wide || undefined} aria-label={t('label')}>
@@ -38,7 +44,9 @@ export function Sidebar(props: Props & { collapsed: boolean; drawer: boolean }) 
         icon={<SquarePen size={16} aria-hidden />}
         onClick={startSession}
       />
-      <div className="kvr-sidebar-section">{workspaces}</div>
+      <div className="kvr-sidebar-section" data-kvr-workspace-drop-target>
+        {workspaces}
+      </div>
       <div className="kvr-sidebar-foot">
         <Entry
           wide={wide}
@@ -51,6 +59,21 @@ export function Sidebar(props: Props & { collapsed: boolean; drawer: boolean }) 
       </div>
     </nav>
   )
+}
+
+/** Gives the section's scrolling element its place again after a time in which the rail had no room for it. */
+function keepScroll(): () => RefCallback<HTMLElement> {
+  let top = 0
+  const bind: RefCallback<HTMLElement> = (element) => {
+    if (!element) return undefined
+    element.scrollTop = top
+    const remember = () => {
+      top = element.scrollTop
+    }
+    element.addEventListener('scroll', remember, { passive: true })
+    return () => element.removeEventListener('scroll', remember)
+  }
+  return () => bind
 }
 
 /** Brings the sidebar back where it leaves nothing of itself on the page. */

@@ -30,6 +30,7 @@ const item = (workspaceId: string) => ({
   sessionIds: [],
 })
 const workspaces: WorkspacesState = {
+  state: 'ready',
   phase: 'ready',
   items: [item('w'), item('v')],
   pinnedSessionIds: [],

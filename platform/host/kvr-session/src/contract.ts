@@ -137,6 +137,8 @@ export interface SessionSummary {
   /** Epoch milliseconds. */
   updatedAt: number
   running: boolean
+  /** What its turn waits for the user to decide. */
+  pendingInteraction?: { kind: UserRequest['kind'] }
   origin?: 'subagent'
   parentSession?: string
   projectionValues: Record<string, unknown>

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type {} from '@kestrove-ai/kvr-agent'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
-import type { SessionListUpdate, SessionSummary } from './contract.ts'
+import type { SessionListUpdate, SessionSummary, UserRequest } from './contract.ts'
 import type { SessionInfo } from './persistence.ts'
 import type { ProjectionRegistry } from './session-projections.ts'
 
@@ -38,6 +38,7 @@ export class SessionListStream {
     this.projections = projections
     ctx.on('sessions/changed', (id) => this.changed(id))
     ctx.on('agent/status', ({ agent }) => this.changed(agent.id))
+    ctx.on('user-requests/changed', ({ sessionId }) => this.changed(sessionId))
     ctx.on('workspaces/changed', () => this.changed())
     ctx.on('session-projections/changed', () => {
       // Each row is looked at anew, and travels if it differs.
@@ -103,6 +104,7 @@ export class SessionListStream {
 
   private tell(sessions: readonly SessionInfo[], rows: Map<string, Row>): void {
     const { agents, workspaceRegistry } = this.ctx
+    const requests = this.ctx.get('userRequests')
     const workspaceOf = new Map(
       workspaceRegistry.list().flatMap(({ id, sessionIds }) => sessionIds.map((session) => [session, id])),
     )
@@ -111,12 +113,17 @@ export class SessionListStream {
     for (const info of sessions) {
       const { id } = info.header
       const known = before.get(id)
-      const [workspaceId, running] = [workspaceOf.get(id), agents.get(id)?.status === 'running']
+      const now = {
+        workspaceId: workspaceOf.get(id),
+        running: agents.get(id)?.status === 'running',
+        waitsFor: requests?.pending(id)[0]?.kind,
+      }
       const isKnown =
-        known?.info === info && known.summary.workspaceId === workspaceId && known.summary.running === running
-      const summary = isKnown
-        ? known.summary
-        : summaryOf(info, workspaceId, running, this.projections.rowValuesOf(info))
+        known?.info === info &&
+        known.summary.workspaceId === now.workspaceId &&
+        known.summary.running === now.running &&
+        known.summary.pendingInteraction?.kind === now.waitsFor
+      const summary = isKnown ? known.summary : summaryOf(info, now, this.projections.rowValuesOf(info))
       rows.set(id, { info, summary })
       if (!isKnown && !isDeepStrictEqual(summary, known?.summary)) changed.push(summary)
     }
@@ -135,8 +142,7 @@ export class SessionListStream {
 
 function summaryOf(
   info: SessionInfo,
-  workspaceId: string | undefined,
-  running: boolean,
+  { workspaceId, running, waitsFor }: { workspaceId?: string; running: boolean; waitsFor?: UserRequest['kind'] },
   projectionValues: Record<string, unknown>,
 ): SessionSummary {
   const { header, title, blank, updatedAt } = info
@@ -149,6 +155,7 @@ function summaryOf(
     workspaceId,
     updatedAt,
     running,
+    ...(waitsFor && { pendingInteraction: { kind: waitsFor } }),
     origin: header.origin,
     parentSession: header.parentSession,
     projectionValues,
