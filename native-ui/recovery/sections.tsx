@@ -152,22 +152,19 @@ function ProfilesSection({ state, texts }: SectionProps) {
 function ToolsSection({ state, texts }: SectionProps) {
   const { diagnostics, profileActionToken } = state
   const canRestore = state.rollbackLastKnownGoodAvailable && profileActionToken !== undefined
-  if (!diagnostics && !state.terminalAvailable && !canRestore) return null
   const descriptions = {
     saving: texts.savingDiagnostics,
     saved: texts.diagnosticsSaved,
     failed: texts.diagnosticsFailed,
   }
   return (
-    <Section title={texts.diagnostics} description={diagnostics && descriptions[diagnostics.status]}>
-      {diagnostics?.status === 'saved' && <code>{diagnostics.filename}</code>}
-      {diagnostics && <p>{texts.privacy}</p>}
+    <Section title={texts.diagnostics} description={descriptions[diagnostics.status]}>
+      {diagnostics.status === 'saved' && <code>{diagnostics.filename}</code>}
+      <p>{texts.privacy}</p>
       <div className="controls">
-        {diagnostics && (
-          <Control action={diagnostics.status === 'saved' ? 'show-diagnostics' : 'export-diagnostics'}>
-            {diagnostics.status === 'saved' ? texts.showDiagnostics : texts.saveDiagnostics}
-          </Control>
-        )}
+        <Control action={diagnostics.status === 'saved' ? 'show-diagnostics' : 'export-diagnostics'}>
+          {diagnostics.status === 'saved' ? texts.showDiagnostics : texts.saveDiagnostics}
+        </Control>
         {state.terminalAvailable && <Control action="open-terminal">{texts.openTerminal}</Control>}
         {canRestore && (
           <Control action="rollback-last-known-good" id={profileActionToken} variant="default">

@@ -1,5 +1,7 @@
+import { app, imageFromFile } from 'desktop-webview'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
+import { packageFile } from '../common/package-paths.ts'
 import { NativeFatalRecovery } from '../recovery-window/native-fatal-recovery.ts'
 import { DesktopStartupRecoveryWindow } from '../recovery-window/startup-recovery-window.ts'
 import { exportDiagnostics } from '../window/diagnostics-export.ts'
@@ -22,6 +24,8 @@ const NO_CHANGES = 'Host shutdown or recovery state is unavailable; configuratio
 /** Asks what follows a start that has failed: in a window, or in a native dialog where no page can be shown. */
 export async function presentStartupRecovery(start: StartupQuestion): Promise<'restart' | 'quit'> {
   const { detail, stage, recovery } = start
+  // The main window, which brings it, may never have been there.
+  app.icon ??= imageFromFile(packageFile('build', 'app-icon.png'))
   const creator = recovery && profileCreator(recovery)
   let reason: string
   try {

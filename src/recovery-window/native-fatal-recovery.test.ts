@@ -13,7 +13,8 @@ async function ask(answers: (string | number)[], operations: Partial<NativeFatal
     const answer = answers[boxes.length - 1]!
     return typeof answer === 'number' ? answer : box.buttons.indexOf(answer)
   }
-  const recovery = new NativeFatalRecovery({ locale: 'en', show, ...operations })
+  const writeReport = () => Promise.reject(new Error('no report'))
+  const recovery = new NativeFatalRecovery({ locale: 'en', show, writeReport, ...operations })
   const outcomes = await Promise.all([recovery.run('token=abc'), recovery.run('another failure')])
   return { outcomes, boxes }
 }

@@ -9,7 +9,7 @@ export interface NativeFatalRecoveryOperations {
   /** Answers the index of the chosen button. */
   show(options: MessageBoxOptions): Promise<number>
   /** Answers where the diagnostics archive is. */
-  writeReport?: () => Promise<string>
+  writeReport(): Promise<string>
   /** Makes everything ready; what it answers switches the plugins off. */
   prepareDisable?: () => Promise<() => Promise<void>>
   /** An install that waits for its verdict. Until then plugins can't be switched off. */
@@ -70,10 +70,7 @@ export class NativeFatalRecovery {
   private async ask(error: string): Promise<'restart' | 'quit'> {
     const { locale, show, writeReport } = this.operations
     const texts = TEXTS[locale]
-    const report = await withinTime(
-      Promise.try(() => writeReport?.()),
-      REPORT_WAIT_MS,
-    ).catch(() => undefined)
+    const report = await withinTime(writeReport(), REPORT_WAIT_MS).catch(() => undefined)
     const cause = maskSecrets(error).slice(-MAX_CAUSE)
     const change = this.offeredChange()
     let failure = ''

@@ -15,8 +15,7 @@ export interface DesktopStartupRecoveryPageState {
   /** Absent while nothing may be changed. */
   snapshot?: DesktopStartupRecoverySnapshot
   snapshotError?: string
-  /** Absent where there is nothing to export with. */
-  diagnostics?: DesktopStartupRecoveryDiagnosticsState
+  diagnostics: DesktopStartupRecoveryDiagnosticsState
   confirmation?: DesktopStartupRecoveryConfirmation
   notice?: DesktopStartupRecoveryNotice
   busy: boolean

@@ -162,6 +162,7 @@ test('a page that can not be shown leaves the question to somebody else', async 
     failureStage: 'host-boot',
     failureDetail: '',
     hidden: true,
+    exportDiagnostics: async () => '',
   })
   expect(await window.run()).toBe('unavailable')
   expect(window.unavailableReason).toBe('ERR_ADDRESS_UNREACHABLE (-109)')

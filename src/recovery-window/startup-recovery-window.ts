@@ -101,7 +101,7 @@ export class DesktopStartupRecoveryWindow {
     window.once('closed', () => this.finish('quit'))
     await this.render()
     // The user hears of a failure in the window.
-    this.work.saveDiagnostics()?.catch(() => undefined)
+    this.work.saveDiagnostics().catch(() => undefined)
   }
 
   private revealWhenWanted(window: Window): void {

@@ -30,7 +30,7 @@ export interface StartupRecoveryWorkOptions {
   /** Makes everything ready; what it answers switches the plugins off. */
   prepareDisableThirdPartyPlugins?: () => Promise<() => Promise<void>>
   /** Answers the archive. */
-  exportDiagnostics?: (signal: AbortSignal) => Promise<string>
+  exportDiagnostics(signal: AbortSignal): Promise<string>
   openTerminal?: () => void
   profileActions?: {
     /** For the one switch or restore that a start allows. */
@@ -80,11 +80,7 @@ export class StartupRecoveryWork {
     this.options = options
     this.show = show
     this.desktop = desktop
-    this.state = {
-      diagnostics: options.exportDiagnostics && { status: 'saving' },
-      busy: false,
-      restartReady: false,
-    }
+    this.state = { diagnostics: { status: 'saving' }, busy: false, restartReady: false }
   }
 
   get pageState(): DesktopStartupRecoveryPageState {
@@ -128,10 +124,8 @@ export class StartupRecoveryWork {
   }
 
   /** The archive is written once. After a failure the next call tries again; the user is told of it here. */
-  saveDiagnostics(): Promise<string> | undefined {
-    const { exportDiagnostics } = this.options
-    if (!exportDiagnostics) return undefined
-    this.archive ??= this.export(exportDiagnostics)
+  saveDiagnostics(): Promise<string> {
+    this.archive ??= this.export()
     return this.archive
   }
 
@@ -176,7 +170,7 @@ export class StartupRecoveryWork {
         return await this.change(() => this.restoreProfile(id))
       case 'export-diagnostics':
         // The failure is shown already.
-        await this.saveDiagnostics()?.catch(() => undefined)
+        await this.saveDiagnostics().catch(() => undefined)
         return
       case 'show-diagnostics':
         if (this.archive) await this.desktop.reveal(await this.archive)
@@ -238,7 +232,7 @@ export class StartupRecoveryWork {
 
   private async settleInstall(previewId: string): Promise<void> {
     const { controller, copy, state } = this
-    const isSaved = await this.saveDiagnostics()?.catch(() => false)
+    const isSaved = await this.saveDiagnostics().catch(() => false)
     if (isSaved === false) return this.tell('error', copy.diagnostics, copy.diagnosticsRequired)
     state.confirmation = undefined
     const result = await controller.executeInstallAction(previewId)
@@ -283,12 +277,12 @@ export class StartupRecoveryWork {
     await this.desktop.openConfiguration(paths, kind)
   }
 
-  private async export(exportDiagnostics: (signal: AbortSignal) => Promise<string>): Promise<string> {
-    const { state } = this
+  private async export(): Promise<string> {
+    const { options, state } = this
     state.diagnostics = { status: 'saving' }
     await this.show()
     try {
-      const archive = await exportDiagnostics(this.closing.signal)
+      const archive = await options.exportDiagnostics(this.closing.signal)
       state.diagnostics = { status: 'saved', filename: path.basename(archive) }
       return archive
     } catch (error) {
