@@ -11,6 +11,7 @@ import { applyDefaultWorkspaceRoute, ensureDefaultWorkspace } from './default-wo
 import { createDesktopBrowserService } from './desktop-browser-service.ts'
 import { applyPluginGraph } from './plugin-graph.ts'
 import { registerPrivateRoutes } from './private-routes.ts'
+import { applySessionDiagnostics } from './session-diagnostics.ts'
 import { installSessionStop } from './session-stop.ts'
 import type { DesktopShellConfig } from './shell-settings.ts'
 import { DESKTOP_SETTINGS_NAMESPACE, desktopLocalePreference, watchStartupSettings } from './shell-settings.ts'
@@ -89,6 +90,7 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
   // Browsers leave the port out of the origin when it is 80, so the address parser forms it.
   const { origin } = new URL(`http://127.0.0.1:${ctx.webServer.port}`)
   registerPrivateRoutes(ctx, { runtime, origin, globalMemoryFile, syncWorkbenchSession })
+  applySessionDiagnostics(ctx)
   ctx.on('webserver/index-inject', (rows) => {
     rows.push({ kind: 'global', name: DESKTOP_CLIENT_ENVIRONMENT_GLOBAL, value: desktopClientEnvironment(runtime) })
     rows.push(...desktopBootRecoveryInjections())

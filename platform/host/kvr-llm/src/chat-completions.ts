@@ -19,6 +19,8 @@ export interface Sight {
   images: ReadonlyMap<string, string>
   /** Told when the model turns out to read no images. */
   blind(): void
+  /** Told of every answer, refusals too. */
+  answered(response: Response): void
 }
 
 /** One streamed answer of an endpoint of the chat-completions kind. */
@@ -56,7 +58,7 @@ export async function* streamChat(target: Target, request: LlmRequest, sight: Si
 }
 
 /** Asks again after a pause when the endpoint is overloaded; nothing has been answered then. */
-async function ask(target: Target, request: LlmRequest, { images, blind }: Sight): Promise<Response> {
+async function ask(target: Target, request: LlmRequest, { images, blind, answered }: Sight): Promise<Response> {
   const { model, maxOutputTokens, signal } = request
   const headers = headersFor(target)
   headers.set('content-type', 'application/json')
@@ -73,6 +75,7 @@ async function ask(target: Target, request: LlmRequest, { images, blind }: Sight
       signal.throwIfAborted()
       throw new AnswerError(unreachable(target, networkCode(error)))
     })
+    answered(response)
     if (response.ok) return response
     const { status } = response
     const text = await beginningOf(response)

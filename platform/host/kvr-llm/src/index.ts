@@ -19,6 +19,7 @@ export type {
   LlmProvider,
   LlmRequest,
   LlmTool,
+  LlmTrace,
 } from './llm.ts'
 export type { SessionTitleLlmConfig, SessionTitleLlmTask } from './session-title-llm.ts'
 export { executeSessionTitleLlm, resolveSessionTitleLlmConfig, sessionTitleLlmFields } from './session-title-llm.ts'

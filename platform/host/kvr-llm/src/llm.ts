@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto'
 import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-attachments'
 import type { AssistantMessage, InputModality, ModelChoice, ToolResult, UserMessage } from '@kestrove-ai/kvr-session'
 import type { Awaitable, Context } from '@kestrove-ai/ravlin'
 import { AnswerError, wordsOf } from './answer-error.ts'
+import type { Sight } from './chat-completions.ts'
 import { streamChat } from './chat-completions.ts'
 import type { Endpoint, EndpointModel, Endpoints } from './endpoints.ts'
 import { keyOf } from './endpoints.ts'
@@ -65,6 +67,24 @@ export type LlmChunk =
   | { type: 'delta'; index: number; text: string }
   | { type: 'finish'; kind: 'stop' | 'tool-calls' | 'max-tokens' }
 
+/** How a request fares: told when it is sent, and again when it has ended. Times are in milliseconds. */
+export interface LlmTrace {
+  id: string
+  request: LlmRequest
+  /** The images that go with it, by attachment id. */
+  images: ReadonlyMap<string, unknown>
+  /** Between the question and its way out. */
+  preparationMs: number
+  /** After it was sent. */
+  firstContentMs?: number
+  /** Since the question. */
+  elapsedMs?: number
+  /** The endpoint's last answer, and what it calls the request. */
+  status?: number
+  endpointId?: string | null
+  outcome?: 'completed' | 'failed' | 'cancelled'
+}
+
 /** The service `agentDefaultModel`. */
 export interface AgentDefaultModel {
   current(): ModelChoice | undefined
@@ -76,6 +96,9 @@ declare module '@kestrove-ai/ravlin' {
   interface Services {
     llm: Llm
     agentDefaultModel: AgentDefaultModel
+  }
+  interface Events {
+    'llm/request': (trace: LlmTrace) => void
   }
 }
 
@@ -111,6 +134,7 @@ export class EndpointLlm implements Llm {
   }
 
   async *stream(request: LlmRequest): AsyncIterable<LlmChunk> {
+    const asked = performance.now()
     const { provider, model } = request.model
     const endpoint = this.endpoints.find(provider)
     if (!endpoint) throw new AnswerError(`The model provider "${provider}" is not set up any more.`)
@@ -119,12 +143,29 @@ export class EndpointLlm implements Llm {
     const sees = (await this.resolveModel(request.model))?.inputModalities.includes('image') ?? true
     const images = sees ? await this.imagesOf(request.messages) : new Map<string, string>()
     const signal = AbortSignal.any([request.signal, ...leases])
-    const blind = () => this.blind.add(blindName(endpoint, model))
+    const sent = performance.now()
+    const trace: LlmTrace = { id: randomUUID(), request, images, preparationMs: sent - asked }
+    const sight: Sight = {
+      images,
+      blind: () => this.blind.add(blindName(endpoint, model)),
+      answered: ({ status, headers }) => Object.assign(trace, { status, endpointId: headers.get('x-request-id') }),
+    }
+    this.ctx.emit('llm/request', trace)
     try {
-      yield* streamChat({ ...endpoint, key }, { ...request, signal }, { images, blind })
+      for await (const chunk of streamChat({ ...endpoint, key }, { ...request, signal }, sight)) {
+        trace.firstContentMs ??= performance.now() - sent
+        yield chunk
+      }
+      trace.outcome = 'completed'
     } catch (error) {
       request.signal.throwIfAborted()
+      trace.outcome = 'failed'
       throw signal.aborted ? new AnswerError(wordsOf(signal.reason)) : error
+    } finally {
+      // Also when nobody listens to the answer any more.
+      trace.outcome ??= 'cancelled'
+      trace.elapsedMs = performance.now() - asked
+      this.ctx.emit('llm/request', trace)
     }
   }
 

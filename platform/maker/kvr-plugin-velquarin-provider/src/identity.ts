@@ -1,14 +1,15 @@
 import type {} from '@kestrove-ai/kvr-launch-environment'
 import type { Context } from '@kestrove-ai/ravlin'
 import { GATEWAY_API_KEY_VARIABLE } from './contracts.ts'
+import { observationOf, type RequestObservation } from './request-observations.ts'
 
 /** The service `velquarinProvider`: who uses the application. */
 export interface VelquarinProvider {
   auth: VelquarinAuth
   /** Hears every sign-in, sign-out and change of tenant. */
   subscribeAuthChanges(listener: () => void): () => void
-  /** Hears about every request to a model that this package offers. */
-  subscribeRequestObservations(listener: (observation: Record<string, unknown>) => void): () => void
+  /** Hears about every request to a model, when it is sent and when it has ended. */
+  subscribeRequestObservations(listener: (observation: RequestObservation) => void): () => void
 }
 
 export interface VelquarinAuth {
@@ -58,7 +59,7 @@ export function localProvider(ctx: Context): VelquarinProvider {
   const snapshot: AuthSnapshot = identity
     ? { status: 'authenticated', user: { id: accountId }, tenant: { id: identity.tenantId } }
     : { status: 'signed-out' }
-  // The identity never changes, and no model is offered yet.
+  // The identity never changes.
   const silent = () => () => {}
   return {
     auth: {
@@ -71,6 +72,6 @@ export function localProvider(ctx: Context): VelquarinProvider {
       reportingPrincipal: () => identity && { accountId, tenantId },
     },
     subscribeAuthChanges: silent,
-    subscribeRequestObservations: silent,
+    subscribeRequestObservations: (listener) => ctx.on('llm/request', (trace) => listener(observationOf(trace))),
   }
 }

@@ -3,6 +3,7 @@ import type { VelquarinProvider } from './identity.ts'
 import { localProvider } from './identity.ts'
 
 export type { AuthSnapshot, ReportingIdentity, RequestIdentity, VelquarinAuth, VelquarinProvider } from './identity.ts'
+export type { RequestObservation } from './request-observations.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {

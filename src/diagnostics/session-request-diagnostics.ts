@@ -1,0 +1,214 @@
+import { createHash } from 'node:crypto'
+import { appendFile, lstat, open, readFile, rename, rm, truncate } from 'node:fs/promises'
+import path from 'node:path'
+import { makePrivateFolder, PRIVATE_FILE } from '../common/private-file.ts'
+import { isMissing } from '../common/regular-file.ts'
+
+export const SEGMENT_BYTES = 4 * 1024 * 1024
+/** More than any line has. */
+const TAIL_BYTES = 8192
+const MAX_PENDING_RECORDS = 1024
+const MAX_REMEMBERED_SESSIONS = 1024
+const MAX_SESSION_ID = 256
+const MAX_TEXT = 256
+const LINE_FEED = 0x0a
+
+const TEXTS = [
+  'policy',
+  'requestId',
+  'sessionId',
+  'provider',
+  'model',
+  'purpose',
+  'time',
+  'phase',
+  'measurement',
+  'outcome',
+  'failureCode',
+  'providerRequestId',
+]
+const NUMBERS = [
+  'imageOccurrences',
+  'retainedImageOccurrences',
+  'offloadedImageOccurrences',
+  'uniqueRetainedImages',
+  'duplicateRetainedOccurrences',
+  'sourceImageBytes',
+  'projectedImageBytes',
+  'projectedImageBase64Bytes',
+  'singleImageTargetMisses',
+  'singleImageTargetBytes',
+  'observationTargetBase64Bytes',
+  'nativeOffloadBoundBase64Bytes',
+  'preparationMs',
+  'firstContentMs',
+  'streamFirstContentMs',
+  'elapsedMs',
+  'failureStatus',
+]
+
+type Observation = Readonly<Record<string, unknown>>
+
+/** What is known of a session's requests to models. */
+export interface RequestDiagnostics {
+  /** One JSON object a line, oldest first. */
+  content: string
+  status: 'available' | 'partial' | 'unavailable' | 'not_recorded'
+  /** Something older is gone. */
+  historyTruncated: boolean
+  writesFailed: boolean
+  queueOverflow: boolean
+}
+
+/**
+ * Keeps how each session's requests to models fared, never what was in them: the newest in one file, which becomes the
+ * one before it when it is full. Whoever records waits for nothing and hears of no failure.
+ */
+export class SessionRequestDiagnostics {
+  private readonly directory: string
+  private readonly segmentBytes: number
+  private readonly failed = new Set<string>()
+  private readonly overflowed = new Set<string>()
+  private waiting = 0
+  private last: Promise<unknown> = Promise.resolve()
+
+  constructor(directory: string, segmentBytes = SEGMENT_BYTES) {
+    this.directory = directory
+    this.segmentBytes = segmentBytes
+  }
+
+  record(observation: Observation): void {
+    const { sessionId } = observation
+    if (typeof sessionId !== 'string' || !sessionId || sessionId.length > MAX_SESSION_ID) return
+    if (this.waiting >= MAX_PENDING_RECORDS) {
+      remember(this.overflowed, sessionId)
+      return
+    }
+    const line = diagnosticLine(observation)
+    this.waiting += 1
+    this.inTurn(() => this.write(sessionId, line, observation.time))
+      .catch(() => remember(this.failed, sessionId))
+      .finally(() => {
+        this.waiting -= 1
+      })
+  }
+
+  /** With everything that was recorded before. */
+  snapshot(sessionId: string): Promise<RequestDiagnostics> {
+    return this.inTurn(() => this.read(sessionId))
+  }
+
+  async flush(): Promise<void> {
+    await this.inTurn(async () => undefined)
+  }
+
+  private inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const done = this.last.then(work)
+    this.last = done.catch(() => undefined)
+    return done
+  }
+
+  private async write(sessionId: string, line: string, time: unknown): Promise<void> {
+    makePrivateFolder(this.directory, 'invalid diagnostic directory')
+    const { current, previous } = this.filesOf(sessionId)
+    const size = await sizeOf(current)
+    const marker = (type: string) => `${JSON.stringify({ type, historyTruncated: true, time })}\n`
+    if (size > 0 && this.isReadable(size) && (await cutTornLine(current, size))) {
+      remember(this.failed, sessionId)
+      await append(current, marker('diagnostics/recovery'))
+    }
+    if (size > 0 && size + Buffer.byteLength(line) > this.segmentBytes) {
+      await rm(previous, { force: true })
+      await rename(current, previous)
+      await append(current, marker('diagnostics/rotation'))
+    }
+    await append(current, line)
+  }
+
+  private async read(sessionId: string): Promise<RequestDiagnostics> {
+    const { current, previous } = this.filesOf(sessionId)
+    let content = ''
+    let isWhole = true
+    for (const file of [previous, current]) {
+      try {
+        if (!this.isReadable(await sizeOf(file))) throw new Error('too large')
+        const text = await readFile(file, 'utf8')
+        const complete = text.slice(0, text.lastIndexOf('\n') + 1)
+        isWhole &&= complete === text
+        content += complete
+      } catch (error) {
+        isWhole &&= isMissing(error)
+      }
+    }
+    const writesFailed = this.failed.has(sessionId)
+    const queueOverflow = this.overflowed.has(sessionId)
+    const [some, none] =
+      isWhole && !writesFailed && !queueOverflow
+        ? (['available', 'not_recorded'] as const)
+        : (['partial', 'unavailable'] as const)
+    const historyTruncated = content.includes('"historyTruncated":true')
+    return { content, status: content ? some : none, historyTruncated, writesFailed, queueOverflow }
+  }
+
+  private filesOf(sessionId: string) {
+    const file = path.join(this.directory, createHash('sha256').update(sessionId).digest('hex'))
+    return { current: `${file}.jsonl`, previous: `${file}.previous.jsonl` }
+  }
+
+  private isReadable(size: number): boolean {
+    return size <= this.segmentBytes + TAIL_BYTES
+  }
+}
+
+/** Nothing but what is known to say nothing of the conversation. */
+export function diagnosticLine(observation: Observation): string {
+  const line: Record<string, unknown> = { schema: 1 }
+  for (const name of TEXTS) {
+    const value = observation[name]
+    if (typeof value === 'string') line[name] = value.slice(0, MAX_TEXT)
+    else if (value === null) line[name] = null
+  }
+  for (const name of NUMBERS) {
+    const value = observation[name]
+    if (Number.isFinite(value) || value === null) line[name] = value
+  }
+  const { overObservationTarget } = observation
+  if (typeof overObservationTarget === 'boolean') line.overObservationTarget = overObservationTarget
+  return `${JSON.stringify(line)}\n`
+}
+
+function remember(sessions: Set<string>, sessionId: string): void {
+  sessions.delete(sessionId)
+  sessions.add(sessionId)
+  const [oldest] = sessions
+  if (sessions.size > MAX_REMEMBERED_SESSIONS) sessions.delete(oldest!)
+}
+
+/** 0 when there is no such file. */
+async function sizeOf(file: string): Promise<number> {
+  const found = await lstat(file).catch((error) => {
+    if (isMissing(error)) return undefined
+    throw error
+  })
+  if (found && !found.isFile()) throw new Error('invalid diagnostic file')
+  return found?.size ?? 0
+}
+
+/** A process that died, or a full disk, may have left a part of a line. Answers whether it did. */
+async function cutTornLine(file: string, size: number): Promise<boolean> {
+  const start = Math.max(0, size - TAIL_BYTES)
+  const handle = await open(file)
+  const tail = Buffer.alloc(size - start)
+  try {
+    await handle.read(tail, 0, tail.length, start)
+  } finally {
+    await handle.close()
+  }
+  if (tail.at(-1) === LINE_FEED) return false
+  await truncate(file, start + tail.lastIndexOf(LINE_FEED) + 1)
+  return true
+}
+
+async function append(file: string, text: string): Promise<void> {
+  await appendFile(file, text, { mode: PRIVATE_FILE })
+}
