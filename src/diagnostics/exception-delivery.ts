@@ -116,7 +116,7 @@ export class ExceptionDelivery {
     if (this.closed || (answer && request.signal.aborted)) return
     await queue.change(async () => {
       const current = reports.filter((report) => queue.isCurrent(report))
-      if (answer) await this.settle(current, answer, sender)
+      if (answer) await this.settle(current, { ...answer, sent: reports.length }, sender)
       else await this.postpone(current)
     })
   }
@@ -168,7 +168,7 @@ export class ExceptionDelivery {
   }
 
   /** Fails when no answer comes, or none that can be read. */
-  private async post(token: string, body: string, signal: AbortSignal): Promise<Answer> {
+  private async post(token: string, body: string, signal: AbortSignal): Promise<Omit<Answer, 'sent'>> {
     const response = await this.options.fetch(`${resolveVelquarinBaseUrl()}${REPORT_ENDPOINT}`, {
       method: 'POST',
       headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json', Accept: 'application/json' },
@@ -189,8 +189,8 @@ export class ExceptionDelivery {
       this.refusedToken = digestOf(sender.token)
       return warn()
     }
-    if (status === 413 && reports.length > 1) {
-      this.batchLimit = Math.floor(reports.length / 2)
+    if (status === 413 && answer.sent > 1) {
+      this.batchLimit = Math.floor(answer.sent / 2)
       return queue.save(...reports.map((report) => ({ ...report, nextAt: now() })))
     }
     if (status === 408 || status === 429 || status >= 500) {
@@ -235,6 +235,8 @@ export class ExceptionDelivery {
 }
 
 interface Answer {
+  /** How many reports it is about; some may be gone meanwhile. */
+  sent: number
   status: number
   retryAfter: string | null
   body: unknown
