@@ -22,6 +22,8 @@ export interface Browser extends ProtocolSession {
   headless: boolean
   /** Out of sight. One in a storage context of its own has the browser's controls, so it must stay there. */
   openWindow(browserContextId?: string): Promise<OpenedWindow>
+  /** To be awaited before a window closes: the browser ends with its last one, and the application may go on. */
+  outliveWindow(targetId: string): Promise<void>
   /** Rejects where the display can't be asked. */
   pointer(): Promise<{ x: number; y: number }>
   /** Orderly, within a few seconds; what has been stored stays. */
@@ -87,6 +89,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   }
 
   const known = new Set<string>()
+  /** The windows of which nobody knows that they are about to go. */
+  const staying = new Set<string>()
   protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, url, openerId } }) => {
     // A further session of a page that is ours.
     if (known.has(targetId)) return
@@ -94,6 +98,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     const session = protocol.session(sessionId)
     const mark = [...expected.keys()].find((mark) => url.includes(mark))
     if (mark) {
+      staying.add(targetId)
       expected.get(mark)!({ targetId, session })
       expected.delete(mark)
       return
@@ -103,11 +108,14 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     refuse(session, targetId)
   })
   protocol.on('Target.targetInfoChanged', ({ targetInfo }) => options.onNoted(targetInfo.targetId))
-  protocol.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
-    options.onCrashed(targetId, status, errorCode),
-  )
+  protocol.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+    // Its user may close it now without anyone being asked.
+    void outliveWindow(targetId)
+    options.onCrashed(targetId, status, errorCode)
+  })
   protocol.on('Target.targetDestroyed', ({ targetId }) => {
     known.delete(targetId)
+    staying.delete(targetId)
     options.onClosed(targetId)
   })
 
@@ -124,6 +132,16 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     const [window] = await Promise.all([expectWindow(mark), ask(`${room}/${mark}`)])
     return window
   }
+  const openUnseen = (browserContextId?: string) =>
+    openWindow((url) =>
+      protocol.send('Target.createTarget', { url, browserContextId, newWindow: true, background: true, focus: false }),
+    )
+  let lasting: Promise<unknown> | undefined
+  const outliveWindow = async (targetId: string) => {
+    staying.delete(targetId)
+    if (!staying.size && !ending) lasting ??= openUnseen().catch(() => undefined)
+    await lasting
+  }
   return {
     ...protocol,
     headless: running.headless,
@@ -134,9 +152,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
         return await first
       }
       if (!running.headless && !browserContextId) return await openWindow(running.open)
-      const place = { browserContextId, newWindow: true, background: true, focus: false }
-      return await openWindow((url) => protocol.send('Target.createTarget', { url, ...place }))
+      return await openUnseen(browserContextId)
     },
+    outliveWindow,
     pointer: async () => {
       const shown = await windows
       if (!shown) throw new Error('Nobody tells where the pointer is')

@@ -58,8 +58,6 @@ const SWITCHES = [
   '--hide-crash-restore-bubble',
   '--password-store=basic',
   '--use-mock-keychain',
-  // Windows come and go while the application runs on. Has no effect without the browser's own extensions.
-  '--keep-alive-for-test',
   // New windows wait out of sight until they are placed.
   '--window-position=-20000,-20000',
 ]

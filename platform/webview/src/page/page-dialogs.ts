@@ -6,13 +6,15 @@ export function watchDialogs(page: DesktopPage, session: ProtocolSession, host: 
   session.on('Page.javascriptDialogClosed', () => {
     page.asking = false
   })
-  session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt = '', hasBrowserHandler }) => {
+  session.on('Page.javascriptDialogOpening', async ({ type, message, defaultPrompt = '', hasBrowserHandler }) => {
     page.asking = true
     const answer = (accept: boolean, promptText?: string) =>
       session.tell('Page.handleJavaScriptDialog', { accept, promptText })
     if (type === 'beforeunload') {
-      const leaves = page.leaving || (host?.mayClose() ?? true)
+      const closes = !page.leaving && (host?.mayClose() ?? true)
+      const leaves = page.leaving || closes
       page.leaving = false
+      if (closes) await (await page.browser).outliveWindow(page.mainFrame.id)
       return answer(leaves)
     }
     if (hasBrowserHandler && host?.visible()) return

@@ -147,7 +147,10 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
 
   close() {
     this.opened
-      .then(({ session, targetId }) => session.session().tell('Target.closeTarget', { targetId }))
+      .then(async ({ session, targetId }) => {
+        await (await this.browser).outliveWindow(targetId)
+        session.session().tell('Target.closeTarget', { targetId })
+      })
       .catch(() => undefined)
     this.gone()
   }
