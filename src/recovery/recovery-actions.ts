@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import path from 'node:path'
 import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { messageOf } from '../common/message-of.ts'
@@ -201,7 +203,8 @@ export async function installRestoredPackages(
   logger: Logger,
 ): Promise<boolean> {
   try {
-    await materializeProfile(installation)
+    // A profile without one had nothing installed, and pnpm refuses it.
+    if (existsSync(path.join(installation.profileDir, 'pnpm-lock.yaml'))) await materializeProfile(installation)
     return true
   } catch (error) {
     logger.error(`${APP}: restored profile dependency synchronization failed: ${messageOf(error)}`)
