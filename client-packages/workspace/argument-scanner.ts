@@ -136,102 +136,97 @@ export class ArgumentScanner {
   }
 
   private step(char: string, offset: number): void {
-    if (this.mode === 'key') return this.readKey(char, offset)
-    const isSpace = isWhitespace(char)
-    if (this.mode === 'scalar') {
-      if (isSpace) this.endValue(offset, 'comma-or-end')
-      else if (char === ',') this.endValue(offset, 'key-only')
-      else if (char === '}') this.endValue(offset, 'closed')
-      return
-    }
-    if (isSpace) return
-    switch (this.mode) {
+    this.mode = this.modeAfter(char, offset)
+    if (this.mode !== 'invalid') return
+    this.invalidAt = offset
+    this.current = undefined
+  }
+
+  private modeAfter(char: string, offset: number): Mode {
+    const { mode } = this
+    if (mode === 'key') return this.readKey(char, offset)
+    if (isWhitespace(char)) return mode === 'scalar' ? this.endValue(offset, 'comma-or-end') : mode
+    switch (mode) {
       case 'root':
-        return char === '{' ? this.enter('key-or-end') : this.fail(offset)
+        return char === '{' ? 'key-or-end' : 'invalid'
       case 'key-or-end':
       case 'key-only':
         if (char === '"') return this.beginKey(offset + 1)
-        return char === '}' && this.mode === 'key-or-end' ? this.enter('closed') : this.fail(offset)
+        return char === '}' && mode === 'key-or-end' ? 'closed' : 'invalid'
       case 'colon':
-        return char === ':' ? this.enter('value') : this.fail(offset)
+        return char === ':' ? 'value' : 'invalid'
       case 'value':
         return this.beginValue(char, offset)
       case 'string':
         return this.endValue(offset, 'comma-or-end')
+      case 'scalar':
+        if (char === ',') return this.endValue(offset, 'key-only')
+        return char === '}' ? this.endValue(offset, 'closed') : mode
       case 'nested':
-        return this.stepNested(char, offset)
+        return this.readNested(char, offset)
       case 'comma-or-end':
-        if (char === ',') return this.enter('key-only')
-        return char === '}' ? this.enter('closed') : this.fail(offset)
-      case 'closed':
-        return this.fail(offset)
+        if (char === ',') return 'key-only'
+        return char === '}' ? 'closed' : 'invalid'
+      default:
+        return 'invalid'
     }
   }
 
-  private enter(mode: Mode): void {
-    this.mode = mode
-  }
-
-  private fail(offset: number): void {
-    this.invalidAt = offset
-    this.mode = 'invalid'
-    this.current = undefined
-  }
-
-  private beginKey(offset: number): void {
+  private beginKey(offset: number): Mode {
     this.keyStart = offset
     this.keyEscaped = false
     this.escape = false
-    this.mode = 'key'
+    return 'key'
   }
 
-  private readKey(char: string, offset: number): void {
-    if (char < ' ') this.fail(offset)
-    else if (this.escape) this.escape = false
+  private readKey(char: string, offset: number): Mode {
+    if (char < ' ') return 'invalid'
+    if (this.escape) this.escape = false
     else if (char === '\\') {
       this.escape = true
       this.keyEscaped = true
     } else if (char === '"') {
       const raw = this.slice(this.keyStart, offset)
       const key = this.keyEscaped ? parseString(raw) : raw
-      if (key === undefined) return this.fail(offset)
+      if (key === undefined) return 'invalid'
       this.key = key
-      this.mode = 'colon'
+      return 'colon'
     }
+    return 'key'
   }
 
-  private beginValue(char: string, offset: number): void {
-    if ('},:]'.includes(char)) return this.fail(offset)
+  private beginValue(char: string, offset: number): Mode {
+    if ('},:]'.includes(char)) return 'invalid'
     this.escape = false
-    if (char === '"') {
-      this.open({ kind: 'string', start: offset + 1, end: -1, needsDecoding: false }, 'string')
-    } else if (char === '{' || char === '[') {
-      this.nestedEnds = [closerOf(char)]
-      this.open({ kind: 'value', start: offset, end: -1 }, 'nested')
-    } else this.open({ kind: 'value', start: offset, end: -1 }, 'scalar')
+    if (char === '"') return this.open({ kind: 'string', start: offset + 1, end: -1, needsDecoding: false }, 'string')
+    const entry: ValueEntry = { kind: 'value', start: offset, end: -1 }
+    if (char !== '{' && char !== '[') return this.open(entry, 'scalar')
+    this.nestedEnds = [closerOf(char)]
+    return this.open(entry, 'nested')
   }
 
   /** A key that comes again has its last value and its first place. */
-  private open(entry: Entry, mode: Mode): void {
+  private open(entry: Entry, mode: Mode): Mode {
     if (!this.entries.has(this.key)) this.order.push(this.key)
     this.entries.set(this.key, entry)
     this.current = entry
-    this.mode = mode
+    return mode
   }
 
-  private stepNested(char: string, offset: number): void {
+  private readNested(char: string, offset: number): Mode {
     if (char === '"') this.nestedInString = !this.nestedInString
     else if (char === '{' || char === '[') this.nestedEnds.push(closerOf(char))
     else if (char === '}' || char === ']') {
-      if (this.nestedEnds.pop() !== char) this.fail(offset)
-      else if (!this.nestedEnds.length) this.endValue(offset + 1, 'comma-or-end')
+      if (this.nestedEnds.pop() !== char) return 'invalid'
+      if (!this.nestedEnds.length) return this.endValue(offset + 1, 'comma-or-end')
     }
+    return 'nested'
   }
 
-  private endValue(end: number, mode: Mode): void {
+  private endValue(end: number, mode: Mode): Mode {
     this.current!.end = end
     this.current = undefined
-    this.mode = mode
+    return mode
   }
 }
 

@@ -85,16 +85,16 @@ export class ArgumentStrings {
         take(plain)
         continue
       }
-      const escape = readEscape(scanner.slice(cursor.at, Math.min(cursor.at + 6, end)), entry.end < 0)
-      if (escape === 'unfinished') break
-      if (escape === 'bad') {
+      const escaped = readEscape(scanner.slice(cursor.at, Math.min(cursor.at + 6, end)), entry.end < 0)
+      if (escaped === 'unfinished') break
+      if (escaped === 'bad') {
         entry.invalidAt = cursor.at
         this.foundInvalid = true
         break
       }
-      if (withText) cursor.text += escape.char
+      if (withText) cursor.text += escaped.char
       cursor.length += 1
-      cursor.at += escape.width
+      cursor.at += escaped.width
     }
     return cursor
   }

@@ -89,7 +89,12 @@ export class PartialArguments {
   }
 
   keys(): readonly string[] {
-    return this.remember('keys', '', () => this.keysNow(), (keys) => keys.length)
+    return this.remember(
+      'keys',
+      '',
+      () => this.keysNow(),
+      (keys) => keys.length,
+    )
   }
 
   has(key: string): boolean {
@@ -103,8 +108,11 @@ export class PartialArguments {
   /** With a step, only every so many characters count as a change. */
   stringLength(key: string, { step = 1, offset = 0 }: { step?: number; offset?: number } = {}): number | undefined {
     const size = Math.max(1, Math.trunc(step))
-    return this.remember(`length:${size}:${offset}`, key, () => this.lengthNow(key), (length) =>
-      length === undefined ? undefined : Math.ceil((length + offset) / size),
+    return this.remember(
+      `length:${size}:${offset}`,
+      key,
+      () => this.lengthNow(key),
+      (length) => (length === undefined ? undefined : Math.ceil((length + offset) / size)),
     )
   }
 

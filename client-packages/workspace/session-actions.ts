@@ -41,14 +41,15 @@ export function createSessionActions(
   async function archive(sessionId: string): Promise<void> {
     try {
       await uiWorkspace.archiveSession(sessionId)
+      await tellArchived('archived', sessionId)
     } catch (error) {
       const refusal = refusalOf(error, 'WorkspaceArchiveError')
-      if (refusal?.code !== 'workspace/session-active') return console.warn('session archive rejected:', error)
-      const { displayTitle = sessionId } = ctx.sessions.list.getSnapshot().byId[sessionId] ?? {}
-      const { activity } = refusal.details as { activity: readonly ArchiveActivityEntry[] }
-      return archiveRequest.set({ sessionId, displayTitle, activity })
+      if (refusal?.code === 'workspace/session-active') {
+        const { displayTitle = sessionId } = ctx.sessions.list.getSnapshot().byId[sessionId] ?? {}
+        const { activity } = refusal.details as { activity: readonly ArchiveActivityEntry[] }
+        archiveRequest.set({ sessionId, displayTitle, activity })
+      } else console.warn('session archive rejected:', error)
     }
-    await tellArchived('archived', sessionId)
   }
 
   async function fork(sessionId: string): Promise<void> {
