@@ -41,7 +41,8 @@ export class StorageSession implements Session {
   readonly #schemes = new Map<string, SchemeHandler>()
   readonly #filters = new Set<Allow>()
   readonly #observers = new Set<Observer>()
-  readonly #watched = new Set<ProtocolSession>()
+  /** With each, whether documents are on their way there. */
+  readonly #watched = new Map<ProtocolSession, boolean>()
   #context: { browser: Promise<Browser>; id: Promise<string> } | undefined
   #forgotten: Promise<unknown> | undefined
 
@@ -177,12 +178,16 @@ export class StorageSession implements Session {
 
   /** The browser tells of every piece of every connection, so it is asked only while someone wants to know. */
   hearRequests(session: ProtocolSession, loading: boolean) {
+    if (!this.#watched.has(session)) return
+    this.#watched.set(session, loading)
     if (loading || this.#observers.size) session.tell('Network.enable', UNREAD)
     else session.tell('Network.disable')
   }
 
   watch(page: DesktopPage, session: ProtocolSession) {
-    this.#watched.add(session)
+    this.#watched.set(session, true)
+    // Asked later, it would not tell of the end of the first document, nor of what came with that.
+    this.hearRequests(session, true)
     page.once('destroyed', () => void this.#watched.delete(session))
     const running = new Map<string, RequestOutcome>()
     session.on('Network.requestWillBeSent', ({ requestId, request, type, frameId }) => {
@@ -212,13 +217,18 @@ export class StorageSession implements Session {
   }
 
   #interceptAll() {
-    for (const session of this.#watched) this.intercept(session)
+    for (const session of this.#watched.keys()) this.intercept(session)
   }
 
   #observe(observer: Observer): Release {
     this.#observers.add(observer)
-    for (const session of this.#watched) this.hearRequests(session, true)
-    return () => void this.#observers.delete(observer)
+    const hear = () => {
+      for (const [session, loading] of this.#watched) this.hearRequests(session, loading)
+    }
+    hear()
+    return () => {
+      if (this.#observers.delete(observer)) hear()
+    }
   }
 
   async #storage(operation: string, parameters: Record<string, unknown> = {}): Promise<any> {
