@@ -38,6 +38,7 @@ beforeAll(async () => {
     browser: new DesktopBrowserManager(() => window),
     validateFolderOpen,
     updateTrayConversations,
+    trackDialog: (_, open) => open(),
     showWindow,
     logError: (text) => expect.fail(text),
   })

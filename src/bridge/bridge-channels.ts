@@ -23,6 +23,8 @@ export interface WindowBridgeOptions {
   validateFolderOpen(folder: string): Promise<boolean>
   /** Throws when the page's snapshot is none. */
   updateTrayConversations(snapshot: unknown): void
+  /** Shows a dialog for which the user leaves the page. */
+  trackDialog<Answer>(dialog: 'attachment-picker' | 'folder-open-error', open: () => Promise<Answer>): Promise<Answer>
   showWindow(): void
   logError(text: string): void
 }
@@ -36,7 +38,10 @@ export function answerWindowBridge(window: Window, options: WindowBridgeOptions)
     answer(channel.DIRECTORY_PATHS, existingDirectoryPaths),
     answer(
       channel.PICK_ATTACHMENTS,
-      () => pickAttachments(process.platform, chinese, (dialog) => showOpenDialog(dialog, window)),
+      () =>
+        pickAttachments(process.platform, chinese, (dialog) =>
+          options.trackDialog('attachment-picker', () => showOpenDialog(dialog, window)),
+        ),
       'Attachment picker sender rejected',
     ),
     answer(channel.TRAY_CONVERSATIONS_UPDATE, (snapshot) => options.updateTrayConversations(snapshot)),
@@ -64,7 +69,9 @@ function answersFor(page: Page, origin: string): Answer {
 
 function answerFolderLaunches(page: Page, answer: Answer, chinese: boolean, options: WindowBridgeOptions): Release[] {
   const { folderOpen: queue, validateFolderOpen: validate, showWindow, logError } = options
-  const launches = new FolderLaunches({ queue, chinese, validate, showWindow, logError, showError: showErrorBox })
+  const showError = (title: string, text: string) =>
+    options.trackDialog('folder-open-error', () => showErrorBox(title, text))
+  const launches = new FolderLaunches({ queue, chinese, validate, showWindow, logError, showError })
   return [
     // What is opened when the window goes for good is nothing to tell of.
     () => void queue.interrupt(),

@@ -22,7 +22,8 @@ const LOGIN_ACTIONS = [
   'send-code',
   'bind-phone',
 ] as const
-const ENGINE_ERROR = /^net::ERR_[A-Z_]+$/
+/** As the browser writes it to the page's console. */
+const NETWORK_FAILURE = /^Failed to load resource: (net::ERR_[A-Z_]+) \((.+)\)$/
 const MATCH_MS = 2000
 const MINUTE_MS = 60_000
 
@@ -39,18 +40,24 @@ const Failure = z.looseObject({
 interface NetworkFailure {
   time: number
   route: string
-  method: string
   error: string
 }
 
 /** Puts together what the page and the browser know of a sign-in request that failed. */
 export class LoginFailures {
+  private readonly origin: string
   private latest: NetworkFailure | undefined
 
-  /** The browser could not bring a request of the page to its end. */
-  networkFailed(route: string, method: string, error: string): void {
-    if (!LOGIN_ROUTES.some((known) => known === route) || !ENGINE_ERROR.test(error)) return
-    this.latest = { time: Date.now(), route, method, error }
+  constructor(origin: string) {
+    this.origin = origin
+  }
+
+  /** What stands in the page's console: pages themselves never learn why a request failed. */
+  logged(text: string): void {
+    const [, error, address = ''] = NETWORK_FAILURE.exec(text) ?? []
+    const url = URL.parse(address)
+    if (!error || url?.origin !== this.origin || !LOGIN_ROUTES.some((route) => route === url.pathname)) return
+    this.latest = { time: Date.now(), route: url.pathname, error }
   }
 
   /** Nothing for what is no failed sign-in. */
@@ -60,7 +67,7 @@ export class LoginFailures {
     const { route, action, method, httpStatus: sentStatus, stackTrace } = data
     const context = safeReportContext(data)
     const { httpStatus, durationMs, requestId } = context
-    const network = httpStatus === null ? this.take(route, method) : undefined
+    const network = httpStatus === null ? this.take(route) : undefined
     const error = network?.error ?? ''
     const message = [method, route, data.message.slice(0, 512), error].filter(Boolean).join(' ')
     const time = Date.now()
@@ -85,9 +92,9 @@ export class LoginFailures {
   }
 
   /** One failure of the network explains one failure of a sign-in. */
-  private take(route: string, method: string): NetworkFailure | undefined {
+  private take(route: string): NetworkFailure | undefined {
     const { latest } = this
-    if (latest?.route !== route || latest.method !== method || Date.now() - latest.time >= MATCH_MS) return undefined
+    if (latest?.route !== route || Date.now() - latest.time >= MATCH_MS) return undefined
     this.latest = undefined
     return latest
   }

@@ -41,6 +41,7 @@ export function installWindowIncidents(window: Window, options: InstallOptions) 
   let wasPresented = window.visible
   const isForeground = () => isInForeground(window)
   const monitor = new WindowIncidents({
+    origin,
     capture,
     startupMs,
     isInForeground: isForeground,
@@ -56,10 +57,21 @@ export function installWindowIncidents(window: Window, options: InstallOptions) 
   const requested = (outcome: RequestOutcome) => {
     if (outcome.page === page) monitor.requested(outcome)
   }
+  let requests: Release[] = []
+  /** Meanwhile the browser tells of all that the page hears from its host, so a page that works is left in peace. */
+  const followRequests = (wanted: boolean) => {
+    if (wanted === requests.length > 0) return
+    for (const release of requests) release()
+    const urls = [`${origin}/`]
+    requests = wanted ? [page.session.onCompleted(urls, requested), page.session.onFailed(urls, requested)] : []
+  }
   const releases: Release[] = [
     channels.on(
       INCIDENT_SURFACE,
-      trusted((value) => monitor.evidence(value)),
+      trusted((value) => {
+        monitor.evidence(value)
+        followRequests(monitor.isEmpty)
+      }),
     ),
     channels.on(
       INCIDENT_LOGIN,
@@ -72,16 +84,19 @@ export function installWindowIncidents(window: Window, options: InstallOptions) 
       if (mainFrame && code !== ABORTED && !isQuitting()) monitor.loadFailed(code, description)
     }),
     page.on('navigationStarted', ({ mainFrame, sameDocument }) => {
-      if (mainFrame && !sameDocument) monitor.begin()
+      if (!mainFrame || sameDocument) return
+      monitor.begin()
+      followRequests(true)
     }),
     page.on('loadFinished', () => monitor.documentLoaded()),
     ...(['show', 'hide', 'focus', 'blur', 'minimize', 'restore'] as const).map((event) => window.on(event, looked)),
     window.on('unresponsive', () => monitor.stoppedAnswering()),
     window.on('responsive', () => monitor.answers()),
-    page.session.onCompleted([`${origin}/`], requested),
-    page.session.onFailed([`${origin}/`], requested),
+    page.on('console', ({ text }) => monitor.logged(text)),
+    () => followRequests(false),
     () => monitor.clear(),
   ]
+  followRequests(true)
   const dispose = () => {
     for (const release of releases.splice(0)) release()
   }
@@ -89,6 +104,8 @@ export function installWindowIncidents(window: Window, options: InstallOptions) 
 }
 
 interface MonitorOptions {
+  /** Of the page's host, where its sign-in requests go. */
+  origin: string
   capture(incident: DesktopIncident): void
   startupMs: number
   /** The user looks at the window. */
@@ -100,11 +117,12 @@ interface MonitorOptions {
 /** What one window goes through. All that befalls one document, until it is of use again, is one incident. */
 export class WindowIncidents {
   private readonly options: MonitorOptions
-  private readonly logins = new LoginFailures()
+  private readonly logins: LoginFailures
   private key = randomUUID()
   private observations = new WindowObservations()
   private shown: 'unknown' | 'login' | 'workspace' = 'unknown'
-  private isEmpty = true
+  /** There is nothing in sight that could be used. */
+  isEmpty = true
   private isStuck = false
   private isReported = false
   private isLoaded = false
@@ -115,6 +133,7 @@ export class WindowIncidents {
 
   constructor(options: MonitorOptions) {
     this.options = options
+    this.logins = new LoginFailures(options.origin)
   }
 
   /** The window goes on to another document. */
@@ -218,16 +237,18 @@ export class WindowIncidents {
   }
 
   /** A request of the page has come to its end. */
-  requested({ url, frame, type, method, status = 0, error }: RequestOutcome): void {
-    if (error === ABORTED_REQUEST) return
-    const { pathname } = new URL(url)
-    if (error) this.logins.networkFailed(pathname, method, error)
-    if (!frame.isMain) return
+  requested({ url, frame, type, status = 0, error }: RequestOutcome): void {
+    if (error === ABORTED_REQUEST || !frame.isMain) return
     const outcome = error ? `failed ${error}` : `${status < 400 ? 'loaded' : 'failed'} HTTP ${status}`
-    const file = pathname.split('/').at(-1)!
+    const file = new URL(url).pathname.split('/').at(-1)!
     if (type === 'document') this.observations.noteDocument(outcome)
     else if (['script', 'stylesheet'].includes(type) && FILE_NAME.test(file))
       this.observations.noteResource(file, outcome)
+  }
+
+  /** Something stands in the page's console. */
+  logged(text: string): void {
+    this.logins.logged(text)
   }
 
   /** A sign-in request of the page got no usable answer. */

@@ -3,6 +3,7 @@ import { messageOf } from '../common/message-of.ts'
 import { desktopProductVersion } from '../common/product-version.ts'
 import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
 import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
+import { createInteractionLog } from '../diagnostics/interaction-log.ts'
 import type { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import type { PreparedProfileRollback } from '../recovery/recovery-actions.ts'
 import { showProfileCheckpointRestoreNotice } from '../recovery/startup-notices.ts'
@@ -48,6 +49,7 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   const ownerChanged = run.setReportOwner
   const incidents = createIncidentReporting({ userData, version, logger, logFiles, recorder, stage, ownerChanged })
   void run.reportPreviousRun(incidents.reporter)
+  const interactions = createInteractionLog(userData)
   const exitCoordinator = createDesktopExitCoordinator(
     {
       prepareToQuit: () => runtime.prepareToQuit(),
@@ -63,7 +65,10 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   )
   const shutdown = createDesktopShutdown(
     () => generation.release().finally(() => incidents.reporter.dispose()),
-    (code) => exitCoordinator.finish(code),
+    async (code) => {
+      await interactions.close()
+      await exitCoordinator.finish(code)
+    },
   )
   let restarting = false
   const runtime = new DesktopRuntime({
@@ -76,6 +81,8 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
     },
     quit: (code) => void shutdown.request(code),
     folderOpen,
+    captureIncident: (incident) => void incidents.reporter.capture(incident),
+    recordInteraction: interactions,
   })
 
   let browserLost = false

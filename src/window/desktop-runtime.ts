@@ -4,6 +4,9 @@ import type { DesktopTrayConversation } from '../bridge/window-bridge-contract.t
 import { DesktopBrowserManager } from '../browser/operator-browser.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
+import type { DesktopIncident } from '../diagnostics/exception-reporter.ts'
+import type { NativeDialog, RecordInteraction } from '../diagnostics/interaction-log.ts'
+import { trackNativeDialog } from '../diagnostics/interaction-log.ts'
 import { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import type { WindowsVolumeQuery } from '../folders/windows-volume.ts'
 import type { PickedDirectory } from '../folders/workspace-admission.ts'
@@ -19,15 +22,13 @@ import type { DesktopTerminalProfile } from './profile-terminal.ts'
 import { ProfileTerminal } from './profile-terminal.ts'
 import type { FailedRendererBootReport, RendererBootReport } from './renderer-boot-contract.ts'
 import type { RendererBootVerdict, RendererFailureReason } from './renderer-health.ts'
-import { DesktopRendererHealthGate } from './renderer-health.ts'
+import { DesktopRendererHealthGate, RENDERER_BOOT_TIMEOUT_MS } from './renderer-health.ts'
 import { ScheduledShell } from './scheduled-shell.ts'
 import { DesktopShellGeneration } from './shell-generation.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
 import { parseDesktopTrayConversationSnapshot } from './tray-conversations.ts'
 import type { DesktopTrayItem } from './tray-menu.ts'
 import { DesktopMenus } from './tray-menu.ts'
-
-export const RENDERER_BOOT_TIMEOUT_MS = 30_000
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
@@ -44,6 +45,9 @@ export interface DesktopRuntimeOptions {
   /** Folders that the system hands over, which outlive every window. */
   folderOpen?: DesktopFolderOpenQueue
   workspaceVolumeQuery?: WindowsVolumeQuery
+  /** Hears of what the user of the main window can't use. Without it nobody watches the window. */
+  captureIncident?(incident: DesktopIncident): void
+  recordInteraction?: RecordInteraction
 }
 
 /**
@@ -79,8 +83,9 @@ export class DesktopRuntime {
       platform: this.platform,
       canPickDirectory: this.strategy.canPickDirectory,
       locale: () => this.currentLocale,
-      showOpenDialog: (dialog) => showOpenDialog(dialog, this.mainWindow),
-      showMessageBox,
+      showOpenDialog: (dialog) =>
+        this.trackDialog('workspace-folder-picker', () => showOpenDialog(dialog, this.mainWindow)),
+      showMessageBox: (box) => this.trackDialog('workspace-volume-check', () => showMessageBox(box)),
       logError,
       volumeQuery: options.workspaceVolumeQuery,
     })
@@ -175,7 +180,7 @@ export class DesktopRuntime {
     if (this.healthGate) throw new Error('kvr-plugin-desktop: renderer boot monitoring already started')
     this.healthGate = new DesktopRendererHealthGate(options)
     const verdict = await this.healthGate.begin(timeoutMs)
-    this.shell?.generation?.finishBootDiagnostics()
+    this.shell?.generation?.finishBootDiagnostics(verdict.report)
     if (verdict.report.status === 'failed') this.handleFailedBoot(verdict.report)
     return verdict
   }
@@ -229,8 +234,11 @@ export class DesktopRuntime {
 
   /** Settles when the user has the archive, didn't want it, or knows why there is none. One at a time: callers share it. */
   exportDiagnostics(): Promise<void> {
-    const options = { locale: this.currentLocale, logError: (text: string) => this.logError(text) }
-    this.diagnosticsExport ??= exportDiagnosticsForUser(options).finally(() => {
+    this.diagnosticsExport ??= exportDiagnosticsForUser({
+      locale: this.currentLocale,
+      showMessageBox: (box) => this.trackDialog('diagnostic-export', () => showMessageBox(box)),
+      logError: (text) => this.logError(text),
+    }).finally(() => {
       this.diagnosticsExport = undefined
     })
     return this.diagnosticsExport
@@ -279,6 +287,11 @@ export class DesktopRuntime {
     return this.shell?.generation?.mainWindow
   }
 
+  /** While it is open, the user can't use the window. */
+  private trackDialog<Answer>(dialog: NativeDialog, open: () => Promise<Answer>): Promise<Answer> {
+    return trackNativeDialog(this.options.recordInteraction, dialog, open)
+  }
+
   private buildGeneration(spec: DesktopShellSpec): DesktopShellGeneration {
     this.setLocalePreference(spec.readLocalePreference())
     this.shell?.releases.add(() => this.browser.destroy())
@@ -299,7 +312,10 @@ export class DesktopRuntime {
         browser: this.browser,
         validateFolderOpen: (folder) => this.validateDirectory(folder),
         updateTrayConversations: (snapshot) => this.updateTrayConversations(snapshot),
+        trackDialog: (dialog, open) => this.trackDialog(dialog, open),
       },
+      captureIncident: this.options.captureIncident,
+      recordInteraction: this.options.recordInteraction,
       stopRendererBootMonitoring: (cause) => this.healthGate?.stop(cause),
       failRendererBoot: (detail) => this.healthGate?.fail('renderer-failed', detail),
       logError: (text) => this.logError(text),

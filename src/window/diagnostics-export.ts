@@ -1,4 +1,5 @@
-import { app, revealFile, showErrorBox, showMessageBox } from 'desktop-webview'
+import type { MessageBoxOptions } from 'desktop-webview'
+import { app, revealFile, showErrorBox } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopDiagnosticsPrivacyCopy } from '../common/native-texts.ts'
@@ -13,11 +14,13 @@ export async function exportDiagnostics(signal?: AbortSignal): Promise<string> {
 
 interface ExportForUserOptions {
   locale: DesktopLocale
+  showMessageBox(options: MessageBoxOptions): Promise<{ response: number }>
   logError(text: string): void
 }
 
 /** Tells the user first what will be in the archive, and shows it in the end. A failure is shown, never thrown. */
-export async function exportDiagnosticsForUser({ locale, logError }: ExportForUserOptions): Promise<void> {
+export async function exportDiagnosticsForUser(options: ExportForUserOptions): Promise<void> {
+  const { locale, showMessageBox, logError } = options
   const { title, message, detail, confirm, cancel } = desktopDiagnosticsPrivacyCopy(locale)
   const question = { type: 'warning', title, message, detail, buttons: [confirm, cancel] } as const
   try {

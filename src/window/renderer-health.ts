@@ -1,5 +1,7 @@
 import type { RendererBootReport } from './renderer-boot-contract.ts'
 
+export const RENDERER_BOOT_TIMEOUT_MS = 30_000
+
 export type RendererFailureReason = 'renderer-failed' | 'renderer-timeout'
 
 export interface RendererBootVerdict {

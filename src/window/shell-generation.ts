@@ -1,5 +1,5 @@
-import type { Image, MenuItem, Notice, Page, Release, Tray, Window } from 'desktop-webview'
-import { app, createTray, createWindow, showNotification } from 'desktop-webview'
+import type { Image, MenuItem, MessageSender, Notice, Page, Release, Tray, Window } from 'desktop-webview'
+import { app, channels, createTray, createWindow, showNotification } from 'desktop-webview'
 import { VELQUARIN_AUTH_TRANSPORT_LOGS } from 'kvr-plugin-velquarin-provider/contracts'
 import type { WindowBridgeOptions } from '../bridge/bridge-channels.ts'
 import { answerWindowBridge } from '../bridge/bridge-channels.ts'
@@ -9,13 +9,21 @@ import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
 import { builtModule } from '../common/package-paths.ts'
 import { Releases } from '../common/releases.ts'
+import { isTrustedSender } from '../common/trusted-sender.ts'
+import type { DesktopIncident } from '../diagnostics/exception-reporter.ts'
 import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
+import type { RecordInteraction } from '../diagnostics/interaction-log.ts'
 import { RendererStartupLog } from '../diagnostics/renderer-startup-log.ts'
+import type { WindowIncidents } from '../diagnostics/window-incidents.ts'
+import { installWindowIncidents } from '../diagnostics/window-incidents.ts'
+import { installWindowInteraction } from '../diagnostics/window-interaction.ts'
 import { systemPermissions } from '../system/system-permissions.ts'
 import { AttentionMark } from './attention-mark.ts'
 import { applicationNeedsReveal, revealApplication } from './native-page.ts'
 import { guardNavigation } from './navigation-guard.ts'
 import type { DesktopPlatformStrategy } from './platform-strategy.ts'
+import type { RendererBootReport } from './renderer-boot-contract.ts'
+import { RENDERER_BOOT_TIMEOUT_MS } from './renderer-health.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
 import { loadImage, trayImage } from './tray-image.ts'
 import { handleWindowKeys } from './window-keys.ts'
@@ -28,6 +36,9 @@ export interface DesktopShellGenerationOptions {
   buildTrayTemplate(): MenuItem[]
   buildApplicationMenuItems(): MenuItem[]
   bridge: Omit<WindowBridgeOptions, 'origin' | 'showWindow' | 'logError'>
+  /** Hears of what the user can't use. Without it nobody watches. */
+  captureIncident?(incident: DesktopIncident): void
+  recordInteraction?: RecordInteraction
   /** Whoever waits for the page's report fails with the cause, if there is one, instead of by the deadline. */
   stopRendererBootMonitoring(cause?: unknown): void
   failRendererBoot(detail: string): void
@@ -48,6 +59,7 @@ export class DesktopShellGeneration {
   private readonly windowReleases = new Releases('main window')
   private readonly loadingGivenUp = Promise.withResolvers<never>()
   private window: Window | undefined
+  private incidents: WindowIncidents | undefined
   private attention: AttentionMark | undefined
   private tray: Tray | undefined
   private mounted = false
@@ -115,8 +127,9 @@ export class DesktopShellGeneration {
   }
 
   /** Whether the page has started well is known: what it writes from now on is its own affair. */
-  finishBootDiagnostics(): void {
+  finishBootDiagnostics(report: RendererBootReport): void {
     this.startupLog.stop()
+    this.incidents?.boot(report)
   }
 
   refreshTrayMenu(): void {
@@ -175,6 +188,7 @@ export class DesktopShellGeneration {
     this.attention = attention
     const parts: Release[] = [
       systemPermissions.bind(window.page.session, window.page, origin),
+      ...this.watchUse(window, origin),
       ...this.followWindow(window),
       ...this.watchPage(window.page),
       ...answerWindowBridge(window, { ...this.options.bridge, origin, logError, showWindow: () => this.show() }),
@@ -183,6 +197,18 @@ export class DesktopShellGeneration {
       () => attention.clear(),
     ]
     for (const part of parts) this.windowReleases.add(part)
+  }
+
+  /** Whether the user can use the window. */
+  private watchUse(window: Window, origin: string): Release[] {
+    const { captureIncident: capture, recordInteraction: record, isQuitting } = this.options
+    if (!capture) return []
+    const startupMs = RENDERER_BOOT_TIMEOUT_MS
+    const { monitor, dispose } = installWindowIncidents(window, { channels, origin, capture, startupMs, isQuitting })
+    this.incidents = monitor
+    if (!record) return [dispose]
+    const isTrusted = (sender: MessageSender) => isTrustedSender(sender, window.page, origin)
+    return [dispose, installWindowInteraction(window, { channels, isTrusted, record })]
   }
 
   private followWindow(window: Window): Release[] {
