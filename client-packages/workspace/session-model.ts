@@ -70,10 +70,17 @@ export const FLAT_SESSION_ORDER_KEY = '__flat_session_order__'
 /** Names the group and the saved order of the sessions that no workspace lists. */
 export const UNGROUPED_KEY = ''
 
+/** Everybody asks for it after each change, and the list may be long. */
+const mainSessions = new WeakMap<Summaries, string | undefined>()
+
 /** The conversation in the main view. */
 export function mainSessionId({ byId }: Pick<SessionList, 'byId'>): string | undefined {
-  for (const id in byId) if (byId[id]?.retainedBy.mainView) return id
-  return undefined
+  if (!mainSessions.has(byId))
+    mainSessions.set(
+      byId,
+      Object.keys(byId).find((id) => byId[id]?.retainedBy.mainView),
+    )
+  return mainSessions.get(byId)
 }
 
 export function sessionTitle({ blank, title }: SessionSummary): string {

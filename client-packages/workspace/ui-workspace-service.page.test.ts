@@ -10,6 +10,7 @@ import { listOf, session, workspace } from './test-lists.ts'
 import { UiWorkspaceService } from './ui-workspace-service.ts'
 
 afterEach(() => {
+  vi.restoreAllMocks()
   localStorage.clear()
   globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__ = undefined
 })
