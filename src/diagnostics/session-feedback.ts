@@ -7,7 +7,6 @@ import { z } from 'zod'
 import { messageOf } from '../common/message-of.ts'
 import { desktopProductVersion } from '../common/product-version.ts'
 import { isRecord } from '../common/records.ts'
-import { exportSessionLogWithDiagnostics } from './session-log-zip.ts'
 import type { SessionRequestDiagnostics } from './session-request-diagnostics.ts'
 
 export const SESSION_FEEDBACK_PATH = '/api/desktop/session-feedback'
@@ -41,6 +40,7 @@ export function applySessionFeedback(ctx: Context, diagnostics: SessionRequestDi
     clientVersion: desktopProductVersion(),
     identity: () => ctx.get('velquarinProvider')?.auth.reportingIdentity(),
     exportLog: async (sessionId, signal) => {
+      const { exportSessionLogWithDiagnostics } = await import('./session-log-zip.ts')
       const archive = await exportSessionLogWithDiagnostics(ctx, diagnostics, sessionId, true, signal)
       if (!archive) throw new Error('Session not found')
       return archive

@@ -5,7 +5,6 @@ import type {} from '@kestrove-ai/kvr-connection'
 import { SESSION_LOG_EXPORT_PATH, sessionLogArchiveName } from '@kestrove-ai/kvr-session-log-export'
 import type { Context } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
-import { exportSessionLogWithDiagnostics } from './session-log-zip.ts'
 import type { SessionRequestDiagnostics } from './session-request-diagnostics.ts'
 
 /** Answers the host's own download of a session's log, with what is known of the session's requests to models. */
@@ -42,6 +41,8 @@ async function answer(
   const gone = new AbortController()
   response.once('close', () => gone.abort())
   const withDescendants = descendants === 'true'
+  // Few starts ever need it.
+  const { exportSessionLogWithDiagnostics } = await import('./session-log-zip.ts')
   const archive = await exportSessionLogWithDiagnostics(ctx, diagnostics, sessionId, withDescendants, gone.signal)
   if (!archive) return say(response, 404, 'session not found')
   response.writeHead(200, {
