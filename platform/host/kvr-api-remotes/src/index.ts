@@ -101,7 +101,9 @@ export const IMAGE_LIMITS = {
   maxMessageImageBytes: 20 * 1024 * 1024,
 } as const
 
-/** The application around the host may keep a workspace for everybody, whose title it writes in one language only. */
+/** The workspace for those who have chosen none, as it is stored: in one language, or in none. */
+const DEFAULT_WORKSPACE_TITLES: readonly string[] = ['默认工作区', 'default-workspace']
+
 export function workspaceTitle(title: string, titleOfDefault: string): string {
-  return title === '默认工作区' ? titleOfDefault : title
+  return DEFAULT_WORKSPACE_TITLES.includes(title) ? titleOfDefault : title
 }

@@ -41,7 +41,8 @@ type PanelProps = SlotProps & PanelServices & HooksOf<PanelHooks>
 
 /** The conversation that the main view shows. */
 export function ConversationPanel(props: PanelProps) {
-  const { t, useSessions, binding, startSession } = props
+  const { t, useSessions, useWorkspaces, binding, startSession, renderSlot } = props
+  const isHomeless = useWorkspaces(({ phase, items }) => phase === 'ready' && !items.length)
   const current = useSessions(({ ids, byId }) => ids.find((id) => byId[id]?.retainedBy.mainView))
   const open = current === undefined ? undefined : binding(current)
   return (
@@ -50,7 +51,11 @@ export function ConversationPanel(props: PanelProps) {
         <Conversation key={open.sessionId} {...props} open={open} />
       ) : (
         <div className="kvr-conversation-none">
-          <Button onClick={() => startSession()}>{t('new')}</Button>
+          {isHomeless ? (
+            <WorkspaceChoice workspace={undefined} renderSlot={renderSlot} startSession={startSession} />
+          ) : (
+            <Button onClick={() => startSession()}>{t('new')}</Button>
+          )}
         </div>
       )}
     </Texts>
