@@ -1,0 +1,67 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
+import { type Desktop, machine, patience } from './desktop.ts'
+
+const write = (desktop: Desktop, text: string) =>
+  desktop.run(async ({ ctx }, words) => {
+    const agent = ctx.agents.get('talk') ?? (await ctx.agents.create({ sessionId: 'talk', meta: {} })).agent
+    const content = [{ type: 'text' as const, text: words }]
+    agent.followup({ id: crypto.randomUUID(), role: 'user', content, source: { kind: 'user' } })
+  }, text)
+
+/** Runs a script in the card that is in sight. */
+const inCard = (desktop: Desktop, script: string) =>
+  desktop.run(async ({ windows }, script) => {
+    const card = windows().find(({ page, visible }) => visible && page.url.includes('notification'))
+    return card?.page.runScript<string>(script)
+  }, script)
+
+const cardSays = (desktop: Desktop, text: string) =>
+  vi.waitFor(async () => expect(await inCard(desktop, 'document.body.innerText')).toContain(text), patience)
+
+const press = (text: string) =>
+  `[...document.querySelectorAll('button')].find((button) => (button.ariaLabel ?? button.innerText) === '${text}').click()`
+
+const isInFront = (desktop: Desktop, wanted: boolean) =>
+  vi.waitFor(async () => expect(await desktop.run(({ windows }) => windows()[0]!.focused)).toBe(wanted), patience)
+
+/** What the conversation itself asks. */
+const asked = (desktop: Desktop) =>
+  desktop.run(({ ctx }) => ctx.userRequests.pending('talk').map((request) => request.kind))
+
+test('away from the window cards take decisions and replies; with the window in front there are none', async () => {
+  const endpoint = await scriptedEndpoint()
+  onTestFinished(() => endpoint.close())
+  const desktop = await machine({ KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted' }).start()
+  await desktop.healthy()
+  const lastSaid = () => endpoint.requests.at(-1)?.body.messages.at(-1).content
+  const run = (command: string) => ({ calls: [{ name: 'bash', input: { command } }] })
+
+  await desktop.run(({ windows }) => windows()[0]!.hide())
+  await isInFront(desktop, false)
+  endpoint.reply(run('echo tea'), { text: ['Tea  is\nready.'] })
+  await write(desktop, 'Make tea')
+  await cardSays(desktop, 'bash · Run: echo tea')
+  expect(await asked(desktop)).toEqual([])
+  await inCard(desktop, press('Allow once'))
+  await cardSays(desktop, 'Tea is ready.')
+  expect(lastSaid()).toBe('tea')
+
+  const questions = [{ question: 'With milk?' }]
+  endpoint.reply({ calls: [{ name: 'ask_user', input: { questions } }] }, run('echo milk'), { text: ['Enjoy.'] })
+  await inCard(desktop, `document.querySelector('input').focus(); document.execCommand('insertText', false, 'Another')`)
+  await inCard(desktop, press('Send'))
+  await cardSays(desktop, 'Your Answer Is Needed')
+  expect(lastSaid()).toBe('Another')
+  await inCard(desktop, press('Open Velquarin'))
+  await vi.waitFor(async () => expect(await asked(desktop)).toEqual(['question']), patience)
+  await isInFront(desktop, true)
+
+  // From here on the user is there.
+  await desktop.run(({ ctx }) => {
+    const [request] = ctx.userRequests.pending('talk')
+    ctx.userRequests.answer('talk', request!.id, { kind: 'question', answers: { 1: ['Yes'] } })
+  })
+  await vi.waitFor(async () => expect(await asked(desktop)).toEqual(['approval']), patience)
+  expect(await inCard(desktop, 'document.body.innerText')).toBeUndefined()
+})
