@@ -1,0 +1,12 @@
+import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
+import { de } from './texts/de.ts'
+import { en } from './texts/en.ts'
+import { es } from './texts/es.ts'
+import { fr } from './texts/fr.ts'
+import { ja } from './texts/ja.ts'
+import { pt } from './texts/pt.ts'
+import { ru } from './texts/ru.ts'
+import { zh } from './texts/zh.ts'
+
+/** Counted texts come in two forms, ".one" for exactly 1 and ".other" for the rest, in every language. */
+export const dictionaries = { zh, en, ja, es, fr, de, ru, pt } satisfies Dictionaries
