@@ -140,3 +140,18 @@ test('a model asks the user and gets the answers, or hears that there are none',
   expect(await skipped).toMatch(/^The user has skipped the questions/)
   expect(await run(agent, 'ask_user', { questions: [] })).toBe('FAILED Ask one to 4 questions.')
 })
+
+test('the list of conversations says what one waits for', async () => {
+  await scriptedHome()
+  const { root, remote } = await startHost({ asks: true })
+  const { agent } = await root.agents.create({ meta: {} })
+  await vi.waitFor(() => expect(remote('sessions')).toBeDefined())
+  const updates = remote('sessions').watch('list')
+  const row = () => updates.flatMap(({ rows }) => rows.filter(({ id }: Agent) => id === agent.id)).at(-1)
+  const call = run(agent, 'bash', { command: 'ls' })
+  const [request] = await asked(root, agent)
+  await vi.waitFor(() => expect(row().pendingInteraction).toEqual({ kind: 'approval' }))
+  root.userRequests.answer(agent.id, request!.id, say('rejected'))
+  await call
+  await vi.waitFor(() => expect(row().pendingInteraction).toBeUndefined())
+})

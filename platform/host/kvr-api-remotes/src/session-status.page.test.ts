@@ -1,0 +1,32 @@
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import { expect, test } from 'vitest'
+import type { SessionList, SessionRow } from './session-list.ts'
+import { followStatuses } from './session-status.ts'
+
+test('what a session did while the user looked elsewhere is news until it is looked at', () => {
+  const list = createSnapshotStore<SessionList>({ phase: 'pending', ids: [], byId: {}, projectionsBySession: {} })
+  const { statuses } = followStatuses(list)
+  const show = (rows: Record<string, Partial<SessionRow>>) => {
+    const byId = Object.fromEntries(
+      Object.entries(rows).map(([id, row]) => [id, { id, running: false, retainedBy: {}, ...row } as SessionRow]),
+    )
+    list.set({ phase: 'ready', ids: Object.keys(byId), byId, projectionsBySession: {} })
+    return statuses.getSnapshot()
+  }
+  const running = { running: true }
+  const shown = { retainedBy: { mainView: 1 } }
+
+  expect(
+    show({ a: running, seen: { ...running, ...shown }, child: { ...running, origin: 'subagent' }, idle: {} }),
+  ).toEqual({ a: running, seen: running, child: running })
+  const news = { a: { running: false, completionUnread: true } }
+  const before = show({ a: {}, seen: shown, child: { origin: 'subagent' }, idle: {} })
+  expect(before).toEqual(news)
+  expect(show({ a: {}, idle: { pendingInteraction: { kind: 'question' } } })).toEqual({
+    ...news,
+    idle: { running: false, pendingInteraction: { kind: 'question' } },
+  })
+  expect(statuses.getSnapshot().a).toBe(before.a)
+  expect(show({ a: shown })).toEqual({})
+  expect(show({ a: {} })).toEqual({})
+})
