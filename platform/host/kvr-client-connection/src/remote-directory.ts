@@ -14,7 +14,8 @@ export class RemoteDirectory {
   }
 
   update(link: HostLink, host: HostInformation, names: readonly string[]): void {
-    const remote = this.remote ?? ({ $host: host, $watch: link.watch.bind(link) } as Partial<Remote> as Remote)
+    const remote = this.remote ?? ({ $watch: link.watch.bind(link) } as Partial<Remote> as Remote)
+    Object.assign(remote, { $host: host })
     for (const [name, release] of this.offered) {
       if (names.includes(name)) continue
       this.offered.delete(name)
