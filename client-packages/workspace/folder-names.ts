@@ -18,16 +18,18 @@ export function workspaceLabel(path = ''): string {
   return workspaceTitleOf(path) || path
 }
 
-/** The nearest of the candidates that the path lies in. */
-export function owningParentFolder(path: string, candidates: readonly string[]): string | undefined {
-  const inner = comparable(path)
-  let nearest: { path: string; length: number } | undefined
-  for (const candidate of candidates) {
-    const outer = comparable(candidate)
-    if (outer.length > (nearest?.length ?? -1) && inner.startsWith(`${outer}/`))
-      nearest = { path: candidate, length: outer.length }
+/** Answers what finds the nearest of the candidates that a path lies in. It looks only at the folders above the path. */
+export function owningParentFolder(candidates: readonly string[]): (path: string) => string | undefined {
+  const folders = new Map(candidates.toReversed().map((candidate) => [comparable(candidate), candidate]))
+  return (path) => {
+    let folder = comparable(path)
+    while (folder.includes('/')) {
+      folder = folder.slice(0, folder.lastIndexOf('/'))
+      const found = folders.get(folder)
+      if (found !== undefined) return found
+    }
+    return undefined
   }
-  return nearest?.path
 }
 
 /** With "~" for the user's home. Windows has no such name. */

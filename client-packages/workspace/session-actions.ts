@@ -45,7 +45,7 @@ export function createSessionActions(
     } catch (error) {
       const refusal = refusalOf(error, 'WorkspaceArchiveError')
       if (refusal?.code === 'workspace/session-active') {
-        const { displayTitle = sessionId } = ctx.sessions.list.getSnapshot().byId[sessionId] ?? {}
+        const displayTitle = ctx.sessions.list.getSnapshot().byId[sessionId]?.displayTitle || sessionId
         const { activity } = refusal.details as { activity: readonly ArchiveActivityEntry[] }
         archiveRequest.set({ sessionId, displayTitle, activity })
       } else console.warn('session archive rejected:', error)

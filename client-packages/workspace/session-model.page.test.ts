@@ -133,7 +133,7 @@ test('folders have the names that people know', () => {
   ])
   expect(['/a/b/', 'C:\\a\\b', '/', undefined].map(workspaceLabel)).toEqual(['b', 'b', '/', ''])
   const parents = ['/a', '/a/p', '/a/p/', 'C:\\w']
-  expect(['/a/p/q', '/a/pq', '/a/p', 'C:/w/x', 'c:/w/x'].map((path) => owningParentFolder(path, parents))).toEqual([
+  expect(['/a/p/q', '/a/pq', '/a/p', 'C:/w/x', 'c:/w/x'].map(owningParentFolder(parents))).toEqual([
     '/a/p',
     '/a',
     '/a',
