@@ -1,0 +1,57 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { ReactNode } from 'react'
+import { browserStyles } from './style-modules.ts'
+
+interface Props {
+  title: string
+  description: string
+  /** What the button that does it says, and what shows while it is being done. */
+  action: string
+  pending: string
+  busy: boolean
+  error: string | undefined
+  onConfirm: () => void
+  onCancel: () => void
+  children?: ReactNode
+  t: Translate
+}
+
+/** Asks before something is lost. Nothing closes it while that is being done. */
+export function ConfirmDialog(props: Props) {
+  const { title, description, action, pending, busy, error, onConfirm, onCancel, children, t } = props
+  const cancel = () => {
+    if (!busy) onCancel()
+  }
+  return (
+    <Modal
+      open
+      title={title}
+      description={description}
+      closeLabel={t('close')}
+      onClose={cancel}
+      footer={
+        <>
+          <Button disabled={busy} onClick={cancel}>
+            {t('cancel')}
+          </Button>
+          <Button busy={busy} className={browserStyles.deleteAction} onClick={onConfirm}>
+            {action}
+          </Button>
+        </>
+      }
+    >
+      {children}
+      {busy && (
+        <p role="status" className={browserStyles.deleteStatus}>
+          {pending}
+        </p>
+      )}
+      {error !== undefined && (
+        <p role="alert" className={browserStyles.renameError}>
+          {error}
+        </p>
+      )}
+    </Modal>
+  )
+}
