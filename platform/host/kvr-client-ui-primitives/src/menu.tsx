@@ -1,3 +1,4 @@
+import { clsx } from 'clsx'
 import Check from 'lucide-react/icons/check'
 import type { KeyboardEvent, ReactNode } from 'react'
 import { useLayoutEffect, useRef, useState } from 'react'
@@ -15,6 +16,8 @@ export interface MenuItem {
   disabled?: boolean
   danger?: boolean
   separatorBefore?: boolean
+  /** Names the items from this one on. */
+  heading?: string
 }
 
 /** An element to hang from, or a point of the window. */
@@ -22,6 +25,7 @@ export type MenuAnchor = HTMLElement | { x: number; y: number }
 
 interface MenuProps {
   label?: string
+  className?: string
   items: readonly MenuItem[]
   /** Stands below the items. Its buttons are reached like theirs. */
   children?: ReactNode
@@ -50,6 +54,7 @@ export function Menu(props: MenuProps) {
 
 function MenuList({
   label,
+  className,
   items,
   children,
   footer = [],
@@ -85,7 +90,7 @@ function MenuList({
         role="menu"
         aria-label={label}
         tabIndex={-1}
-        className="kvr-menu"
+        className={clsx('kvr-menu', className)}
         style={placeBeside(anchor, side, align)}
         onKeyDown={(event) => moveByKey(event, onClose)}
       >
@@ -109,6 +114,7 @@ function Item({ item, onSelect, onClose }: { item: MenuItem } & Pick<MenuProps, 
   return (
     <>
       {item.separatorBefore && <hr />}
+      {item.heading && <div className="kvr-menu-heading">{item.heading}</div>}
       <button
         type="button"
         {...(item.selected === undefined
