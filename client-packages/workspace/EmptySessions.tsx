@@ -1,0 +1,31 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import Archive from 'lucide-react/icons/archive'
+import MessagesSquare from 'lucide-react/icons/messages-square'
+import type { RowState } from './session-model.ts'
+import { browserStyles as styles } from './style-modules.ts'
+
+interface EmptySessionsProps {
+  rowState: RowState
+  onLeaveArchivedOnly: () => void
+  t: Translate
+}
+
+/** Stands in place of the conversations where there are none. */
+export function EmptySessions({ rowState, onLeaveArchivedOnly, t }: EmptySessionsProps) {
+  if (rowState.archivedFilter !== 'only')
+    return (
+      <div className={styles.emptyState} data-row-key="empty">
+        <MessagesSquare size={24} aria-hidden />
+        {t('empty.none')}
+      </div>
+    )
+  return (
+    <div className={styles.emptyState} data-row-key="empty">
+      <Archive size={24} aria-hidden />
+      {t('empty.noneArchived')}
+      <button type="button" className={styles.emptyAction} onClick={onLeaveArchivedOnly}>
+        {t('empty.viewOthers')}
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,162 @@
+import { clsx } from 'clsx'
+import { useCallback, useMemo, useState } from 'react'
+import { FlatList } from './FlatList.tsx'
+import { workspaceDisplayTitle } from './folder-names.ts'
+import { HeaderActions } from './HeaderActions.tsx'
+import type { ListProps } from './list-props.ts'
+import { SearchBox, SearchButton, useSearchBox } from './SearchBox.tsx'
+import { SearchResults } from './SearchResults.tsx'
+import { SessionTree } from './SessionTree.tsx'
+import { FLAT_SESSION_ORDER_KEY, mainSessionId, UNGROUPED_KEY } from './session-model.ts'
+import { useSessionOrders } from './session-orders.ts'
+import { browserStyles as styles } from './style-modules.ts'
+import type { BrowserProps } from './surfaces.ts'
+import { useSessionSearch } from './use-session-search.ts'
+import { WorkspaceDialogs } from './WorkspaceDialogs.tsx'
+
+/** The sidebar's section with every conversation; in the rail only what leads there. */
+export function WorkspaceBrowser(props: BrowserProps) {
+  const { wide, actions, t } = props
+  const view = props.useStore()
+  const { groupBy, orderBy, archivedFilter = 'default' } = view
+  const sessions = props.useSessions()
+  const statuses = props.useSessionStatus()
+  const workspaceList = props.useWorkspaces()
+  const { items, phase, state, pinnedSessionIds, archivedSessionIds } = workspaceList
+  const rowState = useMemo(
+    () => ({ pinnedSessionIds, archivedSessionIds, archivedFilter }),
+    [pinnedSessionIds, archivedSessionIds, archivedFilter],
+  )
+  const orders = useSessionOrders(sessions, workspaceList, rowState, view, actions)
+  const workspaces = useMemo(
+    () =>
+      items.map((item) => ({
+        ...item,
+        title: workspaceDisplayTitle(item.title, t('workspace.defaultName')),
+        sessionIds: orders[item.workspaceId] ?? item.sessionIds,
+      })),
+    [items, orders, t],
+  )
+  const home = props.useHostInfo(({ home }) => home)
+  const shortcuts = props.useShortcuts()
+  const shortcutOf = (id: string) => shortcuts.find((row) => row.id === id)
+  const isPanelOpen = props.usePanelInfo(({ activePanelId }) => activePanelId !== null)
+  const currentId = isPanelOpen ? undefined : mainSessionId(sessions)
+  const request = props.useWorkspaceActionRequest()
+
+  const [revealId, setRevealId] = useState<string>()
+  const search = useSessionSearch(props.searchSessions)
+  if (search.query && revealId !== undefined) setRevealId(undefined)
+  const searchRequest = props.useWorkspaceShortcuts((controls) => controls.searchRequest)
+  const box = useSearchBox({ ...props, searchRequest, hasQuery: search.query !== '' })
+  const isSearching = wide && box.isExpanded
+  const sectionScroller = props.useSectionScroller()
+
+  /** Answers whether it can be opened. */
+  const open = (sessionId: string) => {
+    const isArchived = archivedSessionIds.includes(sessionId)
+    if (isArchived) props.notifyArchivedNotOpenable()
+    else props.open(sessionId)
+    return !isArchived
+  }
+  const openResult = (sessionId: string) => {
+    if (!open(sessionId)) return
+    search.type('')
+    box.expand(false)
+    setRevealId(sessionId)
+  }
+  const unarchive = (sessionId: string) => {
+    props.unarchiveSession(sessionId).catch((error) => console.warn('session unarchive rejected:', error))
+  }
+
+  const list: ListProps = {
+    ...props,
+    home,
+    sessions,
+    statuses,
+    rowState,
+    currentId,
+    isReady: phase === 'ready' && state !== 'loading',
+    resetKey: [groupBy, orderBy, archivedFilter].join('/'),
+    revealId,
+    onRevealed: useCallback(() => setRevealId((now) => (now === revealId ? undefined : now)), [revealId]),
+    onOpen: open,
+    onRenameRequest: props.requestSessionRename,
+    onReorder: (key, order) => actions.setSessionOrder(key, order, orders),
+    onLeaveArchivedOnly: () => actions.setArchivedFilter('default'),
+  }
+  const body = search.query ? (
+    <SearchResults
+      {...props}
+      workspaces={workspaces}
+      archivedSessionIds={archivedSessionIds}
+      archivedFilter={archivedFilter}
+      query={search.query}
+      remote={search.remote}
+      currentId={currentId}
+      onOpen={openResult}
+      onUnarchive={unarchive}
+    />
+  ) : groupBy === 'flat' ? (
+    <FlatList {...list} order={orders[FLAT_SESSION_ORDER_KEY] ?? []} />
+  ) : (
+    <SessionTree
+      {...list}
+      workspaces={workspaces}
+      ungroupedOrder={orders[UNGROUPED_KEY] ?? []}
+      isNested={groupBy === 'workspace-tree'}
+      expansion={view.groupExpansion}
+      setExpanded={actions.setGroupExpanded}
+      onCreate={(workspaceId) => void props.startSession(workspaceId)}
+      insertWorkspaceBefore={props.insertWorkspaceBefore}
+      newShortcut={shortcutOf('session.new')}
+    />
+  )
+
+  return (
+    <div className={clsx(styles.root, !wide && styles.rail)}>
+      <div
+        className={clsx(styles.sectionHeader, box.hasMotion && styles.searchSpacingMotion)}
+        data-sidebar-workspace-header
+      >
+        {wide && (
+          <>
+            <span className={clsx(styles.sectionLabel, styles.wide, isSearching && styles.sectionLabelHidden)}>
+              {t(groupBy === 'flat' ? 'section.sessions' : 'section.workspaces')}
+            </span>
+            <SearchBox
+              {...props}
+              state={box}
+              text={search.text}
+              onType={search.type}
+              shortcut={shortcutOf('session.search')}
+            />
+          </>
+        )}
+        <HeaderActions
+          {...props}
+          view={{ groupBy, orderBy, archivedFilter }}
+          orders={orders}
+          isHidden={isSearching}
+          addShortcut={shortcutOf('workspace.add')}
+        />
+      </div>
+      {!wide && (
+        <div className={styles.search}>
+          <SearchButton shortcut={shortcutOf('session.search')} size={18} onClick={props.requestSearch} t={t} />
+        </div>
+      )}
+      <div ref={wide ? sectionScroller : undefined} className={styles.listArea} data-sidebar-list-area>
+        {wide && body}
+      </div>
+      {request && (
+        <WorkspaceDialogs
+          {...props}
+          key={`${request.action}/${request.workspaceId}`}
+          request={request}
+          workspaces={workspaces}
+        />
+      )}
+    </div>
+  )
+}

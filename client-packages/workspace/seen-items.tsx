@@ -1,0 +1,64 @@
+import { type ReactNode, type RefObject, useSyncExternalStore } from 'react'
+
+/** The part of a long list that is worth drawing, in pixels from the list's top. */
+export interface SeenPart {
+  top: number
+  bottom: number
+  /** Items that stay while they are out of sight: one that has the focus, is dragged or is about to be shown. */
+  kept: ReadonlySet<string>
+}
+
+/** A part changes in steps of this size, and is as much larger at either end. */
+const STEP = 240
+
+/** Follows what the window shows of a list, whatever scrolls around it. */
+export function useSeenPart(list: RefObject<HTMLElement | null>, kept: ReadonlySet<string>): SeenPart {
+  const steps = useSyncExternalStore(followScrolling, () =>
+    Math.floor(-(list.current?.getBoundingClientRect().top ?? 0) / STEP),
+  )
+  const height = useSyncExternalStore(followScrolling, () => innerHeight)
+  const top = steps * STEP
+  return { top: top - STEP, bottom: top + height + 2 * STEP, kept }
+}
+
+function followScrolling(listener: () => void): () => void {
+  const ended = new AbortController()
+  const options = { capture: true, passive: true, signal: ended.signal }
+  addEventListener('scroll', listener, options)
+  addEventListener('resize', listener, options)
+  return () => ended.abort()
+}
+
+interface SeenItemsProps<T> {
+  items: readonly T[]
+  keyOf: (item: T) => string
+  heightOf: (item: T) => number
+  /** Between two items. */
+  gap: number
+  /** Where the first item stands. */
+  top?: number
+  seen: SeenPart
+  children: (item: T, top: number) => ReactNode
+}
+
+/** Draws the items of a grid that are seen, and leaves the room of the others empty. */
+export function SeenItems<T>({ items, keyOf, heightOf, gap, top = 0, seen, children }: SeenItemsProps<T>) {
+  const drawn: ReactNode[] = []
+  let place = top
+  let emptyFrom = top
+  const leaveRoom = (end: number) => {
+    const height = end - gap - emptyFrom
+    if (height > 0) drawn.push(<div key={`above ${drawn.length}`} role="presentation" style={{ height }} />)
+  }
+  for (const item of items) {
+    const end = place + heightOf(item) + gap
+    if ((place < seen.bottom && end > seen.top) || seen.kept.has(keyOf(item))) {
+      leaveRoom(place)
+      drawn.push(children(item, place))
+      emptyFrom = end
+    }
+    place = end
+  }
+  leaveRoom(place)
+  return drawn
+}
