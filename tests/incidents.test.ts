@@ -1,0 +1,55 @@
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { parseStoredException } from '../src/diagnostics/exception-report.ts'
+import { machine, patience } from './desktop.ts'
+
+test('a page that goes blank, one that stops answering and one that dies are one report each', async () => {
+  const { start, userData } = machine()
+  const read = (...names: string[]) => globSync(path.join(userData, ...names)).map((file) => readFileSync(file, 'utf8'))
+  const reports = () =>
+    read('exception-reports', 'desktop-*.json').map((text) => parseStoredException(JSON.parse(text))!)
+  const hasReports = (...causes: string[]) =>
+    vi.waitFor(() => {
+      const found = reports().map(({ summary }) => summary)
+      expect(found).toHaveLength(causes.length)
+      for (const cause of causes) expect(found).toContainEqual(expect.stringContaining(cause))
+    }, patience)
+  const events = () =>
+    read('window-interaction', '*.log').flatMap((text) =>
+      [...text.matchAll(/"event":"(.*?)"/g)].map(([, name]) => name),
+    )
+
+  const desktop = await start()
+  await desktop.healthy()
+  await vi.waitFor(() => expect(events()).toContain('renderer-responded'), patience)
+  await desktop.run(({ page }) => void page()!.runScript('document.body.replaceChildren()'))
+  const blank = '可见窗口连续 5000ms 没有登录页或工作区'
+  await hasReports(blank)
+  expect(reports()[0]!.recentLogs!.join('\n')).toMatch(/主文档 loaded HTTP 200\n.*资源 client\.js loaded HTTP 200/)
+
+  await desktop.run(async ({ page }) => {
+    const loaded = new Promise((resolve) => page()!.once('loadFinished', resolve))
+    page()!.reload()
+    await loaded
+    void page()!.runScript(`setTimeout(() => {
+      const began = Date.now()
+      while (Date.now() < began + 17_000);
+    }, 1000)`)
+  })
+  const stuck = '可见窗口连续 5000ms 没有响应'
+  await hasReports(blank, stuck)
+  await vi.waitFor(() => expect(events()).toContain('renderer-probe-recovered'), patience)
+  expect(events()).toContain('renderer-probe-timeout')
+
+  await desktop.run(
+    ({ page }) =>
+      void page()!
+        .load('chrome://crash')
+        .catch(() => undefined),
+  )
+  await hasReports(blank, stuck, 'renderer process gone reason=crashed')
+  expect(await desktop.stop()).toBe(143)
+  expect(events().at(-1)).toBe('window-monitor-stopped')
+  await hasReports(blank, stuck, 'renderer process gone reason=crashed')
+})
