@@ -16,10 +16,14 @@ export interface Reply {
   refuse?: { status: number; message: string; headers?: Record<string, string> }
 }
 
+/** Titles are asked for whenever there is time, which no script can foresee. */
+const ASKS_FOR_TITLE = /^(Create a concise title|Name the conversation)/
+
 /** An endpoint of the chat-completions kind for tests: it answers what it was told to, in that order. */
 export async function scriptedEndpoint(...replies: Reply[]) {
   const requests: { body: any; authorization: string | undefined }[] = []
   const looks: { url: string; authorization: string | undefined }[] = []
+  const titles: string[] = []
   let offered: string[] | undefined
   let choose: ((body: any) => Reply) | undefined
   const server = createServer(async (request, response) => {
@@ -33,8 +37,13 @@ export async function scriptedEndpoint(...replies: Reply[]) {
     let text = ''
     for await (const chunk of request) text += chunk
     const body = JSON.parse(text)
-    requests.push({ body, authorization: request.headers.authorization })
-    const reply = replies.shift() ?? choose?.(body) ?? { refuse: { status: 400, message: 'the script is over' } }
+    const next = (): Reply | undefined => {
+      if (ASKS_FOR_TITLE.test(body.messages[0].content))
+        return titles.length ? { text: titles.splice(0, 1) } : undefined
+      requests.push({ body, authorization: request.headers.authorization })
+      return replies.shift() ?? choose?.(body)
+    }
+    const reply = next() ?? { refuse: { status: 400, message: 'the script is over' } }
     if (reply.refuse) {
       response.writeHead(reply.refuse.status, { 'content-type': 'application/json', ...reply.refuse.headers })
       response.end(JSON.stringify({ error: { message: reply.refuse.message } }))
@@ -65,6 +74,8 @@ export async function scriptedEndpoint(...replies: Reply[]) {
   return {
     baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     requests,
+    /** The names of the next conversations; without one they keep their first words. */
+    titles,
     /** What else than an answer was asked for. */
     looks,
     /** Lists these models; without it there is no list. */

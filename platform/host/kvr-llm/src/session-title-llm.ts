@@ -50,11 +50,13 @@ export async function executeSessionTitleLlm(
   const known = await llm.resolveModel(model)
   const limit = AbortSignal.timeout(config.timeoutMs)
   logger.debug(`${provider} asks ${model.model} for a title of the messages ${messageSeqs.join(', ')}`)
+  // The end of a long message says little more of what it is about.
+  const beginning = new TextDecoder().decode(Buffer.from(input).subarray(0, config.maxInputBytes), { stream: true })
   const answer = new Answer()
   const chunks = llm.stream({
     model,
     system,
-    messages: [createUserMessage({ content: [{ type: 'text', text: input }], source: { kind: provider } })],
+    messages: [createUserMessage({ content: [{ type: 'text', text: beginning }], source: { kind: provider } })],
     tools: [],
     signal: AbortSignal.any([signal, limit]),
     purpose: 'session-title',

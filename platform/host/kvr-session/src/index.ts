@@ -18,7 +18,13 @@ export { SessionId } from './session-id.ts'
 export type { SessionProjection, SessionProjections } from './session-projections.ts'
 export type { SessionSearch } from './session-query.ts'
 export { type SessionQuery, SessionQueryError } from './session-query.ts'
-export type { SessionTitle } from './session-title.ts'
+export type {
+  GeneratedSessionTitle,
+  SessionTitle,
+  SessionTitleProvider,
+  SessionTitleRequest,
+} from './session-title.ts'
+export { normalizeSessionTitle } from './session-title.ts'
 export type { NewSession, Session, Sessions } from './sessions.ts'
 export { readSessionEvent, readSessionHeader } from './stored-shapes.ts'
 
