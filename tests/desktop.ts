@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -9,6 +10,8 @@ import executable from 'desktop-webview/executable'
 import { onTestFinished, vi } from 'vitest'
 
 const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
+
+const probe = pathToFileURL(path.join(root, 'tests', 'window-probe.mjs')).href
 
 interface Inside {
   ctx: Context
@@ -23,7 +26,6 @@ export function machine(environment: NodeJS.ProcessEnv = {}) {
   const userData = path.join(home, 'config', 'Velquarin-dev')
   const hostHome = path.join(userData, 'kvr-home')
   mkdirSync(hostHome, { recursive: true })
-  const probe = pathToFileURL(path.join(root, 'tests', 'window-probe.mjs')).href
   writeFileSync(path.join(hostHome, 'ravlin.patch.yml'), JSON.stringify([{ insert: [{ id: 'probe', name: probe }] }]))
   const env = { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, 'config'), KVR_HOME: '', ...environment }
   return {
@@ -34,13 +36,23 @@ export function machine(environment: NodeJS.ProcessEnv = {}) {
   }
 }
 
+export const hasScreen = existsSync('/usr/bin/Xvfb')
+
+/** A screen that nobody has to look at, by the name that programs know it by. */
+export async function startScreen(): Promise<string> {
+  const screen = spawn('Xvfb', ['-displayfd', '1'], { stdio: ['ignore', 'pipe', 'ignore'] })
+  onTestFinished(() => void screen.kill())
+  const [number] = await once(screen.stdout, 'data')
+  return `:${String(number).trim()}`
+}
+
 export type Desktop = Awaited<ReturnType<typeof startDesktop>>
 
 /** How long a window or a package manager may take on a busy machine. */
 export const patience = { timeout: 20_000, interval: 50 }
 
 async function startDesktop(env: NodeJS.ProcessEnv, program: string) {
-  const child = spawn(executable, [path.resolve(root, 'lib', program)], {
+  const child = spawn(executable, ['--import', probe, path.resolve(root, 'lib', program)], {
     env,
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
@@ -85,7 +97,7 @@ async function startDesktop(env: NodeJS.ProcessEnv, program: string) {
         if (!output.includes(text)) throw new Error(output)
       }, patience)
     },
-    /** Runs a function inside the host; it sees nothing but its arguments. */
+    /** Runs a function inside the main process; it sees nothing but its arguments. */
     async run<Args extends unknown[], Value>(
       work: (inside: Inside, ...args: Args) => Value,
       ...args: Args

@@ -1,7 +1,8 @@
 import { globSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
-import { machine } from './desktop.ts'
+import { expect, test, vi } from 'vitest'
+import { writeFiles } from '../src/common/test-folder.ts'
+import { type Desktop, hasScreen, machine, patience, startScreen } from './desktop.ts'
 
 test('the settings page brings the profile back as it last started well, without loss of what came later', async () => {
   const { start, hostHome, userData } = machine()
@@ -44,4 +45,59 @@ test('a restore that died with the application is finished by the next start', a
   const next = await start()
   await next.healthy()
   expect(readFileSync(manifest, 'utf8')).toBe(before)
+})
+
+/** Activates a control of the recovery window, as soon as it is there. */
+async function press(desktop: Desktop, control: string) {
+  await vi.waitFor(async () => {
+    const label = await desktop.run(async ({ windows }, control) => {
+      const recovery = windows().find(({ title, visible }) => visible && title === 'Velquarin Recovery')
+      const press = `{ const link = document.querySelector('${control}'); link?.click(); link?.innerText }`
+      return await recovery?.page.runScript<string>(press)
+    }, control)
+    expect(label).toBeTruthy()
+  }, patience)
+}
+
+test.skipIf(!hasScreen).each([
+  { way: 'switched off', steps: ['li [href*=preview-disable]', '[href*=confirm-disable]'] },
+  { way: 'taken back with all that came since the last good start', steps: ['[href*=last-known-good]'] },
+])('a plugin that breaks every start is $way in the recovery window', async ({ steps }) => {
+  const { start, hostHome } = machine()
+  const first = await start()
+  await first.healthy()
+  await first.stop()
+  const profile = path.join(hostHome, 'profiles', 'desktop')
+  const manifest = JSON.parse(readFileSync(path.join(profile, 'package.json'), 'utf8'))
+  manifest.kvr.profile.bundles.push('broken')
+  const broken = {
+    'package.json': { name: 'broken', type: 'module', exports: './index.js', kvr: { bundle: { patch: 'rows.yml' } } },
+    'index.js': `export function apply() { throw new Error('broken as ever') }`,
+    'rows.yml': '- insert: [{ id: broken, name: broken }]',
+  }
+  writeFiles(profile, { 'package.json': manifest })
+  writeFiles(path.join(profile, 'node_modules', 'broken'), broken)
+
+  const failing = await start({ DISPLAY: await startScreen() })
+  for (const step of steps) await press(failing, step)
+  // It stands out once something was changed.
+  await press(failing, '[href$=restart][data-variant=default]')
+  expect(await failing.exited).toBe(0)
+  await failing.ended
+  expect(failing.output()).toContain('broken as ever')
+  expect(failing.output()).toContain('started anew')
+  expect(failing.output().match(/startup composition .*"broken"/g)).toHaveLength(1)
+})
+
+test('a host that hangs is left behind: the next start asks what follows', async () => {
+  const desktop = await machine().start()
+  await desktop.healthy()
+  await desktop.run(({ ctx }) => {
+    ctx.effect(() => () => new Promise<void>(() => undefined))
+    setTimeout(() => Promise.reject(new Error('stray')))
+  })
+  expect(await desktop.exited).toBe(0)
+  await desktop.ended
+  expect(desktop.output()).toMatch(/could not start\n[\s\S]*stray/)
+  expect(desktop.output()).not.toContain('started anew')
 })

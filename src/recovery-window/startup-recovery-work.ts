@@ -236,8 +236,11 @@ export class StartupRecoveryWork {
     if (isSaved === false) return this.tell('error', copy.diagnostics, copy.diagnosticsRequired)
     state.confirmation = undefined
     const result = await controller.executeInstallAction(previewId)
-    if (result.action === 'rollback') this.tellOfFiles(result.packageName, copy.rollbackSuccess, result.filesSetAside)
-    else this.tell('success', result.packageName, copy.retrySuccess)
+    if (result.action === 'rollback') {
+      const { filesSetAside, packageName } = result
+      const tone = filesSetAside.length ? 'warning' : 'success'
+      this.tell(tone, packageName, this.withFiles(copy.rollbackSuccess, filesSetAside))
+    } else this.tell('success', result.packageName, copy.retrySuccess)
     state.restartReady = true
   }
 
@@ -268,7 +271,7 @@ export class StartupRecoveryWork {
     const restore = available(this.options.rollbackLastKnownGood, 'Last-known-good Profile recovery is')
     this.profileActionUsed = true
     const { title, body } = this.copy.restored
-    this.tellOfFiles(title, body, await restore(token))
+    this.tell('success', title, this.withFiles(body, await restore(token)))
     this.state.restartReady = true
   }
 
@@ -295,9 +298,8 @@ export class StartupRecoveryWork {
     }
   }
 
-  private tellOfFiles(title: string, body: string, filesSetAside: readonly string[]): void {
-    if (filesSetAside.length) this.tell('warning', title, [body, this.copy.filesSetAside, ...filesSetAside].join('\n'))
-    else this.tell('success', title, body)
+  private withFiles(text: string, filesSetAside: readonly string[]): string {
+    return filesSetAside.length ? [text, this.copy.filesSetAside, ...filesSetAside].join('\n') : text
   }
 
   private tell(tone: DesktopStartupRecoveryNotice['tone'], title: string, body: string): void {
