@@ -64,7 +64,7 @@ test('a typed message is answered, and the conversation is there again after a r
   await vi.waitFor(async () => expect(await texts(second)).toContain('What is the answer?'), patience)
   await second.run(({ page }) =>
     page()!.runScript(
-      `[...document.querySelectorAll('a, button')].find((row) => row.innerText.includes('What is the answer?')).click()`,
+      `[...document.querySelectorAll('[role=treeitem]')].find((row) => row.innerText.includes('What is the answer?')).click()`,
     ),
   )
   await vi.waitFor(async () => expect(await texts(second)).toContain('The answer is 42.'), patience)

@@ -4,6 +4,7 @@ import { parseDesktopClientEnvironment } from './environment-contract.ts'
 import { applyAdvancedShell, applyDesktopShell } from './frame/desktop-shell.tsx'
 import { applyPluginGraph } from './plugin-graph.ts'
 import { applyDesktopSettings } from './settings/desktop-settings.ts'
+import { applyDesktopWorkspace } from './sidebar/workspace-session-titles.tsx'
 import { installSiteEditorRecovery } from './site-editor-recovery.ts'
 
 export { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
@@ -55,4 +56,5 @@ export function apply(ctx: PageContext): void {
     'kvr-plugin-desktop: renderer boot health report',
   )
   applyDesktopShell(ctx, environment)
+  ctx.inject(['layout', 'remote.directoryPicker'], applyDesktopWorkspace)
 }

@@ -40,14 +40,7 @@ function launch(
 
 test('the desktop brings its own web server', () => {
   const { rows, enabled, mode, port, settingsDocument } = launch({})
-  expect(enabled).toEqual([
-    'settings',
-    'ui-workspace',
-    'ui-sidebar',
-    'ui-conversation',
-    'desktop-shell',
-    'desktop-webserver',
-  ])
+  expect(enabled).toEqual(['settings', 'ui-sidebar', 'ui-conversation', 'desktop-shell', 'desktop-webserver'])
   expect(rows['desktop-webserver']).toEqual({
     id: 'desktop-webserver',
     name: 'kvr-plugin-desktop/webserver',

@@ -1,0 +1,102 @@
+import type { PageContext } from '@kestrove-ai/kvr-client'
+import type {} from '@kestrove-ai/kvr-client-connection/client'
+import type {} from '@kestrove-ai/kvr-client-locale/client'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import { derive } from './derive.ts'
+import { dictionaries } from './dictionaries.ts'
+import { registerMenuIcons } from './menu-icons.tsx'
+import { registerSurfaces } from './register-surfaces.ts'
+import {
+  type Notify,
+  NS,
+  type SessionArchiveRequest,
+  type WorkspaceActionRequest,
+  type WorkspaceToastNotice,
+} from './requests.ts'
+import { createSessionActions } from './session-actions.ts'
+import { registerSessionMenus } from './session-menus.tsx'
+import { createWorkspaceShortcutControls } from './shortcut-controls.ts'
+import { installWorkspaceShortcuts } from './shortcuts.ts'
+import { registerToasts } from './toasts.tsx'
+import { UiWorkspaceService } from './ui-workspace-service.ts'
+import { viewStore } from './view-store.ts'
+import { registerWorkspaceMenu } from './workspace-menu.ts'
+
+export type { SessionArchiveRequest, WorkspaceActionRequest, WorkspaceToastNotice } from './requests.ts'
+export { NS }
+
+export const inject = [
+  'contextMenus',
+  'slots',
+  'sessions',
+  'workspaces',
+  'locale',
+  'remote',
+  'remote.directoryPicker',
+  'layout',
+  'shortcuts',
+  'remoteAccess',
+]
+
+/** Puts the conversations into the page's sidebar, and offers to everybody what opens and starts them. */
+export function apply(ctx: PageContext): void {
+  const { slots, sessions, workspaces } = ctx
+  const view = viewStore.create()
+  const toast = createSnapshotStore<WorkspaceToastNotice | null>(null)
+  let seq = 0
+  const notify: Notify = (notice) => {
+    seq += 1
+    toast.set({ ...notice, seq })
+  }
+  const uiWorkspace = new UiWorkspaceService(ctx, {
+    directoryPicker: ctx.remote.directoryPicker,
+    workspaces,
+    sessions,
+    view: view.actions,
+    notify,
+  })
+  const access = (id: string, action?: string) =>
+    action === undefined ? undefined : ctx.remoteAccess.source('workspace', id, action)
+  ctx.effect(() => slots.provideRoot('workspaces', workspaces.list), 'ui-workspace: workspaces hook')
+  ctx.effect(() => slots.provideRoot('workspaceAccess', access), 'ui-workspace: workspace access hook')
+  ctx.effect(() => ctx.locale.register(NS, dictionaries), 'ui-workspace: dictionaries')
+
+  const controls = createWorkspaceShortcutControls()
+  const pinned = derive(workspaces.list, ({ pinnedSessionIds }) => new Set(pinnedSessionIds))
+  const archived = derive(workspaces.list, ({ archivedSessionIds }) => new Set(archivedSessionIds))
+  const archiveRequest = createSnapshotStore<SessionArchiveRequest | null>(null)
+  const actionRequest = createSnapshotStore<WorkspaceActionRequest | null>(null)
+  const actions = createSessionActions(ctx, { uiWorkspace, controls, archived, archiveRequest, notify })
+
+  const followUp = (sessionId: string, notice?: { message: string; tone: string }) => {
+    if (archived.getSnapshot().has(sessionId)) notify({ kind: 'archived', sessionId, ...notice })
+  }
+  ctx.on('workspace/archive-followup-failed', (sessionId: string, message: string) =>
+    followUp(sessionId, { message, tone: 'warning' }),
+  )
+  ctx.on('workspace/archive-followup-settled', (sessionId: string) => followUp(sessionId))
+
+  installWorkspaceShortcuts(ctx, uiWorkspace, controls, actions.archiveSession, (reason) =>
+    notify({ kind: 'shortcutForkFailed', reason }),
+  )
+  registerToasts(ctx, view, {
+    undoArchive: actions.unarchiveSession,
+    showArchived: () => view.actions.setArchivedFilter('show'),
+    openForkSource: actions.openForkSource,
+  })
+  registerMenuIcons(ctx)
+  registerWorkspaceMenu(ctx, actionRequest.set)
+  registerSurfaces(ctx, {
+    uiWorkspace,
+    view,
+    controls,
+    actions,
+    pinned,
+    archived,
+    archiveRequest,
+    actionRequest,
+    toast,
+    notify,
+  })
+  registerSessionMenus(ctx, actions)
+}
