@@ -4,16 +4,17 @@ import { clsx } from 'clsx'
 import FolderPlus from 'lucide-react/icons/folder-plus'
 import { useRef } from 'react'
 import { useDesktopCreateProjectAvailable } from './desktop-create-project.ts'
+import type { ActiveOrders } from './session-orders.ts'
 import { browserStyles as styles } from './style-modules.ts'
 import type { BrowserProps } from './surfaces.ts'
 import { ViewOptionsMenu } from './ViewOptionsMenu.tsx'
-import type { SessionOrders, WorkspaceView } from './view-store.ts'
+import type { WorkspaceView } from './view-store.ts'
 import { WorkspacePickFlow } from './WorkspacePicker.tsx'
 
 type HeaderActionsProps = BrowserProps & {
   view: Pick<WorkspaceView, 'groupBy' | 'orderBy' | 'archivedFilter'>
   /** What the lists show, which becomes the user's own order when he asks for one. */
-  orders: SessionOrders
+  orders: ActiveOrders
   isHidden: boolean
   addShortcut?: ShortcutRow
 }
@@ -31,7 +32,7 @@ export function HeaderActions(props: HeaderActionsProps) {
         <ViewOptionsMenu
           view={props.view}
           onGroupBy={actions.setGroupBy}
-          onOrderBy={(orderBy) => actions.setOrderBy(orderBy, orders)}
+          onOrderBy={(orderBy) => actions.setOrderBy(orderBy, orders.all())}
           onArchivedFilter={actions.setArchivedFilter}
           t={t}
         />

@@ -10,6 +10,7 @@ import { ROW_GAP, ROW_HEIGHT, SECTION_GAP } from './row-sizes.ts'
 import { SessionNodeItem } from './SessionRow.tsx'
 import { SeenItems, useSeenPart } from './seen-items.tsx'
 import { deriveGroups, owningGroupKey, UNGROUPED_KEY, type WorkspaceListItem } from './session-model.ts'
+import type { ActiveOrders } from './session-orders.ts'
 import { browserStyles as styles } from './style-modules.ts'
 import { focusedRow, moveInTree } from './tree-keys.ts'
 import { raiseWatermarks, SESSION_WATERMARK_BASE, type Watermarks } from './watermarks.ts'
@@ -26,9 +27,8 @@ import {
 } from './workspace-branches.ts'
 
 interface SessionTreeProps extends ListProps {
-  /** Their conversations in the order in which they are shown. */
   workspaces: readonly WorkspaceListItem[]
-  ungroupedOrder: readonly string[]
+  orders: ActiveOrders
   /** Workspaces stand below the one whose folder holds theirs. */
   isNested: boolean
   expansion: Readonly<Record<string, boolean>>
@@ -43,9 +43,13 @@ const INDENT = 12
 
 /** The conversations of each workspace, and at the end those of none. */
 export function SessionTree(props: SessionTreeProps) {
-  const { sessions, statuses, rowState, workspaces, ungroupedOrder, isNested, isReady, expansion, setExpanded, t } =
-    props
+  const { sessions, statuses, rowState, orders, isNested, isReady, expansion, setExpanded, t } = props
   const { currentId, revealId } = props
+  const workspaces = useMemo(
+    () => props.workspaces.map((item) => ({ ...item, sessionIds: orders.of(item.workspaceId) })),
+    [props.workspaces, orders],
+  )
+  const ungroupedOrder = orders.of(UNGROUPED_KEY)
   const keyOf = (id: string | undefined) => (id === undefined || !isReady ? undefined : owningGroupKey(workspaces, id))
   const [currentKey, revealKey] = [keyOf(currentId), keyOf(revealId)]
   const parents = useMemo(() => (isNested ? parentWorkspaces(workspaces) : NO_PARENTS), [isNested, workspaces])
@@ -102,8 +106,7 @@ export function SessionTree(props: SessionTreeProps) {
   const sessionDrag = useSessionDrag((dragged, target) => {
     const key = dragged.accountKey
     const rows = findBranch(branches, key)?.shown
-    const order = key === UNGROUPED_KEY ? ungroupedOrder : workspaces.find((one) => one.workspaceId === key)?.sessionIds
-    const next = rows && order && sessionDragOrder(order, rows, dragged, target)
+    const next = rows && sessionDragOrder(orders.of(key), rows, dragged, target)
     if (next) props.onReorder(key, next)
   })
   const workspaceDrag = useWorkspaceDrag(workspaces, parents, props.insertWorkspaceBefore)

@@ -7,7 +7,7 @@ import type { ListProps } from './list-props.ts'
 import { SearchBox, SearchButton, useSearchBox } from './SearchBox.tsx'
 import { SearchResults } from './SearchResults.tsx'
 import { SessionTree } from './SessionTree.tsx'
-import { FLAT_SESSION_ORDER_KEY, mainSessionId, UNGROUPED_KEY } from './session-model.ts'
+import { FLAT_SESSION_ORDER_KEY, mainSessionId } from './session-model.ts'
 import { useSessionOrders } from './session-orders.ts'
 import { browserStyles as styles } from './style-modules.ts'
 import type { BrowserProps } from './surfaces.ts'
@@ -29,13 +29,8 @@ export function WorkspaceBrowser(props: BrowserProps) {
   )
   const orders = useSessionOrders(sessions, workspaceList, rowState, view, actions)
   const workspaces = useMemo(
-    () =>
-      items.map((item) => ({
-        ...item,
-        title: workspaceDisplayTitle(item.title, t('workspace.defaultName')),
-        sessionIds: orders[item.workspaceId] ?? item.sessionIds,
-      })),
-    [items, orders, t],
+    () => items.map((item) => ({ ...item, title: workspaceDisplayTitle(item.title, t('workspace.defaultName')) })),
+    [items, t],
   )
   const home = props.useHostInfo(({ home }) => home)
   const shortcuts = props.useShortcuts()
@@ -82,7 +77,7 @@ export function WorkspaceBrowser(props: BrowserProps) {
     onRevealed: useCallback(() => setRevealId((now) => (now === revealId ? undefined : now)), [revealId]),
     onOpen: open,
     onRenameRequest: props.requestSessionRename,
-    onReorder: (key, order) => actions.setSessionOrder(key, order, orders),
+    onReorder: (key, order) => actions.setSessionOrder(key, order, orders.all()),
     onLeaveArchivedOnly: () => actions.setArchivedFilter('default'),
   }
   const body = search.query ? (
@@ -98,12 +93,12 @@ export function WorkspaceBrowser(props: BrowserProps) {
       onUnarchive={unarchive}
     />
   ) : groupBy === 'flat' ? (
-    <FlatList {...list} order={orders[FLAT_SESSION_ORDER_KEY] ?? []} />
+    <FlatList {...list} order={orders.of(FLAT_SESSION_ORDER_KEY)} />
   ) : (
     <SessionTree
       {...list}
       workspaces={workspaces}
-      ungroupedOrder={orders[UNGROUPED_KEY] ?? []}
+      orders={orders}
       isNested={groupBy === 'workspace-tree'}
       expansion={view.groupExpansion}
       setExpanded={actions.setGroupExpanded}
