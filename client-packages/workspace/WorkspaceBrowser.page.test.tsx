@@ -1,0 +1,174 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openBrowser } from './test-browser.tsx'
+import { listOf, SHOWN, session, workspace } from './test-lists.ts'
+import { sanitizeSearchQuery } from './use-session-search.ts'
+
+const row = (name: string | RegExp) => page.getByRole('treeitem', { name })
+/** What each row says first, from top to bottom. */
+const rows = () =>
+  [...document.querySelectorAll('[data-row-key]')].map((one) =>
+    one.getAttribute('data-row-key')?.replace('session:', ''),
+  )
+const numbered = (count: number, rest: (index: number) => object = () => ({})) =>
+  Array.from({ length: count }, (_, index) =>
+    session(`s${index + 1}`, { title: `Talk ${index + 1}`, updatedAt: count - index, ...rest(index + 1) }),
+  )
+const ids = (sessions: { id: string }[]) => sessions.map(({ id }) => id)
+
+test('a group shows what is new and what goes on, the rest in steps, and less again', async () => {
+  const sessions = numbered(20, (index) => (index === 8 ? { running: true } : index === 60 ? SHOWN : {}))
+  const { open, sessions: list } = openBrowser(listOf(...sessions), [workspace('w', ids(sessions)), workspace('x')])
+  expect(rows()).toEqual(['workspace:w', 'workspace:x'])
+  await row('Room w').click()
+  expect(rows()).toEqual(['workspace:w', ...ids(sessions).slice(0, 8), 'overflow:w', 'workspace:x'])
+
+  const { byId, ...rest } = list.getSnapshot()
+  list.set({ ...rest, byId: { ...byId, s8: { ...byId.s8!, running: false } } })
+  await page.getByRole('button', { name: 'Show 12 more sessions' }).click()
+  await page.getByRole('button', { name: 'Show 7 more sessions' }).click()
+  await page.getByRole('button', { name: 'Show 2 more sessions' }).click()
+  expect(rows()).toHaveLength(23)
+  await page.getByRole('button', { name: 'Show less' }).click()
+  await expect.element(page.getByRole('button', { name: 'Show 15 more sessions' })).toBeVisible()
+
+  await row('Talk 3').click()
+  expect(open).toHaveBeenCalledWith('s3')
+})
+
+test('workspaces stand below the folder around theirs, and the conversation that is open shows by itself', async () => {
+  const sessions = numbered(3, (index) => (index === 3 ? SHOWN : {}))
+  const { view } = openBrowser(
+    listOf(...sessions),
+    [workspace('inner', ['s3'], { path: '/a/b/c' }), workspace('outer', ['s1'], { path: '/a' }), workspace('else')],
+    { view: { groupBy: 'workspace-tree' } },
+  )
+  await expect.poll(rows).toEqual(['workspace:outer', 'workspace:inner', 's3', 's1', 'workspace:else', 'workspace:'])
+  expect(view.getSnapshot().groupExpansion).toEqual({ inner: true })
+
+  // The keys of a tree: outer is closed, and opened again with what it held.
+  row('Room outer').element().focus()
+  await userEvent.keyboard('{ArrowLeft}')
+  expect(rows()).toEqual(['workspace:outer', 'workspace:else', 'workspace:'])
+  await userEvent.keyboard('{ArrowRight}{ArrowDown}{ArrowDown}')
+  expect(document.activeElement).toBe(row('Talk 3').element())
+})
+
+test('of 10,000 conversations those in sight are drawn, and the one that has the focus', async () => {
+  const sessions = numbered(10_000)
+  const { open } = openBrowser(listOf(...sessions), [workspace('w', ids(sessions))], { view: { groupBy: 'flat' } })
+  const area = document.querySelector('[data-sidebar-list-area]')!
+  expect(rows().length).toBeLessThan(60)
+  row(/^Talk 2 /)
+    .element()
+    .focus()
+  area.scrollTop = 34 * 5000
+  await expect.element(row('Talk 5001')).toBeInTheDocument()
+  expect(area.scrollHeight).toBeGreaterThan(34 * 10_000)
+  expect(rows().length).toBeLessThan(70)
+  await userEvent.keyboard('{Enter}')
+  expect(open).toHaveBeenCalledWith('s2')
+})
+
+test('a search finds titles at once and texts after a moment; what is opened from it comes in sight', async () => {
+  const sessions = numbered(300)
+  const { open, searchSessions, notifyArchivedNotOpenable, setWide, expandSidebar, controls } = openBrowser(
+    listOf(...sessions),
+    [workspace('w', ids(sessions))],
+    { archivedSessionIds: ['s7'], view: { archivedFilter: 'show' } },
+  )
+  const field = page.getByRole('textbox', { name: 'Search session names' })
+  searchSessions.mockImplementation(async (query) => ({
+    items: query === 'Talk 29' ? [{ sessionId: 's7', snippet: 'about talk 29' }] : [],
+    hasMore: false,
+  }))
+  await page.getByRole('button', { name: 'Search sessions' }).click()
+  await userEvent.keyboard('Talk 29')
+  const found = () => page.getByRole('tree', { name: 'Search results' }).getByRole('treeitem').elements()
+  expect(found()).toHaveLength(11)
+  await expect.element(page.getByText('about talk 29')).toBeVisible()
+  expect(searchSessions.mock.calls.map(([query]) => query)).toEqual(['Talk 29'])
+
+  await page.getByText('about talk 29').click()
+  expect(notifyArchivedNotOpenable).toHaveBeenCalledOnce()
+  expect(open).not.toHaveBeenCalled()
+  await row('Talk 295').click()
+  expect(open).toHaveBeenCalledWith('s295')
+  await expect.element(row('Talk 295')).toBeInViewport()
+  await expect.element(field).toHaveValue('')
+
+  // From the rail the sidebar unfolds first.
+  setWide(false)
+  await page.getByRole('button', { name: 'Search sessions' }).click()
+  expect(expandSidebar).toHaveBeenCalled()
+  setWide(true)
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('x{Escape}')
+  await expect.element(field).toHaveValue('')
+  await expect.element(page.getByRole('button', { name: 'View options' })).toBeVisible()
+  expect(controls.state.getSnapshot().searchRequest).toBe(2)
+})
+
+test.each([
+  ['a\0b', 'ab'],
+  ['x'.repeat(600), 'x'.repeat(500)],
+  [`${'x'.repeat(499)}😀`, 'x'.repeat(499)],
+  [`${'x'.repeat(498)}😀y`, `${'x'.repeat(498)}😀`],
+])('what is typed is cut between characters', (typed, kept) => expect(sanitizeSearchQuery(typed)).toBe(kept))
+
+test('conversations are dragged among their like, and the order becomes the user’s', async () => {
+  const sessions = numbered(5)
+  const { view } = openBrowser(listOf(...sessions), [workspace('w', ids(sessions))], {
+    view: { groupExpansion: { w: true } },
+    pinnedSessionIds: ['s5'],
+  })
+  const shown = () => rows().slice(1)
+  expect(shown()).toEqual(['s5', 's1', 's2', 's3', 's4'])
+  const drop = (from: string, to: string, y: number) =>
+    userEvent.dragAndDrop(row(from), row(to), { targetPosition: { x: 60, y } })
+  await drop('Talk 1', 'Talk 3', 25)
+  expect(shown()).toEqual(['s5', 's2', 's3', 's1', 's4'])
+  expect(view.getSnapshot().orderBy).toBe('manual')
+  // Pinned ones stay among themselves.
+  await drop('Talk 4', 'Talk 5', 5)
+  expect(shown()).toEqual(['s5', 's2', 's3', 's1', 's4'])
+})
+
+test('workspaces are dragged among those of the same folder', async () => {
+  const { insertWorkspaceBefore } = openBrowser(
+    listOf(),
+    [
+      workspace('a'),
+      workspace('inner', [], { path: '/a/inner' }),
+      workspace('other', [], { path: '/a/other' }),
+      workspace('b'),
+    ],
+    { view: { groupBy: 'workspace-tree' } },
+  )
+  const drop = (from: string, to: string, y: number) =>
+    userEvent.dragAndDrop(row(`Room ${from}`), row(`Room ${to}`), { targetPosition: { x: 60, y } })
+  await drop('a', 'b', 25)
+  expect(insertWorkspaceBefore).toHaveBeenLastCalledWith('a', undefined)
+  await drop('other', 'inner', 5)
+  expect(insertWorkspaceBefore).toHaveBeenLastCalledWith('other', 'inner')
+  await drop('inner', 'b', 5)
+  // Over what belongs to another one, that one counts.
+  await drop('b', 'inner', 5)
+  expect(insertWorkspaceBefore).toHaveBeenLastCalledWith('b', 'a')
+  expect(insertWorkspaceBefore).toHaveBeenCalledTimes(3)
+})
+
+test('a conversation is renamed where both presses meet its title', async () => {
+  const { requestSessionRename } = openBrowser(listOf(session('s', { title: ' Plans ' })), [], {
+    view: { groupBy: 'flat' },
+  })
+  const title = page.getByText('Plans')
+  await title.dblClick()
+  expect(requestSessionRename).toHaveBeenCalledWith('s', 'Plans')
+  const press = (type: string, detail: number) =>
+    title.element().dispatchEvent(new MouseEvent(type, { bubbles: true, detail }))
+  press('mousedown', 1)
+  window.dispatchEvent(new Event('blur'))
+  press('dblclick', 2)
+  expect(requestSessionRename).toHaveBeenCalledOnce()
+})
