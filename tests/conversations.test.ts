@@ -162,3 +162,17 @@ test('an agent searches the web as soon as a search service is named, and is not
   expect(offered(1).sort()).toEqual(['web_fetch', 'web_search'])
   expect(endpoint.requests[2]!.body.messages.at(-1).content).toBe('About tea & milk\nhttps://tea.example/\nGreen.')
 })
+
+test('the model names a conversation after its first message, also where that is full of markup', async () => {
+  const { endpoint, start } = await withModel()
+  endpoint.answer(() => ({ text: ['Well'] }))
+  const desktop = await start()
+  await desktop.healthy()
+  const titles = async () => (await desktop.run(({ ctx }) => ctx.sessions.list())).map(({ title }) => title)
+  endpoint.titles.push('**Tea for two**')
+  await converse(desktop, 'Make tea')
+  await vi.waitFor(async () => expect(await titles()).toContain('Tea for two'), patience)
+  // Nobody names this one.
+  await converse(desktop, 'Look: <visual_annotations count="2">…</visual_annotations>')
+  await vi.waitFor(async () => expect(await titles()).toContain('网页修改 · 2 条批注：Look:'), patience)
+})
