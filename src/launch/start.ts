@@ -52,7 +52,7 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   const interactions = createInteractionLog(userData)
   const exitCoordinator = createDesktopExitCoordinator(
     {
-      prepareToQuit: () => runtime.prepareToQuit(),
+      prepareToQuit: (code, options) => runtime.prepareToQuit(code, options),
       relaunch,
       exit: (code) => void app.exit(code),
     },

@@ -11,6 +11,7 @@ import { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import type { WindowsVolumeQuery } from '../folders/windows-volume.ts'
 import type { PickedDirectory } from '../folders/workspace-admission.ts'
 import { DesktopWorkspaceAdmission } from '../folders/workspace-admission.ts'
+import { DesktopUpdateAdapter } from '../updates/update-adapter.ts'
 import { exportDiagnosticsForUser } from './diagnostics-export.ts'
 import type { DesktopAttentionOutcome, DesktopAttentionRequest } from './notification-window.ts'
 import { DesktopAttentionWindow } from './notification-window.ts'
@@ -63,6 +64,7 @@ export class DesktopRuntime {
   private readonly workspaces: DesktopWorkspaceAdmission
   /** The operator's own, laid over a part of the main window. */
   readonly browser = new DesktopBrowserManager(() => this.mainWindow)
+  readonly updates: DesktopUpdateAdapter
   private currentLocale: DesktopLocale = 'en'
   private shell: ScheduledShell | undefined
   private attentionWindow: DesktopAttentionWindow | undefined
@@ -88,6 +90,12 @@ export class DesktopRuntime {
       showMessageBox: (box) => this.trackDialog('workspace-volume-check', () => showMessageBox(box)),
       logError,
       volumeQuery: options.workspaceVolumeQuery,
+    })
+    this.updates = new DesktopUpdateAdapter({
+      quit: (code) => this.requestQuit(code),
+      isQuitting: () => this.quitting,
+      notify: (notice) => this.showNotification(notice),
+      logError,
     })
   }
 
@@ -276,11 +284,11 @@ export class DesktopRuntime {
     this.options.quit(code)
   }
 
-  /** From now on closing the window really closes it. True would mean that an updater owns the exit. */
-  prepareToQuit(): boolean {
+  /** From now on closing the window really closes it. True when the updater ends the process. */
+  async prepareToQuit(code: number, { relaunch = false }: { relaunch?: boolean } = {}): Promise<boolean> {
     this.quitting = true
     this.stopRendererBootMonitoring()
-    return false
+    return code === 0 && !relaunch && (await this.updates.installUpdateOnExit())
   }
 
   private get mainWindow(): Window | undefined {

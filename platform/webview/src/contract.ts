@@ -521,3 +521,26 @@ export interface Display {
 }
 
 export type ThemeSource = 'system' | 'light' | 'dark'
+
+// ---- newer releases of the application itself
+
+/** What the channel file of a feed says of the newest release. */
+export interface Update {
+  version: string
+  files: readonly UpdateFile[]
+}
+
+export interface UpdateFile {
+  /** From the feed's folder on. */
+  url: string
+  size: number
+  /** Of the file's bytes, in base64. */
+  sha512: string
+}
+
+export interface UpdateProgress {
+  percent: number
+  transferred: number
+  total: number
+  bytesPerSecond: number
+}

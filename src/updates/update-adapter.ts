@@ -1,0 +1,247 @@
+import { readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import path from 'node:path'
+import type { Notice, Update } from 'desktop-webview'
+import { app, downloadUpdate, installUpdate, readUpdateFeed } from 'desktop-webview'
+import { desktopMacDeveloperIdDistribution, desktopProductVersion } from '../common/product-version.ts'
+import type { DesktopGenericFeed, DesktopUpdateCheckResult } from './release-feed.ts'
+import { packagedDesktopGenericFeed } from './release-feed.ts'
+import type { DesktopUpdateProgress } from './updates-contract.ts'
+import { compareSemVerVersions, isStableVersion } from './versions.ts'
+import { verifyWindowsUpdateSignature } from './windows-signature.ts'
+import type { WindowsUpdateCandidate } from './windows-update.ts'
+import {
+  createWindowsUpdateCandidate,
+  DesktopUpdateArtifactError,
+  validateWindowsUpdateArtifact,
+} from './windows-update.ts'
+
+const webview = { downloadUpdate, installUpdate, readUpdateFeed }
+
+/** What a quit may wait for a feed that doesn't answer. */
+const EXIT_CHECK_TIMEOUT_MS = 3000
+
+export interface DesktopUpdateFailure {
+  code: 'feed' | 'validation' | 'check' | 'download' | 'install'
+}
+
+export interface DesktopUpdateAdapterOptions {
+  /** Ends the process in order. */
+  quit(code: number): void
+  isQuitting(): boolean
+  notify(notice: Notice): void
+  logError(text: string): void
+  platform?: NodeJS.Platform
+  isPackaged?: boolean
+  currentVersion?: string
+  readPackagedUpdateFeed?(): DesktopGenericFeed | undefined
+  readMacDeveloperIdDistribution?(): boolean
+  updater?: typeof webview
+  verifySignature?(installer: string, signal: AbortSignal): Promise<boolean>
+}
+
+/**
+ * The native half of updates: finds a newer release, fetches it, and installs it when the application ends. What has
+ * gone wrong is logged by its kind alone.
+ */
+export class DesktopUpdateAdapter {
+  readonly isPackaged: boolean
+  /** Whether this build updates itself. */
+  readonly automaticCheckEligible: boolean
+  readonly currentVersion: string
+
+  private readonly options: DesktopUpdateAdapterOptions
+  private readonly platform: NodeJS.Platform
+  private readonly updater: typeof webview
+  private readonly progressListeners = new Set<(progress: DesktopUpdateProgress) => void>()
+  /** Ends with the host generation that looks after the updates, and what it has begun ends too. */
+  private generation = new AbortController()
+  private found: { feed: DesktopGenericFeed; update: Update; candidate?: WindowsUpdateCandidate } | undefined
+  private ready: { version: string; download: string } | undefined
+  private restartRequested = false
+  private lastDownload: Promise<void> = Promise.resolve()
+
+  constructor(options: DesktopUpdateAdapterOptions) {
+    this.options = options
+    this.platform = options.platform ?? process.platform
+    this.updater = options.updater ?? webview
+    this.isPackaged = options.isPackaged ?? app.isPackaged
+    this.currentVersion = options.currentVersion ?? desktopProductVersion()
+    this.automaticCheckEligible = this.isPackaged && this.hasDistribution() && this.readFeed() !== undefined
+  }
+
+  get canDownload(): boolean {
+    return this.automaticCheckEligible
+  }
+
+  /** Forgets what the last one has found and fetched. */
+  beginGeneration(): void {
+    this.generation.abort()
+    this.generation = new AbortController()
+    this.found = undefined
+    this.ready = undefined
+    this.restartRequested = false
+  }
+
+  /** Null when that could not be told. */
+  async checkForUpdate(cancelled: AbortSignal): Promise<DesktopUpdateCheckResult | null> {
+    if (!this.automaticCheckEligible) return null
+    const signal = AbortSignal.any([cancelled, this.generation.signal])
+    const failed = (code: DesktopUpdateFailure['code']) => {
+      if (!signal.aborted) this.recordFailure({ code })
+      return null
+    }
+    const feed = this.readFeed()
+    if (!feed) return failed('feed')
+    let update: Update
+    try {
+      update = await this.updater.readUpdateFeed(feed.url, signal)
+      signal.throwIfAborted()
+    } catch {
+      return failed('check')
+    }
+    const { currentVersion, ready } = this
+    const { version: latestVersion } = update
+    const order = isStableVersion(latestVersion) ? compareSemVerVersions(latestVersion, currentVersion) : null
+    if (order === null) return failed('validation')
+    if (order <= 0) {
+      this.found = undefined
+      return { status: 'up-to-date', currentVersion, latestVersion }
+    }
+    const candidate = this.platform === 'win32' ? createWindowsUpdateCandidate(update) : undefined
+    if (this.platform === 'win32' && !candidate) return failed('validation')
+    this.found = { feed, update, candidate }
+    if (ready && compareSemVerVersions(latestVersion, ready.version)! > 0) this.ready = undefined
+    return { status: 'update-available', currentVersion, latestVersion }
+  }
+
+  /** Settles when the release that the last check has found may be installed. One at a time. */
+  downloadUpdate(version: string, cancelled: AbortSignal): Promise<void> {
+    const signal = AbortSignal.any([cancelled, this.generation.signal])
+    // One that was cancelled may still hold the file.
+    const download = this.lastDownload.then(() => this.download(version, signal))
+    this.lastDownload = download.catch(() => undefined)
+    return download
+  }
+
+  onDownloadProgress(listener: (progress: DesktopUpdateProgress) => void): () => void {
+    this.progressListeners.add(listener)
+    return () => void this.progressListeners.delete(listener)
+  }
+
+  requestInstallAndRestart(): void {
+    if (this.restartRequested) return
+    if (this.options.isQuitting() || !this.ready) throw new Error('No update is ready to install.')
+    this.restartRequested = true
+    try {
+      this.options.quit(0)
+    } catch (error) {
+      this.restartRequested = false
+      throw error
+    }
+  }
+
+  /** For the end of the process. True when the updater ends it. */
+  async installUpdateOnExit(): Promise<boolean> {
+    const { ready, restartRequested } = this
+    if (!ready) return false
+    if (!restartRequested) {
+      // It may have been withdrawn since.
+      const latest = await this.checkForUpdate(AbortSignal.timeout(EXIT_CHECK_TIMEOUT_MS))
+      if (latest?.latestVersion !== ready.version) return false
+    }
+    try {
+      this.updater.installUpdate(ready.download, { relaunch: restartRequested })
+      this.ready = undefined
+      return this.platform === 'darwin'
+    } catch {
+      this.recordFailure({ code: 'install' })
+      return false
+    }
+  }
+
+  notify(notice: Notice): void {
+    this.options.notify(notice)
+  }
+
+  recordFailure({ code }: DesktopUpdateFailure): void {
+    this.options.logError(`kvr-plugin-desktop: automatic update ${code} failed`)
+  }
+
+  private async download(version: string, signal: AbortSignal): Promise<void> {
+    signal.throwIfAborted()
+    const { found } = this
+    try {
+      if (found?.update.version !== version) throw new DesktopUpdateArtifactError()
+      const { feed, update, candidate } = found
+      const onProgress = (progress: DesktopUpdateProgress) => this.tellProgress(progress)
+      const download = await this.updater.downloadUpdate(feed.url, update, { signal, onProgress })
+      if (candidate) await this.validate(download, candidate, signal)
+      signal.throwIfAborted()
+      this.ready = { version, download }
+    } catch (error) {
+      const code = error instanceof DesktopUpdateArtifactError ? 'validation' : 'download'
+      if (!signal.aborted) this.recordFailure({ code })
+      throw error
+    }
+  }
+
+  private async validate(installer: string, candidate: WindowsUpdateCandidate, signal: AbortSignal): Promise<void> {
+    const { verifySignature = verifyWindowsUpdateSignature } = this.options
+    try {
+      await validateWindowsUpdateArtifact(installer, candidate, signal)
+      const isSigned = await verifySignature(installer, signal)
+      signal.throwIfAborted()
+      if (!isSigned) throw new DesktopUpdateArtifactError()
+    } catch (error) {
+      if (error instanceof DesktopUpdateArtifactError) await discardInvalidCachedUpdate(installer)
+      throw error
+    }
+  }
+
+  private tellProgress(sample: DesktopUpdateProgress): void {
+    const progress = sanitizeDesktopUpdateProgress(sample)
+    for (const listener of this.progressListeners) listener(progress)
+  }
+
+  private hasDistribution(): boolean {
+    const { readMacDeveloperIdDistribution = desktopMacDeveloperIdDistribution } = this.options
+    return (
+      this.platform === 'win32' || (this.platform === 'darwin' && orNothing(readMacDeveloperIdDistribution) === true)
+    )
+  }
+
+  private readFeed(): DesktopGenericFeed | undefined {
+    return orNothing(this.options.readPackagedUpdateFeed ?? packagedUpdateFeed)
+  }
+}
+
+/** Where this build finds newer ones. Packing has written it down. */
+export function packagedUpdateFeed(): DesktopGenericFeed | undefined {
+  return packagedDesktopGenericFeed(readFileSync(path.join(app.resourcesPath, 'app-update.yml'), 'utf8'))
+}
+
+function orNothing<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}
+
+/** Else the updater would take it for a release that it needn't fetch again. */
+async function discardInvalidCachedUpdate(installer: string): Promise<void> {
+  const note = path.join(path.dirname(installer), 'update-info.json')
+  await Promise.allSettled([installer, note].map((file) => rm(file, { force: true })))
+}
+
+/** At the first moment there is no speed yet, and without a length no share. */
+function sanitizeDesktopUpdateProgress(sample: DesktopUpdateProgress): DesktopUpdateProgress {
+  const sane = (value: number) => (Number.isFinite(value) && value >= 0 ? value : 0)
+  return {
+    percent: sane(sample.percent),
+    transferred: sane(sample.transferred),
+    total: sane(sample.total),
+    bytesPerSecond: sane(sample.bytesPerSecond),
+  }
+}

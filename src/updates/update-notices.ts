@@ -1,0 +1,28 @@
+import type { Notice } from 'desktop-webview'
+import type { DesktopLocale } from '../common/native-texts.ts'
+
+export const UPDATE_NOTICES: Record<
+  DesktopLocale,
+  { available(version: string): Notice; pluginUpdated(packageName: string, version: string): Notice }
+> = {
+  en: {
+    available: (version) => ({
+      title: 'New Version Available',
+      body: `Velquarin ${version} is available. Install the update to use the latest version.`,
+    }),
+    pluginUpdated: (packageName, version) => ({
+      title: 'Plugin Updated',
+      body: `${packageName} updated to ${version}. Restart the app to complete the update.`,
+    }),
+  },
+  zh: {
+    available: (version) => ({
+      title: '发现新版本',
+      body: `Velquarin ${version} 已发布，请安装并更新至最新版本。`,
+    }),
+    pluginUpdated: (packageName, version) => ({
+      title: '插件更新完成',
+      body: `${packageName} 已更新至 ${version}，请重启客户端以完成更新。`,
+    }),
+  },
+}
