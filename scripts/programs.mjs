@@ -7,6 +7,7 @@ export const programs = {
   'profile-pnpm-preload': './src/packages/profile-pnpm-preload.ts',
   'site-node-preload': './src/sites/site-node-preload.ts',
   'subprocess-runner': './src/system/subprocess-runner.ts',
+  'windows-acl-runner': './src/system/windows-acl-runner.ts',
 }
 
 /** Scripts that run inside a page, beside its own. */

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import type {} from '@kestrove-ai/kvr-jobs'
+import type { PwshSpec } from '@kestrove-ai/kvr-pwsh-sandbox'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import type { Context } from '@kestrove-ai/ravlin'
 import { folderOf } from './folder.ts'
@@ -60,8 +61,7 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
       const { agent } = call
       const jobs = agent && ctx.get('jobs')
       if (run_in_background && !jobs) throw new Error('Nothing can run in the background here.')
-      const handle = ctx.subprocess.spawn({
-        argv: [...(await shell(ctx, platform)), command],
+      const handle = await start(ctx, platform, command, {
         cwd: path.resolve(await folderOf(ctx, call), workdir),
         stdio: { stdin: 'ignore', stdout: { maxBytes: OUTPUT_BYTES }, stderr: { maxBytes: OUTPUT_BYTES } },
         graceMs: 2_000,
@@ -124,10 +124,20 @@ function textOf(output: string, outcome: Foreground, timeoutMs: number, goesOn: 
   return [output.trimEnd(), notes.length && `[${notes.join(' ')}]`].filter(Boolean).join('\n')
 }
 
-async function shell({ subprocess }: Context, platform: NodeJS.Platform): Promise<string[]> {
-  if (platform !== 'win32') return [await subprocess.resolveExecutable('bash').catch(() => '/bin/sh'), '-c']
-  const executable = await subprocess.resolveExecutable('pwsh').catch(() => 'powershell.exe')
-  return [executable, '-NoLogo', '-NoProfile', '-NonInteractive', '-Command']
+async function start(
+  ctx: Context,
+  platform: NodeJS.Platform,
+  command: string,
+  spec: PwshSpec,
+): Promise<SubprocessHandle> {
+  const { subprocess } = ctx
+  if (platform === 'win32') {
+    const pwsh = ctx.get('pwsh')
+    if (!pwsh) throw new Error('PowerShell is switched off here.')
+    return await pwsh.start(command, spec)
+  }
+  const bash = await subprocess.resolveExecutable('bash').catch(() => '/bin/sh')
+  return subprocess.spawn({ ...spec, argv: [bash, '-c', command] })
 }
 
 function outputOf({ collected }: SubprocessHandle): string {
