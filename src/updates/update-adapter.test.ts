@@ -1,0 +1,80 @@
+import { app, downloadUpdate, readUpdateFeed } from 'desktop-webview'
+import { expect, test, vi } from 'vitest'
+import { testFolder } from '../common/test-folder.ts'
+import { releaseFeed, windowsRelease } from './test-release-feed.ts'
+import { DesktopUpdateAdapter } from './update-adapter.ts'
+
+const patient = () => new AbortController().signal
+
+async function withReadyUpdate(platform: NodeJS.Platform = 'win32') {
+  app.setPath('sessionData', testFolder())
+  const feed = await releaseFeed(windowsRelease('1.1.0'))
+  const installUpdate = vi.fn()
+  const logged: string[] = []
+  const adapter = new DesktopUpdateAdapter({
+    platform,
+    isPackaged: true,
+    currentVersion: '1.0.0',
+    readPackagedUpdateFeed: () => ({ provider: 'generic', url: feed.url }),
+    readMacDeveloperIdDistribution: () => true,
+    // What it does with an archive for macOS is tried where it belongs.
+    updater: {
+      installUpdate,
+      readUpdateFeed: (url, signal) => readUpdateFeed(url, signal, 'linux'),
+      downloadUpdate: (url, update, options) => downloadUpdate(url, update, options, 'linux'),
+    },
+    verifySignature: async () => true,
+    quit: () => undefined,
+    isQuitting: () => false,
+    notify: () => undefined,
+    logError: (text) => void logged.push(text),
+  })
+  await adapter.checkForUpdate(patient())
+  await adapter.downloadUpdate('1.1.0', patient())
+  return { adapter, feed, installUpdate, logged }
+}
+
+test('the end of the application installs what is ready, if the feed still names it', async () => {
+  for (const platform of ['win32', 'darwin'] as const) {
+    const { adapter, installUpdate } = await withReadyUpdate(platform)
+    expect(await adapter.installUpdateOnExit()).toBe(platform === 'darwin')
+    expect(installUpdate.mock.calls).toEqual([[expect.stringContaining('1.1.0'), { relaunch: false }]])
+    expect(await adapter.installUpdateOnExit()).toBe(false)
+    expect(installUpdate).toHaveBeenCalledOnce()
+  }
+  const { adapter, feed, installUpdate } = await withReadyUpdate()
+  for (const files of [{}, windowsRelease('1.0.0'), windowsRelease('1.2.0'), windowsRelease('1.1.0')]) {
+    feed.publish(files)
+    expect(await adapter.installUpdateOnExit()).toBe(false)
+  }
+  // A newer one has taken its place for good.
+  expect(installUpdate).not.toHaveBeenCalled()
+})
+
+test('a silent feed holds the end of the application up for three seconds, not for ever', async () => {
+  const { adapter, feed, installUpdate, logged } = await withReadyUpdate()
+  feed.publish({ 'latest.yml': () => undefined })
+  const started = performance.now()
+  expect(await adapter.installUpdateOnExit()).toBe(false)
+  expect(performance.now() - started).toBeLessThan(4500)
+  expect([installUpdate.mock.calls, logged]).toEqual([[], []])
+})
+
+test('a wish to install asks nobody again, and a failure is told of by its kind', async () => {
+  const { adapter, feed, installUpdate, logged } = await withReadyUpdate()
+  feed.publish({})
+  adapter.requestInstallAndRestart()
+  installUpdate.mockImplementation(() => {
+    throw new Error('/home/someone')
+  })
+  expect(await adapter.installUpdateOnExit()).toBe(false)
+  expect(installUpdate.mock.calls[0]![1]).toEqual({ relaunch: true })
+  expect(logged).toEqual(['kvr-plugin-desktop: automatic update install failed'])
+})
+
+test('what an earlier host generation has fetched is not installed', async () => {
+  const { adapter } = await withReadyUpdate()
+  adapter.beginGeneration()
+  expect(() => adapter.requestInstallAndRestart()).toThrow('No update is ready to install.')
+  expect(await adapter.installUpdateOnExit()).toBe(false)
+})
