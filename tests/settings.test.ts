@@ -48,6 +48,18 @@ test('a profile is created, deleted and chosen in the settings, and the choice s
   expect(state).toEqual({ version: 1, active: '工作', lastKnownGood: 'desktop' })
 })
 
+test('the page may record sound and no picture, and the settings show what the system says of it', async () => {
+  const desktop = await machine().start()
+  await desktop.healthy()
+  const [status, { permissions }] = await ask(desktop, 'GET', '/api/desktop/system-permissions')
+  expect([status, permissions.map(({ id }: { id: string }) => id)]).toEqual([
+    200,
+    ['microphone', 'accessibility', 'screen-recording', 'notifications'],
+  ])
+  const states = `Promise.all(['microphone', 'camera'].map(async (name) => (await navigator.permissions.query({ name })).state))`
+  expect(await desktop.run(({ page }, script) => page()!.runScript(script), states)).toEqual(['granted', 'denied'])
+})
+
 test('the memory that the user writes is known to every agent from its next request on', async () => {
   const endpoint = await scriptedEndpoint({ text: ['1'] }, { text: ['2'] }, { text: ['3'] })
   onTestFinished(() => endpoint.close())
