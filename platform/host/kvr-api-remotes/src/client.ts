@@ -38,8 +38,8 @@ export const inject = ['slots']
 
 export function apply(ctx: PageContext): void {
   const { sessions, dispose: closeSessions } = createSessions(ctx)
-  const { statuses, dispose: closeStatuses } = followStatuses(sessions.list)
   const { workspaces, dispose: closeWorkspaces } = createWorkspaces(ctx)
+  const { statuses, dispose: closeStatuses } = followStatuses(sessions.list, workspaces.list)
   const { configForms, dispose: closeForms } = createConfigForms(ctx)
   ctx.effect(() => closeSessions, 'sessions')
   ctx.effect(() => closeStatuses, 'session statuses')

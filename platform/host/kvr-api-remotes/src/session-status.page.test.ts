@@ -5,7 +5,7 @@ import { followStatuses } from './session-status.ts'
 
 test('what a session did while the user looked elsewhere is news until it is looked at', () => {
   const list = createSnapshotStore<SessionList>({ phase: 'pending', ids: [], byId: {}, projectionsBySession: {} })
-  const { statuses } = followStatuses(list)
+  const { statuses } = followStatuses(list, createSnapshotStore({ archivedSessionIds: ['archived'] }))
   const show = (rows: Record<string, Partial<SessionRow>>) => {
     const byId = Object.fromEntries(
       Object.entries(rows).map(([id, row]) => [id, { id, running: false, retainedBy: {}, ...row } as SessionRow]),
@@ -17,10 +17,16 @@ test('what a session did while the user looked elsewhere is news until it is loo
   const shown = { retainedBy: { mainView: 1 } }
 
   expect(
-    show({ a: running, seen: { ...running, ...shown }, child: { ...running, origin: 'subagent' }, idle: {} }),
-  ).toEqual({ a: running, seen: running, child: running })
+    show({
+      a: running,
+      seen: { ...running, ...shown },
+      child: { ...running, origin: 'subagent' },
+      archived: running,
+      idle: {},
+    }),
+  ).toEqual({ a: running, seen: running, child: running, archived: running })
   const news = { a: { running: false, completionUnread: true } }
-  const before = show({ a: {}, seen: shown, child: { origin: 'subagent' }, idle: {} })
+  const before = show({ a: {}, seen: shown, child: { origin: 'subagent' }, archived: {}, idle: {} })
   expect(before).toEqual(news)
   expect(show({ a: {}, idle: { pendingInteraction: { kind: 'question' } } })).toEqual({
     ...news,

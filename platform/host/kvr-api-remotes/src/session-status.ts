@@ -1,10 +1,11 @@
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
 import type { SessionList } from './session-list.ts'
+import type { WorkspacesState } from './workspaces.ts'
 
 export interface SessionStatus {
   running: boolean
-  /** It has finished since the user last saw it. */
+  /** It has finished since the user last saw it, and was not put away before. */
   completionUnread?: boolean
   /** What it waits for the user to decide. */
   pendingInteraction?: { kind: string }
@@ -13,7 +14,10 @@ export interface SessionStatus {
 /** By the session's id. A session in which nothing goes on, and nothing is new, has none. */
 export type SessionStatuses = Readonly<Record<string, SessionStatus | undefined>>
 
-export function followStatuses(list: ExternalStore<SessionList>): {
+export function followStatuses(
+  list: ExternalStore<SessionList>,
+  workspaces: ExternalStore<Pick<WorkspacesState, 'archivedSessionIds'>>,
+): {
   statuses: ExternalStore<SessionStatuses>
   dispose: () => void
 } {
@@ -24,12 +28,13 @@ export function followStatuses(list: ExternalStore<SessionList>): {
   function follow(): void {
     const { byId, phase } = list.getSnapshot()
     if (phase !== 'ready' || byId === before) return
+    const { archivedSessionIds } = workspaces.getSnapshot()
     const finished = new Set([unread.getSnapshot()].flat().filter((id) => byId[id]))
     const next: Record<string, SessionStatuses[string]> = {}
     for (const id in byId) {
       const { running, retainedBy, origin, pendingInteraction } = byId[id]!
       if (running || retainedBy.mainView) finished.delete(id)
-      else if (before[id]?.running && origin !== 'subagent') finished.add(id)
+      else if (before[id]?.running && origin !== 'subagent' && !archivedSessionIds.includes(id)) finished.add(id)
       const completionUnread = finished.has(id)
       if (running || completionUnread || pendingInteraction)
         next[id] = {
