@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { MessageBoxOptions } from 'desktop-webview'
 import { revealFile, showMessageBox } from 'desktop-webview'
+import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import type { DesktopStartupStage } from '../launch/startup-contract.ts'
@@ -114,7 +115,7 @@ export class StartupRecoveryWork {
       this.state.snapshot = await controller?.snapshot()
       this.state.snapshotError = undefined
     } catch (error) {
-      this.state.snapshotError = messageOf(error)
+      this.state.snapshotError = reasonOf(error)
     }
     try {
       this.state.profiles = profileActions?.list()
@@ -135,7 +136,7 @@ export class StartupRecoveryWork {
     try {
       await this.carryOut(action)
     } catch (error) {
-      this.tell('error', this.copy.title, messageOf(error))
+      this.tell('error', this.copy.title, reasonOf(error))
     }
     await this.show()
   }
@@ -291,7 +292,7 @@ export class StartupRecoveryWork {
     } catch (error) {
       this.archive = undefined
       state.diagnostics = { status: 'failed' }
-      this.tell('error', this.copy.diagnostics, messageOf(error))
+      this.tell('error', this.copy.diagnostics, reasonOf(error))
       throw error
     } finally {
       await this.show()
@@ -310,6 +311,12 @@ export class StartupRecoveryWork {
 function available<T>(value: T | undefined, what: string): T {
   if (value === undefined) throw new Error(`${what} unavailable for this startup stage.`)
   return value
+}
+
+/** With what lies behind it, such as a full disk: the user may be able to do something about that. */
+function reasonOf(error: unknown): string {
+  const reasons = error instanceof Error && error.cause ? [error, error.cause] : [error]
+  return reasons.map((reason) => maskSecrets(messageOf(reason))).join('\n')
 }
 
 /** The cause stands at one end of a long text, often with its reason at the other. */
