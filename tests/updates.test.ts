@@ -1,0 +1,50 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { releaseFeed, windowsRelease } from '../src/updates/test-release-feed.ts'
+import { type Desktop, machine, patience } from './desktop.ts'
+
+/** What the page gets from an update route. */
+const ask = (desktop: Desktop, name: string) =>
+  desktop.run(
+    ({ page }, name) =>
+      page()!.runScript<Record<string, unknown>>(
+        `fetch('/api/desktop/updates/${name}', { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{}' }).then((answer) => answer.json())`,
+      ) as Promise<Record<string, unknown>>,
+    name,
+  )
+
+// This system has no updates of its own, so the program is told that it runs on Windows, and says itself what that would run.
+test.skipIf(process.platform === 'win32')(
+  'what the page has fetched is installed when the application ends',
+  async () => {
+    const { start, home } = machine()
+    const said = path.join(home, 'said')
+    const programs = path.join(home, 'System32', 'WindowsPowerShell', 'v1.0')
+    mkdirSync(programs, { recursive: true })
+    writeFileSync(path.join(programs, 'powershell.exe'), `#!/bin/sh\necho "$UPDATE_INSTALLER" > "${said}"`, {
+      mode: 0o755,
+    })
+    const desktop = await start({ SystemRoot: home })
+    await desktop.healthy()
+    expect(await ask(desktop, 'check')).toMatchObject({ phase: 'unavailable', canDownload: false })
+
+    const feed = await releaseFeed(windowsRelease('99.0.0'))
+    await desktop.run(({ ctx }, url) => {
+      const { updates } = ctx.desktopRuntime as unknown as { updates: { options: object; updater: any } }
+      const { installUpdate } = updates.updater
+      const updater = {
+        ...updates.updater,
+        installUpdate: (download: string, options: object) => installUpdate(download, options, 'win32'),
+      }
+      Object.assign(updates, { platform: 'win32', automaticCheckEligible: true, updater })
+      Object.assign(updates.options, { readPackagedUpdateFeed: () => ({ url }), verifySignature: async () => true })
+    }, feed.url)
+    expect(await ask(desktop, 'check')).toMatchObject({ phase: 'available', latestVersion: '99.0.0' })
+    expect(await ask(desktop, 'download')).toMatchObject({ phase: 'ready', latestVersion: '99.0.0' })
+    expect(await ask(desktop, 'install')).toEqual({ accepted: true })
+    expect(await desktop.exited).toBe(0)
+    const installer = /Velquarin-99\.0\.0-x64-Setup\.exe\n$/
+    await vi.waitFor(() => expect(readFileSync(said, 'utf8')).toMatch(installer), patience)
+  },
+)
