@@ -4,6 +4,7 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type { DraftOptions } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
+import type { UiWorkspace } from '@kestrove-ai/kvr-client-ui-workspace/client'
 import { type Context, Service } from '@kestrove-ai/ravlin'
 import { BlankSessions, type Preset } from './blank-sessions.ts'
 import { messageOf, refusalOf } from './host-errors.ts'
@@ -42,7 +43,7 @@ interface Parts {
 }
 
 /** The service `uiWorkspace`: it alone decides which session the main view shows. The newest wish counts. */
-export class UiWorkspaceService extends Service {
+export class UiWorkspaceService extends Service implements UiWorkspace {
   private readonly page: PageContext
   private readonly parts: Parts
   private readonly mainView: MainView

@@ -2,11 +2,27 @@ import type { SubagentAddress, WorkspacesState } from '@kestrove-ai/kvr-api-remo
 import type {} from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 
-/** The service `uiWorkspace`: which conversation the page shows. */
+/** The service `uiWorkspace`: which conversation the page shows. The newest wish counts. */
 export interface UiWorkspace {
   openSession(target: string | SubagentAddress): void
-  /** A new conversation in the given workspace, else where the user is or was last. */
-  startSession(workspaceId?: string): Promise<void>
+  /** A new conversation in the given workspace, else where the user is or was last. What goes wrong is told there. */
+  startSession(workspaceId?: string, options?: StartOptions): Promise<void>
+  forkSession(sessionId: string, onCreated?: (childId: string) => void): Promise<string>
+  archiveSession(sessionId: string, options?: { stopActivity?: boolean }): Promise<void>
+  unarchiveSession(sessionId: string): Promise<void>
+  pinSession(sessionId: string): Promise<void>
+  unpinSession(sessionId: string): Promise<void>
+  /** Empties the main view. */
+  clearSession(): void
+}
+
+export interface StartOptions {
+  /** The kind of agent that answers. */
+  agentPreset?: string
+  /** What the message begins with. */
+  prompt?: string
+  whenDraftExists?: 'replace' | 'keep'
+  clearPreviousDraft?: boolean
 }
 
 declare module '@kestrove-ai/kvr-client' {
