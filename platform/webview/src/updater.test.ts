@@ -33,8 +33,9 @@ mv "${said}.partial" "${said}"`,
     const { existsSync } = await import('node:fs')
     const { app, installUpdate } = await import('desktop-webview')
     const [, installer, said] = process.argv
-    installUpdate(installer, { relaunch: true }, 'win32')
-    process.on('exit', () => console.log(existsSync(said)))`
+    // Heard before whatever the install does at the end.
+    process.on('exit', () => console.log(existsSync(said)))
+    installUpdate(installer, { relaunch: true }, 'win32')`
     const args = ['--input-type=module', '-e', install, installer, said]
     const { stdout } = await promisify(execFile)(process.execPath, args, {
       env: { ...process.env, SystemRoot: folder },
