@@ -14,6 +14,7 @@ const manifest = (...more: string[]) => ({
 function failedStart(lastKnownGood: string, more: Partial<RecoveryActionsOptions> = {}) {
   const home = testFolder({
     'profiles/work/package.json': manifest(),
+    'profiles/work/pnpm-lock.yaml': '',
     'profiles/good/package.json': manifest(),
     'profiles/broken/package.json': '{',
     'state.json': { version: 1, active: 'work', lastKnownGood },
@@ -88,7 +89,7 @@ test('the profile itself comes back as it last started well, without the install
 })
 
 test('the settings page goes back to another profile, once', async () => {
-  const { recovery, write, read, selection } = failedStart('good')
+  const { recovery, write, read, isThere, selection } = failedStart('good')
   write({ 'profiles/good/package.json': 'broken' })
   const { targetProfile, run } = recovery.prepareRollback()
   expect(targetProfile).toBe('good')
@@ -96,6 +97,8 @@ test('the settings page goes back to another profile, once', async () => {
   expect(() => recovery.prepareRollback()).toThrow('a last-known-good Profile restore is already pending')
   await run()
   expect(JSON.parse(read('profiles/good/package.json'))).toEqual(manifest())
+  // It never had packages of its own.
+  expect(isThere('profiles/good/installed')).toBe(false)
 })
 
 test('what can not be done safely, or whole, is refused', async () => {
@@ -106,7 +109,7 @@ test('what can not be done safely, or whole, is refused', async () => {
   )
   expect(hanging.read('profiles/work/package.json')).toContain('later')
 
-  const offline = failedStart('good')
+  const offline = failedStart('work')
   offline.write({ 'pnpm.mjs': 'console.log("no network"); process.exit(1)' })
   await expect(offline.recovery.restoreLastKnownGoodProfile(offline.recovery.token)).rejects.toThrow(
     'healthy Profile snapshot was not restored',
