@@ -32,7 +32,7 @@ export function ConfirmDialog(props: Props) {
       onClose={cancel}
       footer={
         <>
-          <Button disabled={busy} onClick={cancel}>
+          <Button data-modal-autofocus disabled={busy} onClick={cancel}>
             {t('cancel')}
           </Button>
           <Button busy={busy} className={browserStyles.deleteAction} onClick={onConfirm}>

@@ -150,7 +150,7 @@ export function WorkspacePickFlow(props: PickFlowProps) {
         onClose={() => setFailure(undefined)}
         footer={
           <>
-            <Button className={pickerStyles.modalAction} onClick={() => setFailure(undefined)}>
+            <Button data-modal-autofocus className={pickerStyles.modalAction} onClick={() => setFailure(undefined)}>
               {t('cancel')}
             </Button>
             <Button look="primary" className={pickerStyles.modalAction} disabled={!canBrowse} onClick={browse}>

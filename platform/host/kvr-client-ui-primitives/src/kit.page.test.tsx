@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client'
 import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { Button, IconButton, Menu, Modal, Toast } from './index.ts'
+import { rememberFocus } from './remember-focus.ts'
 
 const cleanups: (() => void)[] = []
 afterEach(() => {
@@ -56,6 +57,31 @@ test('a dialog over a dialog: one is live at a time, Escape closes the top one, 
   await userEvent.keyboard('{Escape}')
   expect(document.activeElement).toBe(opener)
   expect(place.closest('[inert]')).toBeNull()
+})
+
+test('the focus goes to what is nearest when its place is hidden or gone', () => {
+  const place = show(
+    <div>
+      <div id="first" tabIndex={0} role="treeitem" aria-selected={false}>
+        <button type="button">a</button>
+      </div>
+      <div id="second" tabIndex={0} role="treeitem" aria-selected={false}>
+        <button type="button">b</button>
+      </div>
+    </div>,
+  )
+  const [hidden, gone] = place.querySelectorAll('button')
+  hidden!.focus()
+  const backToHidden = rememberFocus()
+  gone!.focus()
+  const backToGone = rememberFocus()
+  hidden!.style.display = 'none'
+  backToHidden()
+  expect(document.activeElement?.id).toBe('first')
+  document.getElementById('second')!.style.display = 'none'
+  ;(document.activeElement as HTMLElement).blur()
+  backToGone()
+  expect(document.activeElement?.id).toBe('first')
 })
 
 test('a menu at the foot of the window opens upwards and is used by keyboard', async () => {

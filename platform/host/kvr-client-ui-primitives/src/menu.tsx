@@ -4,6 +4,7 @@ import type { KeyboardEvent, ReactNode } from 'react'
 import { useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { type Align, placeBeside, type Side } from './position.ts'
+import { rememberFocus } from './remember-focus.ts'
 
 export interface MenuItem {
   id: string
@@ -66,14 +67,14 @@ function MenuList({
 }: MenuProps & { anchor: HTMLElement }) {
   const list = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
-    const focused = document.activeElement
+    const returnFocus = rememberFocus()
     const menu = list.current!
     const first = menu.querySelector<HTMLElement>('[aria-checked=true]') ?? menu.querySelector<HTMLElement>(ENABLED)
     ;(first ?? menu).focus({ preventScroll: true })
     return () => {
       // Whoever took the focus meanwhile, such as a dialog that the menu opened, keeps it.
       const free = menu.contains(document.activeElement) || document.activeElement === document.body
-      if (free && focused instanceof HTMLElement && focused.isConnected) focused.focus({ preventScroll: true })
+      if (free) returnFocus()
     }
   }, [])
 

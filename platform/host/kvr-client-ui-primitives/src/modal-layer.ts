@@ -1,5 +1,6 @@
 import type { RefObject } from 'react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { rememberFocus } from './remember-focus.ts'
 
 /** Open layers, the last one on top. Everything beside the top one is inert, which also keeps Tab inside. */
 const layers: HTMLElement[] = []
@@ -22,7 +23,7 @@ export function useModalLayer(onClose: () => void): RefObject<HTMLDivElement | n
 }
 
 function takeOver(layer: HTMLElement): () => void {
-  const focused = document.activeElement
+  const returnFocus = rememberFocus()
   layers.push(layer)
   silence()
   const first =
@@ -33,7 +34,7 @@ function takeOver(layer: HTMLElement): () => void {
   return () => {
     layers.splice(layers.indexOf(layer), 1)
     silence()
-    if (focused instanceof HTMLElement && focused.isConnected) focused.focus({ preventScroll: true })
+    returnFocus()
   }
 }
 
