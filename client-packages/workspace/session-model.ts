@@ -74,11 +74,11 @@ export const UNGROUPED_KEY = ''
 const mainSessions = new WeakMap<Summaries, string | undefined>()
 
 /** The conversation in the main view. */
-export function mainSessionId({ byId }: Pick<SessionList, 'byId'>): string | undefined {
+export function mainSessionId({ ids, byId }: Pick<SessionList, 'ids' | 'byId'>): string | undefined {
   if (!mainSessions.has(byId))
     mainSessions.set(
       byId,
-      Object.keys(byId).find((id) => byId[id]?.retainedBy.mainView),
+      ids.find((id) => byId[id]?.retainedBy.mainView),
     )
   return mainSessions.get(byId)
 }

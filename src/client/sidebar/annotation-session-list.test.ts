@@ -8,9 +8,9 @@ const tag = (count: string) => `<visual_annotations count="${count}">`
 function host(titles: Record<string, string>) {
   const list = createSnapshotStore<SessionList>({ phase: 'ready', ids: [], byId: {}, projectionsBySession: {} })
   const change = (id: string, rest: Partial<SessionRow>) => {
-    const { byId, ...others } = list.getSnapshot()
+    const { ids, byId, ...others } = list.getSnapshot()
     const row = { title: rest.displayTitle, projectionValues: {}, ...byId[id], ...rest, id } as SessionRow
-    list.set({ ...others, byId: { ...byId, [id]: row } })
+    list.set({ ...others, ids: ids.includes(id) ? ids : [...ids, id], byId: { ...byId, [id]: row } })
   }
   for (const [id, displayTitle] of Object.entries(titles)) change(id, { displayTitle })
   const asked: { id: string; answer: PromiseWithResolvers<Record<string, unknown>> }[] = []

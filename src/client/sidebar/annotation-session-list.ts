@@ -33,7 +33,10 @@ export function createAnnotationSessionList(
   function update(): void {
     if (disposed) return
     const list = sessions.list.getSnapshot()
-    const tagged = Object.values(list.byId).filter(({ displayTitle }) => ANNOTATION.test(displayTitle))
+    const tagged = list.ids.flatMap((id) => {
+      const row = list.byId[id]
+      return row && ANNOTATION.test(row.displayTitle) ? row : []
+    })
     const readable = tagged.flatMap((row) => {
       const title = row.projectionValues.desktopAnnotationTitle
       return typeof title === 'string' ? [[row.id, withTitle(row, title)] as const] : []

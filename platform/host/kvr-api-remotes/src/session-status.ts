@@ -26,12 +26,12 @@ export function followStatuses(
   let before: SessionList['byId'] = {}
 
   function follow(): void {
-    const { byId, phase } = list.getSnapshot()
+    const { ids, byId, phase } = list.getSnapshot()
     if (phase !== 'ready' || byId === before) return
     const { archivedSessionIds } = workspaces.getSnapshot()
     const finished = new Set([unread.getSnapshot()].flat().filter((id) => byId[id]))
     const next: Record<string, SessionStatuses[string]> = {}
-    for (const id in byId) {
+    for (const id of ids) {
       const { running, retainedBy, origin, pendingInteraction } = byId[id]!
       if (running || retainedBy.mainView) finished.delete(id)
       else if (before[id]?.running && origin !== 'subagent' && !archivedSessionIds.includes(id)) finished.add(id)
