@@ -6,7 +6,7 @@ import { deriveSearchResults } from './session-search.ts'
 import { browserStyles as styles } from './style-modules.ts'
 import type { BrowserProps } from './surfaces.ts'
 import { moveInTree } from './tree-keys.ts'
-import type { RemoteSearch } from './use-session-search.ts'
+import { NOTHING_FOUND, type RemoteSearch } from './use-session-search.ts'
 import type { WorkspaceView } from './view-store.ts'
 
 interface SearchResultsProps
@@ -27,7 +27,7 @@ export function SearchResults(props: SearchResultsProps) {
   const sessions = props.useSessions()
   const statuses = props.useSessionStatus()
   // An answer to an earlier question is none.
-  const content = remote.query === query ? remote : NOTHING_YET
+  const { status, items: found, hasMore: hasMoreFound } = remote.query === query ? remote : NOTHING_YET
   const { items, hasMore } = useMemo(
     () =>
       deriveSearchResults({
@@ -37,12 +37,12 @@ export function SearchResults(props: SearchResultsProps) {
         archivedSessionIds,
         archivedFilter,
         statuses,
-        content,
+        content: { items: found, hasMore: hasMoreFound },
         limit,
       }),
-    [sessions, workspaces, query, archivedSessionIds, archivedFilter, statuses, content, limit],
+    [sessions, workspaces, query, archivedSessionIds, archivedFilter, statuses, found, hasMoreFound, limit],
   )
-  const isPending = content.status === 'loading'
+  const isPending = status === 'loading'
   return (
     <div className={clsx(styles.treeBody, styles.wide)}>
       <div className={styles.list}>
@@ -64,7 +64,7 @@ export function SearchResults(props: SearchResultsProps) {
   )
 }
 
-const NOTHING_YET = { status: 'loading', items: [], hasMore: false }
+const NOTHING_YET: RemoteSearch = { query: '', status: 'loading', ...NOTHING_FOUND }
 
 function SkeletonRow() {
   return (

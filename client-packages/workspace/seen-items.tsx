@@ -8,17 +8,15 @@ export interface SeenPart {
   kept: ReadonlySet<string>
 }
 
-/** A part changes in steps of this size, and is as much larger at either end. */
-const STEP = 240
+/** A part changes in steps of this size, and is at least half of one larger at either end. */
+const STEP = 200
 
 /** Follows what the window shows of a list, whatever scrolls around it. */
 export function useSeenPart(list: RefObject<HTMLElement | null>, kept: ReadonlySet<string>): SeenPart {
-  const steps = useSyncExternalStore(followScrolling, () =>
-    Math.floor(-(list.current?.getBoundingClientRect().top ?? 0) / STEP),
-  )
-  const height = useSyncExternalStore(followScrolling, () => innerHeight)
-  const top = steps * STEP
-  return { top: top - STEP, bottom: top + height + 2 * STEP, kept }
+  const offset = () => list.current?.getBoundingClientRect().top ?? 0
+  const first = useSyncExternalStore(followScrolling, () => Math.floor(-offset() / STEP - 0.5))
+  const last = useSyncExternalStore(followScrolling, () => Math.ceil((innerHeight - offset()) / STEP + 0.5))
+  return { top: first * STEP, bottom: last * STEP, kept }
 }
 
 function followScrolling(listener: () => void): () => void {

@@ -45,6 +45,8 @@ function createMarquee(title: RefObject<HTMLElement | null>): TitleMarquee & { s
       frame = requestAnimationFrame(move)
     },
     leave() {
+      // Touching a title that rests costs a layout, for each row that is drawn.
+      if (!isRevealing) return
       isRevealing = false
       stop()
       if (title.current) restTitle(title.current)

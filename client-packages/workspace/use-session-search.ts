@@ -9,16 +9,17 @@ export interface RemoteSearch extends ContentResult {
   status: 'idle' | 'loading' | 'ready' | 'error'
 }
 
+export const NOTHING_FOUND: ContentResult = { items: [], hasMore: false }
+
 type Search = (query: string, signal: AbortSignal) => Promise<ContentResult>
 
 /** The text that is searched for, and what the host has found in the conversations. */
 export function useSessionSearch(searchSessions: Search) {
   const [text, setText] = useState('')
-  const [remote, setRemote] = useState<RemoteSearch>({ query: '', status: 'idle', items: [], hasMore: false })
+  const [remote, setRemote] = useState<RemoteSearch>({ query: '', status: 'idle', ...NOTHING_FOUND })
   const query = text.trim()
   useEffect(() => {
-    const state = (status: RemoteSearch['status'], found: ContentResult = { items: [], hasMore: false }) =>
-      setRemote({ query, status, ...found })
+    const state = (status: RemoteSearch['status'], found = NOTHING_FOUND) => setRemote({ query, status, ...found })
     if (!query) {
       state('idle')
       return
