@@ -86,7 +86,7 @@ test('a row says what goes on', () => {
   expect(byId.done).toMatchObject({ completed: true, running: false })
   expect(byId.parent).toMatchObject({ running: true, runningSubagentCount: 2, pendingInteraction: 'question' })
   expect(byId.archived).toMatchObject({ archived: true, pinned: false })
-  expect(byId.loose).toEqual({
+  expect(byId.loose).toMatchObject({
     id: 'loose',
     title: 'Loose',
     blank: false,
@@ -97,6 +97,7 @@ test('a row says what goes on', () => {
     archived: false,
     updatedAt: 0,
     cwd: '/home/me/notes/',
+    pendingInteraction: undefined,
   })
   expect(byId.blank!.title).toBe('')
 })

@@ -248,16 +248,59 @@ export function sessionNode(
   pinned: ReadonlySet<string>,
   archived: ReadonlySet<string>,
 ): SessionNode {
-  const { id, blank, updatedAt, cwd } = summary
-  return {
-    id,
-    title: sessionTitle(summary),
-    blank,
-    ...activity(summary, sessions, statuses),
-    pinned: pinned.has(id) && !archived.has(id),
-    archived: archived.has(id),
-    updatedAt,
-    ...(cwd && { cwd }),
+  return new LookedUpNode(summary, { sessions, statuses, pinned, archived })
+}
+
+interface Lists {
+  sessions: SessionList
+  statuses: SessionStatuses
+  pinned: ReadonlySet<string>
+  archived: ReadonlySet<string>
+}
+
+/** Of thousands of rows few are drawn, so what a row tells is looked up when it is asked. */
+class LookedUpNode implements SessionNode {
+  readonly id: string
+  readonly blank: boolean
+  readonly updatedAt: number
+  private readonly summary: SessionSummary
+  private readonly lists: Lists
+
+  constructor(summary: SessionSummary, lists: Lists) {
+    this.id = summary.id
+    this.blank = summary.blank
+    this.updatedAt = summary.updatedAt
+    this.summary = summary
+    this.lists = lists
+  }
+
+  get title() {
+    return sessionTitle(this.summary)
+  }
+  get cwd() {
+    return this.summary.cwd || undefined
+  }
+  get archived() {
+    return this.lists.archived.has(this.id)
+  }
+  get pinned() {
+    return this.lists.pinned.has(this.id) && !this.archived
+  }
+  get running() {
+    return this.activity.running
+  }
+  get runningSubagentCount() {
+    return this.activity.runningSubagentCount
+  }
+  get completed() {
+    return this.activity.completed
+  }
+  get pendingInteraction() {
+    return this.activity.pendingInteraction
+  }
+
+  private get activity() {
+    return activity(this.summary, this.lists.sessions, this.lists.statuses)
   }
 }
 

@@ -37,10 +37,9 @@ export function deriveSearchResults(search: {
     const summary = sessions.byId[id]
     return summary && !summary.blank && sessionVisible(summary, current, archived, archivedFilter)
   }
+  const matches = (text: string) => text.toLowerCase().includes(query)
   const local = sessions.ids.filter(
-    (id) =>
-      canShow(id) &&
-      [sessionTitle(sessions.byId[id]!), labelOf(id), id].some((text) => text.toLowerCase().includes(query)),
+    (id) => canShow(id) && (matches(sessionTitle(sessions.byId[id]!)) || matches(labelOf(id)) || matches(id)),
   )
   const found = new Set([
     ...orderByRecency(local, sessions.byId),

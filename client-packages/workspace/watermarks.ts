@@ -15,9 +15,9 @@ export function requiredWatermark(rows: readonly SessionNode[], currentId?: stri
   for (const row of rows) {
     if (row.blank) continue
     position += 1
-    const isWanted =
+    const isWanted = () =>
       row.running || row.runningSubagentCount > 0 || row.pendingInteraction || row.completed || row.id === currentId
-    if (row.id === revealId || (isWanted && position <= SESSION_WATERMARK_AUTO_MAX)) required = position
+    if (row.id === revealId || (position <= SESSION_WATERMARK_AUTO_MAX && isWanted())) required = position
   }
   return required
 }
