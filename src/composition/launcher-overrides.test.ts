@@ -9,6 +9,7 @@ const minimal: Record<string, LoaderRow> = Object.fromEntries(
   [
     { id: 'settings', name: host('settings') },
     { id: 'ui-layout', name: host('client-ui-layout') },
+    { id: 'ui-message-feedback', name: host('client-ui-message-feedback') },
     { id: 'ui-workspace', name: host('client-ui-workspace') },
     { id: 'ui-sidebar', name: host('client-ui-sidebar') },
     { id: 'ui-conversation', name: host('client-ui-conversation'), disabled: true },

@@ -105,6 +105,7 @@ function replacePresentation(rows: Rows): LoaderPatch[] {
   }
   return [
     { id: 'ui-layout', disabled: true },
+    { id: 'ui-message-feedback', disabled: true },
     { id: 'ui-workspace', disabled: true },
     { id: 'ui-conversation', disabled: false },
   ]
