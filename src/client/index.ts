@@ -1,6 +1,7 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { startRendererBootReporter } from './boot-health.ts'
 import { parseDesktopClientEnvironment } from './environment-contract.ts'
+import { applyDesktopFeedback } from './feedback/desktop-feedback.ts'
 import { applyAdvancedShell, applyDesktopShell } from './frame/desktop-shell.tsx'
 import { applyPluginGraph } from './plugin-graph.ts'
 import { applyDesktopSettings } from './settings/desktop-settings.ts'
@@ -50,6 +51,7 @@ export function apply(ctx: PageContext): void {
   ctx.inject(['modules', 'loader'], (scope) => {
     scope.effect(() => installSiteEditorRecovery(scope), 'kvr-plugin-desktop: site editor recovery')
   })
+  applyDesktopFeedback(ctx)
   applyDesktopSettings(ctx)
   ctx.effect(
     () => startRendererBootReporter(ctx.loader, undefined, () => ctx.get('modules')?.entries.state().failures ?? []),

@@ -7,9 +7,8 @@ import { z } from 'zod'
 import { messageOf } from '../common/message-of.ts'
 import { desktopProductVersion } from '../common/product-version.ts'
 import { isRecord } from '../common/records.ts'
+import { SESSION_FEEDBACK_PATH } from './session-feedback-contract.ts'
 import type { SessionRequestDiagnostics } from './session-request-diagnostics.ts'
-
-export const SESSION_FEEDBACK_PATH = '/api/desktop/session-feedback'
 
 const CLOUD_PATH = '/api/site/v1/client/session-feedback'
 const MAX_BODY_BYTES = 64 * 1024

@@ -1,0 +1,84 @@
+import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type { Category, FeedbackEntry, OperationResult, Rating } from './feedback-remotes.ts'
+
+export type FeedbackTarget = { kind: 'message'; messageId: string; rating: Rating } | { kind: 'session' }
+
+export interface FeedbackDialogState {
+  /** What the open dialog is about. */
+  target: FeedbackTarget | null
+  category: Category | null
+  text: string
+  submitting: boolean
+  /** The code of what kept the last attempt from succeeding. */
+  failure: string | null
+  /** Which thanks are shown; 0 for none. */
+  toast: number
+}
+
+export type FeedbackDraft = Partial<Pick<FeedbackDialogState, 'category' | 'text'>>
+
+const CLOSED = { target: null, category: null, text: '', submitting: false, failure: null } as const
+
+/** One conversation's dialog: what the user is writing, and how sending it went. */
+export class FeedbackDialogController {
+  private readonly store = createSnapshotStore<FeedbackDialogState>({ ...CLOSED, toast: 0 })
+  private readonly send: (target: FeedbackTarget, entry: FeedbackEntry) => Promise<OperationResult>
+  /** Tells whether the dialog is still the one that sent something. */
+  private generation = 0
+  private thanks = 0
+
+  constructor(send: FeedbackDialogController['send']) {
+    this.send = send
+  }
+
+  get state(): ExternalStore<FeedbackDialogState> {
+    return this.store
+  }
+
+  open(target: FeedbackTarget): void {
+    this.generation += 1
+    this.change({ ...CLOSED, target })
+  }
+
+  dismiss(): void {
+    this.generation += 1
+    this.change(CLOSED)
+  }
+
+  edit(draft: FeedbackDraft): void {
+    const { target, submitting } = this.store.getSnapshot()
+    if (target && !submitting) this.change(draft)
+  }
+
+  async submitDraft(): Promise<void> {
+    const { target, category, text, submitting } = this.store.getSnapshot()
+    if (!target || submitting) return
+    const { generation } = this
+    this.change({ submitting: true, failure: null })
+    const result = await this.send(target, { text: text.trim() || undefined, category: category ?? undefined })
+    const isOpen = generation === this.generation
+    if (result.ok) {
+      if (isOpen) this.dismiss()
+      this.thanks += 1
+      this.change({ toast: this.thanks })
+    } else if (isOpen) this.change({ submitting: false, failure: result.error.code, toast: 0 })
+  }
+
+  dismissFailure(): void {
+    this.change({ failure: null })
+  }
+
+  dismissToast(seq: number): void {
+    if (this.store.getSnapshot().toast === seq) this.change({ toast: 0 })
+  }
+
+  dispose(): void {
+    this.generation += 1
+    this.change({ ...CLOSED, toast: 0 })
+  }
+
+  private change(part: Partial<FeedbackDialogState>): void {
+    this.store.set({ ...this.store.getSnapshot(), ...part })
+  }
+}
