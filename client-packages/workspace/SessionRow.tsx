@@ -2,7 +2,7 @@ import { HoverCard, StateDot, useRowDragPreview } from '@kestrove-ai/kvr-client-
 import { clsx } from 'clsx'
 import Archive from 'lucide-react/icons/archive'
 import Pin from 'lucide-react/icons/pin'
-import { type DragEvent, type MouseEvent, useEffect, useRef } from 'react'
+import { type DragEvent, type MouseEvent, useDeferredValue, useEffect, useRef } from 'react'
 import { abbreviateHomePath } from './folder-names.ts'
 import { rowHalf, type SessionRowDrag } from './row-drag.ts'
 import { displayTitle, hoverTimeLabel, type RowStatus, sessionStatuses, timeLabel } from './row-texts.ts'
@@ -39,6 +39,8 @@ export function SessionNodeItem(props: SessionNodeProps) {
   const shownTitle = displayTitle(node, t)
   const statuses = sessionStatuses(node, t)
   const [primary] = statuses
+  // What is hidden at first comes a moment later: a list of many rows is there sooner.
+  const areActionsDrawn = useDeferredValue(true, false)
   const owner = { sessionId: id, displayTitle: title }
   const target = blank ? undefined : { kind: 'session', value: owner }
 
@@ -115,7 +117,7 @@ export function SessionNodeItem(props: SessionNodeProps) {
             {pinned && <PinnedIndicator label={t('row.pinned')} />}
           </span>
         )}
-        {!blank && (
+        {!blank && areActionsDrawn && (
           // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the clicks on its buttons from the row.
           // biome-ignore lint/a11y/useKeyWithClickEvents: the row takes no keys of its buttons.
           <span className={styles.rowActions} onClick={(event) => event.stopPropagation()}>
