@@ -5,6 +5,7 @@ import path from 'node:path'
 import type { Page, Release, Window } from 'desktop-webview'
 import { createWindow } from 'desktop-webview'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { DesktopAgentBrowserRuntime } from '../browser/agent-browser.ts'
 import { DesktopBrowserManager } from '../browser/operator-browser.ts'
 import { builtModule } from '../common/package-paths.ts'
 import { testFolder } from '../common/test-folder.ts'
@@ -36,6 +37,7 @@ beforeAll(async () => {
     origin,
     folderOpen,
     browser: new DesktopBrowserManager(() => window),
+    agentBrowser: new DesktopAgentBrowserRuntime(() => window),
     validateFolderOpen,
     updateTrayConversations,
     trackDialog: (_, open) => open(),

@@ -2,12 +2,14 @@ import type { Page, Release, Window } from 'desktop-webview'
 import { app, channels, imageFromBitmap, showErrorBox, showOpenDialog } from 'desktop-webview'
 import { resolveVelquarinBaseUrl, resolveWechatPlatformOrigin } from 'kvr-plugin-velquarin-provider/contracts'
 import { z } from 'zod'
+import type { DesktopAgentBrowserRuntime } from '../browser/agent-browser.ts'
 import type { DesktopBrowserManager } from '../browser/operator-browser.ts'
 import { isTrustedSender } from '../common/trusted-sender.ts'
 import { existingDirectoryPaths } from '../folders/existing-directories.ts'
 import type { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import { VISUAL_PREVIEW_CAPTURE } from '../preview/preview-capture-contract.ts'
 import { createPreviewCapture } from '../preview/visual-preview-capture.ts'
+import { answerAgentBrowser } from './agent-browser-channels.ts'
 import { pickAttachments } from './attachment-picker.ts'
 import { FolderLaunches } from './folder-launches.ts'
 import { openVelquarinSocialOAuth } from './social-oauth.ts'
@@ -19,6 +21,7 @@ export interface WindowBridgeOptions {
   origin: string
   folderOpen: DesktopFolderOpenQueue
   browser: DesktopBrowserManager
+  agentBrowser: DesktopAgentBrowserRuntime
   /** Whether a folder may become a workspace. */
   validateFolderOpen(folder: string): Promise<boolean>
   /** Throws when the page's snapshot is none. */
@@ -51,13 +54,14 @@ export function answerWindowBridge(window: Window, options: WindowBridgeOptions)
     ...answerFolderLaunches(page, answer, chinese, options),
     ...answerWechatBinding(page, answer),
     ...answerBrowser(page, answer, options.browser),
+    ...answerAgentBrowser(window, answer, options.agentBrowser),
   ]
 }
 
 const Pixels = z.number().transform(Math.round)
 const Area = z.object({ x: Pixels, y: Pixels, width: Pixels, height: Pixels })
 
-type Answer = (channel: string, run: (...values: unknown[]) => unknown, refusal?: string) => Release
+export type Answer = (channel: string, run: (...values: unknown[]) => unknown, refusal?: string) => Release
 
 function answersFor(page: Page, origin: string): Answer {
   return (name, run, refusal = 'desktop browser sender rejected') =>

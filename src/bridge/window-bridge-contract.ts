@@ -2,6 +2,7 @@
  * What the bridge script makes a global of the main window's page, and the channels on which both sides speak. Every
  * call may reject with the main process's own words.
  */
+import type { AgentBrowserState, AgentBrowserViewport } from '../browser/agent-browser-contract.ts'
 import type { DesktopPreviewCaptureBridge } from '../preview/preview-capture-contract.ts'
 
 export const DESKTOP_FILE_PATH_BRIDGE = '__KVR_DESKTOP_FILE_PATH__'
@@ -19,6 +20,7 @@ declare global {
     kvrDesktopWechatBinding?: DesktopWechatBindingBridge
     kvrDesktopSocialOAuth?: { open(request: unknown): Promise<DesktopSocialOAuthAnswer> }
     kvrDesktopBrowser?: DesktopBrowserBridge
+    kvrDesktopAgentBrowser?: DesktopAgentBrowserBridge
     kvrDesktopPreviewCapture?: DesktopPreviewCaptureBridge
   }
 }
@@ -153,4 +155,51 @@ export interface DesktopBrowserBridge {
   /** In pixels of the page. */
   bounds(area: { x: number; y: number; width: number; height: number }): Promise<void>
   onChanged(listener: (state: DesktopBrowserState) => void): Unsubscribe
+}
+
+// ---- the browser inside the window that agents drive
+
+/** Each has a channel of its own: "desktop.agent-browser." and its name. */
+export const AGENT_BROWSER_OPERATIONS = [
+  'open',
+  'list',
+  'state',
+  'owner',
+  'navigate',
+  'back',
+  'forward',
+  'reload',
+  'external',
+  'viewport',
+  'screenshot',
+  'close',
+  'bounds',
+  'visible',
+] as const
+export const AGENT_BROWSER_CHANGED = 'desktop.agent-browser.changed'
+export const AGENT_BROWSER_CLOSED = 'desktop.agent-browser.closed'
+
+/** `owner` is the conversation that has opened the page `id`. The user may do all of this whoever has control. */
+export interface DesktopAgentBrowserBridge {
+  /** Settles when the page has loaded. */
+  open(url: string, owner: string, tabId: string): Promise<AgentBrowserState>
+  list(): Promise<AgentBrowserState[]>
+  state(id: string, owner: string): Promise<AgentBrowserState>
+  /** Takes control from the agent, or gives it back. */
+  owner(id: string, control: AgentBrowserState['owner'], owner: string): Promise<AgentBrowserState>
+  navigate(id: string, url: string, owner: string): Promise<AgentBrowserState>
+  back(id: string, owner: string): Promise<AgentBrowserState>
+  forward(id: string, owner: string): Promise<AgentBrowserState>
+  reload(id: string, owner: string): Promise<AgentBrowserState>
+  /** Opens the same page in the system's browser. */
+  external(id: string, owner: string): Promise<void>
+  viewport(id: string, owner: string, viewport: AgentBrowserViewport | null): Promise<void>
+  /** A PNG in base64. */
+  screenshot(id: string, owner: string): Promise<string>
+  close(id: string, owner: string): Promise<void>
+  /** In pixels of the page. */
+  bounds(id: string, owner: string, area: { x: number; y: number; width: number; height: number }): Promise<void>
+  visible(id: string, owner: string, visible: boolean): Promise<void>
+  onChanged(listener: (state: AgentBrowserState) => void): Unsubscribe
+  onClosed(listener: (id: string) => void): Unsubscribe
 }

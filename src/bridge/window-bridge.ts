@@ -8,8 +8,11 @@ import type { SurfaceEvidence } from './interaction-contract.ts'
 import { INCIDENT_LOGIN, INCIDENT_SURFACE, INTERACTION_PROBE, INTERACTION_REPLY } from './interaction-contract.ts'
 import { createInteractionSampler } from './interaction-sampler.ts'
 import { observePageErrors, observeRendererSurface } from './page-observers.ts'
-import type { DesktopBrowserBridge } from './window-bridge-contract.ts'
+import type { DesktopAgentBrowserBridge, DesktopBrowserBridge } from './window-bridge-contract.ts'
 import {
+  AGENT_BROWSER_CHANGED,
+  AGENT_BROWSER_CLOSED,
+  AGENT_BROWSER_OPERATIONS,
   BROWSER_CHANGED,
   BROWSER_OPERATIONS,
   DESKTOP_FILE_PATH_BRIDGE,
@@ -76,6 +79,14 @@ expose('kvrDesktopSocialOAuth', { open: (request) => call(SOCIAL_OAUTH_OPEN, req
 expose('kvrDesktopBrowser', {
   ...(forward('browser', BROWSER_OPERATIONS) as unknown as Omit<DesktopBrowserBridge, 'onChanged'>),
   onChanged: (listener) => listen(BROWSER_CHANGED, listener),
+})
+expose('kvrDesktopAgentBrowser', {
+  ...(forward('agent-browser', AGENT_BROWSER_OPERATIONS) as unknown as Omit<
+    DesktopAgentBrowserBridge,
+    'onChanged' | 'onClosed'
+  >),
+  onChanged: (listener) => listen(AGENT_BROWSER_CHANGED, listener),
+  onClosed: (listener) => listen(AGENT_BROWSER_CLOSED, listener),
 })
 expose('kvrDesktopPreviewCapture', { capture: (request) => call(VISUAL_PREVIEW_CAPTURE, request) })
 expose(DESKTOP_TRAY_CONVERSATIONS_BRIDGE, {

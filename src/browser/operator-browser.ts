@@ -1,6 +1,8 @@
 import type { Page, Rectangle, View, Window } from 'desktop-webview'
 import { createChildView, openExternal, session } from 'desktop-webview'
 import type { DesktopBrowserState } from '../bridge/window-bridge-contract.ts'
+import { validateAgentBrowserUrl } from './agent-browser-url.ts'
+import { userDialogs } from './user-dialogs.ts'
 
 const PARTITION = 'persist:kvr-browser'
 const EMPTY: DesktopBrowserState = Object.freeze({
@@ -57,9 +59,7 @@ export class DesktopBrowserManager {
 
   /** Settles when the page has loaded. */
   async navigate(address: string): Promise<DesktopBrowserState> {
-    const url = URL.parse(address.trim())
-    if (!url) throw new Error('BROWSER_INVALID_URL')
-    if (!/^https?:$/.test(url.protocol)) throw new Error('BROWSER_UNSUPPORTED_SCHEME')
+    const url = validateAgentBrowserUrl(address)
     this.show()
     const { page } = this.ensure()
     await page.load(url.href)
@@ -104,6 +104,7 @@ export class DesktopBrowserManager {
     session(PARTITION).decidePermissions(() => false)
     const view = createChildView({ partition: PARTITION })
     this.follow(view.page)
+    view.page.on('dialog', userDialogs(view.page, window))
     view.setBounds({ x: 0, y: 0, width: 1, height: 1 })
     window.addView(view)
     this.view = view

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
+import { DesktopAgentBrowserRuntime } from '../browser/agent-browser.ts'
 import { createDesktopBrowserService } from './desktop-browser-service.ts'
+
+const agentBrowser = new DesktopAgentBrowserRuntime(() => undefined)
 
 test('browser packages open web pages and folders, and nothing else', async () => {
   const opened: string[] = []
@@ -7,7 +10,7 @@ test('browser packages open web pages and folders, and nothing else', async () =
     openExternal: async (url: string) => void opened.push(url),
     openPath: async (folder: string) => (folder === '/extension' ? '' : 'There is no such folder'),
   }
-  const browser = createDesktopBrowserService(undefined, system)
+  const browser = createDesktopBrowserService({ agentBrowser }, system)
   await browser.openBrowserExternal('https://example.com/a')
   for (const url of ['http://example.com/', 'file:///etc/passwd', 'javascript:1']) {
     await expect(browser.openBrowserExternal(url)).rejects.toThrow('BROWSER_INVALID_URL')
@@ -22,8 +25,10 @@ test('the browser that was asked for is started, where that can be told', async 
   const started: string[] = []
   const recover = async () => void started.push('any')
   const recoverForProvider = async (provider: string) => void started.push(provider)
-  await createDesktopBrowserService({ recover, recoverForProvider }).launchBrowser('edge')
-  await createDesktopBrowserService({ recover }).launchBrowser('edge')
+  for (const tabwrightBootstrap of [{ recover, recoverForProvider }, { recover }])
+    await createDesktopBrowserService({ agentBrowser, tabwrightBootstrap }).launchBrowser('edge')
   expect(started).toEqual(['edge', 'any'])
-  await expect(createDesktopBrowserService().launchBrowser('edge')).rejects.toThrow('BROWSER_LAUNCH_UNAVAILABLE')
+  await expect(createDesktopBrowserService({ agentBrowser }).launchBrowser('edge')).rejects.toThrow(
+    'BROWSER_LAUNCH_UNAVAILABLE',
+  )
 })

@@ -1,4 +1,5 @@
 import { app, openExternal, openPath } from 'desktop-webview'
+import type { DesktopAgentBrowserRuntime } from '../browser/agent-browser.ts'
 import type { PermissionPage } from '../system/system-permissions.ts'
 import { openPermissionSettings, systemPermissions } from '../system/system-permissions.ts'
 
@@ -14,17 +15,24 @@ export interface BrowserBootstrap {
   recoverForProvider?(provider: string): Promise<unknown>
 }
 
+/** The browsers themselves, for the packages that show and steer them. */
+export interface DesktopBrowsers {
+  agentBrowser: DesktopAgentBrowserRuntime
+  tabwrightBootstrap?: BrowserBootstrap
+}
+
 export type DesktopBrowserService = ReturnType<typeof createDesktopBrowserService>
 
 /** What the host's browser packages ask of the desktop. */
 export function createDesktopBrowserService(
-  tabwrightBootstrap?: BrowserBootstrap,
+  { agentBrowser, tabwrightBootstrap }: DesktopBrowsers,
   system: { openExternal(url: string): Promise<void>; openPath(folder: string): Promise<string> } = {
     openExternal,
     openPath,
   },
 ) {
   return {
+    agentBrowser,
     ...(tabwrightBootstrap && { tabwrightBootstrap }),
     async launchBrowser(provider: string): Promise<void> {
       if (!tabwrightBootstrap) throw new Error('BROWSER_LAUNCH_UNAVAILABLE')

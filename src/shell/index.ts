@@ -76,7 +76,7 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
     'kvr-plugin-desktop: restart after startup setting change',
   )
   installSessionStop(ctx)
-  ctx.provide('desktopBrowser', createDesktopBrowserService())
+  ctx.provide('desktopBrowser', createDesktopBrowserService(runtime))
   assertHost(ctx)
   applyPluginGraph(ctx)
   const defaultWorkspace = defaultWorkspaceOptions(ctx, runtime)

@@ -1,6 +1,7 @@
 import type { Cookie, Notice, Window } from 'desktop-webview'
 import { app, beep, session, showMessageBox, showNotification, showOpenDialog } from 'desktop-webview'
 import type { DesktopTrayConversation } from '../bridge/window-bridge-contract.ts'
+import { DesktopAgentBrowserRuntime } from '../browser/agent-browser.ts'
 import { DesktopBrowserManager } from '../browser/operator-browser.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
@@ -64,6 +65,8 @@ export class DesktopRuntime {
   private readonly workspaces: DesktopWorkspaceAdmission
   /** The operator's own, laid over a part of the main window. */
   readonly browser = new DesktopBrowserManager(() => this.mainWindow)
+  /** Pages that agents drive, in the same place. */
+  readonly agentBrowser = new DesktopAgentBrowserRuntime(() => this.mainWindow)
   readonly updates: DesktopUpdateAdapter
   private currentLocale: DesktopLocale = 'en'
   private shell: ScheduledShell | undefined
@@ -302,6 +305,7 @@ export class DesktopRuntime {
 
   private buildGeneration(spec: DesktopShellSpec): DesktopShellGeneration {
     this.setLocalePreference(spec.readLocalePreference())
+    this.shell?.releases.add(() => this.agentBrowser.destroy())
     this.shell?.releases.add(() => this.browser.destroy())
     const generation = new DesktopShellGeneration({
       spec,
@@ -318,6 +322,7 @@ export class DesktopRuntime {
       bridge: {
         folderOpen: this.folderOpen,
         browser: this.browser,
+        agentBrowser: this.agentBrowser,
         validateFolderOpen: (folder) => this.validateDirectory(folder),
         updateTrayConversations: (snapshot) => this.updateTrayConversations(snapshot),
         trackDialog: (dialog, open) => this.trackDialog(dialog, open),

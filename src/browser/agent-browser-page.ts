@@ -1,0 +1,182 @@
+import { randomUUID } from 'node:crypto'
+import type { Page } from 'desktop-webview'
+import { messageOf } from '../common/message-of.ts'
+import type { AgentBrowserViewport } from './agent-browser-contract.ts'
+import { focus, takeText } from './field-filling.ts'
+import { keyDetails } from './key-details.ts'
+import { PageProtocol } from './page-protocol.ts'
+
+/** What an agent may act on, or has to read to know where it is. */
+const REF_ROLES = ['button', 'link', 'textbox', 'combobox', 'checkbox', 'radio', 'heading', 'tab']
+
+/** Scripts of the page can't touch what runs there. */
+const OWN_WORLD = 'velquarin-agent-browser'
+
+export interface AgentBrowserSnapshot {
+  snapshotId: string
+  generation: number
+  url: string
+  title: string
+  nodes: AgentBrowserSnapshotNode[]
+}
+
+export interface AgentBrowserSnapshotNode {
+  /** Names the element in what is done to it, until the next snapshot, or until the page shows something else. */
+  ref: string
+  role: string
+  name: string
+  description?: string
+}
+
+interface PageElement {
+  backendNodeId: number
+  session: string | undefined
+}
+
+/** The content of one page, as agents read it and act on it. */
+export class AgentBrowserPage {
+  private readonly page: Page
+  private readonly protocol: PageProtocol
+  private readonly elements = new Map<string, PageElement>()
+
+  constructor(page: Page) {
+    this.page = page
+    this.protocol = new PageProtocol(page)
+  }
+
+  async snapshot(generation: () => number): Promise<AgentBrowserSnapshot> {
+    const trees = await this.protocol.inFrames(async ({ id: frameId, session }) => {
+      const { nodes = [] } = await this.protocol.send('Accessibility.getFullAXTree', { frameId }, session)
+      return { nodes: nodes as AccessibilityNode[], session }
+    })
+    const snapshot = { snapshotId: `snapshot-${randomUUID()}`, generation: generation(), nodes: [] }
+    const { url, title } = this.page
+    return { ...snapshot, url, title, nodes: this.nameElements(trees, snapshot) }
+  }
+
+  /** Refs that were handed out so far name nothing any more. */
+  forgetRefs(): void {
+    this.elements.clear()
+  }
+
+  async click(ref: string): Promise<void> {
+    const { backendNodeId, session } = this.elementOf(ref)
+    // A click reaches only what can be seen.
+    await this.protocol.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }, session)
+    const { model } = await this.protocol.send('DOM.getBoxModel', { backendNodeId }, session)
+    const corners: number[] = model?.content ?? []
+    if (corners.length < 8) throw new Error('BROWSER_ELEMENT_NOT_FOUND')
+    const middleOf = (axis: number) => [0, 2, 4, 6].reduce((sum, corner) => sum + corners[corner + axis]!, 0) / 4
+    const press = { x: middleOf(0), y: middleOf(1), button: 'left', clickCount: 1 }
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await this.protocol.send('Input.dispatchMouseEvent', { type, ...press }, session)
+  }
+
+  async fill(ref: string, text: string): Promise<void> {
+    const element = this.elementOf(ref)
+    const rest = await this.callOn(element, takeText, text)
+    if (rest === undefined) throw new Error('BROWSER_ELEMENT_NOT_FOUND')
+    if (rest) await this.protocol.send('Input.insertText', { text: rest }, element.session)
+  }
+
+  /** Without a ref the key goes to whatever has the keyboard. */
+  async press(key: string, ref?: string): Promise<void> {
+    const element = ref === undefined ? undefined : this.elementOf(ref)
+    if (element) await this.callOn(element, focus)
+    const { text, ...details } = keyDetails(key)
+    await this.protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', ...details, text }, element?.session)
+    await this.protocol.send('Input.dispatchKeyEvent', { type: 'keyUp', ...details }, element?.session)
+  }
+
+  /** Whether the text can be read on the page. One that is just being replaced has none. */
+  async shows(text: string): Promise<boolean> {
+    const expression = `document.body?.innerText.includes(${JSON.stringify(text)})`
+    const look = async ({ id: frameId, session }: { id: string; session: string | undefined }) => {
+      const world = { frameId, worldName: OWN_WORLD }
+      const { executionContextId: contextId } = await this.protocol.send('Page.createIsolatedWorld', world, session)
+      const { result } = await this.protocol.send('Runtime.evaluate', { expression, contextId }, session)
+      return result.value === true
+    }
+    try {
+      return (await this.protocol.inFrames(look)).includes(true)
+    } catch (error) {
+      if (messageOf(error) === 'BROWSER_NOT_READY') throw error
+      return false
+    }
+  }
+
+  /** For a page that was given up; nobody waits for that. */
+  stopLoading(): void {
+    this.protocol.send('Page.stopLoading').catch(() => undefined)
+  }
+
+  async emulate(viewport: AgentBrowserViewport | null): Promise<void> {
+    if (!viewport) return await this.protocol.send('Emulation.clearDeviceMetricsOverride')
+    const { width, height, mobile = false, deviceScaleFactor = 1 } = viewport
+    await this.protocol.send('Emulation.setDeviceMetricsOverride', { width, height, mobile, deviceScaleFactor })
+  }
+
+  /** A PNG in base64. */
+  async screenshot(isEmulated: boolean): Promise<string> {
+    const picture = await (isEmulated ? this.captureBeyondWindow() : this.captureWindow()).catch((error) => {
+      if (!messageOf(error).includes('UnknownVizError')) throw error
+    })
+    if (picture) return picture
+    const { data } = await this.protocol.send('Page.captureScreenshot', { format: 'png', fromSurface: false })
+    if (!data) throw new Error('BROWSER_SCREENSHOT_EMPTY')
+    return data
+  }
+
+  private nameElements(
+    trees: { nodes: AccessibilityNode[]; session: string | undefined }[],
+    { snapshotId, generation }: { snapshotId: string; generation: number },
+  ): AgentBrowserSnapshotNode[] {
+    const named: AgentBrowserSnapshotNode[] = []
+    this.forgetRefs()
+    for (const { nodes, session } of trees)
+      for (const { backendDOMNodeId: backendNodeId, role, name, description } of nodes) {
+        if (!backendNodeId || !role?.value || !REF_ROLES.includes(role.value)) continue
+        const ref = `${generation}:${named.length + 1}:${snapshotId.slice(-8)}`
+        this.elements.set(ref, { backendNodeId, session })
+        const details = description?.value ? { description: description.value } : {}
+        named.push({ ref, role: role.value, name: name?.value ?? '', ...details })
+      }
+    return named
+  }
+
+  private elementOf(ref: string): PageElement {
+    const element = this.elements.get(ref)
+    if (!element) throw new Error('BROWSER_STALE_SNAPSHOT')
+    return element
+  }
+
+  /** Runs a self-contained function on the element, inside the page. */
+  private async callOn<Args extends string[], Value>(
+    { backendNodeId, session }: PageElement,
+    work: (element: any, ...args: Args) => Value,
+    ...args: Args
+  ): Promise<Value | undefined> {
+    const { object } = await this.protocol.send('DOM.resolveNode', { backendNodeId }, session)
+    if (!object?.objectId) return undefined
+    const functionDeclaration = `function (...args) { return (${work})(this, ...args) }`
+    const call = { objectId: object.objectId, functionDeclaration, arguments: args.map((value) => ({ value })) }
+    const { result } = await this.protocol.send('Runtime.callFunctionOn', { ...call, returnByValue: true }, session)
+    return result.value
+  }
+
+  private async captureWindow(): Promise<string> {
+    return (await this.protocol.answered(this.page.capture())).png().toString('base64')
+  }
+
+  private async captureBeyondWindow(): Promise<string> {
+    const picture = { format: 'png', fromSurface: true, captureBeyondViewport: true }
+    return (await this.protocol.send('Page.captureScreenshot', picture)).data
+  }
+}
+
+interface AccessibilityNode {
+  backendDOMNodeId?: number
+  role?: { value?: string }
+  name?: { value?: string }
+  description?: { value?: string }
+}

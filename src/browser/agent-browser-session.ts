@@ -1,0 +1,269 @@
+import type { Page, Rectangle, Release, View, Window } from 'desktop-webview'
+import { createChildView } from 'desktop-webview'
+import { withinTime } from '../common/within-time.ts'
+import type { AgentBrowserState, AgentBrowserViewport } from './agent-browser-contract.ts'
+import { AgentBrowserPage } from './agent-browser-page.ts'
+import { OperationQueue } from './operation-queue.ts'
+import { userDialogs } from './user-dialogs.ts'
+
+/** Some pages load for ever. After this time what is there counts. */
+const LOAD_PATIENCE_MS = 30_000
+
+const ABORTED = -3
+
+export interface AgentBrowserSessionOptions {
+  state: Pick<AgentBrowserState, 'sessionId' | 'partition' | 'ownerSessionId' | 'tabId' | 'url'>
+  windowFor(): Window | undefined
+  changed(state: AgentBrowserState): void
+  closed(): void
+  /** The page asks for a window of its own. */
+  openWindow(url: string): Promise<unknown>
+}
+
+interface Place {
+  window: Window
+  view: View
+  content: AgentBrowserPage
+  releases: Release[]
+}
+
+/** One page that agents drive, from its opening to its end, and what is asked of it, one after the other. */
+export class AgentBrowserSession {
+  readonly queue = new OperationQueue()
+  private readonly options: AgentBrowserSessionOptions
+  private current: AgentBrowserState
+  private place: Place | undefined
+  private closed = false
+  /** Somebody has asked for another document, and the page has not shown one since. */
+  private navigating = false
+  private openingWindow = false
+
+  constructor(options: AgentBrowserSessionOptions) {
+    this.options = options
+    const begun = {
+      generation: 0,
+      owner: 'agent',
+      status: 'pending',
+      title: '',
+      loading: false,
+      crashed: false,
+    } as const
+    this.current = Object.freeze({ ...options.state, ...begun })
+  }
+
+  get state(): AgentBrowserState {
+    return this.current
+  }
+
+  get hasPage(): boolean {
+    return this.place !== undefined
+  }
+
+  get content(): AgentBrowserPage {
+    return this.existingPlace().content
+  }
+
+  // ---- where the page is
+
+  /** Settles when the page has loaded, or has had its time. Makes the page when there is none. */
+  async load(url: string): Promise<AgentBrowserState> {
+    const { page } = this.ensurePlace().view
+    return await this.navigate(url, () => page.load(url))
+  }
+
+  async move(step: 'back' | 'forward' | 'reload'): Promise<AgentBrowserState> {
+    const { page } = this.existingPlace().view
+    if ((step === 'back' && !page.canGoBack) || (step === 'forward' && !page.canGoForward)) return this.state
+    return await this.navigate(this.state.url, () => this.arrival(page, () => page[step]()))
+  }
+
+  markCrashed(): void {
+    if (this.closed) return
+    this.navigating = false
+    this.change({ ...this.nextGeneration(), crashed: true, loading: false })
+  }
+
+  // ---- who may act on it, and how it is shown
+
+  setOwner(owner: AgentBrowserState['owner']): AgentBrowserState {
+    this.change(owner === 'human' ? { owner, status: 'paused' } : { owner })
+    return this.state
+  }
+
+  setVisible(visible: boolean): void {
+    this.place?.view.setVisible(visible)
+  }
+
+  /** In pixels of the main window's page, which may be zoomed. The view covers each that it touches. */
+  setBounds({ x, y, width, height }: Rectangle): void {
+    if (!this.place || width <= 0 || height <= 0) return
+    const { zoomFactor } = this.place.window.page
+    const [left, top] = [Math.floor(x * zoomFactor), Math.floor(y * zoomFactor)]
+    const [right, bottom] = [Math.ceil((x + width) * zoomFactor), Math.ceil((y + height) * zoomFactor)]
+    this.place.view.setBounds({ x: left, y: top, width: right - left, height: bottom - top })
+  }
+
+  async setViewport(viewport: AgentBrowserViewport | null): Promise<void> {
+    const { content } = this
+    await content.emulate(viewport)
+    content.forgetRefs()
+    this.change({ viewport })
+  }
+
+  close(): void {
+    if (this.closed) return
+    this.closed = true
+    const { place } = this
+    this.place = undefined
+    if (place) {
+      for (const release of place.releases) release()
+      if (!place.window.destroyed) place.window.removeView(place.view)
+      if (!place.view.page.destroyed) place.view.page.close()
+    }
+    this.options.closed()
+  }
+
+  // ---- the page
+
+  private existingPlace(): Place {
+    if (!this.place) throw new Error('BROWSER_NOT_READY')
+    return this.place
+  }
+
+  private ensurePlace(): Place {
+    if (this.place) return this.place
+    const window = this.options.windowFor()
+    if (!window || window.destroyed) throw new Error('BROWSER_NOT_READY')
+    const view = createChildView({ partition: this.state.partition })
+    view.page.session.decidePermissions(() => false)
+    view.setBounds({ x: 0, y: 0, width: 1280, height: 720 })
+    window.addView(view)
+    this.place = { window, view, content: new AgentBrowserPage(view.page), releases: this.follow(view.page, window) }
+    return this.place
+  }
+
+  private follow(page: Page, window: Window): Release[] {
+    const askUser = userDialogs(page, window)
+    const arrive = () => {
+      const isNew = !this.navigating
+      this.navigating = false
+      this.synchronise(isNew ? this.nextGeneration() : {})
+    }
+    return [
+      page.on('loadStarted', () => this.synchronise({ crashed: false })),
+      page.on('loadStopped', () => this.synchronise()),
+      page.on('navigated', arrive),
+      page.on('navigatedInPage', ({ mainFrame }) => mainFrame && arrive()),
+      page.on('titleChanged', ({ title }) => this.change({ title })),
+      page.on('rendererGone', () => this.markCrashed()),
+      page.on('loadFailed', ({ code, mainFrame }) => {
+        if (!mainFrame) return
+        if (code === ABORTED) this.navigating = false
+        else this.markCrashed()
+      }),
+      page.on('willNavigate', (event) => {
+        if (event.mainFrame && !/^https?:/.test(event.url)) event.cancel()
+      }),
+      // The agent has asked for what it did, and nobody may be there to ask.
+      page.on('dialog', (dialog) => {
+        if (this.state.owner === 'agent') dialog.answer(true, dialog.suggestion)
+        else void askUser(dialog)
+      }),
+      page.on('newWindow', ({ url }) => void this.openWindow(url)),
+      // With its window, or by itself. The next window, or whoever goes on, gives the session another page.
+      page.once('destroyed', () => {
+        this.place = undefined
+        this.markCrashed()
+      }),
+    ]
+  }
+
+  /** A page may ask for a thousand. */
+  private async openWindow(url: string): Promise<void> {
+    if (this.openingWindow) return
+    this.openingWindow = true
+    await this.options.openWindow(url).catch(() => undefined)
+    this.openingWindow = false
+  }
+
+  private async navigate(url: string, go: () => Promise<void>): Promise<AgentBrowserState> {
+    this.failIfClosed()
+    this.navigating = true
+    this.change({ ...this.nextGeneration(), url, loading: true, crashed: false })
+    try {
+      await withinTime(go(), LOAD_PATIENCE_MS)
+      // No document came, and nothing says that none will.
+      if (this.navigating && this.place?.view.page.loading) {
+        this.content.stopLoading()
+        throw new Error('BROWSER_NAVIGATION_FAILED:-7:ERR_TIMED_OUT')
+      }
+    } catch (error) {
+      this.failIfClosed()
+      this.markCrashed()
+      throw error
+    }
+    this.failIfClosed()
+    this.synchronise()
+    return this.state
+  }
+
+  /** A move through the history says nothing of its end by itself. */
+  private async arrival(page: Page, go: () => void): Promise<void> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    const look = () => {
+      if (!this.navigating && !page.loading) resolve()
+    }
+    const events = ['navigated', 'navigatedInPage', 'loadStopped', 'rendererGone'] as const
+    const releases = [
+      ...events.map((event) => page.on(event, look)),
+      page.on('loadFailed', ({ code, description, mainFrame }) => {
+        if (mainFrame && code !== ABORTED) reject(new Error(`BROWSER_NAVIGATION_FAILED:${code}:${description}`))
+        else look()
+      }),
+      page.once('destroyed', () => reject(new Error('BROWSER_SESSION_CLOSED'))),
+    ]
+    try {
+      go()
+      await promise
+    } finally {
+      for (const release of releases) release()
+    }
+  }
+
+  private failIfClosed(): void {
+    if (this.closed) throw new Error('BROWSER_SESSION_CLOSED')
+  }
+
+  // ---- what is known of it
+
+  /** Takes over what the page says of itself. */
+  private synchronise(change: Partial<AgentBrowserState> = {}): void {
+    const page = this.place?.view.page
+    if (!page) return
+    const { loading, title, history } = page
+    // Until the new document is there, the page still tells of the old one.
+    const url = (!(loading && this.navigating) && page.url) || this.state.url
+    const entries = history.entries.map((entry) => ({ url: entry.url, title: entry.title }))
+    this.change({ url, title, loading, history: entries, historyIndex: history.index, ...change })
+  }
+
+  /** Nothing that was read of the page so far counts for what it shows from now on. */
+  private nextGeneration(): { generation: number } {
+    this.place?.content.forgetRefs()
+    return { generation: this.state.generation + 1 }
+  }
+
+  private change(change: Partial<AgentBrowserState>): void {
+    if (this.closed) return
+    const state = { ...this.current, ...change }
+    this.current = Object.freeze({ ...state, status: change.status ?? this.statusOf(state) })
+    this.options.changed(this.current)
+  }
+
+  private statusOf({ crashed, owner, loading }: AgentBrowserState): AgentBrowserState['status'] {
+    if (crashed) return 'crashed'
+    if (owner === 'human') return 'paused'
+    if (loading) return 'loading'
+    return this.place ? 'ready' : 'pending'
+  }
+}

@@ -1,0 +1,267 @@
+import { setImmediate } from 'node:timers/promises'
+import type { Window } from 'desktop-webview'
+import { createWindow } from 'desktop-webview'
+import { expect, test, vi } from 'vitest'
+import { startWebview } from '../common/test-webview.ts'
+import type { AgentBrowserSnapshot, AgentBrowserState } from './agent-browser.ts'
+import { DesktopAgentBrowserRuntime } from './agent-browser.ts'
+import { startSite } from './test-site.ts'
+
+startWebview()
+
+/** A busy machine takes its time. */
+const soon = <Value>(check: () => Value) => vi.waitFor(check, { timeout: 20_000 })
+
+const site = startSite({
+  '/form': `<title>Form</title><meta name=viewport content=width=device-width><form action=/answer onsubmit="return confirm('Send?')">
+    <label>Name <input name=name value=old></label>
+    <label>Country <select name=country><option>France<option value=de>Germany</select></label>
+    <div role=textbox aria-label=Remarks contenteditable>old</div>
+    <input type=hidden name=remarks><input type=hidden name=keys><p style="height: 2000px">
+    <button onclick="form.remarks.value = document.querySelector('[role]').innerText">Send</button></form>
+    <script>
+      // As some page libraries do, to tell their own changes from the user's.
+      const field = document.querySelector('input'), { get, set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')
+      Object.defineProperty(field, 'value', { get() { return get.call(this) }, set() {} })
+      onkeydown = ({ key }) => { field.form.keys.value += key + ' ' }
+    </script>`,
+  '/answer': (response, query) => void response.end(`<title>Answer</title><h1>${[...query.values()].join(', ')}</h1>`),
+  '/redirect': (response) => void response.writeHead(302, { location: '/form' }).end(),
+  '/frames': '<h1>Around</h1><iframe src=/form></iframe><iframe src="OTHER/form"></iframe>',
+  '/hang': (response) => void response.write('<h1>Half</h1>'),
+  '/silent': () => undefined,
+  '/none': (response) => void response.writeHead(204).end(),
+})
+
+function browserIn(windowFor: () => Window | undefined) {
+  const openInSystem = vi.fn(async () => undefined)
+  const browser = new DesktopAgentBrowserRuntime(windowFor, openInSystem)
+  const states: AgentBrowserState[] = []
+  const closed: string[] = []
+  browser.subscribe((state) => states.push(state))
+  browser.subscribeClosed((id) => closed.push(id))
+  return { browser, states, closed, openInSystem }
+}
+
+const refsOf = ({ nodes }: AgentBrowserSnapshot, name: string) =>
+  nodes.filter((node) => node.name === name).map(({ ref }) => ref)
+
+test.each([
+  ['/redirect', 1],
+  ['/frames', 2],
+])('an agent fills in the forms of %s, sends them and reads the answers', async (path, count) => {
+  const window = createWindow()
+  const { browser } = browserIn(() => window)
+  const { sessionId: id, generation, url } = await browser.open('one', site.origin + path)
+  expect([generation, url]).toEqual([1, site.origin + (count === 1 ? '/form' : path)])
+  const form = await browser.snapshot(id, 'one')
+  expect(form.nodes.find(({ name }) => name === 'Name')).toMatchObject({ role: 'textbox' })
+  for (const [name, value] of [
+    ['Name', 'new'],
+    ['Country', 'Germany'],
+    ['Remarks', 'none'],
+  ] as const) {
+    const refs = refsOf(form, name)
+    expect(refs).toHaveLength(count)
+    for (const ref of refs) await browser.fill(id, ref, value, 'one')
+  }
+  for (const ref of refsOf(form, 'Name'))
+    for (const key of ['Home', 'Delete', 'End', 'Backspace', 'x', 'F5']) await browser.press(id, key, ref, 'one')
+  for (const ref of refsOf(form, 'Send')) await browser.click(id, ref, 'one')
+  const answer = 'ex, de, none, Home Delete End Backspace x F5'
+  await browser.wait(id, answer, undefined, 'one')
+  await soon(async () => expect(refsOf(await browser.snapshot(id, 'one'), answer)).toHaveLength(count))
+  await expect(browser.click(id, refsOf(form, 'Send')[0]!, 'one')).rejects.toThrow('BROWSER_STALE_SNAPSHOT')
+  window.destroy()
+})
+
+test('only who has opened a page may use it, and no agent while its user has control', async () => {
+  const window = createWindow()
+  const { browser, states, closed, openInSystem } = browserIn(() => window)
+  const refusals: [owner: string, url: string, refusal: string][] = [
+    ['', 'nonsense', 'BROWSER_OWNER_REQUIRED'],
+    ['one', 'nonsense', 'BROWSER_INVALID_URL'],
+    ['one', 'file:///etc/passwd', 'BROWSER_UNSUPPORTED_SCHEME'],
+  ]
+  for (const [owner, url, refusal] of refusals) await expect(browser.open(owner, url)).rejects.toThrow(refusal)
+  expect(states).toEqual([])
+
+  const { sessionId: id } = await browser.open('one', ` ${site.origin.replace('http', 'HTTP')} `, undefined, 'tab')
+  const other = await browser.open('two', `${site.origin}/form`)
+  const second = await browser.open('one', `${site.origin}/form`)
+  expect(browser.getConversationContext('one')).toEqual({
+    ownerSessionId: 'one',
+    partition: 'kvr-agent-browser:one',
+    sessionIds: [id, second.sessionId],
+  })
+  expect(browser.get(id)).toMatchObject({ url: `${site.origin}/`, tabId: 'tab', status: 'ready', owner: 'agent' })
+  await expect(browser.snapshot(id, 'two')).rejects.toThrow('BROWSER_SESSION_FORBIDDEN')
+  await expect(browser.close(id, '')).rejects.toThrow('BROWSER_SESSION_FORBIDDEN')
+  await expect(browser.back('agent-none', 'one')).rejects.toThrow('BROWSER_SESSION_NOT_FOUND')
+  await browser.close('agent-none')
+  browser.setVisible('agent-none', 'one', false)
+
+  // Asked for before the user took over, it is refused when its turn comes.
+  const early = browser.wait(id, 'nothing', 50, 'one')
+  const late = browser.navigate(id, `${site.origin}/form`, 'one')
+  await setImmediate()
+  expect(browser.setOwner(id, 'human', 'one').status).toBe('paused')
+  await expect(early).rejects.toThrow('BROWSER_WAIT_TIMEOUT')
+  await expect(late).rejects.toThrow('BROWSER_CONTROL_PAUSED')
+  states.length = 0
+  expect(await browser.navigate(id, `${site.origin}/user`, 'one', true)).toMatchObject({ title: '/user' })
+  expect(new Set(states.map(({ status }) => status))).toEqual(new Set(['paused']))
+  await browser.openExternal(id, 'one')
+  expect(openInSystem.mock.calls).toEqual([[`${site.origin}/user`]])
+  expect(browser.setOwner(id, 'agent', 'one').status).toBe('ready')
+
+  browser.closeOwner('one')
+  expect([closed, browser.getConversationContext('one')]).toEqual([[id, second.sessionId], undefined])
+  expect(browser.list().map(({ sessionId }) => sessionId)).toEqual([other.sessionId])
+  window.destroy()
+})
+
+test('a page is placed, pictured and shown on another screen', async () => {
+  const window = createWindow()
+  await window.page.load(site.origin)
+  const { browser } = browserIn(() => window)
+  const { sessionId: id } = await browser.open('one', `${site.origin}/form`)
+  const [view] = window.views
+  const place = vi.spyOn(view!, 'setBounds')
+  window.page.zoomLevel = 2
+  expect(window.page.zoomFactor).toBe(1.25)
+  browser.setBounds(id, 'one', { x: 10.5, y: 20, width: 100.2, height: 50 })
+  browser.setBounds(id, 'one', { x: 0, y: 0, width: 0, height: 50 })
+  expect(place.mock.calls).toEqual([[{ x: 13, y: 25, width: 126, height: 63 }]])
+  expect(() => browser.setBounds(id, 'one', { x: Number.NaN, y: 0, width: 1, height: 1 })).toThrow('INVALID_BOUNDS')
+  browser.setBounds(id, 'one', { x: 0, y: 0, width: 640, height: 400 })
+  browser.setVisible(id, 'one', true)
+  expect(view!.visible).toBe(true)
+
+  const sizeOf = (png: string) => {
+    const bytes = Buffer.from(png, 'base64')
+    return [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
+  }
+  const { nodes } = await browser.snapshot(id, 'one')
+  for (const wrong of [
+    { width: 100.5, height: 1 },
+    { width: 4097, height: 1 },
+    { width: 1, height: 1, mobile: 1 },
+  ])
+    await expect(browser.setViewport(id, 'one', wrong as never)).rejects.toThrow('BROWSER_INVALID_VIEWPORT')
+  const phone = { width: 300, height: 500, mobile: true, deviceScaleFactor: 2 }
+  await browser.setViewport(id, 'one', phone)
+  expect(browser.get(id).viewport).toEqual(phone)
+  const [width, height] = sizeOf(await browser.screenshot(id, 'one'))
+  expect([width, height! > 4000]).toEqual([600, true])
+  await expect(browser.click(id, nodes[0]!.ref, 'one')).rejects.toThrow('BROWSER_STALE_SNAPSHOT')
+  await browser.setViewport(id, 'one', null)
+  await soon(async () => expect(sizeOf(await browser.screenshot(id, 'one'))).toEqual([800, 500]))
+  window.destroy()
+})
+
+test('what is given up while it runs closes its page, and what has not begun never does', async () => {
+  const window = createWindow()
+  const { browser, closed } = browserIn(() => window)
+  const cancelled = { name: 'AbortError', message: 'Agent Browser operation was cancelled.' }
+  const user = new AbortController()
+  const opening = browser.open('one', `${site.origin}/hang`, user.signal)
+  await soon(() => expect(browser.list()).toMatchObject([{ loading: true }]))
+  user.abort()
+  await expect(opening).rejects.toMatchObject(cancelled)
+  expect([browser.list(), window.views, closed.length]).toEqual([[], [], 1])
+
+  const { sessionId: id } = await browser.open('one', `${site.origin}/form`)
+  const [first, second] = [new AbortController(), new AbortController()]
+  const waiting = browser.wait(id, 'nothing', undefined, 'one', first.signal)
+  const next = browser.navigate(id, `${site.origin}/hang`, 'one', false, second.signal)
+  second.abort()
+  await expect(next).rejects.toMatchObject(cancelled)
+  first.abort()
+  await expect(waiting).rejects.toMatchObject(cancelled)
+  expect(browser.get(id)).toMatchObject({ url: `${site.origin}/form`, generation: 1 })
+
+  const third = new AbortController()
+  const last = browser.navigate(id, `${site.origin}/silent`, 'one', false, third.signal)
+  const closing = browser.close(id, 'one')
+  await soon(() => expect(browser.get(id).loading).toBe(true))
+  third.abort()
+  await expect(last).rejects.toMatchObject(cancelled)
+  await closing
+  expect(closed).toHaveLength(2)
+  window.destroy()
+})
+
+test('a page goes its own ways, but only to web pages', async () => {
+  const window = createWindow()
+  const { browser, states } = browserIn(() => window)
+  const { sessionId: id } = await browser.open('one', `${site.origin}/one`)
+  const { page } = window.views[0]!
+  const run = (script: string) => page.runScript(`${script}; 0`, { userGesture: true })
+  const current = () => browser.get(id)
+
+  await run(`location.hash = 'part'`)
+  await soon(() => expect(current()).toMatchObject({ url: `${site.origin}/one#part`, generation: 2 }))
+  expect(await browser.back(id, 'one')).toMatchObject({ url: `${site.origin}/one`, generation: 3, historyIndex: 0 })
+  states.length = 0
+  expect(await browser.back(id, 'one')).toBe(current())
+  expect(states).toEqual([])
+
+  await run(`location = 'data:text/html,no', location = 'mailto:one@example.org'`)
+  await run(`for (let i = 0; i < 500; i++) window.open('/two')`)
+  await soon(() => expect(current()).toMatchObject({ title: '/two', status: 'ready' }))
+  browser.setOwner(id, 'human', 'one')
+  await run(`window.open('/three')`)
+  browser.setOwner(id, 'agent', 'one')
+  expect(await browser.reload(id, 'one')).toMatchObject({ title: '/two', status: 'ready' })
+  expect(await browser.navigate(id, `${site.origin}/none`, 'one')).toMatchObject({ url: `${site.origin}/two` })
+  expect(
+    await page.runScript(`navigator.permissions.query({ name: 'notifications' }).then(({ state }) => state)`),
+  ).toBe('denied')
+
+  // Where nobody answers.
+  const dead = 'http://127.0.0.1:1/'
+  await expect(browser.navigate(id, dead, 'one')).rejects.toThrow('ERR_UNSAFE_PORT')
+  expect(current()).toMatchObject({ status: 'crashed', crashed: true, loading: false, url: dead })
+  await expect(browser.reload(id, 'one')).rejects.toThrow('BROWSER_NAVIGATION_FAILED:-312:ERR_UNSAFE_PORT')
+  await soon(() => expect(page.loading).toBe(false))
+  expect(current().status).toBe('crashed')
+  expect(await browser.back(id, 'one')).toMatchObject({ title: '/two', status: 'ready' })
+
+  await browser.snapshot(id, 'one')
+  page.debugger.send('Page.crash').catch(() => undefined)
+  await soon(() => expect(current().status).toBe('crashed'))
+  await expect(browser.snapshot(id, 'one')).rejects.toThrow('BROWSER_NOT_READY')
+  expect(await browser.reload(id, 'one')).toMatchObject({ title: '/two', status: 'ready' })
+  window.destroy()
+})
+
+test('pages wait for a window, and go on in the next one', async () => {
+  let window: Window | undefined
+  const { browser, states, closed } = browserIn(() => window)
+  const { sessionId: id, status } = await browser.open('one', `${site.origin}/form`)
+  const broken = await browser.open('one', 'http://127.0.0.1:1/')
+  expect(status).toBe('pending')
+  await expect(browser.reload(id, 'one')).rejects.toThrow('BROWSER_NOT_READY')
+  for (let turn = 0; turn < 2; turn += 1) {
+    window = createWindow()
+    expect(() => browser.attachWindow(createWindow())).toThrow('BROWSER_WINDOW_REJECTED')
+    browser.attachWindow(window)
+    await soon(() => expect(browser.get(id)).toMatchObject({ status: 'ready', title: 'Form' }))
+    await soon(() => expect(browser.get(broken.sessionId).status).toBe('crashed'))
+    expect(window.views).toHaveLength(2)
+    window.destroy()
+    await soon(() => expect(browser.get(id).status).toBe('crashed'))
+  }
+  await expect(browser.open('one', site.origin)).rejects.toThrow('BROWSER_NOT_READY')
+
+  const reopened = vi.fn()
+  browser.subscribeClosed(() => void browser.open('one', site.origin).catch(reopened))
+  const heard = states.length
+  browser.destroy()
+  await soon(() => expect(reopened).toHaveBeenCalledTimes(2))
+  expect(closed.slice(-2)).toEqual([id, broken.sessionId])
+  window = undefined
+  await browser.open('one', site.origin)
+  expect([states.length, browser.list().length]).toEqual([heard, 1])
+})

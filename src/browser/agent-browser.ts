@@ -1,0 +1,303 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Rectangle, Window } from 'desktop-webview'
+import { openExternal } from 'desktop-webview'
+import { z } from 'zod'
+import { withinTime } from '../common/within-time.ts'
+import type { AgentBrowserState, AgentBrowserViewport } from './agent-browser-contract.ts'
+import type { AgentBrowserSnapshot } from './agent-browser-page.ts'
+import { AgentBrowserSession } from './agent-browser-session.ts'
+import { validateAgentBrowserUrl } from './agent-browser-url.ts'
+import { failIfCancelled, unlessCancelled } from './operation-queue.ts'
+
+export type { AgentBrowserState, AgentBrowserViewport } from './agent-browser-contract.ts'
+export type { AgentBrowserSnapshot, AgentBrowserSnapshotNode } from './agent-browser-page.ts'
+export { validateAgentBrowserUrl } from './agent-browser-url.ts'
+
+const LONGEST_WAIT_MS = 30_000
+const LOOK_INTERVAL_MS = 100
+const SHORTEST_LOOK_MS = 500
+
+const Viewport = z
+  .object({
+    width: z.int().min(1).max(4096),
+    height: z.int().min(1).max(4096),
+    mobile: z.boolean().optional(),
+    deviceScaleFactor: z.number().min(1).max(3).optional(),
+  })
+  .nullable()
+
+export interface AgentBrowserContext {
+  readonly ownerSessionId: string
+  readonly partition: string
+  readonly sessionIds: readonly string[]
+}
+
+interface Operation {
+  /** The user asks for it, who may do so whoever has control. */
+  allowHuman?: boolean
+  signal?: AbortSignal
+  /** Unless it only looks, whoever gives it up while it runs can't know what has become of the page. */
+  closeOnAbort?: boolean
+}
+
+/**
+ * The browser inside the main window that agents drive. Each page belongs to the conversation that has opened it, and
+ * shares what its sites store with the pages of that one alone. Nothing of it is written to disk.
+ */
+export class DesktopAgentBrowserRuntime {
+  private readonly windowFor: () => Window | undefined
+  private readonly openInSystem: typeof openExternal
+  private readonly sessions = new Map<string, AgentBrowserSession>()
+  private readonly listeners = new Set<(state: AgentBrowserState) => void>()
+  private readonly closedListeners = new Set<(sessionId: string) => void>()
+  private ending = false
+
+  constructor(windowFor: () => Window | undefined, openInSystem = openExternal) {
+    this.windowFor = windowFor
+    this.openInSystem = openInSystem
+  }
+
+  // ---- what there is
+
+  list(): AgentBrowserState[] {
+    return [...this.sessions.values()].map(({ state }) => state)
+  }
+
+  get(id: string): AgentBrowserState {
+    return this.existing(id).state
+  }
+
+  getConversationContext(ownerSessionId: string): AgentBrowserContext | undefined {
+    const states = this.list().filter((state) => state.ownerSessionId === ownerSessionId)
+    if (!states.length) return undefined
+    const sessionIds = Object.freeze(states.map(({ sessionId }) => sessionId))
+    return Object.freeze({ ownerSessionId, partition: partitionOf(ownerSessionId), sessionIds })
+  }
+
+  /** Hears every new state of every page. */
+  subscribe(listener: (state: AgentBrowserState) => void): () => void {
+    return added(this.listeners, listener)
+  }
+
+  subscribeClosed(listener: (sessionId: string) => void): () => void {
+    return added(this.closedListeners, listener)
+  }
+
+  // ---- from the opening to the end
+
+  /** Pages that were asked for before there was a window, or that went with the last one, load in this one. */
+  attachWindow(window: Window): void {
+    if (window !== this.windowFor()) throw new Error('BROWSER_WINDOW_REJECTED')
+    for (const session of this.sessions.values()) {
+      if (session.hasPage) continue
+      session.queue.run(() => session.load(session.state.url)).catch(() => session.markCrashed())
+    }
+  }
+
+  /** Settles when the page has loaded. A page that can't be opened leaves nothing behind. */
+  async open(ownerSessionId: string, url: string, signal?: AbortSignal, tabId?: string): Promise<AgentBrowserState> {
+    if (this.ending) throw new Error('BROWSER_NOT_READY')
+    failIfCancelled(signal)
+    if (!ownerSessionId) throw new Error('BROWSER_OWNER_REQUIRED')
+    const { href } = validateAgentBrowserUrl(url)
+    const session = this.create(ownerSessionId, href, tabId)
+    if (!this.windowFor()) return session.state
+    try {
+      return await session.queue.run(() => session.load(href), signal)
+    } catch (error) {
+      session.close()
+      throw error
+    }
+  }
+
+  /** Behind what is being done to the page. One that is closed already stays so. */
+  async close(id: string, ownerSessionId?: string, signal?: AbortSignal): Promise<void> {
+    const session = this.sessions.get(id)
+    if (!session) return
+    if (ownerSessionId !== undefined) this.owned(id, ownerSessionId)
+    if (session.queue.busy) await session.queue.run(async () => session.close(), signal)
+    else session.close()
+  }
+
+  /** At once, whatever is being done to the pages of the conversation. */
+  closeOwner(ownerSessionId: string): void {
+    for (const session of [...this.sessions.values()])
+      if (session.state.ownerSessionId === ownerSessionId) session.close()
+  }
+
+  /** Closes every page and forgets every listener. The next window finds a new browser. */
+  destroy(): void {
+    this.ending = true
+    for (const session of [...this.sessions.values()]) session.close()
+    this.listeners.clear()
+    this.closedListeners.clear()
+    this.ending = false
+  }
+
+  // ---- where a page is
+
+  async navigate(id: string, url: string, ownerSessionId: string, allowHuman = false, signal?: AbortSignal) {
+    this.allowed(id, ownerSessionId, allowHuman)
+    const { href } = validateAgentBrowserUrl(url)
+    return await this.run(id, ownerSessionId, { allowHuman, signal }, (session) => session.load(href))
+  }
+
+  async back(id: string, ownerSessionId: string, allowHuman = false): Promise<AgentBrowserState> {
+    return await this.run(id, ownerSessionId, { allowHuman }, (session) => session.move('back'))
+  }
+
+  async forward(id: string, ownerSessionId: string, allowHuman = false): Promise<AgentBrowserState> {
+    return await this.run(id, ownerSessionId, { allowHuman }, (session) => session.move('forward'))
+  }
+
+  async reload(id: string, ownerSessionId: string, allowHuman = false): Promise<AgentBrowserState> {
+    return await this.run(id, ownerSessionId, { allowHuman }, (session) => session.move('reload'))
+  }
+
+  async openExternal(id: string, ownerSessionId: string): Promise<void> {
+    await this.run(id, ownerSessionId, { allowHuman: true }, async ({ state }) => {
+      if (state.url) await this.openInSystem(state.url)
+    })
+  }
+
+  // ---- who has it, and where it is shown
+
+  /** While the user has control, agents can do nothing with the page. */
+  setOwner(id: string, owner: AgentBrowserState['owner'], ownerSessionId: string): AgentBrowserState {
+    return this.owned(id, ownerSessionId).setOwner(owner)
+  }
+
+  setBounds(id: string, ownerSessionId: string, bounds: Rectangle): void {
+    const session = this.owned(id, ownerSessionId)
+    const { x, y, width, height } = bounds
+    if (![x, y, width, height].every(Number.isFinite)) throw new Error('BROWSER_INVALID_BOUNDS')
+    session.setBounds(bounds)
+  }
+
+  setVisible(id: string, ownerSessionId: string, visible: boolean): void {
+    if (visible || this.sessions.has(id)) this.owned(id, ownerSessionId).setVisible(visible)
+  }
+
+  // ---- what a page shows
+
+  async snapshot(id: string, ownerSessionId: string, signal?: AbortSignal): Promise<AgentBrowserSnapshot> {
+    return await this.run(id, ownerSessionId, { signal }, (session) =>
+      session.content.snapshot(() => session.state.generation),
+    )
+  }
+
+  async click(id: string, ref: string, ownerSessionId: string, signal?: AbortSignal): Promise<void> {
+    await this.run(id, ownerSessionId, { signal }, ({ content }) => content.click(ref))
+  }
+
+  async fill(id: string, ref: string, value: string, ownerSessionId: string, signal?: AbortSignal): Promise<void> {
+    await this.run(id, ownerSessionId, { signal }, ({ content }) => content.fill(ref, value))
+  }
+
+  async press(id: string, key: string, ref: string | undefined, ownerSessionId: string, signal?: AbortSignal) {
+    await this.run(id, ownerSessionId, { signal }, ({ content }) => content.press(key, ref))
+  }
+
+  /** Settles when the text can be read on the page. */
+  async wait(
+    id: string,
+    text: string,
+    timeoutMs: number | undefined,
+    ownerSessionId: string,
+    signal?: AbortSignal,
+  ): Promise<AgentBrowserState> {
+    return await this.run(id, ownerSessionId, { signal, closeOnAbort: false }, async (session) => {
+      const deadline = Date.now() + Math.min(Math.max(timeoutMs ?? LONGEST_WAIT_MS, 0), LONGEST_WAIT_MS)
+      while (Date.now() <= deadline) {
+        failIfCancelled(signal)
+        const looking = session.content.shows(text)
+        if (await withinTime(looking, Math.max(deadline - Date.now(), SHORTEST_LOOK_MS))) return session.state
+        await unlessCancelled(delay(LOOK_INTERVAL_MS), signal)
+      }
+      throw new Error('BROWSER_WAIT_TIMEOUT')
+    })
+  }
+
+  /** Tells the page of another screen than its own, or of its own again. */
+  async setViewport(
+    id: string,
+    ownerSessionId: string,
+    viewport: AgentBrowserViewport | null,
+    allowHuman = false,
+    signal?: AbortSignal,
+  ): Promise<void> {
+    this.owned(id, ownerSessionId)
+    if (!Viewport.safeParse(viewport).success) throw new Error('BROWSER_INVALID_VIEWPORT')
+    await this.run(id, ownerSessionId, { allowHuman, signal }, (session) => session.setViewport(viewport))
+  }
+
+  /** A PNG in base64. */
+  async screenshot(id: string, ownerSessionId: string, allowHuman = false, signal?: AbortSignal): Promise<string> {
+    return await this.run(id, ownerSessionId, { allowHuman, signal }, ({ content, state }) =>
+      content.screenshot(Boolean(state.viewport)),
+    )
+  }
+
+  private create(ownerSessionId: string, url: string, tabId: string | undefined): AgentBrowserSession {
+    const sessionId = `agent-${randomUUID()}`
+    const tab = tabId === undefined ? {} : { tabId }
+    const session = new AgentBrowserSession({
+      state: { sessionId, partition: partitionOf(ownerSessionId), ownerSessionId, ...tab, url },
+      windowFor: this.windowFor,
+      changed: (state) => tell(this.listeners, state),
+      closed: () => {
+        this.sessions.delete(sessionId)
+        tell(this.closedListeners, sessionId)
+      },
+      openWindow: (address) => this.navigate(sessionId, address, ownerSessionId),
+    })
+    this.sessions.set(sessionId, session)
+    tell(this.listeners, session.state)
+    return session
+  }
+
+  /** In the order of the calls. Who may do what can change while a call waits. */
+  private async run<Value>(
+    id: string,
+    ownerSessionId: string,
+    { allowHuman = false, signal, closeOnAbort = true }: Operation,
+    work: (session: AgentBrowserSession) => Promise<Value>,
+  ): Promise<Value> {
+    const session = this.allowed(id, ownerSessionId, allowHuman)
+    const check = async () => await work(this.allowed(id, ownerSessionId, allowHuman))
+    return await session.queue.run(check, signal, closeOnAbort ? () => session.close() : undefined)
+  }
+
+  private existing(id: string): AgentBrowserSession {
+    const session = this.sessions.get(id)
+    if (!session) throw new Error('BROWSER_SESSION_NOT_FOUND')
+    return session
+  }
+
+  private owned(id: string, ownerSessionId: string): AgentBrowserSession {
+    const session = this.existing(id)
+    if (!ownerSessionId || session.state.ownerSessionId !== ownerSessionId) throw new Error('BROWSER_SESSION_FORBIDDEN')
+    return session
+  }
+
+  private allowed(id: string, ownerSessionId: string, allowHuman: boolean): AgentBrowserSession {
+    const session = this.owned(id, ownerSessionId)
+    if (!allowHuman && session.state.owner === 'human') throw new Error('BROWSER_CONTROL_PAUSED')
+    return session
+  }
+}
+
+function partitionOf(ownerSessionId: string): string {
+  return `kvr-agent-browser:${ownerSessionId}`
+}
+
+function added<Value>(listeners: Set<(value: Value) => void>, listener: (value: Value) => void): () => void {
+  const call = (value: Value) => listener(value)
+  listeners.add(call)
+  return () => void listeners.delete(call)
+}
+
+function tell<Value>(listeners: Set<(value: Value) => void>, value: Value): void {
+  for (const listener of [...listeners]) listener(value)
+}

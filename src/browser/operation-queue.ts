@@ -1,0 +1,55 @@
+/** Runs what is asked of one page in its order. A failure does not stop what comes behind it. */
+export class OperationQueue {
+  private last: Promise<unknown> = Promise.resolve()
+  private waiting = 0
+
+  get busy(): boolean {
+    return this.waiting > 0
+  }
+
+  /**
+   * Settles like the work, or as soon as the signal aborts. Work that has not begun by then never does; what has goes
+   * on, so `abandoned` hears of it.
+   */
+  async run<Value>(work: () => Promise<Value>, signal?: AbortSignal, abandoned?: () => void): Promise<Value> {
+    failIfCancelled(signal)
+    const turn = this.last.then(() => {
+      failIfCancelled(signal)
+      return unlessCancelled(work(), signal, abandoned)
+    })
+    this.waiting += 1
+    this.last = turn
+      .catch(() => undefined)
+      .then(() => {
+        this.waiting -= 1
+      })
+    return await unlessCancelled(turn, signal)
+  }
+}
+
+export function failIfCancelled(signal?: AbortSignal): void {
+  if (signal?.aborted) throw cancellation()
+}
+
+/** Settles like the task, or as soon as the signal aborts, and the task goes on then. */
+export async function unlessCancelled<Value>(
+  task: Promise<Value>,
+  signal?: AbortSignal,
+  abandoned?: () => void,
+): Promise<Value> {
+  const { promise: cancelled, reject } = Promise.withResolvers<never>()
+  const cancel = () => {
+    abandoned?.()
+    reject(cancellation())
+  }
+  signal?.addEventListener('abort', cancel)
+  try {
+    return await Promise.race([task, cancelled])
+  } finally {
+    signal?.removeEventListener('abort', cancel)
+  }
+}
+
+function cancellation(): Error {
+  return new DOMException('Agent Browser operation was cancelled.', 'AbortError')
+}

@@ -1,0 +1,90 @@
+import type { Page } from 'desktop-webview'
+import { withinTime } from '../common/within-time.ts'
+
+/** A page that is busy with itself for longer counts as gone. */
+const PATIENCE_MS = 30_000
+
+const FRAMES_OF_OTHER_SITES = {
+  autoAttach: true,
+  waitForDebuggerOnStart: false,
+  flatten: true,
+  filter: [{ type: 'iframe' }],
+}
+
+export interface ProtocolFrame {
+  id: string
+  /** Frames of other sites speak in sessions of their own. */
+  session: string | undefined
+}
+
+/** The DevTools protocol of one page and of all of its frames. */
+export class PageProtocol {
+  private readonly page: Page
+  private readonly sessions = new Set<string>()
+  private attached: Promise<void> | undefined
+  /** Rejects when nobody is there who could answer. */
+  private gone = Promise.withResolvers<never>()
+
+  constructor(page: Page) {
+    this.page = page
+    const end = () => this.gone.reject(new Error('BROWSER_NOT_READY'))
+    this.gone.promise.catch(() => undefined)
+    page.on('rendererGone', end)
+    page.once('destroyed', end)
+    page.on('loadStarted', () => {
+      this.gone = Promise.withResolvers()
+      this.gone.promise.catch(() => undefined)
+    })
+    page.debugger.on('detached', () => {
+      this.attached = undefined
+      this.sessions.clear()
+    })
+    page.debugger.on('message', ({ method, params }) => {
+      const session = params.sessionId as string
+      if (method === 'Target.detachedFromTarget') this.sessions.delete(session)
+      if (method !== 'Target.attachedToTarget') return
+      this.sessions.add(session)
+      // Its own frames may be of yet another site.
+      page.debugger.send('Target.setAutoAttach', FRAMES_OF_OTHER_SITES, session).catch(() => undefined)
+    })
+  }
+
+  async send(method: string, params?: Record<string, unknown>, session?: string): Promise<any> {
+    this.attached ??= this.attach()
+    await this.attached
+    return await this.answered(this.page.debugger.send(method, params, session))
+  }
+
+  /** The answer of whatever was asked of the page, while there is a page that can give one. */
+  async answered<Value extends object>(asked: Promise<Value>): Promise<Value> {
+    const answer = await withinTime(Promise.race([this.gone.promise, asked]), PATIENCE_MS)
+    if (!answer) throw new Error('BROWSER_NOT_READY')
+    return answer
+  }
+
+  /** Does the same in every frame, the main one first. Another one may go meanwhile, and then has no answer. */
+  async inFrames<Value>(work: (frame: ProtocolFrame) => Promise<Value>): Promise<Value[]> {
+    const main = await this.framesOf(undefined)
+    const others = await Promise.all([...this.sessions].map((session) => this.framesOf(session).catch(() => [])))
+    const [first, ...rest] = [...main, ...others.flat()]
+    const answers = await Promise.allSettled([work(first!), ...rest.map(work)])
+    if (answers[0]!.status === 'rejected') throw answers[0].reason
+    return answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []))
+  }
+
+  private async attach(): Promise<void> {
+    await this.page.debugger.attach()
+    await this.page.debugger.send('Target.setAutoAttach', FRAMES_OF_OTHER_SITES)
+  }
+
+  private async framesOf(session: string | undefined): Promise<ProtocolFrame[]> {
+    const { frameTree } = await this.send('Page.getFrameTree', {}, session)
+    const idsOf = ({ frame, childFrames = [] }: FrameTree): string[] => [frame.id, ...childFrames.flatMap(idsOf)]
+    return idsOf(frameTree).map((id) => ({ id, session }))
+  }
+}
+
+interface FrameTree {
+  frame: { id: string }
+  childFrames?: FrameTree[]
+}
