@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { isRecord } from '../common/records.ts'
 import { runToEnd } from '../common/watched-process.ts'
+import { windowsPowerShell, windowsPowerShellEnvironment } from '../common/windows-powershell.ts'
 
 /** Who signs releases, exactly as Windows writes the certificate's subject. A setting of the release. */
 export const WINDOWS_UPDATE_PUBLISHER_SUBJECT = 'CN=velquarin.invalid, O=Velquarin, L=Nowhere, S=Nowhere, C=XX'
@@ -18,7 +19,7 @@ export async function verifyWindowsUpdateSignature(
   try {
     const { command, args } = windowsPowerShellCommand(signatureScript(installer), platform)
     const { exitCode, stopped, stdout, stderr } = await run(command, args, {
-      env: windowsNativeEnvironment(process.env),
+      env: windowsPowerShellEnvironment(),
       timeoutMs: QUERY_TIMEOUT_MS,
       maxOutputBytes: MAX_ANSWER_BYTES,
       signal,
@@ -71,7 +72,7 @@ function powerShellLiteral(text: string): string {
   return `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`
 }
 
-/** The PowerShell that is a part of Windows. The script travels encoded, so nothing on the way reads it. */
+/** The script travels encoded, so nothing on the way reads it. */
 function windowsPowerShellCommand(script: string, platform: NodeJS.Platform): { command: string; args: string[] } {
   if (platform !== 'win32') throw new Error('Windows certificate verification requires a native Windows host')
   const whole = `$ErrorActionPreference = 'Stop'
@@ -83,14 +84,8 @@ ${script}
   [Console]::Error.WriteLine($_.Exception.Message)
   exit 1
 }`
-  const system = process.env.SystemRoot || 'C:\\Windows'
   return {
-    command: path.win32.join(system, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
+    command: windowsPowerShell(),
     args: ['-NoProfile', '-NonInteractive', '-EncodedCommand', Buffer.from(whole, 'utf16le').toString('base64')],
   }
-}
-
-/** The modules of a newer PowerShell can hide the certificates from this one. */
-function windowsNativeEnvironment(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(environment).filter(([name]) => name.toLowerCase() !== 'psmodulepath'))
 }

@@ -1,0 +1,185 @@
+import type {} from '@kestrove-ai/kvr-attachments'
+import type { Tool, ToolCall } from '@kestrove-ai/kvr-tools'
+import { defineTool } from '@kestrove-ai/kvr-tools'
+import type { Context } from '@kestrove-ai/ravlin'
+import { messageOf } from '../common/message-of.ts'
+import type { AgentBrowserSnapshot, AgentBrowserState, DesktopAgentBrowserRuntime } from './agent-browser.ts'
+import {
+  actionOutput,
+  closeOutput,
+  screenshotOutput,
+  sessionOutput,
+  sessionResult,
+  snapshotOutput,
+} from './browser-tool-outputs.ts'
+import type { TabwrightRuntime, TabwrightSessionState, TabwrightSnapshot } from './tabwright.ts'
+import { isTabwrightUnavailable } from './tabwright.ts'
+
+export const name = 'desktop-browser-tools'
+export const inject = ['tools', 'desktopRuntime', 'attachments']
+
+/** One second more than the longest wait, whose own end says more. */
+const WAIT_TIMEOUT_MS = 31_000
+
+const sessionId = { type: 'string', required: true, description: 'Desktop browser session id.' } as const
+const url = { type: 'string', required: true, description: 'HTTP(S) URL.' } as const
+const ref = { type: 'string', required: true } as const
+
+/** Gives agents a browser: the user's own while its extension is connected, else the one inside the window. */
+export function apply(ctx: Context): void {
+  const { agentBrowser, tabwright } = ctx.desktopRuntime
+  ctx.on('session/disposed', ({ id }) => {
+    agentBrowser.closeOwner(id)
+    tabwright.closeOwner(id)
+  })
+  for (const tool of browserTools(ctx, agentBrowser, tabwright))
+    ctx.effect(() => ctx.tools.register(tool), `kvr-plugin-desktop: tool ${tool.name}`)
+}
+
+function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, tabwright: TabwrightRuntime): Tool[] {
+  const inWindow = agentsBrowser(agentBrowser)
+  /** Every other session is one of the window. */
+  const usersOwn = new Set<string>()
+  const browserOf = (id: string): Browser => (usersOwn.has(id) ? tabwright : inWindow)
+
+  return [
+    defineTool({
+      name: 'browser_open',
+      description:
+        'Start every browser task here. Use Tabwright only when its browser extension is already connected; otherwise open the sidebar Agent Browser directly. Never launch an external browser to probe or recover the extension. Do not run twk startup, retries or doctor first. Continue with the returned sessionId using browser_* tools on the selected provider.',
+      parameters: { url },
+      output: sessionOutput,
+      execute: async (input, call) => {
+        const owner = ownerOf(call)
+        try {
+          const state = await tabwright.open(owner, input.url, call.signal)
+          usersOwn.add(state.sessionId)
+          return sessionResult(state)
+        } catch (error) {
+          if (!isTabwrightUnavailable(error)) throw error
+          call.signal.throwIfAborted()
+          const state = await agentBrowser.open(owner, input.url, call.signal)
+          return { ...sessionResult(state), provider: 'agent-browser', fallback_reason: messageOf(error) }
+        }
+      },
+    }),
+    defineTool({
+      name: 'browser_navigate',
+      description: 'Navigate a desktop browser session.',
+      parameters: { session_id: sessionId, url },
+      output: sessionOutput,
+      execute: async ({ session_id: id, url: address }, call) =>
+        sessionResult(await browserOf(id).navigate(id, address, ownerOf(call), call.signal)),
+    }),
+    defineTool({
+      name: 'browser_snapshot',
+      description: 'Read interactive page elements and opaque refs from a desktop browser session.',
+      parameters: { session_id: sessionId },
+      output: snapshotOutput,
+      execute: async ({ session_id: id }, call) => {
+        const { text, ...snapshot } = await browserOf(id).snapshot(id, ownerOf(call), call.signal)
+        return text === undefined ? snapshot : { ...snapshot, raw_text: text }
+      },
+    }),
+    defineTool({
+      name: 'browser_click',
+      description: 'Click an opaque ref from browser_snapshot.',
+      parameters: { session_id: sessionId, ref },
+      output: actionOutput,
+      execute: async ({ session_id: id, ref: element }, call) => {
+        await browserOf(id).click(id, element, ownerOf(call), call.signal)
+        return { ok: true }
+      },
+    }),
+    defineTool({
+      name: 'browser_fill',
+      description: 'Fill an input ref from browser_snapshot.',
+      parameters: { session_id: sessionId, ref, value: { type: 'string', required: true } },
+      output: actionOutput,
+      execute: async ({ session_id: id, ref: element, value }, call) => {
+        await browserOf(id).fill(id, element, value, ownerOf(call), call.signal)
+        return { ok: true }
+      },
+    }),
+    defineTool({
+      name: 'browser_press',
+      description: 'Press a key in a desktop browser session.',
+      parameters: { session_id: sessionId, key: { type: 'string', required: true }, ref: { type: 'string' } },
+      output: actionOutput,
+      execute: async ({ session_id: id, key, ref: element }, call) => {
+        await browserOf(id).press(id, key, element, ownerOf(call), call.signal)
+        return { ok: true }
+      },
+    }),
+    defineTool({
+      name: 'browser_wait',
+      description: 'Wait until visible page text appears.',
+      parameters: { session_id: sessionId, text: { type: 'string', required: true }, timeout_ms: { type: 'integer' } },
+      output: sessionOutput,
+      timeoutMs: WAIT_TIMEOUT_MS,
+      execute: async ({ session_id: id, text, timeout_ms: timeoutMs }, call) =>
+        sessionResult(await browserOf(id).wait(id, text, timeoutMs, ownerOf(call), call.signal)),
+    }),
+    defineTool({
+      name: 'browser_screenshot',
+      description: 'Capture a desktop browser page as a PNG image.',
+      parameters: { session_id: sessionId },
+      output: screenshotOutput,
+      execute: async ({ session_id: id }, call) => {
+        const image = await browserOf(id).screenshot(id, ownerOf(call), call.signal)
+        const picture = {
+          data: Buffer.from(image, 'base64'),
+          mediaType: 'image/png',
+          name: `desktop-browser-${id}.png`,
+        }
+        const attachment = await ctx.attachments.saveImage(picture)
+        return { image_base64: image, mime_type: 'image/png', attachment }
+      },
+    }),
+    defineTool({
+      name: 'browser_close',
+      description: 'Close a desktop browser session and its tab.',
+      parameters: { session_id: sessionId },
+      output: closeOutput,
+      execute: async ({ session_id: id }, call) => {
+        await browserOf(id).close(id, ownerOf(call), call.signal)
+        usersOwn.delete(id)
+        return { closed: true, session_id: id }
+      },
+    }),
+  ]
+}
+
+/** What agents may do to a page, wherever it is. */
+interface Browser {
+  navigate(id: string, url: string, owner: string, signal: AbortSignal): Promise<State>
+  snapshot(id: string, owner: string, signal: AbortSignal): Promise<AgentBrowserSnapshot & Partial<TabwrightSnapshot>>
+  click(id: string, ref: string, owner: string, signal: AbortSignal): Promise<void>
+  fill(id: string, ref: string, value: string, owner: string, signal: AbortSignal): Promise<void>
+  press(id: string, key: string, ref: string | undefined, owner: string, signal: AbortSignal): Promise<void>
+  wait(id: string, text: string, timeoutMs: number | undefined, owner: string, signal: AbortSignal): Promise<State>
+  screenshot(id: string, owner: string, signal: AbortSignal): Promise<string>
+  close(id: string, owner: string, signal: AbortSignal): Promise<void>
+}
+
+type State = AgentBrowserState | TabwrightSessionState
+
+/** The one inside the window, which can do more for its user. */
+function agentsBrowser(browser: DesktopAgentBrowserRuntime): Browser {
+  return {
+    navigate: (id, address, owner, signal) => browser.navigate(id, address, owner, false, signal),
+    snapshot: (...call) => browser.snapshot(...call),
+    click: (...call) => browser.click(...call),
+    fill: (...call) => browser.fill(...call),
+    press: (...call) => browser.press(...call),
+    wait: (...call) => browser.wait(...call),
+    screenshot: (id, owner, signal) => browser.screenshot(id, owner, false, signal),
+    // Also when the call is given up.
+    close: (id, owner) => browser.close(id, owner),
+  }
+}
+
+function ownerOf({ agent }: ToolCall): string {
+  if (!agent?.id) throw new Error('BROWSER_OWNER_REQUIRED')
+  return agent.id
+}
