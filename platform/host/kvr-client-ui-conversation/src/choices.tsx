@@ -32,7 +32,7 @@ export function WorkspaceChoice({
         onClick={() => setOpen(true)}
       >
         <Folder size={14} aria-hidden />
-        <span>{workspace ? workspaceTitle(workspace.title, t('workspace.default')) : t('workspace.choose')}</span>
+        <span>{workspace ? workspaceTitle(workspace.title, t('workspace.defaultName')) : t('workspace.choose')}</span>
         <ChevronDown size={13} aria-hidden />
       </Button>
       {renderSlot('conversation.hero.workspace', {
