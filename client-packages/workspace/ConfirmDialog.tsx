@@ -43,14 +43,14 @@ export function ConfirmDialog(props: Props) {
     >
       {children}
       {busy && (
-        <p role="status" className={browserStyles.deleteStatus}>
+        <div role="status" className={browserStyles.deleteStatus}>
           {pending}
-        </p>
+        </div>
       )}
       {error !== undefined && (
-        <p role="alert" className={browserStyles.renameError}>
+        <div role="alert" className={browserStyles.renameError}>
           {error}
-        </p>
+        </div>
       )}
     </Modal>
   )

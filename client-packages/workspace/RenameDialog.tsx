@@ -72,14 +72,14 @@ export function RenameDialog({ title, label, currentName, storedName, isTaken, r
         }}
       />
       {taken && (
-        <p role="alert" className={browserStyles.renameError}>
+        <div role="alert" className={browserStyles.renameError}>
           {t('conflict.named', { name })}
-        </p>
+        </div>
       )}
       {error !== undefined && (
-        <p role="alert" className={browserStyles.renameError}>
+        <div role="alert" className={browserStyles.renameError}>
           {error}
-        </p>
+        </div>
       )}
     </Modal>
   )

@@ -159,9 +159,9 @@ export function WorkspacePickFlow(props: PickFlowProps) {
           </>
         }
       >
-        <p role="alert" className={pickerStyles.modalError}>
+        <div role="alert" className={pickerStyles.modalError}>
           {failure}
-        </p>
+        </div>
       </Modal>
     </>
   )
