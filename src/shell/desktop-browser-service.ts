@@ -1,5 +1,7 @@
 import { app, openExternal, openPath } from 'desktop-webview'
 import type { DesktopAgentBrowserRuntime } from '../browser/agent-browser.ts'
+import { openChromeExtensions } from '../browser/browser-bootstrap-desktop.ts'
+import type { TabwrightRuntime } from '../browser/tabwright.ts'
 import type { PermissionPage } from '../system/system-permissions.ts'
 import { openPermissionSettings, systemPermissions } from '../system/system-permissions.ts'
 
@@ -18,6 +20,7 @@ export interface BrowserBootstrap {
 /** The browsers themselves, for the packages that show and steer them. */
 export interface DesktopBrowsers {
   agentBrowser: DesktopAgentBrowserRuntime
+  tabwright?: TabwrightRuntime
   tabwrightBootstrap?: BrowserBootstrap
 }
 
@@ -25,7 +28,7 @@ export type DesktopBrowserService = ReturnType<typeof createDesktopBrowserServic
 
 /** What the host's browser packages ask of the desktop. */
 export function createDesktopBrowserService(
-  { agentBrowser, tabwrightBootstrap }: DesktopBrowsers,
+  { agentBrowser, tabwright, tabwrightBootstrap }: DesktopBrowsers,
   system: { openExternal(url: string): Promise<void>; openPath(folder: string): Promise<string> } = {
     openExternal,
     openPath,
@@ -33,12 +36,14 @@ export function createDesktopBrowserService(
 ) {
   return {
     agentBrowser,
+    ...(tabwright && { tabwright }),
     ...(tabwrightBootstrap && { tabwrightBootstrap }),
     async launchBrowser(provider: string): Promise<void> {
       if (!tabwrightBootstrap) throw new Error('BROWSER_LAUNCH_UNAVAILABLE')
       if (tabwrightBootstrap.recoverForProvider) await tabwrightBootstrap.recoverForProvider(provider)
       else await tabwrightBootstrap.recover()
     },
+    openChromeExtensions,
     /** What steers other programs needs both. */
     async requestComputerUsePermissions(): Promise<{ accessibility: boolean; screenRecording: boolean }> {
       await app.whenReady()

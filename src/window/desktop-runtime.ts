@@ -1,8 +1,20 @@
 import type { Cookie, Notice, Window } from 'desktop-webview'
-import { app, beep, session, showMessageBox, showNotification, showOpenDialog } from 'desktop-webview'
+import {
+  app,
+  beep,
+  defaultApplicationPath,
+  session,
+  showMessageBox,
+  showNotification,
+  showOpenDialog,
+} from 'desktop-webview'
 import type { DesktopTrayConversation } from '../bridge/window-bridge-contract.ts'
 import { DesktopAgentBrowserRuntime } from '../browser/agent-browser.ts'
+import type { TabwrightBootstrap } from '../browser/browser-bootstrap-desktop.ts'
+import { createDesktopTabwrightBootstrap } from '../browser/browser-bootstrap-desktop.ts'
 import { DesktopBrowserManager } from '../browser/operator-browser.ts'
+import { createTabwrightRuntime, resolveTabwrightCommand } from '../browser/tabwright.ts'
+import { tabwrightNotices } from '../browser/tabwright-notices.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
 import type { DesktopIncident } from '../diagnostics/exception-reporter.ts'
@@ -67,6 +79,12 @@ export class DesktopRuntime {
   readonly browser = new DesktopBrowserManager(() => this.mainWindow)
   /** Pages that agents drive, in the same place. */
   readonly agentBrowser = new DesktopAgentBrowserRuntime(() => this.mainWindow)
+  /** The browser that the user has open, driven by an outside program. */
+  readonly tabwright = createTabwrightRuntime({
+    command: resolveTabwrightCommand(process.env, app.isPackaged ? app.resourcesPath : undefined),
+  })
+  /** Starts that browser, where it may be started. */
+  readonly tabwrightBootstrap: TabwrightBootstrap | undefined
   readonly updates: DesktopUpdateAdapter
   private currentLocale: DesktopLocale = 'en'
   private shell: ScheduledShell | undefined
@@ -93,6 +111,15 @@ export class DesktopRuntime {
       showMessageBox: (box) => this.trackDialog('workspace-volume-check', () => showMessageBox(box)),
       logError,
       volumeQuery: options.workspaceVolumeQuery,
+    })
+    this.tabwrightBootstrap = createDesktopTabwrightBootstrap({
+      platform: this.platform,
+      tabwright: this.tabwright,
+      getDefaultBrowserPath: () => defaultApplicationPath('https://example.com/'),
+      onStatus: tabwrightNotices(
+        () => this.currentLocale,
+        (notice) => this.showNotification(notice),
+      ),
     })
     this.updates = new DesktopUpdateAdapter({
       quit: (code) => this.requestQuit(code),
@@ -305,6 +332,7 @@ export class DesktopRuntime {
 
   private buildGeneration(spec: DesktopShellSpec): DesktopShellGeneration {
     this.setLocalePreference(spec.readLocalePreference())
+    this.shell?.releases.add(() => this.tabwright.destroy())
     this.shell?.releases.add(() => this.agentBrowser.destroy())
     this.shell?.releases.add(() => this.browser.destroy())
     const generation = new DesktopShellGeneration({
