@@ -7,6 +7,7 @@ import { applyPluginGraph } from './plugin-graph.ts'
 import { applyDesktopSettings } from './settings/desktop-settings.ts'
 import { applyDesktopWorkspace } from './sidebar/workspace-session-titles.tsx'
 import { installSiteEditorRecovery } from './site-editor-recovery.ts'
+import { applyDesktopUpdates } from './updates/desktop-updates.ts'
 
 export { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
 export {
@@ -25,6 +26,14 @@ export {
   parseDesktopRestartAcceptance,
   parseDesktopSettingsView,
 } from './settings/desktop-settings-api.ts'
+export { DesktopUpdateIndicator } from './updates/DesktopUpdateIndicator.tsx'
+export { DesktopUpdatesSection } from './updates/DesktopUpdatesSection.tsx'
+export { createDesktopUpdatesApi, desktopUpdatesPaths } from './updates/desktop-updates-api.ts'
+export {
+  parseDesktopUpdateProgress,
+  parseDesktopUpdatesInstall,
+  parseDesktopUpdatesView,
+} from './updates/update-answers.ts'
 export { applyAdvancedShell, applyDesktopSettings, applyDesktopShell, parseDesktopClientEnvironment }
 
 export const inject = [
@@ -53,6 +62,7 @@ export function apply(ctx: PageContext): void {
   })
   applyDesktopFeedback(ctx)
   applyDesktopSettings(ctx)
+  applyDesktopUpdates(ctx)
   ctx.effect(
     () => startRendererBootReporter(ctx.loader, undefined, () => ctx.get('modules')?.entries.state().failures ?? []),
     'kvr-plugin-desktop: renderer boot health report',
