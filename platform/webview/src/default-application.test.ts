@@ -10,7 +10,9 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }))
 const CHOICE = 'HKCU\\Software\\Microsoft\\Windows\\Shell\\Associations\\UrlAssociations\\https\\UserChoice'
 const registry =
   (values: Record<string, string>) =>
-  async (_program: string, [, key]: string[]) => {
+  async (program: string, [, key]: string[]) => {
+    // Any other would be looked for in the working directory first.
+    expect(program).toMatch(/^C:\\Windows.System32.reg\.exe$/i)
     if (!(key! in values)) throw new Error('ERROR: The system was unable to find the specified registry key or value.')
     return `${key}\r\n    (Default)    REG_SZ    ${values[key!]}\r\n`
   }

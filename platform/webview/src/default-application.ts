@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
+import { windowsProgram } from './windows-program.ts'
 
 type Ask = (program: string, args: string[]) => Promise<string>
 
@@ -32,7 +33,9 @@ function run([url]) {
 async function onWindows(scheme: string, ask: Ask): Promise<string | undefined> {
   const choices = 'HKCU\\Software\\Microsoft\\Windows\\Shell\\Associations\\UrlAssociations'
   const read = async (key: string, value: string[]) =>
-    /REG_(?:EXPAND_)?SZ\s+(.+)/.exec(await ask('reg.exe', ['query', key, ...value]).catch(() => ''))?.[1]?.trim()
+    /REG_(?:EXPAND_)?SZ\s+(.+)/
+      .exec(await ask(windowsProgram('System32/reg.exe'), ['query', key, ...value]).catch(() => ''))?.[1]
+      ?.trim()
   const chosen = (await read(`${choices}\\${scheme}\\UserChoice`, ['/v', 'ProgId'])) ?? scheme
   const command = await read(`HKCR\\${chosen}\\shell\\open\\command`, ['/ve'])
   const program = /^"?(.+?\.exe)\b/i.exec(command ?? '')?.[1]

@@ -3,6 +3,7 @@ import type { Notice } from './contract.ts'
 import type { Bus } from './dbus/bus.ts'
 import { sessionBus } from './dbus/bus.ts'
 import { identity } from './runtime.ts'
+import { WINDOWS_POWERSHELL, windowsProgram } from './windows-program.ts'
 
 const SERVICE = {
   service: 'org.freedesktop.Notifications',
@@ -55,7 +56,7 @@ const MAC = [
   'display notification (system attribute "NOTICE_BODY") with title (system attribute "NOTICE_TITLE")',
 ]
 const WINDOWS = [
-  'powershell.exe',
+  windowsProgram(WINDOWS_POWERSHELL),
   '-NoProfile',
   '-Command',
   `$kind = [Windows.UI.Notifications.ToastTemplateType, Windows.UI.Notifications, ContentType = WindowsRuntime]::ToastText02

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { sessionBus } from './dbus/bus.ts'
+import { windowsProgram } from './windows-program.ts'
 
 /** Hands an address to the system's default program for it. */
 export async function openExternal(url: string): Promise<void> {
@@ -24,7 +25,8 @@ export async function openPath(target: string): Promise<string> {
 export async function revealFile(file: string): Promise<void> {
   if (process.platform === 'darwin') return await run('/usr/bin/open', ['-R', file])
   // The file manager exits with 1 although it has opened.
-  if (process.platform === 'win32') return await run('explorer.exe', [`/select,${file}`]).catch(() => undefined)
+  if (process.platform === 'win32')
+    return await run(windowsProgram('explorer.exe'), [`/select,${file}`]).catch(() => undefined)
   const bus = await sessionBus()
   const manager = {
     service: 'org.freedesktop.FileManager1',
@@ -38,7 +40,7 @@ export async function revealFile(file: string): Promise<void> {
 
 export function beep() {
   if (process.platform === 'win32')
-    spawn('rundll32.exe', ['user32.dll,MessageBeep'], { stdio: 'ignore' }).on('error', ignore)
+    spawn(windowsProgram('System32/rundll32.exe'), ['user32.dll,MessageBeep'], { stdio: 'ignore' }).on('error', ignore)
   else if (process.platform === 'darwin')
     spawn('/usr/bin/osascript', ['-e', 'beep'], { stdio: 'ignore' }).on('error', ignore)
   else spawn('canberra-gtk-play', ['--id=bell'], { stdio: 'ignore' }).on('error', ignore)
@@ -48,7 +50,8 @@ const ignore = () => undefined
 
 async function openWithSystem(target: string) {
   if (process.platform === 'darwin') await run('/usr/bin/open', [target])
-  else if (process.platform === 'win32') await run('rundll32.exe', ['url.dll,FileProtocolHandler', target])
+  else if (process.platform === 'win32')
+    await run(windowsProgram('System32/rundll32.exe'), ['url.dll,FileProtocolHandler', target])
   else await run('xdg-open', [target])
 }
 

@@ -9,6 +9,7 @@ import type { Update, UpdateFile, UpdateProgress } from './contract.ts'
 import { replaceMacApplication, unpackMacApplication } from './mac-update.ts'
 import { placeOf } from './places.ts'
 import { identity } from './runtime.ts'
+import { WINDOWS_POWERSHELL, windowsProgram } from './windows-program.ts'
 
 /** Nothing here happens unless it is asked for: no check, no download, and no install at the application's end. */
 
@@ -136,10 +137,6 @@ async function fetchFile(
 
 /** It replaces files that are in use as long as this process runs. The paths travel where no program reads them as anything else. */
 function startWindowsInstaller(installer: string, relaunch: boolean) {
-  const powershell = path.join(
-    process.env.SystemRoot || 'C:\\Windows',
-    'System32/WindowsPowerShell/v1.0/powershell.exe',
-  )
   const env = {
     ...process.env,
     UPDATE_INSTALLER: installer,
@@ -148,7 +145,7 @@ function startWindowsInstaller(installer: string, relaunch: boolean) {
   }
   process.once('exit', () => {
     const args = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_INSTALL]
-    spawn(powershell, args, { env, detached: true, stdio: 'ignore', windowsHide: true }).unref()
+    spawn(windowsProgram(WINDOWS_POWERSHELL), args, { env, detached: true, stdio: 'ignore', windowsHide: true }).unref()
   })
 }
 
