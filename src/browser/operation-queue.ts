@@ -1,3 +1,5 @@
+import { abortError, unlessAborted } from '../common/unless-aborted.ts'
+
 /** Runs what is asked of one page in its order. A failure does not stop what comes behind it. */
 export class OperationQueue {
   private last: Promise<unknown> = Promise.resolve()
@@ -37,19 +39,12 @@ export async function unlessCancelled<Value>(
   signal?: AbortSignal,
   abandoned?: () => void,
 ): Promise<Value> {
-  const { promise: cancelled, reject } = Promise.withResolvers<never>()
-  const cancel = () => {
+  return await unlessAborted(task, signal, () => {
     abandoned?.()
-    reject(cancellation())
-  }
-  signal?.addEventListener('abort', cancel)
-  try {
-    return await Promise.race([task, cancelled])
-  } finally {
-    signal?.removeEventListener('abort', cancel)
-  }
+    return cancellation()
+  })
 }
 
 function cancellation(): Error {
-  return new DOMException('Agent Browser operation was cancelled.', 'AbortError')
+  return abortError('Agent Browser operation was cancelled.')
 }
