@@ -27,7 +27,15 @@ export function machine(environment: NodeJS.ProcessEnv = {}) {
   const hostHome = path.join(userData, 'kvr-home')
   mkdirSync(hostHome, { recursive: true })
   writeFileSync(path.join(hostHome, 'ravlin.patch.yml'), JSON.stringify([{ insert: [{ id: 'probe', name: probe }] }]))
-  const env = { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, 'config'), KVR_HOME: '', ...environment }
+  const env = {
+    ...process.env,
+    HOME: home,
+    XDG_CONFIG_HOME: path.join(home, 'config'),
+    KVR_HOME: '',
+    // Whoever runs the tests may have the real one, and a browser that it steers.
+    TABWRIGHT_COMMAND: path.join(home, 'no-twk'),
+    ...environment,
+  }
   return {
     home,
     hostHome,
