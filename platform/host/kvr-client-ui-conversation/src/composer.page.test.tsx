@@ -181,6 +181,12 @@ test('a command after a slash runs, and is no part of the message', async () => 
   await userEvent.keyboard('fe{Enter}')
   await soon(() => expect(run).toHaveBeenCalledExactlyOnceWith('commands'))
   expect(field.value).toBe('fine ')
+
+  await userEvent.clear(field)
+  await userEvent.type(field, '/fe')
+  await soon(() => expect(place.querySelectorAll('[role=option]')).toHaveLength(1))
+  await userEvent.keyboard('{Home}')
+  await soon(() => expect(place.querySelectorAll('[role=option]')).toHaveLength(0))
 })
 
 test('references stand in the text by their names, are edited as one and sent in words', async () => {

@@ -13,7 +13,8 @@ interface Trigger extends Omit<InputRequest, 'signal'> {
 
 export function triggerAt(text: string, caret: number, triggers: readonly string[]): Trigger | undefined {
   for (const trigger of triggers) {
-    const start = text.lastIndexOf(trigger, caret - 1)
+    // Before the first letter, it would look at that letter all the same.
+    const start = caret > 0 ? text.lastIndexOf(trigger, caret - 1) : -1
     if (start < 0 || /\S/.test(text.charAt(start - 1))) continue
     const typed = text.slice(start + trigger.length, caret)
     const quoted = typed.startsWith('"')
