@@ -8,6 +8,7 @@ import type {
 import { createBrowserBootstrap, recoverTabwright } from './browser-bootstrap.ts'
 import { createConcurrentBrowserBootstrap } from './browser-bootstrap-concurrency.ts'
 import type { TabwrightAvailability, TabwrightProbe } from './tabwright.ts'
+import { tabwrightNotices } from './tabwright-notices.ts'
 
 const CHROME: BrowserBootstrapTarget = { id: 'c', browser: 'chrome', executablePath: '/chrome', source: 'default' }
 const never = new Promise<never>(() => undefined)
@@ -83,6 +84,23 @@ test.for<[string, TabwrightProbe, string[]]>([
   expect(await bootstrap.recover()).toMatchObject({ status, reason: status, launched: false })
   expect(events).toEqual(expected)
   expect(launches).toEqual([])
+})
+
+test('the user is told once for each attempt why agents do without their browser', async () => {
+  const shown: string[] = []
+  const told = createBrowserBootstrap({
+    probe: async () => probeOf('READY', false),
+    launcher: { resolveTarget: async () => undefined, launch: async () => undefined },
+    onStatus: tabwrightNotices(
+      () => 'zh',
+      ({ title }) => shown.push(title),
+    ),
+  })
+  await told.recover()
+  expect(shown).toEqual(['Tabwright 扩展未连接'])
+  await new Promise(setImmediate)
+  await told.recover()
+  expect(shown).toHaveLength(2)
 })
 
 test('whatever a step does, the attempt ends in time and says why', async () => {

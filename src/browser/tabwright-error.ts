@@ -4,6 +4,7 @@ import { abortError } from '../common/unless-aborted.ts'
 export interface TabwrightRunResult {
   /** Null when the process came to no end of its own, or never started. */
   code: number | null
+  /** Absent when no process was started. */
   signal?: NodeJS.Signals | null
   stdout: string
   stderr: string

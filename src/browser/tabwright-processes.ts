@@ -70,7 +70,7 @@ export class TabwrightProcesses implements TabwrightRunner {
     const stderr = collect(child.stderr, tooLong)
     const giveUp = (why: Partial<TabwrightRunResult>) => {
       endProcess(child)
-      resolve({ ...unfinished(why), stdout: stdout(), stderr: stderr() })
+      resolve({ ...unfinished(why), signal: null, stdout: stdout(), stderr: stderr() })
     }
     const abort = () => giveUp({ aborted: true })
     signal?.addEventListener('abort', abort)
@@ -78,7 +78,7 @@ export class TabwrightProcesses implements TabwrightRunner {
     const timer = timeoutMs === undefined ? undefined : setTimeout(expire, Math.max(timeoutMs, 1)).unref()
     child.on('error', reject)
     child.once('close', (code, endSignal) =>
-      resolve({ ...unfinished({}), code, signal: endSignal, stdout: stdout(), stderr: stderr() }),
+      resolve({ ...unfinished(), code, signal: endSignal, stdout: stdout(), stderr: stderr() }),
     )
     try {
       return await promise
@@ -99,8 +99,8 @@ export class TabwrightProcesses implements TabwrightRunner {
   }
 }
 
-export function unfinished(why: Partial<TabwrightRunResult>): TabwrightRunResult {
-  return { code: null, signal: null, stdout: '', stderr: '', timedOut: false, aborted: false, ...why }
+export function unfinished(why: Partial<TabwrightRunResult> = {}): TabwrightRunResult {
+  return { code: null, stdout: '', stderr: '', timedOut: false, aborted: false, ...why }
 }
 
 /** Lets it finish what it is about, for a while. */

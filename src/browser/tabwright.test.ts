@@ -77,12 +77,12 @@ test('a conversation opens a page of the user’s browser, reads it and acts on 
   await vi.waitFor(() => expect(runtime.snapshot('s1', 'talk')).rejects.toThrow('Unknown Tabwright session: s1'))
 })
 
-test('a picture of the page passes through a file that is gone afterwards', async () => {
+test('a picture of the page passes through a file that nobody else can read, and that is gone afterwards', async () => {
   const pictures = () => readdirSync(tmpdir()).filter((name) => name.startsWith('kvr-tabwright-'))
   const before = pictures()
   const { tool, runtime } = connected()
   await runtime.open('talk', PAGE)
-  expect(Buffer.from(await runtime.screenshot('s1', 'talk'), 'base64').toString()).toBe('picture')
+  expect(Buffer.from(await runtime.screenshot('s1', 'talk'), 'base64').toString()).toBe('picture 600')
   tool.answer({ screenshot: { path: '/etc/passwd' } })
   await expect(runtime.screenshot('s1', 'talk')).rejects.toMatchObject({ code: 'TABWRIGHT_INVALID_SCREENSHOT_PATH' })
   expect(pictures()).toEqual(before)

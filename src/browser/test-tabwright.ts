@@ -27,7 +27,7 @@ export function testTabwright(answers: Record<string, ToolAnswer>) {
 }
 
 const TOOL = `
-const { appendFileSync, readFileSync, writeFileSync } = require('node:fs')
+const { appendFileSync, readFileSync, statSync, writeFileSync } = require('node:fs')
 const path = require('node:path')
 const args = process.argv.slice(2)
 if (args.pop() !== '--json') throw new Error('The answer is not wanted as JSON')
@@ -36,7 +36,11 @@ appendFileSync(path.join(__dirname, 'calls.jsonl'), JSON.stringify(called) + '\\
 const answers = JSON.parse(readFileSync(path.join(__dirname, 'answers.json')))
 const known = Object.keys(answers).filter((start) => called.startsWith(start)).sort((a, b) => b.length - a.length)
 const answer = answers[known[0]] ?? { ok: true }
-if (args[0] === 'screenshot') writeFileSync(args[args.indexOf('--out') + 1], 'picture')
+if (args[0] === 'screenshot') {
+  const file = args[args.indexOf('--out') + 1]
+  writeFileSync(file, '')
+  writeFileSync(file, 'picture ' + (statSync(file).mode & 0o777).toString(8))
+}
 if (answer === 'hangs') setInterval(() => {}, 1000)
 else if ('exit' in answer) {
   process.stdout.write(answer.stdout ?? '')
