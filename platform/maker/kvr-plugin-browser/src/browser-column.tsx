@@ -36,19 +36,18 @@ export function BrowserColumn(props: ColumnProps) {
   return (
     <section className="kvr-browser" style={{ width }} aria-label={t('label')}>
       {open.length > 1 && (
-        <div className="kvr-browser-tabs" role="tablist" aria-label={t('pages')}>
+        <nav className="kvr-browser-pages" aria-label={t('pages')}>
           {open.map(({ sessionId, title, url }) => (
             <button
               key={sessionId}
               type="button"
-              role="tab"
-              aria-selected={sessionId === page.sessionId}
+              aria-current={sessionId === page.sessionId}
               onClick={() => setChosen(sessionId)}
             >
               {title || url}
             </button>
           ))}
-        </div>
+        </nav>
       )}
       <OpenPage key={page.sessionId} {...props} page={page} />
     </section>
