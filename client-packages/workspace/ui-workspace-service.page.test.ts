@@ -240,7 +240,7 @@ test('a folder that is not there begins no conversation', async () => {
   })
   const host = page(rows, rooms, { sessionId: 'a' })
   const { service } = host.start()
-  globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__ = { ensure, getSnapshot: () => new Map() }
+  vi.stubGlobal('__KVR_DESKTOP_WORKSPACE_AVAILABILITY__', { ensure })
   await expect(service.openWorkspace('old')).rejects.toThrow('目录不存在，不可使用')
   expect(host.notify).toHaveBeenCalledWith({ kind: 'createFailed', message: '目录不存在，不可使用' })
   expect([ensure.mock.calls, host.create.mock.calls]).toEqual([[['old']], []])

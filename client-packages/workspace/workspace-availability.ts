@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import {
+  CHECKING_DIRECTORY,
   WORKSPACE_AVAILABILITY_EVENT,
   type WorkspaceDirectoryAvailability,
 } from '../../src/client/workspaces/workspace-folders-contract.ts'
@@ -17,7 +18,7 @@ export function useDesktopWorkspaces(): Folders {
 export function desktopWorkspaceReason(folders: Folders, workspaceId: string | undefined): string | undefined {
   if (workspaceId === undefined || !globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__) return undefined
   const folder = folders.get(workspaceId)
-  return folder?.status === 'available' ? undefined : folder?.reason || '正在检查目录，暂不可使用'
+  return folder?.status === 'available' ? undefined : folder?.reason || CHECKING_DIRECTORY
 }
 
 export function subscribeDesktopWorkspaces(listener: () => void): () => void {

@@ -57,7 +57,7 @@ test('its folder opens in the desktop, where it can be reached', () => {
   expect(item()).toMatchObject({ id: 'open-folder', disabled: false })
 
   const folders = new Map<string, WorkspaceDirectoryAvailability>()
-  globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__ = { getSnapshot: () => folders, ensure: async () => undefined }
+  vi.stubGlobal('__KVR_DESKTOP_WORKSPACE_AVAILABILITY__', { getSnapshot: () => folders })
   expect(item().disabled).toBe(true)
   item().run()
   const changed = vi.fn()

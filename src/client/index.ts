@@ -8,6 +8,17 @@ import { applyDesktopSettings } from './settings/desktop-settings.ts'
 import { applyDesktopWorkspace } from './sidebar/workspace-session-titles.tsx'
 import { installSiteEditorRecovery } from './site-editor-recovery.ts'
 import { applyDesktopUpdates } from './updates/desktop-updates.ts'
+import {
+  installDesktopDirectoryPickerBridge,
+  requestDesktopDirectoryValidation,
+} from './workspaces/directory-picker.ts'
+import { applyMissingWorkspaceRecovery } from './workspaces/missing-workspace.tsx'
+import { installDesktopFolderOpen } from './workspaces/native-folder-open.ts'
+import { installDesktopTrayConversations } from './workspaces/tray-conversations.ts'
+import { createWorkspaceAvailability } from './workspaces/workspace-availability.ts'
+import { installWorkspaceFolderActions } from './workspaces/workspace-folder-actions.ts'
+import { installWorkspaceFolderDrop } from './workspaces/workspace-folder-drop.ts'
+import { installDesktopCreateProjectBridge } from './workspaces/workspace-project-dialog.tsx'
 
 export { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
 export {
@@ -56,6 +67,8 @@ export const inject = [
 export function apply(ctx: PageContext): void {
   const environment = parseDesktopClientEnvironment(location.search)
   if (!environment) return
+  // Elsewhere the desktop has no folder dialog of its own, and every folder may be a workspace.
+  const asksForFolders = environment.platform !== 'linux'
   applyPluginGraph(ctx)
   ctx.inject(['modules', 'loader'], (scope) => {
     scope.effect(() => installSiteEditorRecovery(scope), 'kvr-plugin-desktop: site editor recovery')
@@ -63,10 +76,33 @@ export function apply(ctx: PageContext): void {
   applyDesktopFeedback(ctx)
   applyDesktopSettings(ctx)
   applyDesktopUpdates(ctx)
+  if (ctx.connection.isLoopback) {
+    ctx.effect(
+      () => createWorkspaceAvailability(ctx.sessions, ctx.workspaces).dispose,
+      'desktop: workspace directory availability',
+    )
+  }
+  applyMissingWorkspaceRecovery(ctx, environment)
   ctx.effect(
     () => startRendererBootReporter(ctx.loader, undefined, () => ctx.get('modules')?.entries.state().failures ?? []),
     'kvr-plugin-desktop: renderer boot health report',
   )
+  ctx.effect(() => installDesktopTrayConversations(ctx), 'kvr-plugin-desktop: native tray conversations')
+  ctx.effect(
+    () =>
+      installWorkspaceFolderDrop({
+        create: (input) => ctx.workspaces.create(input),
+        startSession: (workspaceId) => void ctx.get('uiWorkspace')?.startSession(workspaceId),
+        ...(asksForFolders && { validateDirectory: (path) => requestDesktopDirectoryValidation(path) }),
+      }),
+    'kvr-plugin-desktop: workspace folder drop',
+  )
+  ctx.effect(installWorkspaceFolderActions, 'kvr-plugin-desktop: workspace native folder action')
+  if (asksForFolders) {
+    ctx.effect(() => installDesktopDirectoryPickerBridge(), 'kvr-plugin-desktop: native directory picker bridge')
+    ctx.effect(() => installDesktopCreateProjectBridge(), 'kvr-plugin-desktop: create project dialog bridge')
+  }
   applyDesktopShell(ctx, environment)
   ctx.inject(['layout', 'remote.directoryPicker'], applyDesktopWorkspace)
+  ctx.effect(() => installDesktopFolderOpen(ctx), 'kvr-plugin-desktop: native folder launch')
 }

@@ -7,11 +7,21 @@ export interface WorkspaceDirectoryAvailability {
   reason?: string
 }
 
+/** What stands for the reason until a workspace has been looked at. */
+export const CHECKING_DIRECTORY = '正在检查目录，暂不可使用'
+
 export interface WorkspaceAvailability {
   /** By the workspace's id; another object after each change. */
   getSnapshot(): ReadonlyMap<string, WorkspaceDirectoryAvailability>
+  subscribe(listener: () => void): () => void
+  /** Looks at all of them, and settles when the snapshot tells of it. */
+  refresh(): Promise<void>
   /** Looks now; fails with the reason when the folder is not available. */
   ensure(workspaceId: string): Promise<void>
+  /** That of the workspace in which the conversation is. */
+  forSession(sessionId: string): WorkspaceDirectoryAvailability | undefined
+  /** Why the conversation can't go on, in the user's words. */
+  sessionReason(sessionId: string): string | undefined
 }
 
 /** What the desktop asks before it makes a workspace of a folder. */

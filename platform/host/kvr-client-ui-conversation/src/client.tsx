@@ -16,6 +16,7 @@ import { createFileDrag } from './file-drag.ts'
 import { ConversationPanel, type PanelHooks, type PanelServices } from './panel.tsx'
 import { prepareTimeline } from './timeline.tsx'
 
+export type { Chat } from './chat.ts'
 export type * from './services.ts'
 
 const PACKAGE = '@kestrove-ai/kvr-client-ui-conversation'

@@ -12,6 +12,8 @@ export interface UiWorkspace {
   unarchiveSession(sessionId: string): Promise<void>
   pinSession(sessionId: string): Promise<void>
   unpinSession(sessionId: string): Promise<void>
+  /** Asks for a folder in a dialog of the system; null when the user thinks better of it. */
+  pickDirectory(): Promise<string | null>
   /** Empties the main view. */
   clearSession(): void
 }
