@@ -59,6 +59,20 @@ export type Desktop = Awaited<ReturnType<typeof startDesktop>>
 /** How long a window or a package manager may take on a busy machine. */
 export const patience = { timeout: 20_000, interval: 50 }
 
+/** Presses a button of the window's page as soon as it is there and can be pressed. */
+export const press = (desktop: Desktop, label: string) =>
+  vi.waitFor(async () => {
+    const source = `{
+      const button = [...document.querySelectorAll('button:not(:disabled, [aria-disabled])')]
+        .find(({ ariaLabel, innerText }) => [ariaLabel, innerText].includes(${JSON.stringify(label)}))
+      button?.focus()
+      button?.click()
+      !!button
+    }`
+    const isPressed = await desktop.run(({ page }, script) => page()!.runScript(script), source)
+    if (!isPressed) throw new Error(`nothing to press is called ${label}`)
+  }, patience)
+
 async function startDesktop(env: NodeJS.ProcessEnv, program: string) {
   const child = spawn(executable, ['--import', probe, path.resolve(root, 'lib', program)], {
     env,

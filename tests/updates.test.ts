@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { releaseFeed, windowsRelease } from '../src/updates/test-release-feed.ts'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine, patience, press } from './desktop.ts'
 
 /** What the page gets from an update route. */
 const ask = (desktop: Desktop, name: string) =>
@@ -42,7 +42,7 @@ test.skipIf(process.platform === 'win32')(
     }, feed.url)
     expect(await ask(desktop, 'check')).toMatchObject({ phase: 'available', latestVersion: '99.0.0' })
     expect(await ask(desktop, 'download')).toMatchObject({ phase: 'ready', latestVersion: '99.0.0' })
-    expect(await ask(desktop, 'install')).toEqual({ accepted: true })
+    for (const label of ['Settings', 'Updates', 'Update & restart']) await press(desktop, label)
     expect(await desktop.exited).toBe(0)
     const installer = /Velquarin-99\.0\.0-x64-Setup\.exe\n$/
     await vi.waitFor(() => expect(readFileSync(said, 'utf8')).toMatch(installer), patience)
