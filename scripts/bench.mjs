@@ -1,9 +1,10 @@
 // Starts the application from cold several times and compares it with the same Chromium showing an
 // empty page: npm run bench [-- runs]
 import { spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { pathToFileURL } from 'node:url'
 
 const runs = Number(process.argv[2] ?? 7)
 const folder = mkdtempSync(path.join(tmpdir(), 'velquarin-bench-'))
@@ -28,14 +29,24 @@ try {
   console.log(`empty page         ${page} ms`)
   console.log(`ratio              ${(healthy / page).toFixed(2)}`)
   console.log(`main process       ${median(starts.map(({ memory }) => memory))} MiB`)
+  const { calm, busy } = await startApplication(measurePauses)
+  console.log(`longest pause      ${calm.main} ms, of the page ${calm.page} ms (in 3 s)`)
+  console.log(
+    `while recording    ${busy.main} ms, of the page ${busy.page} ms (1000 log lines and 1000 records a second)`,
+  )
 } finally {
   rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 }
 
-/** Starts the main module itself, as a packaged application does. */
-async function startApplication() {
+/** Starts the main module itself, as a packaged application does. Answers what `work` finds inside, if it is given. */
+async function startApplication(work) {
+  if (work) {
+    const probe = { id: 'probe', name: pathToFileURL('tests/window-probe.mjs').href }
+    writeFileSync(path.join(environment.KVR_HOME, 'ravlin.patch.yml'), JSON.stringify([{ insert: [probe] }]))
+  }
   const began = performance.now()
-  const child = spawn(process.execPath, ['lib/main.js'], { env: environment, stdio: ['ignore', 'ignore', 'pipe'] })
+  const stdio = ['ignore', 'ignore', 'pipe', ...(work ? ['ipc'] : [])]
+  const child = spawn(process.execPath, ['lib/main.js'], { env: environment, stdio })
   let text = ''
   const memory = await new Promise((resolve, reject) => {
     child.stderr.on('data', (data) => {
@@ -46,10 +57,59 @@ async function startApplication() {
     child.once('exit', (code) => reject(new Error(`the application ended with ${code}:\n${text}`)))
   })
   const ms = Math.round(performance.now() - began)
+  const found = work && (await workInside(child, work))
   child.removeAllListeners('exit')
   child.kill('SIGTERM')
   await new Promise((resolve) => child.once('exit', resolve))
-  return { ms, memory }
+  return found ?? { ms, memory }
+}
+
+async function workInside(child, work) {
+  child.send({ id: 1, source: String(work), args: [] })
+  return await new Promise((resolve, reject) => {
+    child.on('message', ({ id, value, error }) => {
+      if (id === 1) error ? reject(new Error(error)) : resolve(value)
+    })
+  })
+}
+
+/** For how long the window would not have reacted, at worst. Runs inside the application. */
+async function measurePauses({ ctx, page }) {
+  const { monitorEventLoopDelay } = process.getBuiltinModule('node:perf_hooks')
+  const record = ctx.get('desktopRuntime').options.recordInteraction
+  const longestPauses = async (work) => {
+    const delay = monitorEventLoopDelay({ resolution: 1 })
+    delay.enable()
+    const timer = setInterval(work, 10)
+    // Every frame changes something, so that the page is looked at in every frame.
+    const slowestFrame = await page().runScript(`new Promise((resolve) => {
+      const ends = performance.now() + 3000
+      let last = performance.now()
+      let longest = 0
+      const draw = () => {
+        const now = performance.now()
+        longest = Math.max(longest, now - last)
+        last = now
+        document.body.style.setProperty('--bench', now)
+        if (now < ends) requestAnimationFrame(draw)
+        else resolve(longest)
+      }
+      requestAnimationFrame(draw)
+    })`)
+    clearInterval(timer)
+    delay.disable()
+    return { main: Math.round(delay.max / 1e6), page: Math.round(slowestFrame) }
+  }
+  // The start has left some work behind.
+  await new Promise((resolve) => setTimeout(resolve, 2000))
+  const calm = await longestPauses(() => {})
+  const busy = await longestPauses(() => {
+    for (let index = 0; index < 10; index += 1) {
+      ctx.logger.error(`line ${index} of a plugin that has much to tell`)
+      record('window-focus', { index })
+    }
+  })
+  return { calm, busy }
 }
 
 async function showEmptyPage(run) {

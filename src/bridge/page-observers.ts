@@ -23,6 +23,7 @@ export function observePageErrors(send: (evidence: SurfaceEvidence) => void): vo
 export function observeRendererSurface(send: (evidence: SurfaceEvidence) => void): void {
   const ended = new AbortController()
   const { signal } = ended
+  const visibleSurface = surfaceFinder()
   let last: Surface | undefined
   let isPending = false
   const check = () => {
@@ -64,15 +65,20 @@ export function observeRendererSurface(send: (evidence: SurfaceEvidence) => void
   schedule()
 }
 
-function visibleSurface(): Surface {
-  const signIn = document.querySelector('.kvrVlqLogin')
-  if (signIn && isShown(signIn)) return signIn.ariaBusy !== 'true' && hasControls(signIn) ? 'login' : 'empty'
-  const frame = document.querySelector('.kvrDesktopFrame')
-  return frame && isShown(frame) && hasControls(frame) ? 'workspace' : 'empty'
-}
-
-function hasControls(root: Element): boolean {
-  return [...root.querySelectorAll(CONTROLS)].some(isShown)
+/** Answers what is in sight. The page changes with every frame, so it looks first at what it found the last time. */
+function surfaceFinder(): () => Surface {
+  let control: Element | undefined
+  const hasControls = (root: Element) => {
+    if (!control || !root.contains(control) || !isShown(control))
+      control = [...root.querySelectorAll(CONTROLS)].find(isShown)
+    return control !== undefined
+  }
+  return () => {
+    const signIn = document.querySelector('.kvrVlqLogin')
+    if (signIn && isShown(signIn)) return signIn.ariaBusy !== 'true' && hasControls(signIn) ? 'login' : 'empty'
+    const frame = document.querySelector('.kvrDesktopFrame')
+    return frame && isShown(frame) && hasControls(frame) ? 'workspace' : 'empty'
+  }
 }
 
 function isShown(element: Element): boolean {
