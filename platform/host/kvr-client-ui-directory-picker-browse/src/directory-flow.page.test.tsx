@@ -150,3 +150,28 @@ test('the place asked for last is the one that shows', async () => {
   await new Promise(requestAnimationFrame)
   await expect.element(path).toHaveValue('/home/fast')
 })
+
+test('an application with a dialog of the system is asked instead, and may refuse a folder', async () => {
+  const answers = ['/good', '/bad', null]
+  vi.stubGlobal('__KVR_DESKTOP_PICK_DIRECTORY__', async () => {
+    if (!answers.length) throw new Error('no dialog')
+    return answers.shift()
+  })
+  vi.stubGlobal('__KVR_DESKTOP_VALIDATE_DIRECTORY__', async (path: string) => path === '/good')
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const heard: unknown[] = []
+  const { show, onPicked, onCancel, onError } = flow(hostWith('/home'))
+  for (const [name, told] of Object.entries({ onPicked, onCancel, onError }))
+    told.mockImplementation((value) => heard.push([name, value]))
+  for (const count of [1, 2, 3, 4]) {
+    show()
+    await vi.waitFor(() => expect(heard).toHaveLength(count))
+    show({ open: false })
+  }
+  expect(heard).toEqual([
+    ['onPicked', '/good'],
+    ['onCancel', undefined],
+    ['onCancel', undefined],
+    ['onError', 'no dialog'],
+  ])
+})

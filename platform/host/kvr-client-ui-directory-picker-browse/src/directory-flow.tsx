@@ -5,6 +5,7 @@ import type { DirectoryListing } from '@kestrove-ai/kvr-host-directory-picker-au
 import ArrowUp from 'lucide-react/icons/arrow-up'
 import Folder from 'lucide-react/icons/folder'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { SystemDialog } from './system-dialog.tsx'
 
 interface Props {
   /** Without a path: the user's home. */
@@ -22,7 +23,8 @@ interface Props {
 
 /** Lets the user find a folder of the host's machine, or make one. */
 export function DirectoryFlow(props: Props) {
-  return props.open ? <DirectoryBrowser {...props} /> : null
+  if (!props.open) return null
+  return globalThis.__KVR_DESKTOP_PICK_DIRECTORY__ ? <SystemDialog {...props} /> : <DirectoryBrowser {...props} />
 }
 
 function DirectoryBrowser({ t, busy, onPicked, onCancel, onError, list, createDirectory }: Props) {
