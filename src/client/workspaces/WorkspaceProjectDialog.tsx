@@ -59,6 +59,14 @@ export function WorkspaceProjectDialog({ returnFocusTo, finish, ...options }: Pr
     if (target === currentTarget && !pressedInside.current) cancel()
     pressedInside.current = false
   }
+  // The page behind would take files for something to send.
+  const keepFiles = (event: DragEvent) => {
+    if (!hasFilePayload(event.dataTransfer)) return
+    event.stopPropagation()
+    if (event.isDefaultPrevented()) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'none'
+  }
   const dragOver = (event: DragEvent) => {
     if (!hasFilePayload(event.dataTransfer)) return
     event.preventDefault()
@@ -69,7 +77,6 @@ export function WorkspaceProjectDialog({ returnFocusTo, finish, ...options }: Pr
   const drop = (event: DragEvent) => {
     if (!hasFilePayload(event.dataTransfer)) return
     event.preventDefault()
-    event.stopPropagation()
     setDrag('idle')
     if (!busy) draft.drop(event.dataTransfer)
   }
@@ -83,6 +90,9 @@ export function WorkspaceProjectDialog({ returnFocusTo, finish, ...options }: Pr
         pressedInside.current = target !== currentTarget
       }}
       onClick={clickBeside}
+      onDragEnter={keepFiles}
+      onDragOver={keepFiles}
+      onDrop={keepFiles}
     >
       <div
         ref={dialog}
