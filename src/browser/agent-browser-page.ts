@@ -63,11 +63,11 @@ export class AgentBrowserPage {
     const { backendNodeId, session } = this.elementOf(ref)
     // A click reaches only what can be seen.
     await this.protocol.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }, session)
-    const { model } = await this.protocol.send('DOM.getBoxModel', { backendNodeId }, session)
-    const corners: number[] = model?.content ?? []
-    if (corners.length < 8) throw new Error('BROWSER_ELEMENT_NOT_FOUND')
-    const middleOf = (axis: number) => [0, 2, 4, 6].reduce((sum, corner) => sum + corners[corner + axis]!, 0) / 4
-    const press = { x: middleOf(0), y: middleOf(1), button: 'left', clickCount: 1 }
+    // A link in a text may go on in the next line, and something else lie in the middle of both.
+    const { quads = [] } = await this.protocol.send('DOM.getContentQuads', { backendNodeId }, session)
+    const middle = middleOfLargest(quads)
+    if (!middle) throw new Error('BROWSER_ELEMENT_NOT_FOUND')
+    const press = { ...middle, button: 'left', clickCount: 1 }
     for (const type of ['mousePressed', 'mouseReleased'])
       await this.protocol.send('Input.dispatchMouseEvent', { type, ...press }, session)
   }
@@ -172,6 +172,15 @@ export class AgentBrowserPage {
     const picture = { format: 'png', fromSurface: true, captureBeyondViewport: true }
     return (await this.protocol.send('Page.captureScreenshot', picture)).data
   }
+}
+
+/** Each quad is the places of its four corners, one after the other. */
+function middleOfLargest(quads: number[][]): { x: number; y: number } | undefined {
+  const sizeOf = ([left = 0, top = 0, , , right = 0, bottom = 0]: number[]) => Math.abs((right - left) * (bottom - top))
+  const [largest] = quads.toSorted((one, other) => sizeOf(other) - sizeOf(one))
+  if (!largest) return undefined
+  const average = (places: number[]) => places.reduce((sum, place) => sum + place, 0) / places.length
+  return { x: average(largest.filter((_, at) => at % 2 === 0)), y: average(largest.filter((_, at) => at % 2 === 1)) }
 }
 
 interface AccessibilityNode {

@@ -28,6 +28,8 @@ const site = startSite({
   '/answer': (response, query) => void response.end(`<title>Answer</title><h1>${[...query.values()].join(', ')}</h1>`),
   '/redirect': (response) => void response.writeHead(302, { location: '/form' }).end(),
   '/frames': '<h1>Around</h1><iframe src=/form></iframe><iframe src="OTHER/form"></iframe>',
+  '/lines': `<p style="font: 20px monospace; width: 18ch">
+    aaaa aaaa aaaa <a href=/right>bb cc</a> <a href=/wrong>dddddddddd</a></p>`,
   '/hang': (response) => void response.write('<h1>Half</h1>'),
   '/silent': () => undefined,
   '/none': (response) => void response.writeHead(204).end(),
@@ -206,6 +208,10 @@ test('a page goes its own ways, but only to web pages', async () => {
   states.length = 0
   expect(await browser.back(id, 'one')).toBe(current())
   expect(states).toEqual([])
+
+  await browser.navigate(id, `${site.origin}/lines`, 'one')
+  await browser.click(id, refsOf(await browser.snapshot(id, 'one'), 'bb cc')[0]!, 'one')
+  await browser.wait(id, '/right', undefined, 'one')
 
   await run(`location = 'data:text/html,no', location = 'mailto:one@example.org'`)
   await run(`for (let i = 0; i < 500; i++) window.open('/two')`)

@@ -13,7 +13,7 @@ const TEXTS = {
  * Has the user answer what a page inside the window asks. While they do, they can't use the window: from the second
  * time on they may hear no more of the page.
  */
-export function userDialogs(page: Page, window: Window): (dialog: PageDialog) => Promise<void> {
+export function userDialogs(page: Page, window: Window, ask = showMessageBox): (dialog: PageDialog) => Promise<void> {
   const { says, ok, cancel, silence } = TEXTS[desktopLocaleFromLanguageTag(app.locale)]
   let asked = 0
   let silenced = false
@@ -23,7 +23,7 @@ export function userDialogs(page: Page, window: Window): (dialog: PageDialog) =>
     const answers = type === 'alert' ? [ok] : [ok, cancel]
     const buttons = asked > 1 ? [...answers, silence] : answers
     const text = { message: says(URL.parse(page.url)?.host ?? ''), detail: message.slice(0, LONGEST_MESSAGE) }
-    const { response } = await showMessageBox({ ...text, buttons, cancelId: answers.length - 1 }, window)
+    const { response } = await ask({ ...text, buttons, cancelId: answers.length - 1 }, window)
     silenced = buttons[response] === silence
     answer(response === 0, suggestion)
   }

@@ -1,0 +1,35 @@
+import type { MessageBoxOptions } from 'desktop-webview'
+import { createChildView, createWindow } from 'desktop-webview'
+import { expect, test } from 'vitest'
+import { startWebview } from '../common/test-webview.ts'
+import { startSite } from './test-site.ts'
+import { userDialogs } from './user-dialogs.ts'
+
+startWebview()
+
+const site = startSite({})
+
+test('the user answers what a page asks, until they want to hear no more of it', async () => {
+  const window = createWindow()
+  const asked: MessageBoxOptions[] = []
+  const choices = ['OK', 'Cancel', 'OK', 'OK', 'No More Messages']
+  const { page } = createChildView()
+  const answer = userDialogs(page, window, async (box) => {
+    asked.push(box)
+    return { response: box.buttons.indexOf(choices.shift()!) }
+  })
+  page.on('dialog', answer)
+  await page.load(site.origin)
+  const questions = `[confirm('a'), confirm('b'), prompt('c', 'd'), alert('e'), confirm('f'), confirm('g'), alert('h')]`
+  expect(await page.runScript(questions)).toEqual([true, false, 'd', null, false, false, null])
+  expect(asked.map(({ detail, buttons }) => [detail, ...buttons])).toEqual([
+    ['a', 'OK', 'Cancel'],
+    ['b', 'OK', 'Cancel', 'No More Messages'],
+    ['c', 'OK', 'Cancel', 'No More Messages'],
+    ['e', 'OK', 'No More Messages'],
+    ['f', 'OK', 'Cancel', 'No More Messages'],
+  ])
+  expect(asked[0]!.message).toBe(`${new URL(site.origin).host} says`)
+  page.close()
+  window.destroy()
+})
