@@ -5,6 +5,7 @@ import path from 'node:path'
 import type { Page, Release, Window } from 'desktop-webview'
 import { createWindow } from 'desktop-webview'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { AgentBrowserState } from '../browser/agent-browser.ts'
 import { DesktopAgentBrowserRuntime } from '../browser/agent-browser.ts'
 import { DesktopBrowserManager } from '../browser/operator-browser.ts'
 import { builtModule } from '../common/package-paths.ts'
@@ -82,6 +83,31 @@ test('a page of another window, or a frame of this one, gets nothing', async () 
   expect(
     await ask("document.body.append(document.createElement('iframe')) ?? typeof frames[0].kvrDesktopBrowser"),
   ).toBe('undefined')
+})
+
+test('the user has the pages of agents through the bridge, and nothing passes for one that is none', async () => {
+  const browser = 'kvrDesktopAgentBrowser'
+  await ask(
+    `said = [], ${browser}.onChanged(({ owner }) => said.push(owner)), ${browser}.onClosed((id) => said.push(id)), 0`,
+  )
+  const { sessionId: id, tabId } = (await ask(`${browser}.open('${origin}/agent', 'talk', 'tab')`)) as AgentBrowserState
+  expect([tabId, await ask(`${browser}.list().then((all) => all.length)`)]).toEqual(['tab', 1])
+  const refusals: [call: string, refusal: string][] = [
+    [`open('', 'talk', 'tab')`, 'BROWSER_INVALID_SESSION'],
+    [`state('${id}', 'other')`, 'BROWSER_SESSION_FORBIDDEN'],
+    [`state('none', 'talk')`, 'BROWSER_SESSION_NOT_FOUND'],
+    [`owner('${id}', 'robot', 'talk')`, 'BROWSER_INVALID_OWNER'],
+    [`navigate('${id}', 1, 'talk')`, 'BROWSER_INVALID_URL'],
+    [`viewport('${id}', 'talk', { width: 0 })`, 'BROWSER_INVALID_VIEWPORT'],
+    [`bounds('${id}', 'talk', { x: 0, y: 0, width: NaN, height: 1 })`, 'BROWSER_INVALID_BOUNDS'],
+    [`visible('${id}', 'talk', 1)`, 'BROWSER_INVALID_VISIBILITY'],
+  ]
+  for (const [call, refusal] of refusals) expect(await ask(`${browser}.${call}`)).toBe(refusal)
+  await ask(`said.length = 0, ${browser}.owner('${id}', 'human', 'talk')`)
+  expect(await ask(`${browser}.navigate('${id}', '${origin}/user', 'talk')`)).toMatchObject({ title: '/user' })
+  expect(await ask(`${browser}.screenshot('${id}', 'talk')`)).toMatch(/^iVBOR/)
+  await ask(`${browser}.close('${id}', 'talk')`)
+  expect(new Set((await ask('said')) as string[])).toEqual(new Set(['human', id]))
 })
 
 test('the page opens one handed-over folder after the other, and one that it was opening when it went never again', async () => {
