@@ -67,6 +67,7 @@ export class AgentBrowserSession {
 
   /** Settles when the page has loaded, or has had its time. Makes the page when there is none. */
   async load(url: string): Promise<AgentBrowserState> {
+    if (this.closed) throw new Error('BROWSER_SESSION_NOT_FOUND')
     const { page } = this.ensurePlace().view
     return await this.navigate(url, () => page.load(url))
   }

@@ -173,6 +173,11 @@ test('what is given up while it runs closes its page, and what has not begun nev
   await expect(opening).rejects.toMatchObject(cancelled)
   expect([browser.list(), window.views, closed.length]).toEqual([[], [], 1])
 
+  const early = browser.open('one', `${site.origin}/form`)
+  browser.closeOwner('one')
+  await expect(early).rejects.toThrow('BROWSER_SESSION_NOT_FOUND')
+  expect([window.views, closed.splice(0).length]).toEqual([[], 2])
+
   const { sessionId: id } = await browser.open('one', `${site.origin}/form`)
   const [first, second] = [new AbortController(), new AbortController()]
   const waiting = browser.wait(id, 'nothing', undefined, 'one', first.signal)
@@ -190,7 +195,7 @@ test('what is given up while it runs closes its page, and what has not begun nev
   third.abort()
   await expect(last).rejects.toMatchObject(cancelled)
   await closing
-  expect(closed).toHaveLength(2)
+  expect(closed).toEqual([id])
   window.destroy()
 })
 
