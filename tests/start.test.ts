@@ -99,6 +99,22 @@ test('another port restarts the application, which begins when the first process
   expect(desktop.output()).toContain('started anew')
 })
 
+test.each([
+  { end: 'happens', signal: undefined, code: 0 },
+  { end: 'is taken back by an interrupt', signal: 'SIGINT' as const, code: 130 },
+])('a restart that waits for a plugin which never stops $end', async ({ signal, code }) => {
+  const desktop = await machine().start()
+  await desktop.healthy()
+  await desktop.run(({ ctx }) => {
+    ctx.effect(() => () => new Promise<void>(() => undefined))
+    void ctx.get('desktopRuntime')!.requestRestart()
+  })
+  if (signal) await desktop.stop(signal)
+  expect(await desktop.exited).toBe(code)
+  await desktop.ended
+  expect(desktop.output().includes('started anew')).toBe(code === 0)
+})
+
 test('the launcher passes a termination on, and the exit code back', async () => {
   const { start, hostHome } = machine()
   rmSync(path.join(hostHome, 'ravlin.patch.yml'))

@@ -16,11 +16,19 @@ test.each([
     seen: ['before', 'prepare 0 relaunch', 'relaunch', 'exit 0'],
   },
   {
-    name: 'a failed generation is never relaunched',
+    name: 'a restart in spite of a host that did not stop',
     code: 1,
     relaunch: true,
     updater: false,
-    seen: ['before', 'prepare 1', 'exit 1'],
+    seen: ['before', 'prepare 0 relaunch', 'relaunch', 'exit 0'],
+  },
+  {
+    name: 'a restart that was taken back',
+    code: 143,
+    relaunch: true,
+    withdrawn: true,
+    updater: false,
+    seen: ['before', 'prepare 143', 'exit 143'],
   },
   { name: 'the updater owns the exit', code: 0, relaunch: false, updater: true, seen: ['before', 'prepare 0'] },
   {
@@ -30,7 +38,7 @@ test.each([
     updater: new Error('no'),
     seen: ['before', 'prepare 0', 'exit 0'],
   },
-])('$name', async ({ code, relaunch, updater, seen }) => {
+])('$name', async ({ code, relaunch, withdrawn, updater, seen }) => {
   const steps: string[] = []
   const coordinator = createDesktopExitCoordinator(
     {
@@ -45,6 +53,7 @@ test.each([
     () => steps.push('before'),
   )
   if (relaunch) coordinator.requestRelaunch()
+  if (withdrawn) coordinator.withdrawRelaunch()
   await coordinator.finish(code)
   expect(steps).toEqual(seen)
 })

@@ -14,19 +14,24 @@ interface NativeExit {
 
 export interface DesktopExitCoordinator {
   requestRelaunch(): void
+  withdrawRelaunch(): void
   finish(code: number): Promise<void>
 }
 
-/** The final native action of the process. Only a clean end relaunches. */
+/** The final native action of the process. Whoever waits for the next start gets it, however this one has ended. */
 export function createDesktopExitCoordinator(native: NativeExit, beforeExit: () => void): DesktopExitCoordinator {
   let relaunchRequested = false
   return {
     requestRelaunch: () => {
       relaunchRequested = true
     },
-    finish: async (code) => {
+    withdrawRelaunch: () => {
+      relaunchRequested = false
+    },
+    finish: async (requestedCode) => {
       beforeExit()
-      const relaunch = relaunchRequested && code === 0
+      const relaunch = relaunchRequested
+      const code = relaunch ? 0 : requestedCode
       // Nothing else ends the process any more, so an updater that fails or hangs must not keep it.
       const prepared = Promise.try(() =>
         relaunch ? native.prepareToQuit(code, { relaunch }) : native.prepareToQuit(code),

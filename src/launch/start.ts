@@ -1,6 +1,7 @@
 import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import { desktopProductVersion } from '../common/product-version.ts'
+import { withinTime } from '../common/within-time.ts'
 import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
 import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import { createInteractionLog } from '../diagnostics/interaction-log.ts'
@@ -26,6 +27,8 @@ import { routeDesktopStartupFailure, startupFailureReason } from './startup-fail
 import { DesktopStartupGeneration } from './startup-generation.ts'
 import type { StartupProgress } from './startup-stages.ts'
 import { DecisionNeeded, walkStartupStages } from './startup-stages.ts'
+
+const RELEASE_TIMEOUT_MS = 1500
 
 /** The one start of this process. A failure never leaves it half running: it ends, or starts anew. */
 export async function start(userData: string, folderOpen: DesktopFolderOpenQueue): Promise<void> {
@@ -66,20 +69,26 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   const shutdown = createDesktopShutdown(
     () => generation.release().finally(() => incidents.reporter.dispose()),
     async (code) => {
+      // The next start inherits the environment, also from one whose host hangs.
+      await withinTime(generation.releaseOwned(), RELEASE_TIMEOUT_MS).catch(() => undefined)
       await interactions.close()
       await exitCoordinator.finish(code)
     },
   )
-  let restarting = false
+  const restart = async () => {
+    if (shutdown.requested) return
+    exitCoordinator.requestRelaunch()
+    await shutdown.request(0)
+  }
+  /** Whoever wants to end it has changed their mind about a restart. */
+  const quit = (code: number) => {
+    exitCoordinator.withdrawRelaunch()
+    void shutdown.request(code)
+  }
   const runtime = new DesktopRuntime({
     logger,
-    restart: async () => {
-      if (restarting) return
-      restarting = true
-      exitCoordinator.requestRelaunch()
-      await shutdown.request(0)
-    },
-    quit: (code) => void shutdown.request(code),
+    restart,
+    quit,
     folderOpen,
     captureIncident: (incident) => void incidents.reporter.capture(incident),
     recordInteraction: interactions,
@@ -96,8 +105,8 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   })
   const removeShutdownRequests = installShutdownRequests(process, app, (code) => {
     // The runtime quits at once when its browser has gone. That is no wish, and a start fails by it anyway.
-    if (!browserLost) void shutdown.request(code)
-    else if (progress.healthy) void shutdown.request(1)
+    if (!browserLost) quit(code)
+    else if (progress.healthy && !shutdown.requested) quit(1)
   })
 
   const stopHost = () => {
@@ -139,8 +148,7 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   const finishRecovery = async (result: 'restart' | 'quit') => {
     if (shutdown.requested) return
     progress.recovery?.controller.dispose()
-    if (result === 'restart') exitCoordinator.requestRelaunch()
-    await shutdown.request(result === 'restart' ? 0 : 1)
+    await (result === 'restart' ? restart() : shutdown.request(1))
   }
   const restoreProfile = async ({ targetProfile, run }: PreparedProfileRollback) => {
     try {
@@ -165,7 +173,6 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
   app.on('secondInstance', () => (recoveryWindow ?? runtime).show())
 
   try {
-    const requestQuit = (code: number) => void shutdown.request(code)
     await walkStartupStages(
       {
         userData,
@@ -178,7 +185,7 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
         native,
         stopHost,
         restoreProfile,
-        requestQuit,
+        requestQuit: quit,
         failedBefore,
       },
       progress,

@@ -98,13 +98,20 @@ export class DesktopStartupGeneration {
     return this.releaseTask
   }
 
+  /** All but the host, which may hang. */
+  async releaseOwned(): Promise<void> {
+    const failures: unknown[] = []
+    for (const release of this.releases.toReversed()) await release().catch((error) => failures.push(error))
+    if (failures.length) throw failures[0]
+  }
+
   private async releaseAll(): Promise<void> {
     this.released = true
     this.readyListeners.clear()
     const failures: unknown[] = []
     // A restart that the user has chosen in spite of it must not fail by the same plugin.
     if (!this.hostHangs && !(await this.hostDisposal)) await this.disposeHost().catch((error) => failures.push(error))
-    for (const release of this.releases.reverse()) await release().catch((error) => failures.push(error))
+    await this.releaseOwned().catch((error) => failures.push(error))
     if (failures.length) throw failures[0]
   }
 
