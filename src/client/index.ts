@@ -1,5 +1,8 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { startRendererBootReporter } from './boot-health.ts'
+import { installComposerAttachmentDrafts } from './composer/composer-attachment-drafts.ts'
+import { installComposerFilePicker } from './composer/composer-file-picker.ts'
+import { installComposerFolderDrop } from './composer/composer-folder-drop.tsx'
 import { parseDesktopClientEnvironment } from './environment-contract.ts'
 import { applyDesktopFeedback } from './feedback/desktop-feedback.ts'
 import { applyAdvancedShell, applyDesktopShell } from './frame/desktop-shell.tsx'
@@ -98,6 +101,11 @@ export function apply(ctx: PageContext): void {
     'kvr-plugin-desktop: workspace folder drop',
   )
   ctx.effect(installWorkspaceFolderActions, 'kvr-plugin-desktop: workspace native folder action')
+  ctx.effect(() => installComposerFilePicker(ctx), 'kvr-plugin-desktop: composer add-file picker')
+  ctx.inject(['conversation'], (scope) => {
+    installComposerAttachmentDrafts(scope)
+    scope.inject(['fileDrag'], installComposerFolderDrop)
+  })
   if (asksForFolders) {
     ctx.effect(() => installDesktopDirectoryPickerBridge(), 'kvr-plugin-desktop: native directory picker bridge')
     ctx.effect(() => installDesktopCreateProjectBridge(), 'kvr-plugin-desktop: create project dialog bridge')

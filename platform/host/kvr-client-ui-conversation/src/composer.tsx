@@ -79,19 +79,21 @@ export function Composer(props: ComposerProps) {
       <div ref={card} className="kvr-composer-card" data-composer-card data-tall={children ? true : undefined}>
         {renderSlot('conversation.input.overlay')}
         {menu.menu}
-        {renderSlot('conversation.input.attachments', {
-          attachments,
-          uploads,
-          canAcceptDrop: !sending,
-          onAddFiles: addFiles,
-          onRemoveAttachment: (id: string) => {
-            input.removeAttachment(id)
-            write()
-          },
-          onRetryFile: (id: string) => images.retry(id),
-          uploadFailureText: (reason: string) => reason,
-          dropLimits: DROP_LIMITS,
-        })}
+        <div className="kvr-composer-files">
+          {renderSlot('conversation.input.attachments', {
+            attachments,
+            uploads,
+            canAcceptDrop: !sending,
+            onAddFiles: addFiles,
+            onRemoveAttachment: (id: string) => {
+              input.removeAttachment(id)
+              write()
+            },
+            onRetryFile: (id: string) => images.retry(id),
+            uploadFailureText: (reason: string) => reason,
+            dropLimits: DROP_LIMITS,
+          })}
+        </div>
         <ComposerField
           input={input}
           writing={writing}

@@ -1,0 +1,2 @@
+/** The product brings attachments of its own. */
+export function apply(): void {}

@@ -1,0 +1,71 @@
+import type { ConversationInput } from '@kestrove-ai/kvr-client-ui-conversation/client'
+import type { DesktopFilePathBridge } from '../../bridge/window-bridge-contract.ts'
+import { append, appendFolderReference, fileReference, watchDraft } from './composer-references.ts'
+
+export interface DropPlace {
+  input: ConversationInput
+  bridge: DesktopFilePathBridge
+  /** Whether the composer that the files were dropped on still shows this draft. */
+  isCurrent: () => boolean
+  /** Whether it takes files now. */
+  available: () => boolean
+  /** Sends what cannot stay where it is. */
+  addFiles: (files: readonly File[]) => void
+  notice: (key: 'failed' | 'stale' | 'added', count?: number) => string
+}
+
+/** Folders and documents stay where they are, and the text speaks of them; everything else is sent along. */
+export async function addDropped(
+  place: DropPlace,
+  files: readonly File[],
+  directories: ReadonlySet<File>,
+): Promise<void> {
+  const { input, bridge, isCurrent, available, addFiles, notice } = place
+  const draft = watchDraft(input)
+  try {
+    // Each path that is asked for holds the page up, and thousands of files may come at once.
+    const staying = files.filter((file) => directories.has(file) || isDocument(file))
+    const paths = new Map(staying.map((file) => [file, bridge.getPathForFile(file)]))
+    const folders = new Set(await bridge.directoryPathsForFiles(staying))
+    if (!isCurrent()) return
+    const added = !draft.isStale() && available() && addReferences(input, files, paths, folders)
+    if (!added) return input.notify('error', notice('stale'))
+    if (added.others.length) addFiles(added.others)
+    if (added.folders) input.notify('info', notice('added', added.folders))
+  } catch {
+    if (isCurrent()) input.notify('error', notice('failed'))
+  } finally {
+    draft.stop()
+  }
+}
+
+/** Answers how many folders the text speaks of now, and what is left; nothing when the text takes no more. */
+function addReferences(
+  input: ConversationInput,
+  files: readonly File[],
+  paths: ReadonlyMap<File, string>,
+  folders: ReadonlySet<string>,
+): { folders: number; others: File[] } | undefined {
+  const handled = new Set<string>()
+  const added = { folders: 0, others: [] as File[] }
+  for (const file of files) {
+    const path = paths.get(file)
+    const isFolder = path !== undefined && folders.has(path)
+    if (!path || !(isFolder || isDocument(file))) {
+      added.others.push(file)
+      continue
+    }
+    if (handled.has(path)) continue
+    handled.add(path)
+    const isAdded = isFolder
+      ? appendFolderReference(input, path, file.name)
+      : append(input, fileReference(path, file.name))
+    if (!isAdded) return undefined
+    if (isFolder) added.folders += 1
+  }
+  return added
+}
+
+function isDocument({ name, type }: File): boolean {
+  return /\.(?:pdf|docx?|xlsx?|pptx?)$/i.test(name) || type === 'application/pdf'
+}
