@@ -4,8 +4,9 @@ import { expect, test, vi } from 'vitest'
 import { parseStoredException } from '../src/diagnostics/exception-report.ts'
 import { machine, patience } from './desktop.ts'
 
-test('a page that goes blank, one that stops answering and one that dies are one report each', async () => {
-  const { start, userData } = machine()
+test('a page that goes blank, one that stops answering, one that can’t sign in and one that dies are one report each', async () => {
+  // On a display, the windows of other tests would take the focus, and nobody would miss this one's page.
+  const { start, userData } = machine({ DISPLAY: '', WAYLAND_DISPLAY: '' })
   const read = (...names: string[]) => globSync(path.join(userData, ...names)).map((file) => readFileSync(file, 'utf8'))
   const reports = () =>
     read('exception-reports', 'desktop-*.json').map((text) => parseStoredException(JSON.parse(text))!)
@@ -42,14 +43,22 @@ test('a page that goes blank, one that stops answering and one that dies are one
   await vi.waitFor(() => expect(events()).toContain('renderer-probe-recovered'), patience)
   expect(events()).toContain('renderer-probe-timeout')
 
+  await desktop.run(({ page }) =>
+    page()!.runScript(`velquarinLoginTransportFailure({
+      route: '/api/velquarin-auth', action: 'validate', method: 'GET', durationMs: 1, httpStatus: 502, message: 'HTTP 502',
+    })`),
+  )
+  const signIn = '登录网络异常｜主界面→本机Host/validate｜GET /api/velquarin-auth HTTP 502'
+  await hasReports(blank, stuck, signIn)
+
   await desktop.run(
     ({ page }) =>
       void page()!
         .load('chrome://crash')
         .catch(() => undefined),
   )
-  await hasReports(blank, stuck, 'renderer process gone reason=crashed')
+  await hasReports(blank, stuck, signIn, 'renderer process gone reason=crashed')
   expect(await desktop.stop()).toBe(143)
   expect(events().at(-1)).toBe('window-monitor-stopped')
-  await hasReports(blank, stuck, 'renderer process gone reason=crashed')
+  await hasReports(blank, stuck, signIn, 'renderer process gone reason=crashed')
 })
