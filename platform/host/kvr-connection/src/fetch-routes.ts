@@ -5,9 +5,9 @@ import { pipeline } from 'node:stream/promises'
 export interface FetchRoute {
   path: string
   methods: readonly string[]
-  /** The whole body is there before `fetch` runs. */
-  requestBody: 'buffered'
-  /** A longer body is refused as soon as that shows. */
+  /** Whether the whole body is there before `fetch` runs, or comes as it is read. */
+  requestBody: 'buffered' | 'streamed'
+  /** A longer body is refused as soon as that shows; only one that is buffered has such a limit. */
   maxBytes?: number
   fetch(request: Request): Response | Promise<Response>
 }
@@ -40,7 +40,10 @@ export class FetchRoutes {
     const gone = new AbortController()
     outgoing.once('close', () => gone.abort())
     try {
-      const body = await bodyOf(incoming, route.maxBytes ?? DEFAULT_MAX_BYTES)
+      const body =
+        route.requestBody === 'streamed'
+          ? (Readable.toWeb(incoming) as ReadableStream)
+          : await bodyOf(incoming, route.maxBytes ?? DEFAULT_MAX_BYTES)
       if (!body) {
         outgoing.writeHead(413, { connection: 'close' }).end()
         return
@@ -58,7 +61,7 @@ export class FetchRoutes {
 }
 
 /** Nothing for a body that is longer than `maxBytes`. */
-async function bodyOf(incoming: IncomingMessage, maxBytes: number): Promise<Buffer | undefined> {
+async function bodyOf(incoming: IncomingMessage, maxBytes: number): Promise<BodyInit | undefined> {
   if (Number(incoming.headers['content-length'] ?? 0) > maxBytes) return undefined
   const chunks: Buffer[] = []
   let size = 0
@@ -67,14 +70,15 @@ async function bodyOf(incoming: IncomingMessage, maxBytes: number): Promise<Buff
     if (size > maxBytes) return undefined
     chunks.push(chunk)
   }
-  return Buffer.concat(chunks)
+  return new Uint8Array(Buffer.concat(chunks))
 }
 
-function requestOf(incoming: IncomingMessage, method: string, content: Buffer, signal: AbortSignal): Request {
+function requestOf(incoming: IncomingMessage, method: string, content: BodyInit, signal: AbortSignal): Request {
   const headers = new Headers()
   for (const [name, value] of Object.entries(incoming.headersDistinct)) {
     for (const item of value ?? []) headers.append(name, item)
   }
-  const body = method === 'GET' || method === 'HEAD' ? undefined : new Uint8Array(content)
-  return new Request(new URL(incoming.url ?? '/', `http://${incoming.headers.host}`), { method, headers, body, signal })
+  const body = method === 'GET' || method === 'HEAD' ? undefined : content
+  const options: RequestInit & { duplex: 'half' } = { method, headers, body, signal, duplex: 'half' }
+  return new Request(new URL(incoming.url ?? '/', `http://${incoming.headers.host}`), options)
 }

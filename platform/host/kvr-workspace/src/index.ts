@@ -2,6 +2,7 @@ import path from 'node:path'
 import type {} from '@kestrove-ai/kvr-connection'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type { Context } from '@kestrove-ai/ravlin'
+import { offerUploads } from './folder-uploads.ts'
 import { WorkingDirectory } from './working-directory.ts'
 import type { WorkspaceRegistry } from './workspace-registry.ts'
 import { WorkspaceFile } from './workspace-registry.ts'
@@ -30,4 +31,5 @@ export function apply(ctx: Context): void {
   ctx.provide('workingDirectory', new WorkingDirectory())
   ctx.on('api-session/removed', (id) => registry.forgetSession(id))
   ctx.inject(['remotes'], offerWorkspaces)
+  ctx.inject(['connection'], offerUploads)
 }

@@ -1,0 +1,82 @@
+import { mkdir, open, realpath, rm } from 'node:fs/promises'
+import path from 'node:path'
+import type {} from '@kestrove-ai/kvr-connection'
+import type { Context } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
+
+const Asked = z.object({ sessionId: z.string() })
+const Upload = z.object({ sessionId: z.string(), cwd: z.string(), dir: z.string(), relativePath: z.string() })
+
+/** Lets pages put files into the folder of a conversation, for its agent to read. */
+export function offerUploads(ctx: Context): void {
+  const route = (address: string, requestBody: 'buffered' | 'streamed', work: (request: Request) => Promise<object>) =>
+    ctx.effect(
+      () =>
+        ctx.connection.fetch.register({
+          path: address,
+          methods: ['POST'],
+          requestBody,
+          fetch: (it) => answer(work(it)),
+        }),
+      `workspaces: ${address}`,
+    )
+  route('/sidebar/api/session.cwd', 'buffered', async (request) => {
+    const { sessionId } = Asked.parse(await request.json())
+    return { cwd: await folderOf(ctx, sessionId) }
+  })
+  route('/sidebar/upload', 'streamed', async ({ url, body }) => {
+    const { sessionId, cwd, dir, relativePath } = Upload.parse(Object.fromEntries(new URL(url).searchParams))
+    const folder = await folderOf(ctx, sessionId)
+    if (cwd !== folder || dir !== folder) throw new Error('This is not the folder of the conversation.')
+    return { path: await saveNew(folder, relativePath, body ?? new Blob().stream()) }
+  })
+}
+
+async function answer(work: Promise<object>): Promise<Response> {
+  try {
+    return Response.json({ ok: true, value: await work })
+  } catch (error) {
+    return Response.json({ ok: false, error: { message: (error as Error).message } }, { status: 400 })
+  }
+}
+
+async function folderOf({ sessions, workingDirectory }: Context, sessionId: string): Promise<string> {
+  const folder = await workingDirectory.ensure({ session: await sessions.open(sessionId) })
+  if (folder === undefined) throw new Error('This conversation has no folder.')
+  return folder
+}
+
+/** Answers where the new file lies. A link on the way may lead elsewhere in the folder, and nowhere else. */
+export async function saveNew(folder: string, relativePath: string, content: ReadableStream): Promise<string> {
+  const names = relativePath.split('/')
+  if (names.some((name) => /^\.{0,2}$|\0/.test(name) || name !== path.basename(name)))
+    throw new Error('This is not the name of a file in the folder.')
+  let parent = await realpath(folder)
+  const root = parent.endsWith(path.sep) ? parent : parent + path.sep
+  for (const name of names.slice(0, -1)) {
+    parent = path.join(parent, name)
+    await mkdir(parent).catch(passOver('EEXIST'))
+    parent = await realpath(parent)
+    if (!`${parent}${path.sep}`.startsWith(root)) throw new Error('This leads out of the folder.')
+  }
+  const file = path.join(parent, names.at(-1)!)
+  const handle = await open(file, 'wx').catch((error) => {
+    throw error.code === 'EEXIST' ? new Error('There is a file of this name already.') : error
+  })
+  try {
+    // Whoever sends must hear why it went wrong, and would not if this hung up.
+    for await (const chunk of content.values({ preventCancel: true })) await handle.writeFile(chunk)
+    await handle.close()
+  } catch (error) {
+    await handle.close().catch(() => undefined)
+    await rm(file, { force: true })
+    throw error
+  }
+  return file
+}
+
+function passOver(code: string) {
+  return (error: NodeJS.ErrnoException) => {
+    if (error.code !== code) throw error
+  }
+}
