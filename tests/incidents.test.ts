@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { parseStoredException } from '../src/diagnostics/exception-report.ts'
+import { parseStoredException } from '../src/reports/exception-report.ts'
 import { machine, patience } from './desktop.ts'
 
 test('a page that goes blank, one that stops answering, one that can’t sign in and one that dies are one report each', async () => {

@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import { signInFailureCode } from './auth-network-incident.ts'
-import { safeReportContext } from './exception-report.ts'
-import type { DesktopIncident } from './exception-reporter.ts'
+import { signInFailureCode } from '../reports/auth-network-incident.ts'
+import { safeReportContext } from '../reports/exception-report.ts'
+import type { DesktopIncident } from '../reports/exception-reporter.ts'
 
 const LOGIN_ROUTES = ['/api/velquarin-auth', '/api/velquarin-wechat-login'] as const
 const LOGIN_ACTIONS = [

@@ -1,6 +1,6 @@
 import type { RequestOutcome } from 'desktop-webview'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { DesktopIncident } from './exception-reporter.ts'
+import type { DesktopIncident } from '../reports/exception-reporter.ts'
 import { WindowIncidents } from './window-incidents.ts'
 
 const ORIGIN = 'http://127.0.0.1:4000'

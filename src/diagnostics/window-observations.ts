@@ -1,4 +1,4 @@
-import { technicalText } from './exception-evidence.ts'
+import { technicalText } from '../reports/exception-evidence.ts'
 
 const MAX_RECENT = 14
 const MAX_LINES = 13

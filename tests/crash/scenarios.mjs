@@ -59,7 +59,7 @@ async function checkpoint(home) {
 }
 
 async function reports(home) {
-  const { FileExceptionReportStorage } = await load('src/diagnostics/exception-report-storage.ts')
+  const { FileExceptionReportStorage } = await load('src/reports/exception-report-storage.ts')
   return new FileExceptionReportStorage(path.join(home, 'exception-reports'))
 }
 
