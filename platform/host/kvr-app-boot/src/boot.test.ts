@@ -112,14 +112,14 @@ test('a failed start names its rows and leaves nothing running', async () => {
     { id: 'second', name: 'bad' },
   ]
   await expect(start([{ insert: rows }])).rejects.toThrow('plugins did not load: second: no luck')
-  expect(seen).toEqual(['released'])
+  await vi.waitFor(() => expect(seen).toEqual(['released']))
 
   let root: Context | undefined
   const missing = start([{ insert: [{ id: 'third', name: 'not-there' }, ...rows] }], async (context) => {
     root = context
   })
   await expect(missing).rejects.toThrow(/third: .*not-there/)
-  expect(root?.fiber.state).toBe(FiberState.disposed)
+  await vi.waitFor(() => expect(root?.fiber.state).toBe(FiberState.disposed))
   const expression = { __jsExpr: 'nowhere.x' }
   await expect(start([{ insert: [{ id: 'fourth', name: 'good', config: { expression } }] }])).rejects.toThrow(
     'fourth: cannot evaluate nowhere.x: nowhere is not defined',
@@ -129,6 +129,10 @@ test('a failed start names its rows and leaves nothing running', async () => {
     context.on('internal/plugin', () => void context.fiber.dispose())
   })
   await expect(quit).rejects.toThrow('app: the host was stopped while it started')
+  const hangs = start([{ insert: rows }], async (context) => {
+    context.effect(() => () => new Promise(() => undefined))
+  })
+  await expect(hangs).rejects.toThrow('second: no luck')
   errors.mockRestore()
 })
 

@@ -6,7 +6,7 @@ import { readRootRows } from './patches.ts'
 
 /**
  * Starts one host: `prepare` puts the launcher's services into the root context, then the composed
- * plugins load. Answers that root; after a failure everything is disposed.
+ * plugins load. Answers that root. After a failure everything is disposed, as fast as the plugins do it.
  */
 export async function boot(
   app: string,
@@ -23,8 +23,8 @@ export async function boot(
     if (root.fiber.state !== FiberState.active) throw new Error(`${app}: the host was stopped while it started`)
     return root
   } catch (error) {
-    // What fails to stop is in the log; the caller needs the reason of the failed start.
-    await root.fiber.dispose().catch(() => undefined)
+    // The caller needs the reason, also when a plugin never stops. What fails to stop is in the log.
+    void root.fiber.dispose().catch(() => undefined)
     throw error
   }
 }

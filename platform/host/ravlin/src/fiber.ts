@@ -198,10 +198,11 @@ export class Fiber {
       if (waiting) await waiting
       this.state = FiberState.active
     } catch (error) {
+      // Not after it has unloaded, which may never end.
+      this.ctx.logger.error(`${this.name}:`, error)
       await this.unload()
       this.state = FiberState.failed
       this.error = error
-      this.ctx.logger.error(`${this.name}:`, error)
     }
   }
 
