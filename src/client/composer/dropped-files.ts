@@ -14,6 +14,9 @@ export interface DropPlace {
   notice: (key: 'failed' | 'stale' | 'added', count?: number) => string
 }
 
+/** As many as one can pick. The page stands still while the path of each is looked up. */
+const MOST_STAYING = 256
+
 /** Folders and documents stay where they are, and the text speaks of them; everything else is sent along. */
 export async function addDropped(
   place: DropPlace,
@@ -23,8 +26,8 @@ export async function addDropped(
   const { input, bridge, isCurrent, available, addFiles, notice } = place
   const draft = watchDraft(input)
   try {
-    // Each path that is asked for holds the page up, and thousands of files may come at once.
     const staying = files.filter((file) => directories.has(file) || isDocument(file))
+    if (staying.length > MOST_STAYING) throw new Error('too many folders and documents at once')
     const paths = new Map(staying.map((file) => [file, bridge.getPathForFile(file)]))
     const folders = new Set(await bridge.directoryPathsForFiles(staying))
     if (!isCurrent()) return

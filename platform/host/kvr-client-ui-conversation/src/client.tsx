@@ -11,7 +11,7 @@ import { ComposerInputs } from './composer-input.ts'
 import css from './conversation.css?inline'
 import { createConversation, createUiConversation } from './create-services.ts'
 import { dictionaries } from './dictionaries.ts'
-import { DraftImages } from './draft-images.ts'
+import { DraftAttachments } from './draft-attachments.ts'
 import { createFileDrag } from './file-drag.ts'
 import { ConversationPanel, type PanelHooks, type PanelServices } from './panel.tsx'
 import { prepareTimeline } from './timeline.tsx'
@@ -27,7 +27,7 @@ export const inject = ['slots', 'locale', 'sessions', 'workspaces', 'inputTrigge
 export function apply(ctx: PageContext): void {
   const { slots } = ctx
   const models = createSnapshotStore<ModelCatalog | null>(null)
-  const inputs = new ComposerInputs(new DraftImages(), ctx.inputTriggers.sources)
+  const inputs = new ComposerInputs(new DraftAttachments(), ctx.inputTriggers.sources)
   const shown = createUiConversation(ctx.sessions)
   const services: PanelServices = {
     inputs,

@@ -2,7 +2,7 @@ import type { SessionBinding, SessionList } from '@kestrove-ai/kvr-api-remotes/c
 import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { InputReference, InputSource, InputSpan } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import type { ContentPart } from '@kestrove-ai/kvr-session'
-import { admitImages, type DraftImages, type Refusal } from './draft-images.ts'
+import { admitFiles, type DraftAttachments, type Refusal, type StoredFile } from './draft-attachments.ts'
 import { countedPlace, fieldPlace, piecesOf, type References, signOf, wordsOf } from './draft-text.ts'
 import { draftIds, keepDraft, readDraft } from './drafts.ts'
 import type { ConversationInput, DraftOptions, InputState } from './services.ts'
@@ -27,15 +27,15 @@ export interface Notice {
 
 /** The composers of all conversations. What is written in one stays while the user looks elsewhere. */
 export class ComposerInputs {
-  readonly images: DraftImages
+  readonly attachments: DraftAttachments
   private readonly sources: ExternalStore<readonly InputSource[]>
   private readonly inputs = new Map<string, ComposerInput>()
   private readonly scopes = new WeakMap<object, ComposerInput>()
 
-  constructor(images: DraftImages, sources: ExternalStore<readonly InputSource[]>) {
-    this.images = images
+  constructor(attachments: DraftAttachments, sources: ExternalStore<readonly InputSource[]>) {
+    this.attachments = attachments
     this.sources = sources
-    images.uploads.subscribe(() => {
+    attachments.uploads.subscribe(() => {
       for (const input of this.inputs.values()) input.keep()
     })
   }
@@ -74,28 +74,28 @@ export class ComposerInputs {
   }
 
   private find(sessionId: string): ComposerInput {
-    const input = this.inputs.get(sessionId) ?? new ComposerInput(sessionId, this.images, this.sources)
+    const input = this.inputs.get(sessionId) ?? new ComposerInput(sessionId, this.attachments, this.sources)
     this.inputs.set(sessionId, input)
     return input
   }
 }
 
 export class ComposerInput implements ConversationInput {
+  readonly attachments: DraftAttachments
   readonly state: ExternalStore<InputState>
   readonly writing: ExternalStore<Writing>
   /** Set while the field is on the page: edits it as typing does, or answers false. */
   editField: ((start: number, end: number, text: string) => boolean) | undefined
   private readonly sessionId: string
-  private readonly images: DraftImages
   private readonly sources: ExternalStore<readonly InputSource[]>
   private readonly store
   private isNew: boolean
   private isPrepared = false
 
-  constructor(sessionId: string, images: DraftImages, sources: ExternalStore<readonly InputSource[]>) {
+  constructor(sessionId: string, attachments: DraftAttachments, sources: ExternalStore<readonly InputSource[]>) {
     const draft = readDraft(sessionId)
     this.sessionId = sessionId
-    this.images = images
+    this.attachments = attachments
     this.sources = sources
     this.isNew = draft?.isNew ?? false
     this.store = createSnapshotStore<Writing>({
@@ -103,7 +103,7 @@ export class ComposerInput implements ConversationInput {
       text: draft?.text ?? '',
       rev: 0,
       references: draft?.references ?? {},
-      attachmentIds: (draft?.images ?? []).map((image) => images.restore(image).id),
+      attachmentIds: (draft?.attachments ?? []).map((stored) => attachments.restore(stored, sessionId).id),
     })
     this.writing = this.store
     this.state = derived(this.store, (writing) => this.describe(writing))
@@ -181,21 +181,21 @@ export class ComposerInput implements ConversationInput {
   }
 
   clear(text = ''): void {
-    for (const id of this.store.getSnapshot().attachmentIds) this.images.drop(id)
+    for (const id of this.store.getSnapshot().attachmentIds) this.attachments.drop(id)
     this.change({ text, attachmentIds: [] })
   }
 
-  /** Adds the images among the files; answers why some of them can't be. */
+  /** Answers why some of the files can't be added. */
   addFiles(files: readonly File[]): Refusal | undefined {
     const { attachmentIds } = this.store.getSnapshot()
-    const { admitted, refusal } = admitImages(files, this.images.sizes(attachmentIds))
-    const added = admitted.map((file) => this.images.add(file).id)
+    const { admitted, refusal } = admitFiles(files, this.attachments.resolve(attachmentIds))
+    const added = admitted.map((file) => this.attachments.add(file, this.sessionId).id)
     if (added.length) this.change({ attachmentIds: [...attachmentIds, ...added] })
     return refusal
   }
 
   removeAttachment(id: string): void {
-    this.images.drop(id)
+    this.attachments.drop(id)
     this.change({ attachmentIds: this.store.getSnapshot().attachmentIds.filter((other) => other !== id) })
   }
 
@@ -203,7 +203,9 @@ export class ComposerInput implements ConversationInput {
   takeUp(content: readonly ContentPart[]): void {
     const { text, attachmentIds } = this.store.getSnapshot()
     const words = content.flatMap((part) => (part.type === 'text' ? part.text : []))
-    const images = content.flatMap((part) => (part.type === 'image' ? this.images.restore(part.attachment).id : []))
+    const images = content.flatMap((part) =>
+      part.type === 'image' ? this.attachments.restore(part.attachment, this.sessionId).id : [],
+    )
     this.change({ text: [...words, text].filter(Boolean).join('\n'), attachmentIds: [...images, ...attachmentIds] })
   }
 
@@ -211,16 +213,17 @@ export class ComposerInput implements ConversationInput {
   async send(deliver: (text: string, attachmentIds: string[]) => Promise<void>): Promise<void> {
     const { text, references, attachmentIds } = this.store.getSnapshot()
     const message = wordsOf(piecesOf(text, references), (reference) => this.words(reference, 'serialize'))
-    const images = this.images.stored(attachmentIds)
+    const stored = this.attachments.stored(attachmentIds)
+    const files = stored.flatMap((attachment) => ('path' in attachment ? mentionOf(attachment) : []))
     this.change({ phase: 'sending', text: '', notice: undefined })
     try {
       await deliver(
-        message.trim(),
-        images.map(({ attachmentId }) => attachmentId),
+        [...files, message.trim()].filter(Boolean).join('\n'),
+        stored.flatMap((attachment) => ('attachmentId' in attachment ? attachment.attachmentId : [])),
       )
       this.isNew = false
       this.change({ phase: 'editing', attachmentIds: [] })
-      for (const id of attachmentIds) this.images.drop(id)
+      for (const id of attachmentIds) this.attachments.drop(id)
     } catch (error) {
       const next = this.store.getSnapshot().text
       this.change({ phase: 'editing', text: [text, next].filter(Boolean).join('\n') })
@@ -228,19 +231,22 @@ export class ComposerInput implements ConversationInput {
     }
   }
 
-  /** Whether there is a message, and the host has all of its images. */
+  /** Whether there is a message, and the host has all that it carries. */
   isReady(): boolean {
     const { attachmentIds, phase } = this.store.getSnapshot()
-    return phase === 'editing' && !this.isEmpty() && this.images.stored(attachmentIds).length === attachmentIds.length
+    return (
+      phase === 'editing' && !this.isEmpty() && this.attachments.stored(attachmentIds).length === attachmentIds.length
+    )
   }
 
   /** For the next start of the page. A message on its way is kept until it has arrived. */
   keep(): void {
     const { phase, text, references, attachmentIds } = this.store.getSnapshot()
     if (phase === 'sending') return
-    const images = this.images.stored(attachmentIds)
+    const attachments = this.attachments.stored(attachmentIds)
     const used = Object.fromEntries(Object.entries(references).filter(([sign]) => text.includes(sign)))
-    keepDraft(this.sessionId, text || images.length ? { text, references: used, images, isNew: this.isNew } : undefined)
+    const draft = { text, references: used, attachments, isNew: this.isNew }
+    keepDraft(this.sessionId, text || attachments.length ? draft : undefined)
   }
 
   private isEmpty(): boolean {
@@ -274,6 +280,11 @@ export class ComposerInput implements ConversationInput {
       attachmentIds,
     }
   }
+}
+
+/** How a text names a file. */
+function mentionOf({ path }: StoredFile): string {
+  return /\s/.test(path) ? `@"${path}"` : `@${path}`
 }
 
 function derived<T, R>(source: ExternalStore<T>, read: (snapshot: T) => R): ExternalStore<R> {

@@ -10,7 +10,7 @@ import * as inputTrigger from '../../kvr-client-ui-input-trigger/src/client.tsx'
 import css from './composer.css?inline'
 import { Composer, type ComposerProps } from './composer.tsx'
 import { ComposerInputs } from './composer-input.ts'
-import { DraftImages } from './draft-images.ts'
+import { DraftAttachments } from './draft-attachments.ts'
 import { draftIds } from './drafts.ts'
 import { draw, soon, wear } from './test-page.tsx'
 
@@ -21,7 +21,7 @@ beforeEach(() => {
 })
 const loadPage = (sources: readonly InputSource[] = []) =>
   new ComposerInputs(
-    new DraftImages(async ({ name }) => ({
+    new DraftAttachments(async ({ file: { name } }) => ({
       attachmentId: name,
       mediaType: 'image/png',
       bytes: 1,
@@ -49,7 +49,6 @@ function drawComposer({
         key={id}
         session={session}
         input={input}
-        images={inputs.images}
         running={false}
         reachable
         send={send}

@@ -10,7 +10,6 @@ import Square from 'lucide-react/icons/square'
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { ComposerField } from './composer-field.tsx'
 import type { ComposerInput } from './composer-input.ts'
-import type { DraftImages } from './draft-images.ts'
 import { useStrayKeys } from './stray-keys.ts'
 import { useTexts } from './texts.tsx'
 import { triggerAt, useTriggerMenu } from './trigger-menu.tsx'
@@ -18,7 +17,6 @@ import { triggerAt, useTriggerMenu } from './trigger-menu.tsx'
 export interface ComposerProps {
   session: SessionBinding
   input: ComposerInput
-  images: DraftImages
   running: boolean
   /** While the agent is out of reach, what is written waits. */
   reachable: boolean
@@ -39,17 +37,17 @@ const DROP_LIMITS = {
 }
 
 export function Composer(props: ComposerProps) {
-  const { session, input, images, running, reachable, send, stop, sources, renderSlot, dock, children } = props
+  const { session, input, running, reachable, send, stop, sources, renderSlot, dock, children } = props
   const t = useTexts()
   const card = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const chooser = useRef<HTMLInputElement>(null)
   const [caret, setCaret] = useState(-1)
   const writing = useStore(input.writing)
-  const uploads = useStore(images.uploads)
+  const uploads = useStore(input.attachments.uploads)
   const { text, notice } = writing
   const sending = writing.phase === 'sending'
-  const attachments = images.resolve(writing.attachmentIds)
+  const attachments = input.attachments.resolve(writing.attachmentIds)
   const ready = reachable && input.isReady()
   const triggers = [...new Set(sources.map((source) => source.trigger))]
   const menu = useTriggerMenu(session, sources, triggerAt(text, caret, triggers), input)
@@ -89,7 +87,7 @@ export function Composer(props: ComposerProps) {
               input.removeAttachment(id)
               write()
             },
-            onRetryFile: (id: string) => images.retry(id),
+            onRetryFile: (id: string) => input.attachments.retry(id),
             uploadFailureText: (reason: string) => reason,
             dropLimits: DROP_LIMITS,
           })}
@@ -130,7 +128,6 @@ export function Composer(props: ComposerProps) {
             type="file"
             multiple
             hidden
-            accept={IMAGE_LIMITS.mediaTypes.join()}
             onChange={(event) => {
               addFiles([...(event.target.files ?? [])])
               event.target.value = ''

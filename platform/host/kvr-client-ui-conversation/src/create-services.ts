@@ -13,8 +13,8 @@ export function createConversation(sessions: Sessions, inputs: ComposerInputs): 
       const binding = bindings.find((open) => open?.scope === scope)
       return binding && inputs.of(binding)
     },
-    resolveDraftAttachments: (ids) => inputs.images.resolve(ids),
-    fileUploads: inputs.images.uploads,
+    resolveDraftAttachments: (ids) => inputs.attachments.resolve(ids),
+    fileUploads: inputs.attachments.uploads,
   }
 }
 

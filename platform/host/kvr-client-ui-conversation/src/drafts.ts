@@ -1,5 +1,5 @@
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
-import type { ImageAttachment } from '@kestrove-ai/kvr-session'
+import type { StoredAttachment } from './draft-attachments.ts'
 import type { References } from './draft-text.ts'
 
 /** What is written in a conversation but not sent. */
@@ -7,7 +7,7 @@ export interface Draft {
   /** As it stands in the field. */
   text: string
   references: References
-  images: readonly ImageAttachment[]
+  attachments: readonly StoredAttachment[]
   /** Nothing has been said in the conversation, so another new one may go on with this. */
   isNew: boolean
 }

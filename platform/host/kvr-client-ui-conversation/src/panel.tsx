@@ -140,7 +140,6 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       <Composer
         session={open}
         input={input}
-        images={inputs.images}
         running={running}
         reachable={reachable}
         send={send}

@@ -5,7 +5,13 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
 
 const Asked = z.object({ sessionId: z.string() })
-const Upload = z.object({ sessionId: z.string(), cwd: z.string(), dir: z.string(), relativePath: z.string() })
+const Upload = z.object({
+  sessionId: z.string(),
+  relativePath: z.string(),
+  /** Where the page believes that the file goes. */
+  cwd: z.string().optional(),
+  dir: z.string().optional(),
+})
 
 /** Lets pages put files into the folder of a conversation, for its agent to read. */
 export function offerUploads(ctx: Context): void {
@@ -25,9 +31,10 @@ export function offerUploads(ctx: Context): void {
     return { cwd: await folderOf(ctx, sessionId) }
   })
   route('/sidebar/upload', 'streamed', async ({ url, body }) => {
-    const { sessionId, cwd, dir, relativePath } = Upload.parse(Object.fromEntries(new URL(url).searchParams))
+    const { sessionId, relativePath, ...believed } = Upload.parse(Object.fromEntries(new URL(url).searchParams))
     const folder = await folderOf(ctx, sessionId)
-    if (cwd !== folder || dir !== folder) throw new Error('This is not the folder of the conversation.')
+    if (Object.values(believed).some((other) => other !== folder))
+      throw new Error('This is not the folder of the conversation.')
     return { path: await saveNew(folder, relativePath, body ?? new Blob().stream()) }
   })
 }

@@ -1,6 +1,6 @@
 import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import { expect, test, vi } from 'vitest'
-import { admitImages, DraftImages } from './draft-images.ts'
+import { admitFiles, DraftAttachments } from './draft-attachments.ts'
 
 const image = (name: string, { type = 'image/png', size = 1 } = {}) =>
   Object.defineProperty(new File(['x'], name, { type }), 'size', { value: size })
@@ -8,7 +8,7 @@ const image = (name: string, { type = 'image/png', size = 1 } = {}) =>
 test('the host has an image, refuses it, or can be tried again; one that is taken out is no longer sent', async () => {
   const stored = { mediaType: 'image/png', bytes: 1, width: 1, height: 1 }
   const ways: AbortSignal[] = []
-  const images = new DraftImages(async ({ name }, signal) => {
+  const images = new DraftAttachments(async ({ file: { name } }, _sessionId, signal) => {
     ways.push(signal)
     if (name === 'wrong.png') return { message: 'too many pixels' }
     if (name === 'late.png' && ways.length < 4) throw new Error('the host is away')
@@ -16,7 +16,7 @@ test('the host has an image, refuses it, or can be tried again; one that is take
     return { attachmentId: name, ...stored }
   })
   const [good, wrong, late, slow] = ['good.png', 'wrong.png', 'late.png', 'slow.png'].map(
-    (name) => images.add(image(name)).id,
+    (name) => images.add(image(name), 'a').id,
   ) as [string, string, string, string]
   const states = () => [good, wrong, late].map((id) => images.uploads.getSnapshot().get(id))
   await vi.waitFor(() =>
@@ -27,23 +27,27 @@ test('the host has an image, refuses it, or can be tried again; one that is take
     ]),
   )
   images.retry(late)
-  await vi.waitFor(() => expect(images.stored([good, late]).map((found) => found.attachmentId)).toHaveLength(2))
+  await vi.waitFor(() => expect(images.stored([good, late])).toHaveLength(2))
   images.drop(slow)
   expect(ways[3]!.aborted).toBe(true)
   expect(images.resolve([slow, good]).map(({ id }) => id)).toEqual([good])
 })
 
-test('what a message cannot carry is refused by name, kind and size, before anything is read', () => {
+test('what a message cannot carry is refused by kind and size, before anything is read', () => {
   const { maxImageBytes, maxMessageImageBytes } = IMAGE_LIMITS
-  const refused = (...files: File[]) => admitImages(files, [maxMessageImageBytes - maxImageBytes])
-  expect(refused(image('a.png'), image('notes.txt', { type: 'text/plain' }))).toMatchObject({
-    admitted: [{ name: 'a.png' }],
-    refusal: { key: 'attachment.refused', values: { name: 'notes.txt' } },
-  })
+  const present = { id: 'a', kind: 'image', previewUrl: '' } as const
+  const refused = (...files: File[]) =>
+    admitFiles(files, [{ ...present, file: image('old.png', { size: maxMessageImageBytes - maxImageBytes }) }])
+  const film = image('film.mp4', { type: 'video/mp4', size: 1000 * 1024 * 1024 })
+  expect(refused(image('a.png'), film)).toEqual({ admitted: [expect.objectContaining({ name: 'a.png' }), film] })
   expect(refused(image('huge.png', { size: 1000 * 1024 * 1024 }), image('b.png'))).toMatchObject({
     admitted: [{ name: 'b.png' }],
     refusal: { key: 'attachment.tooLarge', values: { name: 'huge.png', max: '10 MB' } },
   })
   expect(refused(image('big.png', { size: maxImageBytes }), image('c.png')).refusal?.key).toBe('attachment.tooMany')
   expect(refused(...Array.from({ length: 12 }, () => image('d.png'))).admitted).toHaveLength(9)
+  expect(refused(...Array.from({ length: 101 }, () => film))).toMatchObject({
+    admitted: { length: 100 },
+    refusal: { key: 'attachment.tooManyFiles' },
+  })
 })

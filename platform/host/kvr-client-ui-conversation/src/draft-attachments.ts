@@ -1,0 +1,182 @@
+import { ATTACHMENTS_PATH, IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
+import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
+import { fileSizeText } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { ImageAttachment } from '@kestrove-ai/kvr-session'
+
+/** What a message that is not sent will carry: an image for the model to see, or a file for the agent to read. */
+export interface DraftAttachment {
+  id: string
+  kind: 'image' | 'file'
+  file: File
+  /** Empty for a file. */
+  previewUrl: string
+}
+
+/** What the host has of it. */
+export type StoredAttachment = ImageAttachment | StoredFile
+
+/** The copy of a file in the conversation's folder. */
+export interface StoredFile {
+  path: string
+  name: string
+  bytes: number
+}
+
+export interface UploadRecord {
+  status: 'uploading' | 'ready' | 'failed'
+  /** Why the host refused it; without one, trying again may help. */
+  reason?: string
+}
+
+type Upload = (
+  attachment: DraftAttachment,
+  sessionId: string,
+  signal: AbortSignal,
+) => Promise<StoredAttachment | { message: string }>
+
+interface Entry {
+  attachment: DraftAttachment
+  /** The conversation in which it was added. */
+  sessionId: string
+  stored?: StoredAttachment
+}
+
+/** The attachments of all drafts, on their way to the host. They stay while the user looks elsewhere. */
+export class DraftAttachments {
+  private readonly records = createSnapshotStore<ReadonlyMap<string, UploadRecord>>(new Map())
+  private readonly entries = new Map<string, Entry>()
+  private readonly sending = new Map<string, AbortController>()
+  private readonly send: Upload
+
+  constructor(send: Upload = upload) {
+    this.send = send
+  }
+
+  get uploads(): ExternalStore<ReadonlyMap<string, UploadRecord>> {
+    return this.records
+  }
+
+  add(file: File, sessionId: string): DraftAttachment {
+    const attachment = createAttachment(file, isImage(file) ? URL.createObjectURL(file) : undefined)
+    const entry = { attachment, sessionId }
+    this.entries.set(attachment.id, entry)
+    void this.start(entry)
+    return attachment
+  }
+
+  /** One that the host has already. */
+  restore(stored: StoredAttachment, sessionId: string): DraftAttachment {
+    const { name = '', bytes } = stored
+    // The host has the bytes; only their number is asked for.
+    const file = Object.defineProperty(new File([], name), 'size', { value: bytes })
+    const preview = 'attachmentId' in stored ? `${ATTACHMENTS_PATH}?id=${stored.attachmentId}` : undefined
+    const attachment = createAttachment(file, preview)
+    this.entries.set(attachment.id, { attachment, sessionId, stored })
+    this.record(attachment.id, { status: 'ready' })
+    return attachment
+  }
+
+  resolve(ids: readonly string[]): DraftAttachment[] {
+    return ids.flatMap((id) => this.entries.get(id)?.attachment ?? [])
+  }
+
+  /** What the host calls them; nothing for those that are not there. */
+  stored(ids: readonly string[]): StoredAttachment[] {
+    return ids.flatMap((id) => this.entries.get(id)?.stored ?? [])
+  }
+
+  retry(id: string): void {
+    const entry = this.entries.get(id)
+    if (entry) void this.start(entry)
+  }
+
+  drop(id: string): void {
+    const entry = this.entries.get(id)
+    if (!entry) return
+    this.entries.delete(id)
+    this.sending.get(id)?.abort()
+    URL.revokeObjectURL(entry.attachment.previewUrl)
+    this.records.set(new Map([...this.records.getSnapshot()].filter(([other]) => other !== id)))
+  }
+
+  private async start(entry: Entry): Promise<void> {
+    const { attachment, sessionId } = entry
+    const { id } = attachment
+    const way = new AbortController()
+    this.sending.set(id, way)
+    this.record(id, { status: 'uploading' })
+    try {
+      const answer = await this.send(attachment, sessionId, way.signal)
+      if ('message' in answer) return this.record(id, { status: 'failed', reason: answer.message })
+      entry.stored = answer
+      this.record(id, { status: 'ready' })
+    } catch {
+      this.record(id, { status: 'failed' })
+    } finally {
+      this.sending.delete(id)
+    }
+  }
+
+  private record(id: string, upload: UploadRecord): void {
+    if (this.entries.has(id)) this.records.set(new Map(this.records.getSnapshot()).set(id, upload))
+  }
+}
+
+function createAttachment(file: File, preview: string | undefined): DraftAttachment {
+  return { id: crypto.randomUUID(), kind: preview ? 'image' : 'file', file, previewUrl: preview ?? '' }
+}
+
+/** Why files are not added: the key of a text and its values. */
+export interface Refusal {
+  key: 'attachment.tooLarge' | 'attachment.tooMany' | 'attachment.tooManyFiles'
+  values: Record<string, string | number>
+}
+
+const MAX_FILES = 100
+
+/**
+ * Which of the files a draft can take that has these attachments already. Told by kind and size: no file is opened
+ * for it.
+ */
+export function admitFiles(
+  files: readonly File[],
+  present: readonly DraftAttachment[],
+): { admitted: File[]; refusal?: Refusal } {
+  const { maxImageBytes, maxImagesPerMessage, maxMessageImageBytes } = IMAGE_LIMITS
+  const images = present.flatMap(({ kind, file }) => (kind === 'image' ? file.size : []))
+  let others = present.length - images.length
+  let bytes = images.reduce((sum, size) => sum + size, 0)
+  let refusal: Refusal | undefined
+  const refuse = (key: Refusal['key'], values: Refusal['values']) => {
+    refusal ??= { key, values }
+    return false
+  }
+  const admitted = files.filter((file) => {
+    if (!isImage(file)) {
+      others += 1
+      return others <= MAX_FILES || refuse('attachment.tooManyFiles', { max: MAX_FILES })
+    }
+    if (file.size > maxImageBytes)
+      return refuse('attachment.tooLarge', { name: file.name, max: fileSizeText(maxImageBytes) })
+    if (images.length >= maxImagesPerMessage || bytes + file.size > maxMessageImageBytes)
+      return refuse('attachment.tooMany', { max: maxImagesPerMessage, size: fileSizeText(maxMessageImageBytes) })
+    images.push(file.size)
+    bytes += file.size
+    return true
+  })
+  return { admitted, refusal }
+}
+
+/** One that a model can see. Every other file is for the agent to read. */
+function isImage({ type }: File): boolean {
+  return IMAGE_LIMITS.mediaTypes.includes(type)
+}
+
+async function upload({ id, kind, file }: DraftAttachment, sessionId: string, signal: AbortSignal) {
+  const post = async (address: string) => (await fetch(address, { method: 'POST', body: file, signal })).json()
+  const { name, size: bytes } = file
+  if (kind === 'image') return post(`${ATTACHMENTS_PATH}?name=${encodeURIComponent(name)}`)
+  const query = new URLSearchParams({ sessionId, relativePath: `.velquarin/attachments/${id}/${name}` })
+  const answer = await post(`/sidebar/upload?${query}`)
+  return answer.ok ? { path: answer.value.path, name, bytes } : answer.error
+}
