@@ -1,0 +1,72 @@
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { type Desktop, machine, patience } from './desktop.ts'
+
+const script = <T>(desktop: Desktop, source: string) =>
+  desktop.run(({ page }, text) => page()?.runScript<T>(text), source) as Promise<T | undefined>
+
+/** Waits until a new conversation works in the folder. */
+const worksIn = (desktop: Desktop, folder: string) =>
+  vi.waitFor(
+    async () => expect(await script(desktop, `document.querySelector('.kvr-choice')?.title`)).toBe(folder),
+    patience,
+  )
+
+/** Drags files of the system to the middle of the element and lets go. */
+const drop = (desktop: Desktop, selector: string, ...files: string[]) =>
+  desktop.run(
+    async ({ page }, selector, files) => {
+      const { debugger: input } = page()!
+      const at = await page()!.runScript<{ x: number; y: number }>(
+        `{ const { x, y, width, height } = document.querySelector('${selector}').getBoundingClientRect();
+          ({ x: x + width / 2, y: y + height / 2 }) }`,
+      )
+      if (!input.attached) await input.attach()
+      for (const type of ['dragEnter', 'dragOver', 'drop'])
+        await input.send('Input.dispatchDragEvent', { type, ...at, data: { items: [], files, dragOperationsMask: 1 } })
+    },
+    selector,
+    files,
+  )
+
+test('folders become workspaces however they come; one that was moved is found again', async () => {
+  const { home, hostHome, start } = machine()
+  const folder = (name: string) => path.join(home, name)
+  for (const name of ['dropped', 'launched', 'bin']) mkdirSync(folder(name))
+  writeFileSync(folder('file'), '')
+  const desktop = await start()
+  await desktop.healthy()
+  await worksIn(desktop, path.join(hostHome, 'workspaces', 'default'))
+
+  const target = '[data-kvr-workspace-drop-target]'
+  await drop(desktop, target, folder('file'))
+  expect(await script(desktop, `document.querySelector('${target} [role=alert]').innerText`)).toBe(
+    'Drop exactly one folder',
+  )
+  // Nobody drops anything in the first second, in which the page can't tell the paths of files.
+  await vi.waitFor(async () => {
+    await drop(desktop, target, folder('dropped'))
+    expect(await script(desktop, `document.querySelector('${target} [role=alert]')?.innerText`)).toBeUndefined()
+  }, patience)
+  await worksIn(desktop, folder('dropped'))
+  // Only macOS and Windows hand folders over.
+  await desktop.run(({ ctx }, launched) => {
+    const { folderOpen } = ctx.desktopRuntime as unknown as { folderOpen: { enqueue(paths: string[]): void } }
+    folderOpen.enqueue([launched])
+  }, folder('launched'))
+  await worksIn(desktop, folder('launched'))
+
+  renameSync(folder('launched'), folder('moved'))
+  writeFileSync(path.join(folder('bin'), 'zenity'), `#!/bin/sh\necho '${folder('moved')}'\n`, { mode: 0o755 })
+  await desktop.run((_inside, bin) => {
+    process.env.PATH = `${bin}:${process.env.PATH}`
+    process.env.DISPLAY ??= ':0'
+  }, folder('bin'))
+  await script(desktop, `dispatchEvent(new Event('focus'))`)
+  await vi.waitFor(async () => {
+    const button = `document.querySelector('.kvrDesktopMissingWorkspace button')`
+    expect(await script(desktop, `{ const button = ${button}; button?.click(); !!button }`)).toBe(true)
+  }, patience)
+  await worksIn(desktop, folder('moved'))
+})
