@@ -255,6 +255,18 @@ test('a window that was blank and then died is one report with both', async () =
   expect(log.slice(-6)).toEqual(report!.recentLogs)
 })
 
+test('a window that dies after the gateway has heard that it was blank is another report', async () => {
+  const { taken } = await gateway()
+  const { start, deliver } = machine(account('me'))
+  const reporter = start()
+  const blank: DesktopIncident = { kind: 'blank', stage: 'renderer-runtime', message: 'no content', key: 'page 1' }
+  for (const incident of [blank, blank, { ...crash, key: 'page 1' }]) {
+    await reporter.capture(incident)
+    await deliver(reporter)
+  }
+  expect(taken.size).toBe(2)
+})
+
 test('a plugin that fails all the time makes one report a minute, without the token', async () => {
   const { start, state, stored, log } = machine(account('me'))
   const reporter = start()

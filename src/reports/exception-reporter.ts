@@ -58,6 +58,8 @@ export class ExceptionReporter {
   private readonly now: () => number
   private readonly queue: ExceptionReportQueue
   private readonly delivery: ExceptionDelivery
+  /** The reports of windows that were blank in this run, also those that the gateway has by now. */
+  private readonly blank = new Set<string>()
   private closed = false
   private pending = 0
   private lastWarning = Number.NEGATIVE_INFINITY
@@ -84,7 +86,12 @@ export class ExceptionReporter {
       return async () => {
         const owner = recovered?.owner ?? this.ownerOf(affected, profile)
         const isOfWindow = kind === 'blank' || stage === 'renderer'
-        const id = this.idOf([profile, isOfWindow ? '' : owner, isOfWindow ? 'window' : kind, key])
+        const parts = [profile, isOfWindow ? '' : owner, isOfWindow ? 'window' : kind, key]
+        const first = this.idOf(parts)
+        // The gateway has heard that the window is blank, and would take its crash for the same report.
+        const isLate = kind === 'crash' && this.blank.has(first) && !this.queue.get(first)
+        const id = isLate ? this.idOf([...parts, kind]) : first
+        if (kind === 'blank') this.blank.add(id)
         const former = this.queue.get(id)
         if (!former) return this.add({ ...contents, id, owner }, contents.recentLogs)
         // A window that was blank and has died is one incident.
