@@ -6,6 +6,8 @@ test.each([
   ['at /home/me/my app/lib/a.mjs:1:2\n    at /srv/b.ts', 'at a.mjs:1:2\n    at b.ts'],
   ['at http://127.0.0.1:5173/src/app.tsx?token=hunter2:10:5', 'at app.tsx:10:5'],
   ['GET https://me:hunter2@service.test/v1/chat?x=1 failed', 'GET [url] failed'],
+  ['connect to postgres://me:hunter2@db/x failed', 'connect to [url] failed'],
+  ["ENOENT: open '/media/me/My Disk/a plan.txt' of '/v1/messages'", "ENOENT: open '[path]' of '/v1/messages'"],
   ['进程异常｜host-boot｜Cannot find module /opt/app/lib/x.js', '进程异常｜host-boot｜Cannot find module x.js'],
   ['open C:\\Users\\Zhang San (work)\\我的.docx\nnext', 'open [path]\nnext'],
   [

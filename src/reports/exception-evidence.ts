@@ -18,7 +18,8 @@ export const REPORTER_NAME = 'desktop-exception-reporting'
 /** Files of the interface may be named: they are the same on every machine. */
 const SHIPPED = String.raw`\.(?:[cm]?js|tsx?|css|html)`
 const SHIPPED_NAME = new RegExp(`${SHIPPED}$`, 'i')
-const ADDRESS = /(?:https?|file):\/\/[^\s)>"']*/gi
+/** Of any kind: those of databases and proxies often hold a password. */
+const ADDRESS = /[a-z][\w+.-]{1,20}:\/\/[^\s)>"']*/gi
 const SENSITIVE_VALUE =
   /(?:\b(?:requestBody|responseBody|body|prompt|messages?|conversation|payload|smsCode|verificationCode|account|username|phone|email|state|set-cookie|cookie)|验证码|密码|请求体|响应体|会话内容)["']?\s*[:=：][\s\S]*?(?=\r?\n[^\S\n]*(?:at |Caused by:)|$)/gi
 const PATH_START = String.raw`(?<=^|[\s("'=])(?:[a-z]:[\\/]|\\\\|\/(?!\/))`
@@ -29,7 +30,8 @@ const SHIPPED_PATH = new RegExp(
 /** Names in such places may have spaces and parentheses. */
 const USER_PATH =
   /(?<![\w/\\])(?:[a-z]:[\\/]|\\\\|\/(?:Users|home|private|tmp|var|Volumes|mnt|opt)\/)(?:[^\r\n)]|\)(?=[\\/]))*/gi
-const OTHER_PATH = /(?<=^|[\s("'=])~?\/(?!api\/|v1\/|[\s/])[^\s)"']*/gm
+/** In quotes, a name with spaces is whole. */
+const OTHER_PATH = /(?<=^|[\s("'=])~?\/(?!api\/|v1\/|[\s/])(?:(?<=["']~?\/)[^"'\r\n]*(?=["'])|[^\s)"']*)/gm
 const EMAIL = /(?<![\w.+-])[\w.+-]+@[\w.-]+\.[a-z]{2,}/gi
 const MOBILE_NUMBER = /(?<!\d)(?:\+86)?1[3-9]\d{9}(?!\d)/g
 
