@@ -14,6 +14,7 @@ test.each([
     '(see HTTPS://me:pw@Host.example/x?token=t&Token=u&a=1).',
     '(see https://****:****@host.example/x?token=****&Token=****&a=1).',
   ],
+  ['the address of a database', 'postgres://me:a:b@db/x, redis://:pw@r', 'postgres://me:****@db/x, redis://:****@r'],
   ['an address without a path', 'http://host.example', 'http://host.example/'],
   ['an address full of brackets', brackets, brackets],
   ['an address that does not parse', 'http://:x, next', 'http://:x, next'],

@@ -21,6 +21,8 @@ const SECRET_FIELD = [
 
 const COOKIE_HEADER = /\b(set-cookie|cookie)\s*:[^\r\n]*/gi
 const WEB_ADDRESS = /https?:\/\/[^\s<>"']*/gi
+/** Databases and proxies have addresses too. */
+const OTHER_PASSWORD = /(:\/\/[^\s/:@"'<>]*:)[^\s/@"'<>]+(?=@)/g
 const SENSITIVE_QUERY_KEY = /auth|code|credential|key|password|secret|signature|token/i
 const QUOTED_FIELD = new RegExp(
   String.raw`(?<key>(?<q>["'])(?:${SECRET_FIELD})\k<q>)(?<separator>\s*:\s*)(?:"[^"\\]*(?:\\[\s\S][^"\\]*)*"|'[^'\\]*(?:\\[\s\S][^'\\]*)*')`,
@@ -49,6 +51,7 @@ export function maskSecrets(text: string): string {
   const named = text
     .replace(COOKIE_HEADER, `$1: ${MASK}`)
     .replace(WEB_ADDRESS, maskAddress)
+    .replace(OTHER_PASSWORD, `$1${MASK}`)
     .replace(QUOTED_FIELD, (match, ...rest) => {
       const { key, separator } = rest.at(-1) as { key: string; separator: string }
       const quote = match.at(-1)
