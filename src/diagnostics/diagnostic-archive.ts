@@ -84,7 +84,7 @@ function pack(input: DiagnosticArchiveInput, write: (bytes: Uint8Array) => void)
     for (const bytes of content) member.push(bytes)
     member.push(new Uint8Array(), true)
   }
-  const incomplete: { name: string; bytes: number; kept: number; reason?: string }[] = []
+  const incomplete: { name: string; bytes?: number; kept: number; reason?: string }[] = []
   let room = input.maxEvidenceBytes
   const addAll = (evidence: Evidence[], share: number) => {
     let left = share
@@ -105,7 +105,9 @@ function pack(input: DiagnosticArchiveInput, write: (bytes: Uint8Array) => void)
       room -= kept
     }
   }
-  const { logs, dumps, records } = findEvidence(input)
+  const { logs, dumps, records } = findEvidence(input, (name, error) =>
+    incomplete.push({ name, kept: 0, reason: messageOf(error) }),
+  )
   addAll(records, room)
   addAll(dumps, Math.floor(room / 2))
   addAll(logs, room)
@@ -129,8 +131,19 @@ function about({ appVersion, interactionFlushTimedOut }: DiagnosticArchiveInput,
   }
 }
 
-/** The newest first, of every kind. */
-function findEvidence({ logsDir, userDataDir, crashDumpsDir, ...input }: DiagnosticArchiveInput) {
+/** The newest first, of every kind. A folder that can't be read, as one that another user has made, hides no other. */
+function findEvidence(
+  { logsDir, userDataDir, crashDumpsDir, ...input }: DiagnosticArchiveInput,
+  unreadable: (place: string, error: unknown) => void,
+) {
+  const evidenceIn = (folder: string, place: string, isEvidence: (name: string) => boolean) => {
+    try {
+      return filesIn(folder, place, isEvidence)
+    } catch (error) {
+      unreadable(place, error)
+      return []
+    }
+  }
   const records = [input.runStatePath, input.lifecycleEvidencePath].flatMap((file) => {
     if (!file) return []
     return evidenceIn(path.dirname(file), path.basename(path.dirname(file)), (name) => name === path.basename(file))
@@ -148,7 +161,7 @@ function findEvidence({ logsDir, userDataDir, crashDumpsDir, ...input }: Diagnos
 }
 
 /** Nothing behind a link: it may lead to what isn't the application's. */
-function evidenceIn(folder: string, place: string, isEvidence: (name: string) => boolean): Evidence[] {
+function filesIn(folder: string, place: string, isEvidence: (name: string) => boolean): Evidence[] {
   if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return []
   return readdirSync(folder)
     .filter(isEvidence)

@@ -41,6 +41,13 @@ test('the newest evidence is packed first, and of a log that has no room its end
   })
 })
 
+test('what stands in the place of a folder keeps nobody from the rest', async () => {
+  const userData = testFolder({ Crashpad: '', 'logs/kvr-2026-01-01.log': 'said' })
+  const { 'about.json': about, ...files } = contentsOf(await exportDesktopDiagnostics(userData, { appVersion: '1' }))
+  expect(files).toEqual({ 'logs/kvr-2026-01-01.log': 'said' })
+  expect(JSON.parse(about!).incomplete[0]).toMatchObject({ name: 'crashes', kept: 0 })
+})
+
 test('without anything to tell there is an archive too; few are kept', async () => {
   const userData = path.join(testFolder(), 'new')
   const archives = path.join(userData, 'diagnostics')
