@@ -65,7 +65,7 @@ export async function submitSessionFeedback(request: Request, dependencies: Feed
   try {
     const identity = dependencies.identity()
     if (!identity?.token) return refusal(401, '请先登录Velquarin账号')
-    const log = await readLog(await dependencies.exportLog(feedback.sessionId, signal))
+    const log = await readLog(await dependencies.exportLog(feedback.sessionId, signal), signal)
     if (!log) return refusal(413, '会话日志超过 50 MB，请缩小会话后重试')
     const form = formOf(feedback, log, dependencies)
     return await upload(form, identity, signal, dependencies.fetch)
@@ -86,10 +86,14 @@ function parseFeedback(text: string): Feedback | undefined {
 }
 
 /** Nothing when it is too large. */
-async function readLog(archive: AsyncIterable<Uint8Array>): Promise<Uint8Array<ArrayBuffer>[] | undefined> {
+async function readLog(
+  archive: AsyncIterable<Uint8Array>,
+  signal: AbortSignal,
+): Promise<Uint8Array<ArrayBuffer>[] | undefined> {
   const chunks: Uint8Array<ArrayBuffer>[] = []
   let size = 0
   for await (const chunk of archive) {
+    signal.throwIfAborted()
     size += chunk.length
     if (size > MAX_ZIP_BYTES) return undefined
     chunks.push(chunk as Uint8Array<ArrayBuffer>)
