@@ -1,6 +1,5 @@
-import { readlink, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import path from 'node:path'
+import { isWithin, locate, readablePath as readableFrom } from '@kestrove-ai/kvr-fs'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { Permission, ToolCall } from './tool.ts'
@@ -12,17 +11,9 @@ export async function folderOf(ctx: Context, { agent, signal }: Caller): Promise
   return (agent && (await ctx.workingDirectory.ensure(agent, signal))) ?? homedir()
 }
 
-/**
- * The file or folder that a call may read. What begins in the call's folder stays there: neither `..` nor
- * a link of a foreign project takes a tool to files that the path does not name. It may begin elsewhere,
- * because users name their files by the whole path.
- */
+/** The file or folder that a call may read. */
 export async function readablePath(ctx: Context, call: Caller, file = '.'): Promise<string> {
-  const folder = await folderOf(ctx, call)
-  const { named, target, real } = await locate(folder, file)
-  const elsewhere = path.isAbsolute(expandHome(file)) && !isWithin(folder, named) && !isWithin(real, named)
-  if (!elsewhere && !isWithin(real, target)) throw new Error(`${file} lies outside the working directory ${folder}.`)
-  return target
+  return (await readableFrom(await folderOf(ctx, call), file)).target
 }
 
 /** The file that a call may change: in the folder of the conversation, or the one that the user has allowed. */
@@ -40,9 +31,9 @@ export async function permissionToChange(ctx: Context, call: Caller, file: strin
 async function changeOf(ctx: Context, call: Caller, file: string) {
   // The home directory is a place to start from, but nobody has given it to a conversation that has no folder.
   const own = call.agent && (await ctx.workingDirectory.ensure(call.agent, call.signal))
-  const { target, real } = await locate(own ?? homedir(), file)
+  const { target, realFolder } = await locate(own ?? homedir(), file)
   const permission: Permission | undefined =
-    own !== undefined && isWithin(real, target)
+    own !== undefined && isWithin(realFolder, target)
       ? undefined
       : {
           displayReason: {
@@ -52,31 +43,4 @@ async function changeOf(ctx: Context, call: Caller, file: string) {
           detail: target,
         }
   return { target, permission }
-}
-
-/** Where a path is said to lead, where it leads in the end, and where the folder does. */
-async function locate(folder: string, file: string) {
-  const named = path.resolve(folder, expandHome(file))
-  return { named, target: await follow(named), real: await realpath(folder) }
-}
-
-function expandHome(file: string): string {
-  return file.replace(/^~(?=$|[\\/])/, homedir())
-}
-
-export function isWithin(folder: string, target: string): boolean {
-  const way = path.relative(folder, target)
-  return way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way)
-}
-
-/** Follows every link on the way, also to what does not exist yet. */
-async function follow(file: string): Promise<string> {
-  try {
-    return await realpath(file)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    const parent = await follow(path.dirname(file))
-    const link = await readlink(path.join(parent, path.basename(file))).catch(() => undefined)
-    return link === undefined ? path.join(parent, path.basename(file)) : follow(path.resolve(parent, link))
-  }
 }

@@ -1,7 +1,8 @@
 import { glob, readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { isWithin } from '@kestrove-ai/kvr-fs'
 import type { Context } from '@kestrove-ai/ravlin'
-import { isWithin, readablePath } from './folder.ts'
+import { readablePath } from './folder.ts'
 import type { Tool } from './tool.ts'
 import { defineTool, textOutput } from './tool.ts'
 

@@ -1,0 +1,53 @@
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import subprocess from '@kestrove-ai/kvr-subprocess-local'
+import { Context } from '@kestrove-ai/ravlin'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import * as kit from './index.ts'
+import type { OfficeDocument } from './office-kit.ts'
+
+/** Puts "PDF:" before what it was given, and knows nothing to do with an empty document. */
+const PROGRAM = `#!/bin/sh
+for last; do :; done
+test -s "$last" || { echo "cannot load" >&2; exit 0; }
+{ printf PDF:; cat "$last"; } > "$(dirname "$last")/document.pdf"
+`
+
+test('an installed office program makes PDFs, once for each version of a document', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'office-kit-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  writeFileSync(path.join(folder, 'soffice'), PROGRAM, { mode: 0o755 })
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  vi.stubEnv('TMPDIR', folder)
+  const root = new Context()
+  await root.plugin(subprocess)
+  await root.plugin(kit)
+
+  const read: string[] = []
+  const convert = async (text: string, version: string) => {
+    const source: OfficeDocument['source'] = {
+      key: root.officeKit.sourceKey('it'),
+      version,
+      async read() {
+        read.push(version)
+        return { bytes: Buffer.from(text), version }
+      },
+    }
+    return String(Buffer.from((await root.officeKit.toPdf({ extension: 'doc', priority: 'foreground', source })).pdf))
+  }
+  expect(await Promise.all([convert('one', '1'), convert('one', '1'), convert('two', '2')])).toEqual([
+    'PDF:one',
+    'PDF:one',
+    'PDF:two',
+  ])
+  expect(read).toEqual(['1', '2'])
+  await expect(convert('', '3')).rejects.toThrow('could not read this document. cannot load')
+
+  const made = () => readdirSync(folder).filter((name) => name.startsWith('kvr-office-'))
+  expect(made()).toHaveLength(1)
+  expect(existsSync(path.join(folder, made()[0]!, 'profile', 'user', 'registrymodifications.xcu'))).toBe(true)
+  await root.fiber.dispose()
+  expect(made()).toEqual([])
+})
