@@ -20,6 +20,8 @@ const Image = z.object({
 
 /** The service `attachments`: the images that messages carry. */
 export interface Attachments {
+  /** What a message can carry. */
+  readonly limits: typeof IMAGE_LIMITS
   /** Fails with a sentence for the user when no message could carry the image. Its bytes say what kind it is. */
   saveImage(image: { data: Uint8Array; mediaType?: string; name?: string }): Promise<ImageAttachment>
   /** Nothing when there is no such image. */
@@ -29,6 +31,7 @@ export interface Attachments {
 
 /** Keeps each image in a file of its own, beside its record. */
 export class AttachmentStore implements Attachments {
+  readonly limits = IMAGE_LIMITS
   private readonly root: string
   /** Saved by this process and not part of any conversation yet. */
   private readonly unsent = new Set<string>()
