@@ -6,9 +6,10 @@ import {
   DESKTOP_CREATE_PROJECT_AVAILABILITY_EVENT,
   type DesktopCreateProjectRequest,
 } from '../../src/client/workspaces/workspace-folders-contract.ts'
+import { distinguishingPathSuffixes } from './path-suffixes.ts'
 import { workspace } from './test-lists.ts'
 import { draw, hook, t } from './test-page.tsx'
-import { type DirectoryFlowOwner, distinguishingPathSuffixes, WorkspacePickFlow } from './WorkspacePicker.tsx'
+import { type DirectoryFlowOwner, WorkspacePickFlow } from './WorkspacePicker.tsx'
 
 type Listed = ReturnType<typeof workspace>
 

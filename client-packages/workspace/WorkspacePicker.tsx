@@ -19,8 +19,6 @@ import { pickerStyles } from './style-modules.ts'
 import type { CreateWorkspace, PickerProps } from './surfaces.ts'
 import { desktopWorkspaceReason, useDesktopWorkspaces } from './workspace-availability.ts'
 
-export { distinguishingPathSuffixes, useDesktopCreateProjectAvailable }
-
 /** What whoever finds a folder for us gets. */
 export interface DirectoryFlowOwner {
   open: boolean
