@@ -23,7 +23,7 @@ test('the page stays at its origin and in its window; links go to the system', a
   const { page } = createWindow()
   const open = vi.fn(async (_url: string) => undefined)
   const logError = vi.fn()
-  for (const release of guardNavigation(page, own, logError, open)) onTestFinished(release)
+  for (const release of guardNavigation(page, `${own}/home`, logError, open)) onTestFinished(release)
   await page.load(`${own}/home`)
 
   const started = vi.fn()
@@ -37,6 +37,8 @@ test('the page stays at its origin and in its window; links go to the system', a
   await vi.waitFor(() => expect(page.mainFrame.children[0]?.url).toBe(`${foreign}/frame`))
   await page.runScript(`location.href = '/next'; undefined`)
   await vi.waitFor(() => expect(started.mock.calls).toEqual([[`${own}/next`]]))
+  await page.runScript(`location.href = 'about:blank'; undefined`)
+  await vi.waitFor(() => expect(started.mock.calls.slice(1)).toEqual([['about:blank'], [`${own}/home`]]))
 
   open.mockRejectedValueOnce(new Error('no program'))
   for (const address of ['https://example.org/a b', 'mailto:one@example.org', 'file:///etc/passwd', 'kvr:x'])

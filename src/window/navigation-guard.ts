@@ -4,16 +4,22 @@ import { messageOf } from '../common/message-of.ts'
 
 const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
 
-/** Keeps the page at its origin, and in its one window. */
+/** Keeps the page at the origin of its own address, and in its one window. */
 export function guardNavigation(
   page: Page,
-  trustedOrigin: string,
+  home: string,
   logError: (text: string) => void,
   open = openExternal,
 ): Release[] {
+  const { origin } = new URL(home)
+  const isForeign = (url: string) => URL.parse(url)?.origin !== origin
   return [
     page.on('willNavigate', (event) => {
-      if (event.mainFrame && URL.parse(event.url)?.origin !== trustedOrigin) event.cancel()
+      if (event.mainFrame && isForeign(event.url)) event.cancel()
+    }),
+    // An empty page needs no request that could be held back, and nothing would lead back from it.
+    page.on('navigated', ({ url }) => {
+      if (isForeign(url)) page.load(home).catch(() => undefined)
     }),
     // What a browser or a mail program can open goes there.
     page.on('newWindow', ({ url }) => {
