@@ -71,6 +71,14 @@ test('one shell at a time; one that is registered after the start opens its wind
   await vi.waitFor(() => expect(mainWindow()?.visible).toBe(true), 10_000)
   await Promise.all([runtime.mountScheduled(), dispose()])
 
+  const { page } = mainWindow()!
+  await page.debugger.attach()
+  const died = new Promise((resolve) => page.once('rendererGone', resolve))
+  page.debugger.send('Page.crash').catch(() => undefined)
+  await died
+  runtime.show()
+  await vi.waitFor(async () => expect(await page.runScript('document.title')).toBe('Page'), 10_000)
+
   // As happens when its page has died: nothing can keep it open then.
   mainWindow()!.destroy()
   runtime.show()

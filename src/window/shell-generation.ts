@@ -64,6 +64,7 @@ export class DesktopShellGeneration {
   private tray: Tray | undefined
   private mounted = false
   private reopening = false
+  private pageDied = false
 
   constructor(options: DesktopShellGenerationOptions) {
     this.options = options
@@ -102,6 +103,8 @@ export class DesktopShellGeneration {
   show(): void {
     const { mainWindow } = this
     if (!mainWindow) return void this.reopen()
+    // Else the browser's own words about it would be what the user finds.
+    if (this.pageDied) mainWindow.page.reload()
     this.attention?.clear()
     revealApplication(mainWindow)
   }
@@ -155,6 +158,7 @@ export class DesktopShellGeneration {
     const { spec, strategy } = this.options
     const window = createWindow(desktopWindowOptions(spec, icon, strategy.platform, desktopBridgeScriptPath))
     this.window = window
+    this.pageDied = false
     this.windowReleases.add(() => {
       if (!window.destroyed) window.destroy()
       this.window = undefined
@@ -192,7 +196,7 @@ export class DesktopShellGeneration {
       ...this.followWindow(window),
       ...this.watchPage(window.page),
       ...answerWindowBridge(window, { ...this.options.bridge, origin, logError, showWindow: () => this.show() }),
-      ...guardNavigation(window.page, origin, logError),
+      ...guardNavigation(window.page, spec.url, logError),
       ...handleWindowKeys(window.page, platform),
       () => attention.clear(),
     ]
@@ -243,7 +247,11 @@ export class DesktopShellGeneration {
       page.on('rendererGone', ({ reason, exitCode }) => {
         const detail = `renderer process gone (reason: ${reason}, exitCode: ${formatDesktopExitCode(exitCode)})`
         logError(`kvr-plugin-desktop: ${detail}`)
+        this.pageDied = true
         failRendererBoot(detail)
+      }),
+      page.on('loadStarted', () => {
+        this.pageDied = false
       }),
     ]
   }
