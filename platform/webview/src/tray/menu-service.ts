@@ -14,9 +14,12 @@ interface Row {
 export function menuService(bus: Bus, path: string): { show(items: readonly MenuItem[]): void; release: Release } {
   let rows = new Map<number, Row>([[0, { item: {}, children: [] }]])
   let revision = 1
+  let lastId = 0
 
   const add = (item: MenuItem): number => {
-    const id = rows.size
+    // Never one of an earlier menu: that may be open still, and a click there would hit another row.
+    lastId += 1
+    const id = lastId
     const row: Row = { item, children: [] }
     rows.set(id, row)
     row.children = (item.submenu ?? []).map(add)

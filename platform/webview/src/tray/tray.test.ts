@@ -64,6 +64,9 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
     await bus.call({ ...menu, member: 'Event' }, 'isvu', ...click(radioId))
     await bus.call({ ...menu, member: 'EventGroup' }, 'a(isvu)', [click(rows[0][0])])
     expect(chosen).toEqual(['work', 'show'])
+    tray.setMenu([{ label: 'Quit', click: () => chosen.push('quit') }])
+    await bus.call({ ...menu, member: 'Event' }, 'isvu', ...click(rows[0][0]))
+    expect(chosen).toEqual(['work', 'show'])
 
     const clicked = new Promise((resolve) => tray.once('click', () => resolve(true)))
     await bus.call({ ...item, interface: 'org.kde.StatusNotifierItem', member: 'Activate' }, 'ii', 0, 0)
