@@ -39,7 +39,7 @@ const SEPARATOR: MenuItem = { type: 'separator' }
 
 /** The rows of the native menus, built anew whenever something that they show has changed. */
 export class DesktopMenus {
-  private readonly items = new Set<DesktopTrayItem>()
+  private readonly items = new Map<symbol, DesktopTrayItem>()
   private readonly rebuild: () => void
   private readonly logError: (text: string) => void
 
@@ -49,16 +49,16 @@ export class DesktopMenus {
   }
 
   register(item: DesktopTrayItem): { refresh(): void; dispose(): void } {
-    // The same item may be registered twice, so each registration gets an object of its own.
-    const entry = Object.create(item) as DesktopTrayItem
-    this.items.add(entry)
+    // The same item may be registered twice.
+    const key = Symbol()
+    this.items.set(key, item)
     this.rebuild()
     return {
       refresh: () => {
-        if (this.items.has(entry)) this.rebuild()
+        if (this.items.has(key)) this.rebuild()
       },
       dispose: () => {
-        if (this.items.delete(entry)) this.rebuild()
+        if (this.items.delete(key)) this.rebuild()
       },
     }
   }
@@ -96,7 +96,7 @@ export class DesktopMenus {
   }
 
   private rows(group: DesktopTrayItem['group'], trayOnly = false): MenuItem[] {
-    return [...this.items]
+    return [...this.items.values()]
       .filter((item) => item.group === group && (!trayOnly || item.showInTray === true))
       .sort((left, right) => left.order - right.order)
       .flatMap((item) => {
