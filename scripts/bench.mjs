@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { measureConversations, writeConversations } from './bench-conversations.mjs'
 
 const runs = Number(process.argv[2] ?? 7)
 const folder = mkdtempSync(path.join(tmpdir(), 'velquarin-bench-'))
@@ -34,6 +35,12 @@ try {
   console.log(
     `while recording    ${busy.main} ms, of the page ${busy.page} ms (1000 log lines and 1000 records a second)`,
   )
+  for (const count of [10, 10_000]) {
+    writeConversations(environment.KVR_HOME, count)
+    const { drawn, filtered, changed } = await startApplication(measureConversations)
+    const name = `list of ${count}`.padEnd(18)
+    console.log(`${name} ${drawn} ms to draw, ${filtered} ms to filter, ${changed} ms to follow a change`)
+  }
 } finally {
   rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 }
