@@ -2,8 +2,8 @@ import { globSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
+import { hostWithPage, said } from '../common/test-page.ts'
 import { handleEditorTourRequest } from './editor-tour-route.ts'
-import { hostWithPage, said } from './test-page.ts'
 
 test('each account has taken the tour or not, and only its own user hears of it', async () => {
   const home = testFolder()

@@ -3,11 +3,11 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import { error } from '../common/desktop-loopback.ts'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '../common/private-file.ts'
+import { answerPrivateRequest } from '../common/private-route.ts'
 import { hasExactKeys } from '../common/records.ts'
 import { readTextIfPresent } from '../common/regular-file.ts'
-import { error } from './desktop-loopback.ts'
-import { answerPrivateRequest } from './private-route.ts'
 
 export const DESKTOP_EDITOR_TOUR_PATH = '/api/desktop/editor-tour'
 

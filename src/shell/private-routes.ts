@@ -5,25 +5,28 @@ import { VELQUARIN_WORKBENCH_SESSION_ROUTE } from 'kvr-plugin-velquarin-provider
 import { DESKTOP_GLOBAL_MEMORY_PATH } from '../client/global-memory-contract.ts'
 import { SYSTEM_PERMISSIONS_PATH } from '../client/system-permissions-contract.ts'
 import { messageOf } from '../common/message-of.ts'
-import { systemPermissions } from '../system/system-permissions.ts'
-import type { DesktopRuntime } from '../window/desktop-runtime.ts'
-import { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
-import { DESKTOP_SETTINGS_HANDLERS } from './desktop-settings-route.ts'
-import { DESKTOP_DIRECTORY_PICKER_PATH, DESKTOP_DIRECTORY_VALIDATOR_PATH } from './directory-picker-contract.ts'
+import { registerPrivateRoute } from '../common/private-route.ts'
+import {
+  DESKTOP_DIRECTORY_PICKER_PATH,
+  DESKTOP_DIRECTORY_VALIDATOR_PATH,
+} from '../folders/directory-picker-contract.ts'
 import {
   handleDesktopDirectoryPickerRequest,
   handleDesktopDirectoryValidationRequest,
-} from './directory-picker-route.ts'
+} from '../folders/directory-picker-route.ts'
+import { DESKTOP_WORKSPACE_ACTIONS_PATH } from '../folders/workspace-actions-contract.ts'
+import { handleDesktopWorkspaceActionsRequest } from '../folders/workspace-actions-route.ts'
+import { DESKTOP_SETTINGS_HANDLERS } from '../settings/desktop-settings-route.ts'
+import { handleGlobalMemoryRequest } from '../settings/global-memory-route.ts'
+import { offerSessionDeletion } from '../system/session-delete.ts'
+import { systemPermissions } from '../system/system-permissions.ts'
+import { handleSystemPermissions } from '../system/system-permissions-route.ts'
+import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import { handleRendererBootRequest } from '../window/renderer-boot.ts'
+import { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
 import { DESKTOP_EDITOR_TOUR_PATH, handleEditorTourRequest } from './editor-tour-route.ts'
-import { handleGlobalMemoryRequest } from './global-memory-route.ts'
-import { registerPrivateRoute } from './private-route.ts'
-import { handleRendererBootRequest } from './renderer-boot.ts'
-import { offerSessionDeletion } from './session-delete.ts'
 import { signedInAccount } from './signed-in-account.ts'
-import { handleSystemPermissions } from './system-permissions-route.ts'
 import { handleVelquarinWorkbenchSessionRequest } from './workbench-session.ts'
-import { DESKTOP_WORKSPACE_ACTIONS_PATH } from './workspace-actions-contract.ts'
-import { handleDesktopWorkspaceActionsRequest } from './workspace-actions-route.ts'
 
 /** What the routes are answered with. Whoever brings a route adds what its handler needs. */
 export interface PrivateRouteParts {

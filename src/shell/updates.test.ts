@@ -4,12 +4,12 @@ import path from 'node:path'
 import { app } from 'desktop-webview'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
+import { hostWithPage, said } from '../common/test-page.ts'
 import { releaseFeed, windowsProgram, windowsRelease } from '../updates/test-release-feed.ts'
 import type { DesktopUpdateAdapterOptions } from '../updates/update-adapter.ts'
 import { DesktopUpdateAdapter } from '../updates/update-adapter.ts'
 import type { DesktopUpdatesView } from '../updates/updates-contract.ts'
 import type { DesktopTrayItem } from '../window/tray-menu.ts'
-import { hostWithPage, said } from './test-page.ts'
 import * as updates from './updates.ts'
 
 let folder: string

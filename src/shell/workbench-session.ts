@@ -3,9 +3,9 @@ import type {} from '@kestrove-ai/kvr-credentials'
 import type { Context } from '@kestrove-ai/ravlin'
 import type {} from 'kvr-plugin-velquarin-provider'
 import { resolveVelquarinBaseUrl, VELQUARIN_GATEWAY_API_KEY_REF } from 'kvr-plugin-velquarin-provider/contracts'
+import { error, finishJson } from '../common/desktop-loopback.ts'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
-import { error, finishJson } from './desktop-loopback.ts'
 
 const COOKIE = 'vlq-token'
 

@@ -2,7 +2,7 @@ import { isRecord } from '../../common/records.ts'
 import {
   DESKTOP_DIRECTORY_PICKER_PATH,
   DESKTOP_DIRECTORY_VALIDATOR_PATH,
-} from '../../shell/directory-picker-contract.ts'
+} from '../../folders/directory-picker-contract.ts'
 import { publishGlobal } from './page-global.ts'
 
 export interface DesktopDirectorySelection {

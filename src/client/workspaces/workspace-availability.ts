@@ -2,7 +2,7 @@ import type { Sessions, Workspaces } from '@kestrove-ai/kvr-api-remotes/client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { useSyncExternalStore } from 'react'
 import { isRecord } from '../../common/records.ts'
-import { DESKTOP_WORKSPACE_ACTIONS_PATH, type WorkspaceDirectory } from '../../shell/workspace-actions-contract.ts'
+import { DESKTOP_WORKSPACE_ACTIONS_PATH, type WorkspaceDirectory } from '../../folders/workspace-actions-contract.ts'
 import { publishGlobal } from './page-global.ts'
 import {
   CHECKING_DIRECTORY,

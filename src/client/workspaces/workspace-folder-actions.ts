@@ -1,4 +1,4 @@
-import { DESKTOP_WORKSPACE_ACTIONS_PATH } from '../../shell/workspace-actions-contract.ts'
+import { DESKTOP_WORKSPACE_ACTIONS_PATH } from '../../folders/workspace-actions-contract.ts'
 import { OPEN_WORKSPACE_FOLDER_EVENT } from './workspace-folders-contract.ts'
 
 /** Opens a workspace's folder in the system's file manager when the menu of the workspace asks for it. */

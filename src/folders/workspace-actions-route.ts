@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { error } from '../common/desktop-loopback.ts'
+import type { PrivateAnswer } from '../common/private-route.ts'
+import { answerPrivateRequest } from '../common/private-route.ts'
 import { isRecord } from '../common/records.ts'
-import { error } from './desktop-loopback.ts'
-import type { PrivateAnswer } from './private-route.ts'
-import { answerPrivateRequest } from './private-route.ts'
 import type { DirectoryStatus, WorkspaceDirectory } from './workspace-actions-contract.ts'
 
 const MAX_BODY_BYTES = 4096

@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { isJsonRequest, readBody } from '../common/desktop-loopback.ts'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { isRecord } from '../common/records.ts'
-import type { RendererBootReport, RendererModuleFailure } from '../window/renderer-boot-contract.ts'
-import { isJsonRequest, readBody } from './desktop-loopback.ts'
+import type { RendererBootReport, RendererModuleFailure } from './renderer-boot-contract.ts'
 
 const MAX_REPORT_BYTES = 16 * 1024
 const MAX_FAILED_PLUGINS = 64

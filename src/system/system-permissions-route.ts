@@ -4,8 +4,8 @@ import {
   type SystemPermission,
   type SystemPermissionsAnswer,
 } from '../client/system-permissions-contract.ts'
+import { answerPrivateRequest } from '../common/private-route.ts'
 import { hasExactKeys } from '../common/records.ts'
-import { answerPrivateRequest } from './private-route.ts'
 
 /** Who asks the operating system. */
 interface SystemPermissions {

@@ -6,10 +6,10 @@ import type { SessionQuery } from '@kestrove-ai/kvr-session'
 import { SessionId } from '@kestrove-ai/kvr-session'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
+import { error, isExactRecord } from '../common/desktop-loopback.ts'
 import { messageOf } from '../common/message-of.ts'
-import { SESSION_ID, SessionDeletionJournal } from '../system/session-deletion.ts'
-import { error, isExactRecord } from './desktop-loopback.ts'
-import { answerPrivateRequest, registerPrivateRoute } from './private-route.ts'
+import { answerPrivateRequest, registerPrivateRoute } from '../common/private-route.ts'
+import { SESSION_ID, SessionDeletionJournal } from './session-deletion.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
+import { hostWithPage, said } from '../common/test-page.ts'
 import type { DesktopMarketProvider } from '../composition/market-provider-contract.ts'
 import {
   canDeleteDesktopProfile,
@@ -8,10 +9,9 @@ import {
   deleteDesktopProfile,
   listDesktopProfiles,
 } from '../profiles/profile-manager.ts'
-import type { DesktopSettingsBootstrap } from '../settings/desktop-settings-controller.ts'
-import { DesktopSettingsController } from '../settings/desktop-settings-controller.ts'
+import type { DesktopSettingsBootstrap } from './desktop-settings-controller.ts'
+import { DesktopSettingsController } from './desktop-settings-controller.ts'
 import { DESKTOP_SETTINGS_HANDLERS } from './desktop-settings-route.ts'
-import { hostWithPage, said } from './test-page.ts'
 
 /** The settings page of a host that runs the profile "desktop", and what becomes of its wishes. */
 async function settingsPage(more: Partial<DesktopSettingsBootstrap> = {}) {

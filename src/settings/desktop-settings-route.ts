@@ -1,4 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { isExactRecord } from '../common/desktop-loopback.ts'
+import { answerPrivateRequest, type PrivateAnswer, parseEmptyRequest } from '../common/private-route.ts'
 import { isMarketProvider } from '../composition/market-provider-contract.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import {
@@ -12,10 +14,8 @@ import {
   DESKTOP_SETTINGS_PATH,
   DESKTOP_TERMINAL_OPEN_PATH,
   type DesktopRestartAcceptance,
-} from '../settings/desktop-settings-contract.ts'
-import type { DesktopSettingsController, DesktopSettingsOperation } from '../settings/desktop-settings-controller.ts'
-import { isExactRecord } from './desktop-loopback.ts'
-import { answerPrivateRequest, type PrivateAnswer, parseEmptyRequest } from './private-route.ts'
+} from './desktop-settings-contract.ts'
+import type { DesktopSettingsController, DesktopSettingsOperation } from './desktop-settings-controller.ts'
 
 type DesktopSettingsHandler = (
   request: IncomingMessage,

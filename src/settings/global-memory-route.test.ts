@@ -2,8 +2,8 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
+import { hostWithPage, said } from '../common/test-page.ts'
 import { handleGlobalMemoryRequest } from './global-memory-route.ts'
-import { hostWithPage, said } from './test-page.ts'
 
 test('the memory is read and replaced, exactly as it was written', async () => {
   const file = path.join(testFolder(), 'home', 'MEMORY.md')

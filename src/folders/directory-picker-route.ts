@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { error, isJsonRequest, readBody } from '../common/desktop-loopback.ts'
 import { isRecord } from '../common/records.ts'
-import type { PickedDirectory } from '../folders/workspace-admission.ts'
-import { error, isJsonRequest, readBody } from './desktop-loopback.ts'
+import type { PickedDirectory } from './workspace-admission.ts'
 
 const MAX_VALIDATION_BODY_BYTES = 16 * 1024
 

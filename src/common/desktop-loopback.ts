@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { hasExactKeys } from '../common/records.ts'
+import { hasExactKeys } from './records.ts'
 
 /** Answered by `parsePostBody` when it has already refused the request; the handler just returns. */
 export const INVALID_BODY = Symbol('invalid body')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SystemPermissionState } from '../client/system-permissions-contract.ts'
+import { hostWithPage, said } from '../common/test-page.ts'
 import { handleSystemPermissions } from './system-permissions-route.ts'
-import { hostWithPage, said } from './test-page.ts'
 
 test('the answer to a wish is what the system says after it', async () => {
   const microphone: SystemPermissionState = {

@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest'
+import { hostWithPage, said } from '../common/test-page.ts'
 import {
   handleDesktopDirectoryPickerRequest,
   handleDesktopDirectoryValidationRequest,
 } from './directory-picker-route.ts'
-import { registerPrivateRoutes } from './private-routes.ts'
-import { hostWithPage, said } from './test-page.ts'
 
 test('the page gets the chosen folder, or none', async () => {
   const answers = [{ path: '/work', name: 'work' }, null]
@@ -56,20 +55,4 @@ test.each<[string, unknown, unknown, number]>([
   })
   expect(await said(send('/check', 'POST', body))).toEqual(answer)
   expect(reported).toHaveLength(reports)
-})
-
-test.each([
-  ['darwin', 200],
-  ['win32', 200],
-  ['linux', 404],
-])('on %s the page is answered %i', async (platform, status) => {
-  const runtime = { platform, pickDirectory: async () => null, validateDirectory: async () => true }
-  const send = await hostWithPage({}, (ctx, origin) =>
-    registerPrivateRoutes(ctx, { runtime, origin, globalMemoryFile: '' } as never),
-  )
-  const answers = [
-    await send('/_kvr/desktop/pick-directory', 'POST'),
-    await send('/_kvr/desktop/validate-directory', 'POST', { path: '/work' }),
-  ]
-  expect(answers.map((answer) => answer.status)).toEqual([status, status])
 })
