@@ -4,16 +4,21 @@ import { error } from '../common/desktop-loopback.ts'
 import type { PrivateAnswer } from '../common/private-route.ts'
 import { answerPrivateRequest } from '../common/private-route.ts'
 import { isRecord } from '../common/records.ts'
+import { withinTime } from '../common/within-time.ts'
 import type { DirectoryStatus, WorkspaceDirectory } from './workspace-actions-contract.ts'
 
 const MAX_BODY_BYTES = 4096
 const WORKSPACE_ID = /^[A-Za-z0-9_-]{1,128}$/
+/** The page gives up on all folders after five seconds. */
+const LONGEST_LOOK_MS = 3000
 
 export interface WorkspaceActions {
   listWorkspaces(): { workspaceId: string; path: string }[]
   /** In the system's file manager. */
   openFolder(folder: string): Promise<void>
 }
+
+type Look = (path: string) => Promise<{ isDirectory(): boolean }>
 
 type Wish = { action: 'check-directories' } | { action: 'check-directory' | 'open-folder'; workspaceId: string }
 
@@ -33,20 +38,29 @@ export async function handleDesktopWorkspaceActionsRequest(
   })
 }
 
-/** Looks through links, as whoever works in the folder does. */
-export async function directoryStatus(workspace: { workspaceId: string; path: string }): Promise<WorkspaceDirectory> {
-  return { ...workspace, status: await statusOf(workspace.path) }
+/** Every look at a folder that does not answer keeps one of the few threads that all files of the process share. */
+const looking = new Map<string, Promise<DirectoryStatus>>()
+
+/** Looks through links, as whoever works in the folder does. One on a network that is gone may never answer. */
+export async function directoryStatus(
+  workspace: { workspaceId: string; path: string },
+  look: Look = stat,
+): Promise<WorkspaceDirectory> {
+  const { path } = workspace
+  const found = looking.get(path) ?? statusOf(path, look).finally(() => looking.delete(path))
+  looking.set(path, found)
+  return { ...workspace, status: (await withinTime(found, LONGEST_LOOK_MS)) ?? 'unavailable' }
 }
 
 async function fulfil(wish: Wish, { listWorkspaces, openFolder }: WorkspaceActions): Promise<PrivateAnswer> {
   if (wish.action === 'check-directories')
-    return { value: { directories: await Promise.all(listWorkspaces().map(directoryStatus)) } }
+    return { value: { directories: await Promise.all(listWorkspaces().map((one) => directoryStatus(one))) } }
   const workspace = listWorkspaces().find(({ workspaceId }) => workspaceId === wish.workspaceId)
   if (!workspace) return { status: 404, value: error('workspace not found') }
   if (wish.action === 'check-directory') return { value: { directories: [await directoryStatus(workspace)] } }
   try {
     // The system would run whatever else stands there by now.
-    if ((await statusOf(workspace.path)) !== 'available') throw new Error('could not open workspace folder')
+    if ((await directoryStatus(workspace)).status !== 'available') throw new Error('could not open workspace folder')
     await openFolder(workspace.path)
     return { value: { opened: true } }
   } catch (cause) {
@@ -63,9 +77,9 @@ function parseWish(value: unknown): Wish | undefined {
   return typeof workspaceId === 'string' && WORKSPACE_ID.test(workspaceId) ? { action, workspaceId } : undefined
 }
 
-async function statusOf(path: string): Promise<DirectoryStatus> {
+async function statusOf(path: string, look: Look): Promise<DirectoryStatus> {
   try {
-    return (await stat(path)).isDirectory() ? 'available' : 'missing'
+    return (await look(path)).isDirectory() ? 'available' : 'missing'
   } catch (cause) {
     const { code } = cause as NodeJS.ErrnoException
     return code === 'ENOENT' || code === 'ENOTDIR' ? 'missing' : 'unavailable'
