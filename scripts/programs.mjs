@@ -4,6 +4,7 @@ export const programs = {
   bin: './src/launch/bin.ts',
   'desktop-cli': './src/runtimes/desktop-cli.ts',
   'diagnostic-export-worker': './src/diagnostics/diagnostic-export-worker.ts',
+  'document-extraction-worker': './src/documents/document-extraction-worker.ts',
   'profile-pnpm-preload': './src/packages/profile-pnpm-preload.ts',
   'site-node-preload': './src/sites/site-node-preload.ts',
   'subprocess-runner': './src/system/subprocess-runner.ts',

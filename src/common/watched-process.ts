@@ -1,13 +1,13 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
-import type { Readable } from 'node:stream'
+import type { Readable, Writable } from 'node:stream'
 
 export type Spawn = (command: string, args: string[], options: SpawnOptions) => ChildProcess
 
 export interface WatchedProcessOptions {
   cwd?: string
   env?: NodeJS.ProcessEnv
-  /** What the program reads; without it, its input is closed. */
-  input?: string
+  /** What the program reads; without it, its input is closed. Pieces are asked for as the program takes them. */
+  input?: string | Uint8Array | AsyncIterable<Uint8Array>
   timeoutMs: number
   /** For each of the two streams. */
   maxOutputBytes: number
@@ -73,9 +73,7 @@ export async function runToEnd(
   const stderr = collect(child.stderr, maxOutputBytes, () => stop('output'))
   // Only a substitute for `spawn` can leave them out.
   if (!child.stdout || !child.stderr) stop('unreadable')
-  // A program may end without reading.
-  child.stdin?.on('error', () => undefined)
-  child.stdin?.end(input)
+  if (child.stdin) feed(child.stdin, input).catch(stop)
 
   const timeout = setTimeout(() => stop('timeout'), timeoutMs)
   const abort = () => stop('abort')
@@ -85,6 +83,18 @@ export async function runToEnd(
   clearTimeout(killTimer)
   signal?.removeEventListener('abort', abort)
   return { ...end, stdout: stdout(), stderr: stderr(), stopped }
+}
+
+/** Fails when the input does. A program may end without reading all of it. */
+async function feed(stdin: Writable, input: WatchedProcessOptions['input']): Promise<void> {
+  const closed = new Promise((resolve) => stdin.once('close', resolve))
+  stdin.on('error', () => undefined)
+  if (input === undefined || typeof input === 'string' || input instanceof Uint8Array) return void stdin.end(input)
+  for await (const piece of input) {
+    if (stdin.destroyed) return
+    if (!stdin.write(piece)) await Promise.race([new Promise((resolve) => stdin.once('drain', resolve)), closed])
+  }
+  stdin.end()
 }
 
 /** The answer reads what came so far; from the first chunk over the limit on, nothing is kept. */

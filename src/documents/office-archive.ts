@@ -1,0 +1,34 @@
+import { unzipSync, zipSync } from 'fflate'
+
+const MAX_BYTES = 256 * 1024 * 1024
+const MAX_FILES = 10_000
+
+/** The parts of a document that hold text, by their path. Media stay packed: nobody reads them here. */
+export function openArchive(bytes: Uint8Array): Record<string, Uint8Array> {
+  let [files, size] = [0, 0]
+  const parts = unzipSync(bytes, {
+    filter({ name, originalSize }) {
+      files += 1
+      if (files > MAX_FILES) throw new Error(`The document consists of more than ${MAX_FILES} files.`)
+      if (!/\.(xml|rels)$/i.test(name)) return false
+      // Whatever is packed in a part, no more of it is taken out than this.
+      size += originalSize
+      if (size > MAX_BYTES) throw new Error('The document unpacks to more than 256 MiB.')
+      return true
+    },
+  })
+  // All of them are markup, and one that does not end like it has been cut.
+  const isWhole = (part: Uint8Array) =>
+    !part.length ||
+    Buffer.from(part.subarray(-64))
+      .toString()
+      .replace(/[\s\0]+$/, '')
+      .endsWith('>')
+  if (!Object.values(parts).every(isWhole)) throw new Error('The document is damaged.')
+  return parts
+}
+
+/** The same document without its media, and with nothing left to unpack. */
+export function closeArchive(parts: Record<string, Uint8Array>): Uint8Array {
+  return zipSync(parts, { level: 0 })
+}

@@ -1,0 +1,136 @@
+import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './engine-result.ts'
+import { readTables } from './pdf-tables.ts'
+import type { Handle, Pdfium } from './pdfium.ts'
+import { memoryOf, openDocument, readText, startPdfium, utf16, withRoom } from './pdfium.ts'
+
+const MAX_PAGES = 10_000
+/** Every page's marks are found among those of all pages. */
+const MAX_PAGES_WITH_TABLES = 1_000
+/** A picture that covers more of the page than this is the page. */
+const SCAN_SHARE = 0.8
+/** Frames and rules are lines too; a drawing has more of them. */
+const DRAWING_PATHS = 30
+/** Characters that no reader has use for, where fonts do not say what their signs mean. */
+const UNREADABLE = /[\0-\x08\x0e-\x1f\ufffd\ue000-\uf8ff]/g
+
+const [PATH, IMAGE, FORM] = [2, 3, 5]
+const INVISIBLE = 3
+const WIDGET = 20
+const PASSWORD = 4
+
+/** The text, the marked tables and what else can be seen on each page. */
+export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
+  const pdfium = await startPdfium()
+  const document = openDocument(pdfium, bytes)
+  if (!document) {
+    throw new Error(
+      pdfium.FPDF_GetLastError() === PASSWORD
+        ? 'The document is protected by a password.'
+        : 'The document is damaged or not a PDF.',
+    )
+  }
+  const count = pdfium.FPDF_GetPageCount(document)
+  if (count > MAX_PAGES) throw new Error(`The document has more than ${MAX_PAGES} pages.`)
+
+  const format = { formatType: 'pdf', scannedPages: [] as number[], implausibleTextPages: [] as number[] }
+  const looks: { number: number; hasVectorGraphics: boolean; imageCount: number }[] = []
+  const pages: EnginePage[] = []
+  const tables: EngineTable[] = []
+  const processingWarnings: unknown[] = []
+  const isTagged = Boolean(pdfium.FPDFCatalog_IsTagged(document))
+  const hasTables = isTagged && count <= MAX_PAGES_WITH_TABLES
+  if (isTagged && !hasTables) {
+    processingWarnings.push({ source: 'pdf', message: 'The document is too long for its tables to be listed.' })
+  }
+  for (let pageNumber = 1; pageNumber <= count; pageNumber += 1) {
+    const page = openPage(pdfium, document, pageNumber - 1)
+    if (!page) {
+      processingWarnings.push({ source: 'pdf', message: `Page ${pageNumber} could not be read.` })
+      pages.push({ pageNumber, content: '' })
+      continue
+    }
+    const pageText = pdfium.FPDFText_LoadPage(page)
+    const content = textOfPage(pdfium, pageText)
+    pages.push({ pageNumber, content })
+    if (hasTables) tables.push(...readTables(pdfium, page, pageText).map((cells) => ({ cells, pageNumber })))
+    const { imageCount, paths, isScan } = lookAt(pdfium, page)
+    const hasVectorGraphics = paths >= DRAWING_PATHS
+    if (imageCount || hasVectorGraphics) looks.push({ number: pageNumber, hasVectorGraphics, imageCount })
+    if (isScan) format.scannedPages.push(pageNumber)
+    if ((content.match(UNREADABLE)?.length ?? 0) > content.length / 20) format.implausibleTextPages.push(pageNumber)
+    pdfium.FPDFText_ClosePage(pageText)
+    pdfium.FPDF_ClosePage(page)
+  }
+  const metadata = { ...describe(pdfium, document), pageCount: count, format, pages: { pages: looks } }
+  return { content: pages.map((page) => page.content).join('\n\n'), pages, tables, processingWarnings, metadata }
+}
+
+/** What was written into the fields of a form becomes part of the page. */
+function openPage(pdfium: Pdfium, document: Handle, index: number): Handle {
+  const page = pdfium.FPDF_LoadPage(document, index)
+  if (!page || !hasFields(pdfium, page)) return page
+  pdfium.FPDFPage_Flatten(page, 0)
+  pdfium.FPDF_ClosePage(page)
+  return pdfium.FPDF_LoadPage(document, index)
+}
+
+function hasFields(pdfium: Pdfium, page: Handle): boolean {
+  for (let index = 0; index < pdfium.FPDFPage_GetAnnotCount(page); index += 1) {
+    const annotation = pdfium.FPDFPage_GetAnnot(page, index)
+    const isField = pdfium.FPDFAnnot_GetSubtype(annotation) === WIDGET
+    pdfium.FPDFPage_CloseAnnot(annotation)
+    if (isField) return true
+  }
+  return false
+}
+
+function textOfPage(pdfium: Pdfium, pageText: Handle): string {
+  const characters = pdfium.FPDFText_CountChars(pageText)
+  if (characters <= 0) return ''
+  // Some characters take two places.
+  const text = withRoom(pdfium, characters * 4 + 2, (room) => {
+    const places = pdfium.FPDFText_GetText(pageText, 0, characters, room)
+    return utf16(pdfium, room, Math.max(0, places - 1) * 2)
+  })
+  // The engine joins a word that a line end divides, and marks where.
+  return text.replaceAll('\r\n', '\n').replaceAll('\ufffe', '-\n')
+}
+
+/** Counts what text alone does not tell. */
+function lookAt(pdfium: Pdfium, page: Handle): { imageCount: number; paths: number; isScan: boolean } {
+  const area = pdfium.FPDF_GetPageWidthF(page) * pdfium.FPDF_GetPageHeightF(page)
+  const found = { imageCount: 0, paths: 0, largest: 0, hasVisibleText: false }
+  const count = (object: Handle, isNested: boolean) => {
+    const type = pdfium.FPDFPageObj_GetType(object)
+    if (type === PATH) found.paths += 1
+    else if (type === IMAGE) {
+      found.imageCount += 1
+      // Inside of a form, sizes are its own.
+      if (!isNested) found.largest = Math.max(found.largest, areaOf(pdfium, object))
+    } else if (type === FORM && !isNested) {
+      for (let index = 0; index < pdfium.FPDFFormObj_CountObjects(object); index += 1)
+        count(pdfium.FPDFFormObj_GetObject(object, index), true)
+    } else if (pdfium.FPDFTextObj_GetTextRenderMode(object) !== INVISIBLE) found.hasVisibleText = true
+  }
+  for (let index = 0; index < pdfium.FPDFPage_CountObjects(page); index += 1)
+    count(pdfium.FPDFPage_GetObject(page, index), false)
+  return { ...found, isScan: found.largest > area * SCAN_SHARE && !found.hasVisibleText }
+}
+
+function areaOf(pdfium: Pdfium, object: Handle): number {
+  return withRoom(pdfium, 16, (room) => {
+    if (!pdfium.FPDFPageObj_GetBounds(object, room, room + 4, room + 8, room + 12)) return 0
+    const bounds = new DataView(memoryOf(pdfium).slice(room, room + 16).buffer)
+    const [left, bottom, right, top] = [0, 4, 8, 12].map((at) => bounds.getFloat32(at, true))
+    return (right! - left!) * (top! - bottom!)
+  })
+}
+
+function describe(pdfium: Pdfium, document: Handle): EngineMetadata {
+  const names = ['Title', 'Author', 'Subject', 'Keywords', 'Creator', 'Producer', 'CreationDate', 'ModDate']
+  const entries = names.map((name) => [
+    name[0]!.toLowerCase() + name.slice(1),
+    readText(pdfium, (room, size) => pdfium.FPDF_GetMetaText(document, name, room, size)),
+  ])
+  return Object.fromEntries(entries.filter(([, text]) => text))
+}
