@@ -344,3 +344,16 @@ test('a subagent works in a session of its own and reports, unless somebody abov
   await root.fiber.dispose()
   expect(story(parent.session.events).at(-1)).toBe('completed')
 })
+
+test('a subagent that is being made when the user stops its parent never begins', async () => {
+  const { endpoint } = await scriptedHome({ calls: [{ name: 'subagent', input: { title: 'sums', prompt: 'Add' } }] })
+  const { root } = await startHost()
+  const { agent: parent } = await root.agents.create({ meta: {} })
+  root.on('agent/created', () => parent.cancel({ kind: 'user' }))
+  const gone = new Promise((resolve) => root.on('agent/disposed', resolve))
+  say(parent, 'Share the work')
+  await parent.whenIdle()
+  await gone
+  await vi.waitFor(async () => expect(await root.sessions.list()).toHaveLength(1))
+  expect([root.agents.list().length, endpoint.requests.length]).toEqual([1, 1])
+})

@@ -17,11 +17,21 @@ export class Subagents {
   }
 
   /** Starts a child; when it is done it sends its parent a message of the kind "subagent-settled". */
-  async start(parent: Agent, { title, prompt }: { title: string; prompt: string }): Promise<Agent> {
+  async start(
+    parent: Agent,
+    { title, prompt }: { title: string; prompt: string },
+    signal?: AbortSignal,
+  ): Promise<Agent> {
     const deliveryContext = this.contextFor(parent)
     const { cwd, agentPreset } = parent.session.header
     const meta = { cwd, agentPreset, parentSession: parent.id, origin: 'subagent' } as const
     const { agent: child } = await this.agents.create({ meta, agentOptions: parent.model.current() })
+    if (signal?.aborted) {
+      // Whoever stopped the parent could not know of this one.
+      const { sessions, sessionPersistence } = this.ctx
+      await sessions.without(child.id, () => sessionPersistence.deleteSession(child.id))
+      throw signal.reason
+    }
     child.session.append({ type: 'session/title', data: { title, source: { kind: 'automatic' } } })
     this.ctx.emit('subagent/start', { id: child.id, parentSessionId: parent.id })
     child.followup(
@@ -81,9 +91,9 @@ export function subagentTool(subagents: Subagents) {
     output: textOutput,
     // One level is enough, and a model cannot fill the machine with agents.
     allows: ({ session }) => session.header.origin !== 'subagent',
-    execute: async (task, { agent }) => {
+    execute: async (task, { agent, signal }) => {
       if (!agent) throw new Error('Only an agent can start a subagent.')
-      const child = await subagents.start(agent, task)
+      const child = await subagents.start(agent, task, signal)
       return `Started as session ${child.id}.`
     },
   })
