@@ -23,7 +23,7 @@ import {
   installFatalRecoveryEvents,
   installShutdownRequests,
 } from './shutdown.ts'
-import { routeDesktopStartupFailure, startupFailureReason } from './startup-failure.ts'
+import { lifecycleStartupFailureReason, routeDesktopStartupFailure } from './startup-failure.ts'
 import { DesktopStartupGeneration } from './startup-generation.ts'
 import type { StartupProgress } from './startup-stages.ts'
 import { DecisionNeeded, walkStartupStages } from './startup-stages.ts'
@@ -205,7 +205,7 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
     runtime.stopRendererBootMonitoring()
     logger.errorCause(cause)
     const appReady = app.isReady()
-    const failureReason = startupFailureReason(cause, runtime)
+    const failureReason = lifecycleStartupFailureReason(cause, runtime)
     recorder.failRendererBootIfPending(failureReason)
     recorder.failStartup(progress.stage, failureReason)
     if (progress.stage === 'host-boot') await incidents.hostFailed(cause)

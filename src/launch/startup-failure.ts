@@ -30,7 +30,7 @@ export class RendererStartupFailure extends Error {
   }
 }
 
-export function startupFailureReason(
+export function lifecycleStartupFailureReason(
   cause: unknown,
   runtime: { rendererBootFailureReason: RendererFailureReason | undefined },
 ): DesktopStartupFailureReason {

@@ -109,7 +109,7 @@ export class DesktopStartupGeneration {
     this.released = true
     this.readyListeners.clear()
     const failures: unknown[] = []
-    // A restart that the user has chosen in spite of it must not fail by the same plugin.
+    // Nobody waits for the same plugin twice.
     if (!this.hostHangs && !(await this.hostDisposal)) await this.disposeHost().catch((error) => failures.push(error))
     await this.releaseOwned().catch((error) => failures.push(error))
     if (failures.length) throw failures[0]
