@@ -96,6 +96,10 @@ function useEditing(input: ComposerInput, field: RefObject<HTMLTextAreaElement |
     const area = field.current!
     area.addEventListener('beforeinput', onBeforeInput)
     input.editField = (start, end, words) => {
+      // Whoever has added something with a button, or dropped it, goes on writing.
+      const { activeElement } = document
+      if (activeElement === document.body || area.closest('[data-composer-card]')!.contains(activeElement))
+        area.focus({ preventScroll: true })
       if (document.activeElement !== area) return false
       area.setSelectionRange(start, end)
       return document.execCommand(words ? 'insertText' : 'delete', false, words)

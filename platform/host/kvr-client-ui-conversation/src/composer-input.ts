@@ -214,7 +214,7 @@ export class ComposerInput implements ConversationInput {
     const { text, references, attachmentIds } = this.store.getSnapshot()
     const message = wordsOf(piecesOf(text, references), (reference) => this.words(reference, 'serialize'))
     const stored = this.attachments.stored(attachmentIds)
-    const files = stored.flatMap((attachment) => ('path' in attachment ? mentionOf(attachment) : []))
+    const files = stored.flatMap((attachment) => ('path' in attachment ? mentionOf(attachment, this.sessionId) : []))
     this.change({ phase: 'sending', text: '', notice: undefined })
     try {
       await deliver(
@@ -282,9 +282,10 @@ export class ComposerInput implements ConversationInput {
   }
 }
 
-/** How a text names a file. */
-function mentionOf({ path }: StoredFile): string {
-  return /\s/.test(path) ? `@"${path}"` : `@${path}`
+/** How the text names a file. The draft may have begun in another conversation. */
+function mentionOf({ path, relativePath, sessionId }: StoredFile, here: string): string {
+  const way = sessionId === here ? relativePath : path
+  return /\s/.test(way) ? `@"${way}"` : `@${way}`
 }
 
 function derived<T, R>(source: ExternalStore<T>, read: (snapshot: T) => R): ExternalStore<R> {

@@ -15,11 +15,13 @@ export interface DraftAttachment {
 /** What the host has of it. */
 export type StoredAttachment = ImageAttachment | StoredFile
 
-/** The copy of a file in the conversation's folder. */
+/** The copy of a file in the folder of a conversation, whose agent knows it by the shorter path. */
 export interface StoredFile {
-  path: string
   name: string
   bytes: number
+  path: string
+  sessionId: string
+  relativePath: string
 }
 
 export interface UploadRecord {
@@ -176,7 +178,8 @@ async function upload({ id, kind, file }: DraftAttachment, sessionId: string, si
   const post = async (address: string) => (await fetch(address, { method: 'POST', body: file, signal })).json()
   const { name, size: bytes } = file
   if (kind === 'image') return post(`${ATTACHMENTS_PATH}?name=${encodeURIComponent(name)}`)
-  const query = new URLSearchParams({ sessionId, relativePath: `.velquarin/attachments/${id}/${name}` })
-  const answer = await post(`/sidebar/upload?${query}`)
-  return answer.ok ? { path: answer.value.path, name, bytes } : answer.error
+  // People read it too, in the message that was sent.
+  const relativePath = `.velquarin/attachments/${id.slice(0, 8)}/${name}`
+  const answer = await post(`/sidebar/upload?${new URLSearchParams({ sessionId, relativePath })}`)
+  return answer.ok ? { name, bytes, path: answer.value.path, sessionId, relativePath } : answer.error
 }
