@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine, patience, press } from './desktop.ts'
 
 async function withModel() {
   const endpoint = await scriptedEndpoint()
@@ -46,6 +46,18 @@ const converse = (desktop: Desktop, text: string) =>
     return agent.id
   }, text)
 
+/** The menu of a conversation in the sidebar, which is closed in a small window. */
+const openMenu = (desktop: Desktop, title: string) =>
+  vi.waitFor(async () => {
+    const source = `{
+      document.querySelector('[data-sidebar-collapsed] .kvr-sidebar-head button')?.click()
+      const row = [...document.querySelectorAll('[role=treeitem]')].find((one) => one.innerText.endsWith('${title}'))
+      row?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+      !!row
+    }`
+    expect(await desktop.run(({ page }, script) => page()!.runScript(script), source)).toBe(true)
+  }, patience)
+
 const known = (desktop: Desktop) =>
   desktop.run(async ({ ctx }) => {
     const sessions = (await ctx.sessions.list()).filter(({ blank }) => !blank).map(({ header }) => header.id)
@@ -66,7 +78,11 @@ test('a conversation that is deleted while its agent works is gone for good, and
 
   const route = '/api/desktop/sessions/delete'
   expect(await post(first, route, { sessionId: '../a' })).toEqual([400, { error: 'invalid session id' }])
-  expect(await post(first, route, { sessionId: deleted })).toEqual([200, { deleted: true }])
+  await openMenu(first, 'a')
+  await press(first, 'Delete session for good')
+  await press(first, 'Delete')
+  const completedBy = (desktop: Desktop) => desktop.run(({ ctx }) => ctx.desktopSessionDeletion.listCompleted('test'))
+  await vi.waitFor(async () => expect(await completedBy(first)).toHaveLength(1), patience)
   const [journal] = globSync('**/session-deletions.json', { cwd: userData }).map((file) => path.join(userData, file))
   const records = JSON.parse(readFileSync(journal!, 'utf8'))
   expect(records).toMatchObject([{ sessionId: deleted, state: 'done' }])
@@ -83,8 +99,7 @@ test('a conversation that is deleted while its agent works is gone for good, and
     expect(attached).not.toContain(interrupted)
   }, patience)
   expect(globSync(`**/{${deleted},${interrupted}}/**`, { cwd: userData })).toEqual([])
-  const completed = await second.run(({ ctx }) => ctx.desktopSessionDeletion.listCompleted('test'))
-  expect(completed.map(({ sessionId }) => sessionId)).toEqual([deleted, interrupted])
+  expect((await completedBy(second)).map(({ sessionId }) => sessionId)).toEqual([deleted, interrupted])
   await second.stop()
 
   writeFileSync(journal!, '{}')
