@@ -4,12 +4,17 @@ import { expect, test, vi } from 'vitest'
 import { parseStoredException } from '../src/reports/exception-report.ts'
 import { machine, patience } from './desktop.ts'
 
+function reportsIn(userData: string) {
+  return globSync(path.join(userData, 'exception-reports', 'desktop-*.json')).map(
+    (file) => parseStoredException(JSON.parse(readFileSync(file, 'utf8')))!,
+  )
+}
+
 test('a page that goes blank, one that stops answering, one that can’t sign in and one that dies are one report each', async () => {
   // On a display, the windows of other tests would take the focus, and nobody would miss this one's page.
   const { start, userData } = machine({ DISPLAY: '', WAYLAND_DISPLAY: '' })
   const read = (...names: string[]) => globSync(path.join(userData, ...names)).map((file) => readFileSync(file, 'utf8'))
-  const reports = () =>
-    read('exception-reports', 'desktop-*.json').map((text) => parseStoredException(JSON.parse(text))!)
+  const reports = () => reportsIn(userData)
   const hasReports = (...causes: string[]) =>
     vi.waitFor(() => {
       const found = reports().map(({ summary }) => summary)
@@ -62,3 +67,30 @@ test('a page that goes blank, one that stops answering, one that can’t sign in
   expect(events().at(-1)).toBe('window-monitor-stopped')
   await hasReports(blank, stuck, signIn, 'renderer process gone reason=crashed')
 })
+
+test('processes that the browser loses are reported, and the window goes on with others', async () => {
+  const { start, userData } = machine()
+  const desktop = await start()
+  await desktop.healthy()
+  const reach = () => desktop.run(({ page }) => page()!.runScript(`fetch('/').then(({ status }) => status, String)`))
+  expect(await reach()).toBe(200)
+  for (const file of globSync('/proc/[0-9]*/cmdline')) {
+    const command = textOf(file)
+    if (command.includes(userData) && /type=(gpu-process|network)/.test(command))
+      process.kill(Number(file.split('/')[2]), 'SIGKILL')
+  }
+  await vi.waitFor(() => {
+    const causes = reportsIn(userData).map(({ summary }) => summary!.split('｜').at(-1))
+    expect(causes.sort()).toEqual(['GPU reason=killed exitCode=unknown', 'Utility reason=killed exitCode=unknown'])
+  }, patience)
+  await vi.waitFor(async () => expect(await reach()).toBe(200), patience)
+})
+
+/** Nothing of a process that has ended meanwhile. */
+function textOf(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}

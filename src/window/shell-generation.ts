@@ -1,4 +1,4 @@
-import type { Image, MenuItem, MessageSender, Notice, Page, Release, Tray, Window } from 'desktop-webview'
+import type { Cookie, Image, MenuItem, MessageSender, Notice, Page, Release, Tray, Window } from 'desktop-webview'
 import { app, channels, createTray, createWindow, showNotification } from 'desktop-webview'
 import { VELQUARIN_AUTH_TRANSPORT_LOGS } from 'kvr-plugin-velquarin-provider/contracts'
 import type { WindowBridgeOptions } from '../bridge/bridge-channels.ts'
@@ -109,9 +109,9 @@ export class DesktopShellGeneration {
     revealApplication(mainWindow)
   }
 
-  /** Whether the user is somewhere else, so that there is a point in asking for attention. */
+  /** Whether the user is somewhere else, so that there is a point in asking for attention. The window may be gone. */
   canPresentAttention(): boolean {
-    return this.mainWindow?.focused === false
+    return !this.mainWindow?.focused
   }
 
   requestAttention(): void {
@@ -195,6 +195,7 @@ export class DesktopShellGeneration {
       ...this.watchUse(window, origin),
       ...this.followWindow(window),
       ...this.watchPage(window.page),
+      ...this.keepAdmission(window.page),
       ...answerWindowBridge(window, { ...this.options.bridge, origin, logError, showWindow: () => this.show() }),
       ...guardNavigation(window.page, spec.url, logError),
       ...handleWindowKeys(window.page, platform),
@@ -252,6 +253,26 @@ export class DesktopShellGeneration {
       }),
       page.on('loadStarted', () => {
         this.pageDied = false
+      }),
+    ]
+  }
+
+  /** The cookie that lets the page in dies with one of the browser's processes, which the browser only replaces. */
+  private keepAdmission(page: Page): Release[] {
+    const { spec, logError } = this.options
+    let cookies: Cookie[] = []
+    const remember = async () => {
+      cookies = await page.session.cookies(spec.url)
+    }
+    const restore = async () => {
+      for (const cookie of cookies) await page.session.setCookie(cookie)
+    }
+    const failed = (error: unknown) =>
+      logError(`kvr-plugin-desktop: the page can't be kept connected: ${messageOf(error)}`)
+    return [
+      page.once('loadFinished', () => void remember().catch(failed)),
+      app.on('childGone', ({ type }) => {
+        if (type === 'Utility') restore().catch(failed)
       }),
     ]
   }

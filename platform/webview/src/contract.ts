@@ -20,12 +20,13 @@ export interface Cancellable {
 export type PathName = 'home' | 'appData' | 'userData' | 'sessionData' | 'logs' | 'crashDumps'
 
 export interface ChildExit {
-  /** "browser": what its own helpers go through stays with it. */
+  /** "browser", or what it has started beside its pages: "GPU" or "Utility". */
   type: string
   name?: string
   serviceName?: string
   reason: ExitReason
-  exitCode: number
+  /** The browser keeps those of its own processes to itself. */
+  exitCode?: number
 }
 
 export type ExitReason = 'clean-exit' | 'abnormal-exit' | 'crashed' | 'killed' | 'oom' | 'launch-failed'

@@ -64,6 +64,7 @@ async function start(partition: string, allowedPort: number | undefined, previou
     onNoted: (targetId) => pageOf(targetId)?.noted(),
     onCrashed: (targetId, status, errorCode) => pageOf(targetId)?.crashed(status, errorCode),
     onClosed: (targetId) => pageOf(targetId)?.gone(),
+    onHelperGone: (gone) => appEvents.emit('childGone', gone),
     onGone: (reason, exitCode) => {
       const gone = browsers.get(partition)
       browsers.delete(partition)

@@ -1,6 +1,7 @@
-import type { ExitReason } from '../contract.ts'
+import type { ChildExit, ExitReason } from '../contract.ts'
 import type { NativeWindow } from '../x11/native-window.ts'
 import { plainError } from './find.ts'
+import { watchHelpers } from './helpers.ts'
 import type { ProcessOptions } from './process.ts'
 import { startProcess } from './process.ts'
 import type { ProtocolSession } from './protocol.ts'
@@ -37,6 +38,8 @@ export interface BrowserOptions extends ProcessOptions {
   onNoted(targetId: string): void
   onCrashed(targetId: string, status: string, errorCode: number): void
   onClosed(targetId: string): void
+  /** It has lost a process of its own, and goes on. */
+  onHelperGone(gone: ChildExit): void
   /** The browser has ended by itself. */
   onGone(reason: ExitReason, exitCode: number): void
 }
@@ -58,9 +61,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     : undefined
   let ending = false
   const protocol = connect(running.input, running.output, async () => {
+    stopWatching()
     const { reason, exitCode } = await running.ended
     if (!ending) options.onGone(reason, exitCode)
   })
+  const stopWatching = watchHelpers(protocol, options.onHelperGone)
   const failure = running.ended.then(async ({ reason, exitCode }) => {
     const shown = await windows
     if (display && !shown) throw plainError(`The display ${display} does not answer`)
@@ -162,6 +167,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     },
     end: async () => {
       ending = true
+      stopWatching()
       protocol.tell('Browser.close')
       const patience = setTimeout(running.kill, END_TIMEOUT_MS)
       await running.ended
