@@ -77,7 +77,7 @@ test('one shell at a time; one that is registered after the start opens its wind
   page.debugger.send('Page.crash').catch(() => undefined)
   await died
   runtime.show()
-  await vi.waitFor(async () => expect(await page.runScript('document.title')).toBe('Page'), 10_000)
+  await vi.waitFor(async () => expect(await page.runScript('location.pathname')).toBe('/'), 10_000)
 
   // As happens when its page has died: nothing can keep it open then.
   mainWindow()!.destroy()
@@ -85,6 +85,10 @@ test('one shell at a time; one that is registered after the start opens its wind
   runtime.show()
   await vi.waitFor(() => expect(mainWindow()?.visible).toBe(true), 10_000)
   expect(allWindows().length).toBe(2)
+
+  mainWindow()!.destroy()
+  const card = { key: 'card', title: 'Needs you', body: '', actions: [], timeoutMs: 1 }
+  expect(await runtime.notifyInteractive(card)).toEqual({ kind: 'dismissed' })
   await disposeSecond()
   expect(mainWindow()).toBeUndefined()
 })
