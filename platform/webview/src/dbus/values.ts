@@ -49,9 +49,11 @@ export function encodeValues(signature: string, values: readonly unknown[]): Buf
     else if (type === 'b') add(word(value ? 1 : 0))
     else if (type === 'u' || type === 'i') add(word(value))
     else if (type === 'ay') add(Buffer.concat([word(value.length), value]))
-    else if (type === 's' || type === 'o')
-      add(Buffer.concat([word(Buffer.byteLength(value)), Buffer.from(`${value}\0`)]))
-    else if (type === 'g') add(Buffer.concat([Buffer.from([value.length]), Buffer.from(`${value}\0`)]))
+    else if (type === 's' || type === 'o') {
+      // The bus ends the connection of whoever sends a zero within a text.
+      const written = value.replaceAll('\0', '')
+      add(Buffer.concat([word(Buffer.byteLength(written)), Buffer.from(`${written}\0`)]))
+    } else if (type === 'g') add(Buffer.concat([Buffer.from([value.length]), Buffer.from(`${value}\0`)]))
     else if (type === 'v') {
       write('g', value.type)
       write(value.type, value.value)

@@ -86,7 +86,7 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
       return ['u', 7]
     })
     const clicked = new Promise((resolve) =>
-      showNotification({ title: 'Done', body: '1 < 2 & 3' }, () => resolve('clicked')),
+      showNotification({ title: 'Done', body: '1 < 2 & 3\0' }, () => resolve('clicked')),
     )
     expect((await shown.promise).slice(3, 5)).toEqual(['Done', '1 &lt; 2 &amp; 3'])
     // Whoever shows it can be clicked only after it has answered.
