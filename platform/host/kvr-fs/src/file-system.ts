@@ -13,8 +13,7 @@ export interface FileTarget {
 
 export interface FileInfo {
   type: 'file' | 'directory' | 'other'
-  /** Nothing where that is only known at the end. */
-  size?: number
+  size: number
   /** Another one after every change. */
   version: string
 }

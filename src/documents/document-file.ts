@@ -1,0 +1,82 @@
+import path from 'node:path'
+import type { FileInfo, FileSystem, FileTarget } from '@kestrove-ai/kvr-fs'
+import type { DocumentBytes } from './document-bytes.ts'
+import { DOCUMENT_EXTENSIONS, DOCUMENT_MAX_BYTES } from './document-content.ts'
+
+/** A document as it was when a call began. */
+export interface DocumentFile extends DocumentBytes {
+  target: FileTarget
+  version: string
+  /** As the host calls it. */
+  path: string
+  extension: string
+  /** Whether its name has other spaces than the path that was given. */
+  isMatched: boolean
+  /** Fails when the file is another one by now. */
+  check(): Promise<void>
+}
+
+/** The extension of a document that can be read, in lower case. */
+export function documentExtension(filePath: string): string {
+  if (!filePath.trim()) throw new Error('DOCUMENT_PATH: file_path must not be empty')
+  const extension = /\.([^.\\/]*)$/.exec(filePath)?.[1]?.toLowerCase() ?? ''
+  if (!DOCUMENT_EXTENSIONS.includes(extension)) {
+    throw new Error('DOCUMENT_FORMAT: supported formats are PDF, DOC/DOCX, XLS/XLSX and PPT/PPTX')
+  }
+  return extension
+}
+
+export async function openDocument(
+  fs: FileSystem,
+  filePath: string,
+  cwd: string | undefined,
+  signal: AbortSignal,
+): Promise<DocumentFile> {
+  const extension = documentExtension(filePath)
+  let target = await fs.resolve(filePath, { cwd, signal })
+  let info = await fs.stat(target, signal)
+  const match = info ? undefined : await matchSpaces(fs, filePath, cwd, signal)
+  if (match) {
+    target = match
+    info = await fs.stat(target, signal)
+  }
+  if (info?.type !== 'file') throw new Error('DOCUMENT_NOT_FOUND: not a readable regular file')
+  const { size, version }: FileInfo = info
+  if (size > DOCUMENT_MAX_BYTES) throw new Error('DOCUMENT_TOO_LARGE: maximum file size is 500 MiB')
+  const read = (offset: number, length: number) => fs.read(target, { offset, length }, signal)
+  // Whoever may not read it hears of that now.
+  await read(0, 1)
+  const check = async () => {
+    if ((await fs.stat(target, signal))?.version === version) return
+    throw new Error('DOCUMENT_CHANGED: file changed during reading; restart without cursor')
+  }
+  return { target, version, path: fs.displayPath(target), extension, isMatched: Boolean(match), size, read, check }
+}
+
+/** Names may have spaces that look like any other, and that nobody types. */
+async function matchSpaces(
+  fs: FileSystem,
+  filePath: string,
+  cwd: string | undefined,
+  signal: AbortSignal,
+): Promise<FileTarget | undefined> {
+  // Models also write them as they stand in program texts.
+  const wanted = filePath.replace(/\\u(00a0|202f)/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+  const { dirname, basename } = isWindowsPath(wanted, cwd) ? path.win32 : path.posix
+  const folder = await fs.resolve(dirname(wanted), { cwd, signal })
+  if ((await fs.stat(folder, signal))?.type !== 'directory') return undefined
+  const plain = (name: string) => name.replace(/[\u00a0\u202f]/g, ' ')
+  const name = plain(basename(wanted))
+  const entries = await fs.list(folder, signal)
+  const [match, ...others] = entries.filter((entry) => entry.type === 'file' && plain(entry.name) === name)
+  if (others.length) {
+    throw new Error('DOCUMENT_PATH_AMBIGUOUS: multiple filenames match the spaces; use the exact filename')
+  }
+  return match?.target
+}
+
+function isWindowsPath(file: string, cwd: string | undefined): boolean {
+  const isWindows = (one: string) => path.win32.isAbsolute(one) && !path.posix.isAbsolute(one)
+  if (path.posix.isAbsolute(file)) return false
+  return isWindows(file) || (cwd === undefined ? process.platform === 'win32' : isWindows(cwd))
+}
