@@ -42,7 +42,8 @@ function FailedImage({ t, src, name, refusal, onRetry }: ImageThumbnailProps) {
         aria-label={refusal ?? t('file.retry', { name })}
         onClick={refusal === undefined ? onRetry : undefined}
       >
-        <img src={src} alt="" />
+        {/* The host may refuse it because it is no image. */}
+        <img src={src} alt="" onError={({ currentTarget }) => currentTarget.toggleAttribute('hidden', true)} />
         {refusal === undefined ? <RotateCw size={16} aria-hidden /> : <WarningIcon size={16} />}
       </button>
     </Tooltip>

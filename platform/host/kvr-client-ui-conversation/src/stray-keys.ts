@@ -23,6 +23,8 @@ export function useStrayKeys(field: RefObject<HTMLTextAreaElement | null>): void
         const { activeElement, body } = document
         const conversation = field.current?.closest('[data-conversation-content]')
         const isHere = activeElement === body || conversation?.contains(activeElement)
+        // What a click has made a button explain would go with the focus.
+        if (document.querySelector('[role=tooltip]')) return
         if (isHere && isFree() && getSelection()?.isCollapsed !== false) write()
       })
     }
