@@ -115,6 +115,18 @@ test.each([
   expect(desktop.output().includes('started anew')).toBe(code === 0)
 })
 
+test('a start while the application ends waits for its end, and is one of its own', async () => {
+  const { start } = machine()
+  const desktop = await start()
+  await desktop.healthy()
+  await desktop.run(({ ctx }) => {
+    ctx.effect(() => () => new Promise((resolve) => setTimeout(resolve, 1000)))
+    ctx.get('desktopRuntime')!.requestQuit(0)
+  })
+  await (await start()).healthy()
+  expect(await desktop.exited).toBe(0)
+})
+
 test('the launcher passes a termination on, and the exit code back', async () => {
   const { start, hostHome } = machine()
   rmSync(path.join(hostHome, 'ravlin.patch.yml'))

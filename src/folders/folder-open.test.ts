@@ -70,7 +70,7 @@ test('macOS hands over one by one what belongs together', () => {
 
 test('a second start hands its folders to the first one, on Windows alone', () => {
   const folder = testFolder({ 'site/file.txt': '' })
-  const second = { arguments: ['app', '/site', '/file.txt', '/app'], workingDirectory: '/', data: undefined }
+  const second = { arguments: ['app', '/site', '/file.txt', '/app'], workingDirectory: '/', cancel: vi.fn() }
   const found = ['/site', '/app']
   expect(
     folderLaunchPaths({

@@ -170,7 +170,11 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
     recover,
     finish: finishRecovery,
   })
-  app.on('secondInstance', () => (recoveryWindow ?? runtime).show())
+  app.on('secondInstance', (second) => {
+    // Whoever starts the application while it ends wants it back.
+    if (shutdown.requested) second.cancel()
+    else (recoveryWindow ?? runtime).show()
+  })
 
   try {
     await walkStartupStages(

@@ -68,7 +68,11 @@ export const app: App = {
     const handOver = { arguments: [...app.arguments], workingDirectory: process.cwd(), data }
     const userData = app.path('userData')
     try {
-      release = await lockInstance(userData, handOver, (second) => appEvents.emit('secondInstance', second))
+      release = await lockInstance(
+        userData,
+        handOver,
+        (second) => !cancelled(second, (event) => appEvents.emit('secondInstance', event)),
+      )
     } catch (error) {
       // The other instance has the usual browser, and the user is yet to be told.
       choosePlace('sessionData', path.join(userData, 'second-start'))

@@ -32,8 +32,8 @@ export interface ChildExit {
 export type ExitReason = 'clean-exit' | 'abnormal-exit' | 'crashed' | 'killed' | 'oom' | 'launch-failed'
 
 export interface AppEvents {
-  /** Another start of this application gave up its place and handed over what it was called with. */
-  secondInstance: { arguments: string[]; workingDirectory: string; data: unknown }
+  /** Another start of this application gives up its place and hands over what it was called with. Cancelled, it waits. */
+  secondInstance: Cancellable & { arguments: string[]; workingDirectory: string; data: unknown }
   /** macOS hands over a file or folder to open. Not heard of where the runtime can't reach that. */
   openFile: Cancellable & { path: string }
   /** The last window has closed. Without a listener the application then quits. */

@@ -18,12 +18,13 @@ const SQLITE_BUSY = 5
 
 /**
  * One instance for each user-data folder: it holds a lock there, and listens where only this user can reach it.
- * Answers how to give the place up, or nothing when another instance has it and has taken the hand-over.
+ * Answers how to give the place up, or nothing when another instance has it and has taken the hand-over. One that
+ * answers false to it is about to end, and its place is waited for.
  */
 export async function lockInstance(
   userData: string,
   handOver: HandOver,
-  onSecond: (second: HandOver) => void,
+  onSecond: (second: HandOver) => unknown,
   patienceMs = ANSWER_TIMEOUT_MS,
 ): Promise<Release | undefined> {
   mkdirSync(userData, { recursive: true, mode: 0o700 })
@@ -65,7 +66,7 @@ function takeLock(file: string): Release | undefined {
   }
 }
 
-function listen(userData: string, onSecond: (second: HandOver) => void): Promise<net.Server> {
+function listen(userData: string, onSecond: (second: HandOver) => unknown): Promise<net.Server> {
   const server = net.createServer({ allowHalfOpen: true }, (socket) => {
     let text = ''
     socket.setEncoding('utf8')
@@ -82,8 +83,8 @@ function listen(userData: string, onSecond: (second: HandOver) => void): Promise
         // Its start was cut off.
         return socket.end()
       }
-      socket.end('taken')
-      onSecond(second)
+      if (onSecond(second) === false) socket.end()
+      else socket.end('taken')
     })
   })
   server.unref()
