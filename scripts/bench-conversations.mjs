@@ -39,10 +39,10 @@ export function writeConversations(home, count) {
   writeFileSync(path.join(home, 'workspaces.json'), JSON.stringify(list), privately)
 }
 
-/** The longest frame in milliseconds while all conversations are drawn, are filtered and follow a change. Runs inside the application. */
+/** The longest frame, in milliseconds, while the whole list is drawn, filtered and changed. Runs inside the application. */
 export async function measureConversations({ ctx, page }) {
   const longestFrame = (work = '') =>
-    page().runScript(`new Promise((resolve) => {
+    page().runScript(`new Promise((resolve, reject) => {
       const ends = performance.now() + 700
       let last = performance.now()
       let longest = 0
@@ -55,14 +55,22 @@ export async function measureConversations({ ctx, page }) {
       requestAnimationFrame((now) => {
         last = now
         requestAnimationFrame(look)
-        ${work}
+        try {
+          ${work}
+        } catch (error) {
+          reject(error)
+        }
       })
     })`)
   const header = `document.querySelector('[data-sidebar-workspace-header]')`
+  const group = async (place) => {
+    await longestFrame(`${header}.querySelector('[aria-haspopup=menu]').click()`)
+    return longestFrame(`document.querySelectorAll('[role=menuitemradio]')[${place}].click()`)
+  }
   // The start has left some work behind.
   await new Promise((resolve) => setTimeout(resolve, 6000))
-  await longestFrame(`${header}.querySelector('[aria-haspopup=menu]').click()`)
-  const drawn = await longestFrame(`document.querySelectorAll('[role=menuitemradio]')[2].click()`)
+  await group(0)
+  const drawn = await group(2)
   await longestFrame(`${header}.querySelector('button').click()`)
   const filtered = await longestFrame(`document.execCommand('insertText', false, 'about')`)
   await longestFrame(`document.execCommand('selectAll') && document.execCommand('delete')`)

@@ -64,11 +64,13 @@ async function startApplication(work) {
     child.once('exit', (code) => reject(new Error(`the application ended with ${code}:\n${text}`)))
   })
   const ms = Math.round(performance.now() - began)
-  const found = work && (await workInside(child, work))
-  child.removeAllListeners('exit')
-  child.kill('SIGTERM')
-  await new Promise((resolve) => child.once('exit', resolve))
-  return found ?? { ms, memory }
+  try {
+    return work ? await workInside(child, work) : { ms, memory }
+  } finally {
+    child.removeAllListeners('exit')
+    child.kill('SIGTERM')
+    await new Promise((resolve) => child.once('exit', resolve))
+  }
 }
 
 async function workInside(child, work) {
