@@ -103,7 +103,8 @@ export async function deleteDesktopSession(
   const remove = async () => {
     await beforeRemove()
     await sessionPersistence.deleteSession(id)
-    for (const workspace of workspaceRegistry.list()) await workspace.detachSession(id)
+    for (const workspace of workspaceRegistry.list())
+      if (workspace.sessionIds.includes(id)) await workspace.detachSession(id)
     await workspaceRegistry.unarchiveSession(id)
     await forgetInSearch(sessionQuery, rawId)
     ctx.emit('api-session/removed', id)
