@@ -73,6 +73,23 @@ export const press = (desktop: Desktop, label: string) =>
     if (!isPressed) throw new Error(`nothing to press is called ${label}`)
   }, patience)
 
+/** Drags files of the system to the middle of the element and lets go. */
+export const drop = (desktop: Desktop, selector: string, ...files: string[]) =>
+  desktop.run(
+    async ({ page }, selector, files) => {
+      const { debugger: input } = page()!
+      const at = await page()!.runScript<{ x: number; y: number }>(
+        `{ const { x, y, width, height } = document.querySelector('${selector}').getBoundingClientRect();
+          ({ x: x + width / 2, y: y + height / 2 }) }`,
+      )
+      if (!input.attached) await input.attach()
+      for (const type of ['dragEnter', 'dragOver', 'drop'])
+        await input.send('Input.dispatchDragEvent', { type, ...at, data: { items: [], files, dragOperationsMask: 1 } })
+    },
+    selector,
+    files,
+  )
+
 async function startDesktop(env: NodeJS.ProcessEnv, program: string) {
   const child = spawn(executable, ['--import', probe, path.resolve(root, 'lib', program)], {
     env,

@@ -1,7 +1,7 @@
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, drop, machine, patience } from './desktop.ts'
 
 const script = <T>(desktop: Desktop, source: string) =>
   desktop.run(({ page }, text) => page()?.runScript<T>(text), source) as Promise<T | undefined>
@@ -11,23 +11,6 @@ const worksIn = (desktop: Desktop, folder: string) =>
   vi.waitFor(
     async () => expect(await script(desktop, `document.querySelector('.kvr-choice')?.title`)).toBe(folder),
     patience,
-  )
-
-/** Drags files of the system to the middle of the element and lets go. */
-const drop = (desktop: Desktop, selector: string, ...files: string[]) =>
-  desktop.run(
-    async ({ page }, selector, files) => {
-      const { debugger: input } = page()!
-      const at = await page()!.runScript<{ x: number; y: number }>(
-        `{ const { x, y, width, height } = document.querySelector('${selector}').getBoundingClientRect();
-          ({ x: x + width / 2, y: y + height / 2 }) }`,
-      )
-      if (!input.attached) await input.attach()
-      for (const type of ['dragEnter', 'dragOver', 'drop'])
-        await input.send('Input.dispatchDragEvent', { type, ...at, data: { items: [], files, dragOperationsMask: 1 } })
-    },
-    selector,
-    files,
   )
 
 test('folders become workspaces however they come; one that was moved is found again', async () => {

@@ -17,9 +17,9 @@ function show(bridge: Partial<DesktopFilePathBridge> = {}) {
     folderInput: composer.input,
     folderNotice: (key: string, count?: number) => [key, count].join(' ').trim(),
     bridge: {
-      getPathForFile: ({ name }: File) => (name === 'nowhere.pdf' ? '' : `/d/${name}`),
+      getPathForFile: ({ name }: File) => (name.startsWith('nowhere') ? '' : `/d/${name}`),
       directoryPathsForFiles: async (files: Iterable<File>) =>
-        [...files].filter(isFolder).map(({ name }) => `/d/${name}`),
+        [...files].filter((file) => isFolder(file) && file.name !== 'nowhere').map(({ name }) => `/d/${name}`),
       ...bridge,
     } as DesktopFilePathBridge,
     NativeAttachments: ({ onAddFiles }: ComposerAttachmentsProps) => {
@@ -83,11 +83,12 @@ test('what is dropped on another conversation, or comes too late, changes nothin
   expect([draft(), sent.mock.calls]).toEqual(['', []])
 })
 
-test('a path that no text can name, and more than one can pick, fail as a whole', async () => {
+test('a path that no text can name, a folder without one, and more than one can pick fail as a whole', async () => {
   const { draft, notices, sent, drop } = show()
   drop(['a.png', 'my "plan".pdf'])
+  drop(['a.png', 'nowhere'])
   drop(Array.from({ length: 257 }, (_, index) => `${index}.pdf`))
-  await soon(() => expect(notices).toEqual(['error: failed', 'error: failed']))
+  await soon(() => expect(notices).toEqual(Array(3).fill('error: failed')))
   expect([draft(), sent.mock.calls]).toEqual(['See ', []])
 })
 

@@ -30,6 +30,8 @@ export async function addDropped(
     if (staying.length > MOST_STAYING) throw new Error('too many folders and documents at once')
     const paths = new Map(staying.map((file) => [file, bridge.getPathForFile(file)]))
     const folders = new Set(await bridge.directoryPathsForFiles(staying))
+    // Nobody can send a folder.
+    if ([...directories].some((file) => !folders.has(paths.get(file)!))) throw new Error('a folder lies nowhere')
     if (!isCurrent()) return
     const added = !draft.isStale() && available() && addReferences(input, files, paths, folders)
     if (!added) return input.notify('error', notice('stale'))

@@ -1,0 +1,58 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
+import { type Desktop, drop, machine, patience, press } from './desktop.ts'
+
+const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=='
+
+const script = <Value>(desktop: Desktop, source: string) =>
+  desktop.run(({ page }, text) => page()!.runScript<Value>(text), source) as Promise<Value>
+
+test('what is dropped on the composer reaches the agent, and is still there after a restart', async () => {
+  const endpoint = await scriptedEndpoint()
+  onTestFinished(() => void endpoint.close())
+  const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
+  const { start, home } = machine(model)
+  const [folder, report, notes, image] = ['my docs', 'Plan.pdf', 'my notes.txt', 'dot.png'].map((name) =>
+    path.join(home, name),
+  ) as [string, string, string, string]
+  mkdirSync(folder)
+  writeFileSync(report, '%PDF')
+  writeFileSync(notes, 'Buy milk')
+  writeFileSync(image, Buffer.from(PNG, 'base64'))
+
+  const first = await start()
+  await first.healthy()
+  const shown = (desktop: Desktop) =>
+    script(
+      desktop,
+      `[...document.querySelectorAll('.kvrFileCard[data-state=ready], .kvrImageThumbnail[data-state=ready]')].length`,
+    )
+  // The window learns where files lie a moment after it has loaded.
+  await vi.waitFor(async () => {
+    await drop(first, '[data-composer-card]', folder)
+    expect(await script(first, `document.querySelector('[data-composer-card] textarea').value`)).toContain('my docs')
+  }, patience)
+  await drop(first, '[data-composer-card]', folder, report, notes, image)
+  await vi.waitFor(async () => expect(await shown(first)).toBe(2), patience)
+  await vi.waitFor(
+    async () => expect(await script(first, `fetch('/').then((answer) => answer.text())`)).toContain('my notes.txt'),
+    patience,
+  )
+  await first.stop()
+
+  const second = await start()
+  await second.healthy()
+  await vi.waitFor(async () => expect(await shown(second)).toBe(2), patience)
+  await press(second, 'Send')
+  await vi.waitFor(() => expect(endpoint.requests.length).toBeGreaterThan(0), patience)
+  const said = JSON.stringify(endpoint.requests[0])
+  expect(said).toContain(
+    JSON.stringify(`[Local folder (absolute path): ${JSON.stringify(folder)}] @${report}`).slice(1, -1),
+  )
+  expect(said).toContain('data:image/png;base64,')
+  const copy = /@\\"(\.velquarin[^"]*my notes.txt)\\"/.exec(said)?.[1] ?? ''
+  const cwd = await second.run(({ ctx }) => ctx.workspaceRegistry.list()[0]!.path)
+  expect(readFileSync(path.join(cwd, copy), 'utf8')).toBe('Buy milk')
+})
