@@ -8,9 +8,14 @@ import { Agent, fetch as directFetch } from 'undici'
 /** Some VPNs answer every name with an address of this range, and take the connection to where the name leads. */
 const VPN_RANGE = ipaddr.IPv4.parseCIDR('198.18.0.0/15')
 
+/** Networks without IPv4 reach its addresses through one of these, which ends with the address itself. */
+const NAT64_RANGE = ipaddr.IPv6.parseCIDR('64:ff9b::/96')
+
 /** Whether an address is of the public internet: not of this machine, its network or a cloud's own services. */
 export function isPublicAddress(address: string): boolean {
-  return ipaddr.process(address).range() === 'unicast'
+  const parsed = ipaddr.process(address)
+  const isTranslated = parsed.kind() === 'ipv6' && parsed.match(NAT64_RANGE)
+  return (isTranslated ? new ipaddr.IPv4(parsed.toByteArray().slice(12)) : parsed).range() === 'unicast'
 }
 
 /**
