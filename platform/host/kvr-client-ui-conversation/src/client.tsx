@@ -1,3 +1,4 @@
+import { accept, HOST_AWAY } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
@@ -36,6 +37,7 @@ export function apply(ctx: PageContext): void {
     startSession: (workspaceId) => ctx.get('uiWorkspace')?.startSession(workspaceId),
     selectModel: (choice) => void ctx.get('remote.models')?.select(choice),
     openSettings: () => ctx.get('uiSettings')?.open('model'),
+    openOutput: async (...output) => accept((await ctx.get('remote.outputs')?.open(...output)) ?? HOST_AWAY),
   }
   const hooks: PanelHooks = {
     workspaces: ctx.workspaces.list,

@@ -26,6 +26,7 @@ export interface PanelServices {
   startSession: (workspaceId?: string) => void
   selectModel: (choice: ModelChoice) => void
   openSettings: () => void
+  openOutput: (sessionId: string, path: string) => Promise<unknown>
 }
 
 export interface PanelHooks {
@@ -63,7 +64,7 @@ export function ConversationPanel(props: PanelProps) {
 }
 
 function Conversation({ open, ...props }: PanelProps & { open: SessionBinding }) {
-  const { t, useSessions, renderSlot, openSettings, shown, inputs } = props
+  const { t, useSessions, renderSlot, openSettings, openOutput, shown, inputs } = props
   const { sessionId, session } = open
   const chat = useStore(useMemo(() => shown.binding(open.sessionId)!.chat, [shown, open]))
   const { phase, problem, running, queued } = useStore(session, selectStatus)
@@ -91,6 +92,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       resume: () => attempt(session.resume().then(accept)),
       answer: (requestId, answer) => session.answer(requestId, answer).then(accept),
       openSettings,
+      openOutput: (path) => attempt(openOutput(sessionId, path)),
       answerActions: (messageId) => renderSlot('conversation.chat.assistant-actions', { messageId }, { sessionId }),
     }
     return {
@@ -105,7 +107,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
           }),
         ),
     }
-  }, [session, input, openSettings, renderSlot, sessionId])
+  }, [session, input, openSettings, openOutput, renderSlot, sessionId])
 
   if (phase === 'unavailable')
     return (

@@ -11,6 +11,7 @@ const actions: TurnActions = {
   resume: () => {},
   answer: async () => {},
   openSettings: () => {},
+  openOutput: () => {},
   answerActions: () => null,
 }
 

@@ -4,6 +4,7 @@ import type { ChatNode, ChatTurn } from './chat.ts'
 import { CopyButton } from './copy-button.tsx'
 import { Guard } from './guard.tsx'
 import { Markdown } from './markdown.tsx'
+import { Outputs } from './outputs.tsx'
 import { Question } from './question.tsx'
 import type { AnswerRequest } from './requests.tsx'
 import { ReasoningStep, ReportStep } from './steps.tsx'
@@ -17,6 +18,8 @@ export interface TurnActions {
   resume: () => void
   answer: AnswerRequest
   openSettings: () => void
+  /** Opens a file that the agent has made. */
+  openOutput: (path: string) => void
   /** What others add below an answer. */
   answerActions: (messageId: string) => ReactNode
 }
@@ -57,6 +60,7 @@ export const Turn = memo(function Turn({
           )}
         </p>
       )}
+      {turn.end && <Outputs nodes={turn.nodes} open={actions.openOutput} />}
       {turn.end && answer.length > 0 && (
         <div className="kvr-turn-actions">
           <CopyButton text={answer.map(({ text }) => text).join('\n\n')} />

@@ -26,7 +26,7 @@ export function fileSizeText(bytes: number): string {
 }
 
 const ICONS: [extensions: string, icon: ComponentType<{ size?: number; 'aria-hidden'?: boolean }>][] = [
-  ['txt md markdown rtf pdf doc docx odt pages tex log epub', FileText],
+  ['txt md markdown rtf pdf doc docx odt ppt pptx odp pages key tex log epub', FileText],
   ['xls xlsx ods csv tsv numbers', FileSpreadsheet],
   ['png jpg jpeg gif webp svg bmp ico tif tiff avif heic psd', FileImage],
   ['zip gz tgz bz2 xz zst 7z rar tar jar dmg iso deb rpm', FileArchive],

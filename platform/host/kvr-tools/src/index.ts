@@ -2,6 +2,7 @@ import type {} from '@kestrove-ai/kvr-subprocess'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
 import { fileTools } from './file-tools.ts'
+import { offerOutputs } from './outputs.ts'
 import { searchTools } from './search-tools.ts'
 import { shellTool } from './shell-tool.ts'
 import { ToolRegistry } from './tool-registry.ts'
@@ -29,4 +30,5 @@ export function apply(ctx: Context): void {
       scope.effect(() => tools.register(tool), `tool ${tool.name}`)
     }
   })
+  ctx.inject(['remotes', 'sessions', 'fs'], (scope) => offerOutputs(scope))
 }

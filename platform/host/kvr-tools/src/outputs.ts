@@ -1,0 +1,59 @@
+import { spawn } from 'node:child_process'
+import path from 'node:path'
+import { checked, RemoteError } from '@kestrove-ai/kvr-api-remotes'
+import type {} from '@kestrove-ai/kvr-connection'
+import type {} from '@kestrove-ai/kvr-fs'
+import type { Session, ToolCard } from '@kestrove-ai/kvr-session'
+import type { Context } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
+
+/** Files that only show something when they are opened. All others may be programs, and an agent has made them. */
+const HARMLESS =
+  /\.(?:pdf|docx?|xlsx?|pptx?|od[pst]|rtf|txt|md|csv|tsv|json|ya?ml|log|png|jpe?g|gif|webp|bmp|tiff?|mp3|wav|ogg|flac|m4a|mp4|mov|webm|mkv|zip|tar|t?gz|7z)$/i
+
+type Open = (target: string) => Promise<void>
+
+/** The remote `outputs`: opens the files that an agent has changed or made, and no others. */
+export function offerOutputs(ctx: Context, open: Open = openWithSystem): void {
+  const methods = {
+    /** Opens the file, or the folder where it lies. */
+    open: checked(z.tuple([z.string(), z.string()]), async ({ signal }, sessionId, file) => {
+      const session = await ctx.sessions.open(sessionId)
+      if (!outputsOf(session).has(file)) throw new RemoteError('outputs/unknown', 'This file is no output.')
+      const target = await ctx.fs.resolve(file, { cwd: session.header.cwd, signal })
+      if (!(await ctx.fs.stat(target, signal))) throw new RemoteError('outputs/missing', `${file} no longer exists.`)
+      await open(HARMLESS.test(target.key) ? target.key : path.dirname(target.key))
+    }),
+  }
+  ctx.effect(() => ctx.remotes.register('outputs', methods), 'remote outputs')
+}
+
+function outputsOf({ events }: Session): Set<string> {
+  const cards = events.flatMap(({ type, data }): (ToolCard | undefined)[] => {
+    if (type === 'tool/result') return [data.result.card]
+    if (type !== 'assistant/message') return []
+    return data.message.content.map((part) => (part.type === 'tool-call' ? part.card : undefined))
+  })
+  const changed = cards.filter((card) => card?.kind === 'edit')
+  return new Set(changed.flatMap((card) => card!.locations?.map((location) => location.path) ?? []))
+}
+
+/** Settles when the system has taken it. What it opens outlives the host. */
+async function openWithSystem(target: string): Promise<void> {
+  const [program, ...args] = {
+    darwin: ['/usr/bin/open'],
+    win32: [
+      path.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'rundll32.exe'),
+      'url.dll,FileProtocolHandler',
+    ],
+  }[process.platform as string] ?? ['xdg-open']
+  await new Promise<void>((resolve, reject) => {
+    const child = spawn(program!, [...args, target], { stdio: 'ignore', detached: true })
+    const fail = () => reject(new RemoteError('outputs/not-opened', `Nothing on this computer opens ${target}.`))
+    child.once('error', fail)
+    child.once('exit', (code) => (code ? fail() : resolve()))
+    // Some systems wait for the program that shows it.
+    setTimeout(resolve, 2000).unref()
+    child.unref()
+  })
+}
