@@ -16,7 +16,7 @@ interface Answers {
   histograms: { name: string; buckets: { low: number; count: number }[] }[]
 }
 
-/** Tells of the processes beside those of pages that have died. The browser replaces them, and only counts such ends. */
+/** Tells of processes other than pages' that have died: the browser replaces them, and only counts such ends. */
 export function watchHelpers(browser: ProtocolSession, onGone: (gone: ChildExit) => void): Release {
   let utilities = new Map<number, string>()
   const look = async () => {
