@@ -10,16 +10,19 @@ import {
   parsePostBody,
 } from './desktop-loopback.ts'
 
-type Handler = (request: IncomingMessage, response: ServerResponse) => unknown
+/** The expected origin is that of the window's own page, the only one that may ask. */
+export type PrivateHandler = (request: IncomingMessage, response: ServerResponse, expectedOrigin: string) => unknown
 
 /**
  * Serves a path for the window's own page. Whatever else the handler asks of a request, it comes from
  * somebody who was let in with the launch token: any user of this machine can reach the port and send
  * any header.
  */
-export function registerPrivateRoute(ctx: Context, path: string, label: string, handler: Handler): void {
-  const admitted: Handler = (request, response) => {
-    if (ctx.connection.hasLaunchCookie(request)) return handler(request, response)
+export function registerPrivateRoute(ctx: Context, path: string, label: string, handler: PrivateHandler): void {
+  // Browsers leave the port out of the origin when it is 80, so the address parser forms it.
+  const { origin } = new URL(`http://127.0.0.1:${ctx.webServer.port}`)
+  const admitted = (request: IncomingMessage, response: ServerResponse) => {
+    if (ctx.connection.hasLaunchCookie(request)) return handler(request, response, origin)
     finishJson(response, 403, error('forbidden'))
   }
   ctx.effect(() => ctx.webServer.register({ kind: 'exact', path, handler: admitted }), label)

@@ -1,26 +1,19 @@
-import type { IncomingMessage, ServerResponse } from 'node:http'
 import { HostConnection } from '@kestrove-ai/kvr-connection'
 import { WebServer } from '@kestrove-ai/kvr-webserver'
 import { Context } from '@kestrove-ai/ravlin'
 import { onTestFinished } from 'vitest'
+import type { PrivateHandler } from './private-route.ts'
 import { registerPrivateRoute } from './private-route.ts'
 
-type Handler = (request: IncomingMessage, response: ServerResponse, expectedOrigin: string) => unknown
-
 /** A host with these private routes until the running test ends, and requests to them as its own page sends them. */
-export async function hostWithPage(
-  routes: Record<string, Handler>,
-  register?: (ctx: Context, expectedOrigin: string) => void,
-) {
+export async function hostWithPage(routes: Record<string, PrivateHandler>, register?: (ctx: Context) => void) {
   const ctx = new Context()
   onTestFinished(() => ctx.fiber.dispose())
   await ctx.plugin(WebServer)
   await ctx.plugin(HostConnection)
   const { origin } = ctx.webServer
-  for (const [path, handler] of Object.entries(routes)) {
-    registerPrivateRoute(ctx, path, path, (request, response) => handler(request, response, origin))
-  }
-  register?.(ctx, origin)
+  for (const [path, handler] of Object.entries(routes)) registerPrivateRoute(ctx, path, path, handler)
+  register?.(ctx)
   const cookie = (await fetch(ctx.connection.authenticatedUrl(`${origin}/`))).headers.get('set-cookie')!.split(';')[0]!
   return (path: string, method: string, body?: unknown, headers: Record<string, string> = {}) =>
     fetch(`${origin}${path}`, {

@@ -87,9 +87,7 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
 
   const syncWorkbenchSession = followWorkbenchSignIn(ctx, runtime)
 
-  // Browsers leave the port out of the origin when it is 80, so the address parser forms it.
-  const { origin } = new URL(`http://127.0.0.1:${ctx.webServer.port}`)
-  registerPrivateRoutes(ctx, { runtime, origin, globalMemoryFile, syncWorkbenchSession })
+  registerPrivateRoutes(ctx, { runtime, globalMemoryFile, syncWorkbenchSession })
   applySessionDiagnostics(ctx)
   ctx.on('webserver/index-inject', (rows) => {
     rows.push({ kind: 'global', name: DESKTOP_CLIENT_ENVIRONMENT_GLOBAL, value: desktopClientEnvironment(runtime) })

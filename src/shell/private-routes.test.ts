@@ -8,9 +8,7 @@ test.each([
   ['linux', 404],
 ])('on %s the folder dialog answers the page with %i', async (platform, status) => {
   const runtime = { platform, pickDirectory: async () => null, validateDirectory: async () => true }
-  const send = await hostWithPage({}, (ctx, origin) =>
-    registerPrivateRoutes(ctx, { runtime, origin, globalMemoryFile: '' } as never),
-  )
+  const send = await hostWithPage({}, (ctx) => registerPrivateRoutes(ctx, { runtime, globalMemoryFile: '' } as never))
   const answers = [
     await send('/_kvr/desktop/pick-directory', 'POST'),
     await send('/_kvr/desktop/validate-directory', 'POST', { path: '/work' }),

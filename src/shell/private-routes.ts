@@ -1,10 +1,10 @@
-import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Context } from '@kestrove-ai/ravlin'
 import { openPath } from 'desktop-webview'
 import { VELQUARIN_WORKBENCH_SESSION_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
 import { DESKTOP_GLOBAL_MEMORY_PATH } from '../client/global-memory-contract.ts'
 import { SYSTEM_PERMISSIONS_PATH } from '../client/system-permissions-contract.ts'
 import { messageOf } from '../common/message-of.ts'
+import type { PrivateHandler } from '../common/private-route.ts'
 import { registerPrivateRoute } from '../common/private-route.ts'
 import {
   DESKTOP_DIRECTORY_PICKER_PATH,
@@ -31,23 +31,18 @@ import { handleVelquarinWorkbenchSessionRequest } from './workbench-session.ts'
 /** What the routes are answered with. Whoever brings a route adds what its handler needs. */
 export interface PrivateRouteParts {
   runtime: DesktopRuntime
-  /** Of the window's own page, the only one that may ask. */
-  origin: string
   globalMemoryFile: string
   syncWorkbenchSession(): Promise<boolean>
 }
-
-/** With these each handler begins. */
-type Asked = [request: IncomingMessage, response: ServerResponse, expectedOrigin: string]
 
 /**
  * The desktop's private paths on the host's web server, one paragraph each. A service that may be missing
  * has its routes below an `if`; one that comes later registers them in its own scope.
  */
 export function registerPrivateRoutes(ctx: Context, parts: PrivateRouteParts) {
-  const { runtime, origin, globalMemoryFile, syncWorkbenchSession } = parts
-  const route = (path: string, label: string, answer: (...asked: Asked) => unknown) =>
-    registerPrivateRoute(ctx, path, label, (request, response) => answer(request, response, origin))
+  const { runtime, globalMemoryFile, syncWorkbenchSession } = parts
+  const route = (path: string, label: string, handler: PrivateHandler) =>
+    registerPrivateRoute(ctx, path, label, handler)
   const logFailure = (what: string) => (cause: unknown) =>
     ctx.logger.error(`kvr-plugin-desktop: ${what}: ${messageOf(cause)}`)
 
@@ -68,7 +63,7 @@ export function registerPrivateRoutes(ctx: Context, parts: PrivateRouteParts) {
     }),
   )
 
-  offerSessionDeletion(ctx, origin)
+  offerSessionDeletion(ctx)
 
   const workbenchFailed = logFailure('failed to prepare Velquarin workbench session')
   route(VELQUARIN_WORKBENCH_SESSION_ROUTE, 'kvr-plugin-desktop: Velquarin workbench session route', (...asked) =>

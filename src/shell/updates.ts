@@ -40,13 +40,11 @@ export function apply(ctx: Context, { requestTimeoutMs }: ConfigOf<typeof Config
 }
 
 function serveUpdates(ctx: Context, lifecycle: DesktopUpdateLifecycleOwner): void {
-  // Browsers leave the port out of the origin when it is 80, so the address parser forms it.
-  const { origin } = new URL(`http://127.0.0.1:${ctx.webServer.port}`)
   const report = (cause: unknown) => ctx.logger.error(`kvr-plugin-desktop: update request failed: ${messageOf(cause)}`)
   const body = { maxBytes: MAX_UPDATES_BODY_BYTES, parse: parseEmptyRequest, invalid: 'invalid update request' }
   const serve = (method: 'GET' | 'POST', path: string, message: string, run: () => unknown) =>
-    registerPrivateRoute(ctx, path, `kvr-plugin-desktop: updates route ${path}`, (request, response) =>
-      answerPrivateRequest(request, response, origin, {
+    registerPrivateRoute(ctx, path, `kvr-plugin-desktop: updates route ${path}`, (...asked) =>
+      answerPrivateRequest(...asked, {
         [method]: {
           body: method === 'POST' ? body : undefined,
           run: async () => ({ value: await run() }),

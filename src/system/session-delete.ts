@@ -36,7 +36,6 @@ export type SessionDeletionGuard = (sessionId: string, remove: (owner?: unknown)
 /** The service and the route for deleting sessions, once what a former process has begun is finished. */
 export function offerSessionDeletion(
   ctx: Context,
-  origin: string,
   guard: SessionDeletionGuard = (_sessionId, remove) => remove(),
 ): void {
   ctx.inject(['sessionController', 'sessionPersistence', 'sessionQuery'], async (scope) => {
@@ -46,18 +45,12 @@ export function offerSessionDeletion(
     )
     await journal.recover((cause) => scope.logger.warn(`Session deletion recovery deferred: ${cause}`))
     scope.provide('desktopSessionDeletion', journal)
-    registerPrivateRoute(
-      scope,
-      DESKTOP_SESSION_DELETE_PATH,
-      'kvr-plugin-desktop: session deletion route',
-      (request, response) =>
-        handleDesktopSessionDeleteRequest(
-          request,
-          response,
-          origin,
-          (id) => journal.delete(id),
-          (cause) => scope.logger.warn(`kvr-plugin-desktop: session deletion failed: ${cause}`),
-        ),
+    registerPrivateRoute(scope, DESKTOP_SESSION_DELETE_PATH, 'kvr-plugin-desktop: session deletion route', (...asked) =>
+      handleDesktopSessionDeleteRequest(
+        ...asked,
+        (id) => journal.delete(id),
+        (cause) => scope.logger.warn(`kvr-plugin-desktop: session deletion failed: ${cause}`),
+      ),
     )
   })
 }
