@@ -86,7 +86,6 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
   const globalMemoryFile = await provideGlobalMemory(ctx)
 
   const syncWorkbenchSession = followWorkbenchSignIn(ctx, runtime)
-
   registerPrivateRoutes(ctx, { runtime, globalMemoryFile, syncWorkbenchSession })
   applySessionDiagnostics(ctx)
   ctx.on('webserver/index-inject', (rows) => {
