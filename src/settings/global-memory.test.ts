@@ -22,6 +22,7 @@ test.each<[string, Record<string, unknown>, string | undefined]>([
   ['nor one that is no mapping', { 'settings.yaml': '- 1', 'settings.yaml.imported': legacy('old') }, 'old'],
   ['a blank memory decides too', { 'settings.yaml': legacy(' '), 'settings.yaml.imported': legacy('old') }, undefined],
   ['a memory that is there stays', { 'settings.yaml': legacy('old'), 'MEMORY.md': 'mine' }, 'mine'],
+  ['so does one that the user has emptied', { 'settings.yaml': legacy('old'), 'MEMORY.md': '' }, ''],
   ['there is nothing to take', {}, undefined],
 ])('%s', async (_name, files, memory) => {
   const home = testFolder(files)

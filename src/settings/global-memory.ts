@@ -80,10 +80,10 @@ export async function migrateLegacyGlobalMemorySettings(home = resolveKvrHome())
   return migrateGlobalMemory(data.content, resolveGlobalMemoryPath(home))
 }
 
-/** Never in place of a memory that is there. */
+/** Never in place of a memory that is there, also when it is empty: the user has emptied it. */
 export async function migrateGlobalMemory(legacyText: string, file: string): Promise<boolean> {
   const memory = legacyText.trim()
-  if (!memory || (await readGlobalMemoryFile(file))?.trim()) return false
+  if (!memory || (await readGlobalMemoryFile(file)) !== undefined) return false
   await writeGlobalMemoryFile(file, memory)
   return true
 }
