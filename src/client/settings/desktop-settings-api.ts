@@ -1,3 +1,4 @@
+import { hasExactKeys, isRecord } from '../../common/records.ts'
 import type { DesktopMarketProvider } from '../../composition/market-provider-contract.ts'
 import { isMarketProvider } from '../../composition/market-provider-contract.ts'
 import type {
@@ -114,7 +115,7 @@ export function parseDesktopRestartAcceptance(value: unknown): DesktopRestartAcc
 }
 
 export function parseDesktopActionAcceptance(value: unknown): void {
-  if (!isRecord(value) || value.accepted !== true || Object.keys(value).length !== 1) {
+  if (!hasExactKeys(value, ['accepted']) || value.accepted !== true) {
     throw new Error('kvr-plugin-desktop: invalid Desktop action response')
   }
 }
@@ -124,10 +125,6 @@ function parseGlobalMemoryContent(value: unknown): string {
     throw new Error('kvr-plugin-desktop: invalid global memory response')
   }
   return value.content
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function isProfileName(value: unknown): value is string {
