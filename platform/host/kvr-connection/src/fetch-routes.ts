@@ -49,6 +49,8 @@ export class FetchRoutes {
         return
       }
       const answer = await route.fetch(requestOf(incoming, method, body, gone.signal))
+      // Whoever sends reads the answer only when the rest of the body has gone, wanted or not.
+      incoming.removeAllListeners('data').resume()
       outgoing.statusCode = answer.status
       outgoing.setHeaders(answer.headers)
       if (answer.body) await pipeline(Readable.fromWeb(answer.body as never), outgoing)
