@@ -1,0 +1,63 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'desktop-webview'
+import { allWindows, app } from 'desktop-webview'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { startWebview } from '../common/test-webview.ts'
+import { bytesInMemory } from './document-bytes.ts'
+import type { PdfRenderRequest } from './pdf-page.ts'
+import { renderPdf } from './pdf-renderer.ts'
+
+startWebview()
+beforeAll(() => app.whenReady())
+
+const pages: PdfRenderRequest = { start: 1, end: 5, maxDimension: 600 }
+
+function render(name: string, request = pages, signal = AbortSignal.timeout(50_000)) {
+  return renderPdf(bytesInMemory(readFileSync(path.join(import.meta.dirname, 'test-documents', name))), request, signal)
+}
+
+test('pages become pictures of the size that was asked for', async () => {
+  const { totalPages, pages: drawn } = await render('form.pdf', { start: 2, end: 5, maxDimension: 600 })
+  expect([totalPages, drawn.map(({ number, warnings }) => [number, warnings])]).toEqual([
+    3,
+    [
+      [2, []],
+      [3, []],
+    ],
+  ])
+  const png = Buffer.from(drawn[0]!.image!, 'base64')
+  expect([png.toString('latin1', 1, 4), png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual(['PNG', 424, 600])
+})
+
+test.each<[string, Partial<PdfRenderRequest>, string]>([
+  ['form.pdf', { start: 4 }, 'DOCUMENT_RANGE: PDF has 3 pages'],
+  ['form.pdf', { end: 6 }, 'DOCUMENT_RANGE: render 1–5 pages at up to 2048 pixels'],
+  ['form.pdf', { maxDimension: 4096 }, 'DOCUMENT_RANGE: render 1–5 pages at up to 2048 pixels'],
+  ['locked.pdf', {}, 'PDF_ENCRYPTED: password-protected PDFs are not supported'],
+  ['report.docx', {}, 'PDF_INVALID: document is corrupt or not a PDF'],
+])('%s with %o is refused', async (name, request, reason) => {
+  await expect(render(name, { ...pages, ...request })).rejects.toThrow(reason)
+})
+
+test('the page that draws reaches nothing but the document and the library, and never outlives its call', async () => {
+  const opened = new Promise<Page>((resolve) => app.once('pageCreated', resolve))
+  const stop = new AbortController()
+  const bytes = { size: 1000, read: () => new Promise<never>(() => undefined) }
+  const rendering = renderPdf(bytes, pages, stop.signal)
+  const page = await opened
+  await vi.waitFor(() => expect(page.url).toBe('https://pdf-reader.invalid/'))
+  const ask = (url: string, method = 'GET') =>
+    page.runScript(`fetch('${url}', { method: '${method}' }).then((answer) => answer.status, () => 'refused')`)
+  expect(await ask('/build/pdf.min.mjs')).toBe(200)
+  expect(await ask('/cmaps/GBK-EUC-H.bcmap')).toBe(200)
+  expect(await ask('/cmaps/None.bcmap')).toBe(404)
+  for (const url of ['/package.json', '/cmaps/..%2Fpackage.json', '/build/pdf.sandbox.mjs'])
+    expect(await ask(url)).toBe(403)
+  expect(await ask('/', 'POST')).toBe(403)
+  expect(await ask('https://example.com/')).toBe('refused')
+  const windows = allWindows().length
+  stop.abort(new Error('Not any more.'))
+  await expect(rendering).rejects.toThrow('Not any more.')
+  expect([page.destroyed, allWindows().length]).toEqual([true, windows - 1])
+})
