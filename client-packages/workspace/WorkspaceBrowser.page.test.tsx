@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { expect, onTestFinished, test } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { openBrowser } from './test-browser.tsx'
 import { listOf, SHOWN, session, workspace } from './test-lists.ts'
 import { sanitizeSearchQuery } from './use-session-search.ts'
@@ -171,4 +171,33 @@ test('a conversation is renamed where both presses meet its title', async () => 
   window.dispatchEvent(new Event('blur'))
   press('dblclick', 2)
   expect(requestSessionRename).toHaveBeenCalledOnce()
+})
+
+test('Escape takes a drag back', async () => {
+  const sessions = numbered(3)
+  const { view } = openBrowser(listOf(...sessions), [], { view: { groupBy: 'flat' } })
+  const input = cdp()
+  await input.send('Input.setInterceptDrags', { enabled: true })
+  onTestFinished(() => void input.send('Input.setInterceptDrags', { enabled: false }))
+  const lifted = new Promise<{ data: object }>((resolve) => input.on('Input.dragIntercepted', resolve))
+  // The test's page stands in a larger one, and may be drawn smaller there.
+  const outside = window.frameElement!.getBoundingClientRect()
+  const scale = outside.width / innerWidth
+  const target = row('Talk 2').element()
+  const place = (element: Element) => {
+    const { x, y, height } = element.getBoundingClientRect()
+    return { x: outside.x + (x + 60) * scale, y: outside.y + (y + height - 4) * scale }
+  }
+  const mouse = { button: 'left', buttons: 1, clickCount: 1 } as const
+  await input.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed', ...place(row('Talk 1').element()) })
+  await input.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseMoved', ...place(target) })
+  const { data } = await lifted
+  for (const type of ['dragEnter', 'dragOver'] as const)
+    await input.send('Input.dispatchDragEvent', { type, ...place(target), data } as never)
+  await expect.poll(() => target.className).toContain('dropAfter')
+  await input.send('Input.dispatchDragEvent', { type: 'dragCancel', ...place(target), data } as never)
+  await input.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased', ...place(target) })
+  await expect.poll(() => target.className).not.toContain('dropAfter')
+  expect(rows()).toEqual(['s1', 's2', 's3'])
+  expect(view.getSnapshot().orderBy).toBe('updated')
 })
