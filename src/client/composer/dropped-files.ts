@@ -55,11 +55,11 @@ function addReferences(
   const added = { folders: 0, others: [] as File[] }
   for (const file of files) {
     const path = paths.get(file)
-    const isFolder = path !== undefined && folders.has(path)
-    if (!path || !(isFolder || isDocument(file))) {
+    if (!path) {
       added.others.push(file)
       continue
     }
+    const isFolder = folders.has(path)
     if (handled.has(path)) continue
     handled.add(path)
     const isAdded = isFolder
