@@ -77,15 +77,11 @@ test('one shell at a time; one that is registered after the start opens its wind
   page.debugger.send('Page.crash').catch(() => undefined)
   await died
   runtime.show()
-  await vi.waitFor(async () => expect(await page.runScript('location.pathname')).toBe('/'), 10_000)
-
-  // As happens when its page has died: nothing can keep it open then.
-  mainWindow()!.destroy()
   runtime.show()
-  runtime.show()
-  await vi.waitFor(() => expect(mainWindow()?.visible).toBe(true), 10_000)
+  await vi.waitFor(() => expect([page.destroyed, mainWindow()?.visible]).toEqual([true, true]), 10_000)
   expect(allWindows().length).toBe(2)
 
+  // As happens when the user closes it after that: nothing can keep it open then.
   mainWindow()!.destroy()
   const card = { key: 'card', title: 'Needs you', body: '', actions: [], timeoutMs: 1 }
   expect(await runtime.notifyInteractive(card)).toEqual({ kind: 'dismissed' })

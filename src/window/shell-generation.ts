@@ -64,7 +64,8 @@ export class DesktopShellGeneration {
   private tray: Tray | undefined
   private mounted = false
   private reopening = false
-  private pageDied = false
+  /** It has died, or stopped answering, and nothing that the user does in the window would bring it back. */
+  private pageLost = false
 
   constructor(options: DesktopShellGenerationOptions) {
     this.options = options
@@ -102,9 +103,7 @@ export class DesktopShellGeneration {
 
   show(): void {
     const { mainWindow } = this
-    if (!mainWindow) return void this.reopen()
-    // Else the browser's own words about it would be what the user finds.
-    if (this.pageDied) mainWindow.page.reload()
+    if (!mainWindow || (this.pageLost && this.mounted)) return void this.reopen()
     this.attention?.clear()
     revealApplication(mainWindow)
   }
@@ -158,7 +157,7 @@ export class DesktopShellGeneration {
     const { spec, strategy } = this.options
     const window = createWindow(desktopWindowOptions(spec, icon, strategy.platform, desktopBridgeScriptPath))
     this.window = window
-    this.pageDied = false
+    this.pageLost = false
     this.windowReleases.add(() => {
       if (!window.destroyed) window.destroy()
       this.window = undefined
@@ -167,7 +166,7 @@ export class DesktopShellGeneration {
     await Promise.race([this.load(window.page), this.loadingGivenUp.promise])
   }
 
-  /** A window whose page has died can't be kept from closing, and the application goes on in the tray. */
+  /** Whoever looks for the window finds it working. One whose page has died can't be kept from closing, too. */
   private async reopen(): Promise<void> {
     if (!this.mounted || this.reopening) return
     this.reopening = true
@@ -217,6 +216,9 @@ export class DesktopShellGeneration {
   }
 
   private followWindow(window: Window): Release[] {
+    const pageIsLost = (lost: boolean) => () => {
+      this.pageLost = lost
+    }
     return [
       app.on('activated', () => {
         if (applicationNeedsReveal(window)) this.show()
@@ -230,6 +232,10 @@ export class DesktopShellGeneration {
       window.on('focus', () => this.attention?.clear()),
       window.once('readyToShow', () => this.show()),
       window.page.on('titleChanged', (event) => event.cancel()),
+      window.page.on('rendererGone', pageIsLost(true)),
+      window.page.on('loadStarted', pageIsLost(false)),
+      window.on('unresponsive', pageIsLost(true)),
+      window.on('responsive', pageIsLost(false)),
     ]
   }
 
@@ -248,11 +254,7 @@ export class DesktopShellGeneration {
       page.on('rendererGone', ({ reason, exitCode }) => {
         const detail = `renderer process gone (reason: ${reason}, exitCode: ${formatDesktopExitCode(exitCode)})`
         logError(`kvr-plugin-desktop: ${detail}`)
-        this.pageDied = true
         failRendererBoot(detail)
-      }),
-      page.on('loadStarted', () => {
-        this.pageDied = false
       }),
     ]
   }
