@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { measureConversations, writeConversations } from './bench-conversations.mjs'
+import { measureDocument } from './bench-documents.mjs'
 
 const runs = Number(process.argv[2] ?? 7)
 const folder = mkdtempSync(path.join(tmpdir(), 'velquarin-bench-'))
@@ -41,6 +42,8 @@ try {
     const name = `list of ${count}`.padEnd(18)
     console.log(`${name} ${drawn} ms to draw, ${filtered} ms to filter, ${changed} ms to follow a change`)
   }
+  const document = await measureDocument(1000)
+  console.log(`PDF of 1000 pages  ${document.ms} ms to read, ${document.memory} MiB in a process of its own`)
 } finally {
   rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 }
