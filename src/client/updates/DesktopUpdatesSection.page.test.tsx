@@ -101,6 +101,12 @@ test('what went wrong is said, and tried again', async () => {
   await expect.element(section.getByRole('alert')).toHaveTextContent('Update check failed')
   expect(section.getByText('up to date').elements()).toEqual([])
   await press('Retry')
+  await answer('check', view('error'))
+  await expect.element(section.getByRole('alert')).toHaveTextContent('Update check failed')
+  // The main process has checked again by itself, and the page reads that when it is seen again.
+  document.dispatchEvent(new Event('visibilitychange'))
+  await expect.element(section).toHaveTextContent('You’re up to date')
+  await press('Check for updates')
   await answer('check', view('available', found))
   await press('Update now')
   await answer('download')

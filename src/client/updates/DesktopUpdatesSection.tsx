@@ -55,6 +55,10 @@ export function DesktopUpdatesSection({ api, t }: Pick<SlotProps, 't'> & { api: 
   }
   const check = () => run('check', api.check)
   const phase = view?.phase
+  useEffect(() => {
+    // A check that failed is no news once a later one, perhaps not of this page, has found out more.
+    if (phase) setFailed((now) => (now === 'check' ? undefined : now))
+  }, [phase])
   const isChecking = phase === 'checking' || busy === 'check'
 
   return (
