@@ -39,11 +39,12 @@ export function FlatList({ order, ...props }: ListProps & { order: readonly stri
         >
           {!rows.length && <EmptySessions {...props} />}
           <SeenItems items={rows} keyOf={({ id }) => id} heightOf={() => ROW_HEIGHT} gap={ROW_GAP} seen={seen}>
-            {(node) => (
+            {(node, _, index) => (
               <SessionNodeItem
                 key={node.id}
                 {...props}
                 node={node}
+                place={{ index, count: rows.length }}
                 now={now}
                 onReveal={node.id === revealId ? props.onRevealed : undefined}
                 drag={handOff(FLAT_SESSION_ORDER_KEY, node)}

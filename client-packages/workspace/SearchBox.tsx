@@ -17,7 +17,7 @@ interface SearchRequests {
   closeAddWorkspace: () => void
 }
 
-export interface SearchBoxState {
+interface SearchBoxState {
   isExpanded: boolean
   /** The header's spacing glides: the box was opened or closed at full width. */
   hasMotion: boolean

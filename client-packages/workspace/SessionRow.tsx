@@ -11,8 +11,10 @@ import type { SessionNode } from './session-model.ts'
 import { DRAG_PREVIEW_PROPERTIES, rowStyles as styles } from './style-modules.ts'
 import { useTitleMarquee } from './title-marquee.ts'
 
-export interface SessionNodeProps extends RowTools {
+interface SessionNodeProps extends RowTools {
   node: SessionNode
+  /** Which of how many it is: most of the others may not be on the page. */
+  place: { index: number; count: number }
   /** The conversation in the main view. */
   currentId?: string
   now: number
@@ -65,6 +67,8 @@ export function SessionNodeItem(props: SessionNodeProps) {
         ref={row}
         role="treeitem"
         aria-selected={id === currentId}
+        aria-posinset={props.place.index + 1}
+        aria-setsize={props.place.count}
         aria-description={archived ? t('toast.archivedNotOpenable') : undefined}
         tabIndex={0}
         data-row-key={`session:${id}`}

@@ -1,11 +1,11 @@
 import type { ShortcutRow } from '@kestrove-ai/kvr-client'
 import { AnimatedList, HoverCardGroup } from '@kestrove-ai/kvr-client-ui-primitives'
 import { clsx } from 'clsx'
-import { type CSSProperties, type DragEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { EmptySessions } from './EmptySessions.tsx'
 import { type ListProps, useNow } from './list-props.ts'
 import { ProjectRowItem } from './ProjectRow.tsx'
-import { type DropTarget, rowHalf, sessionDragOrder, useRowDrag, useSessionDrag, wasTakenBack } from './row-drag.ts'
+import { sessionDragOrder, useSessionDrag } from './row-drag.ts'
 import { ROW_GAP, ROW_HEIGHT, SECTION_GAP } from './row-sizes.ts'
 import { SessionNodeItem } from './SessionRow.tsx'
 import { SeenItems, useSeenPart } from './seen-items.tsx'
@@ -23,8 +23,8 @@ import {
   type Parents,
   parentWorkspaces,
   rowKeysOf,
-  workspaceDropAnchor,
 } from './workspace-branches.ts'
+import { useWorkspaceDrag } from './workspace-drag.ts'
 
 interface SessionTreeProps extends ListProps {
   workspaces: readonly WorkspaceListItem[]
@@ -166,11 +166,12 @@ export function SessionTree(props: SessionTreeProps) {
           top={below + (children.length && heightOf(children) + ROW_GAP)}
           seen={seen}
         >
-          {(node) => (
+          {(node, _, index) => (
             <SessionNodeItem
               key={node.id}
               {...props}
               node={node}
+              place={{ index, count: group.sessionCount }}
               now={now}
               onReveal={node.id === revealId && key === revealKey ? props.onRevealed : undefined}
               drag={sessionDrag.handOff(key, node)}
@@ -221,60 +222,4 @@ function findBranch(branches: readonly Branch[], key: string): Branch | undefine
     if (found) return found
   }
   return undefined
-}
-
-/** Workspaces are dragged among those with the same parent, each taking the room of all that stands in it. */
-function useWorkspaceDrag(
-  workspaces: readonly WorkspaceListItem[],
-  parents: Parents,
-  insertBefore: SessionTreeProps['insertWorkspaceBefore'],
-) {
-  const { drag, start, hover, take } = useRowDrag<{ workspaceId: string }>()
-  const finish = (target?: DropTarget) => {
-    const taken = take()
-    const place = target ?? taken?.over
-    if (!taken || !place) return
-    const { workspaceId } = taken
-    const siblings = workspaces
-      .map((one) => one.workspaceId)
-      .filter((id) => parents.get(id) === parents.get(workspaceId))
-    const drop = workspaceDropAnchor(siblings, workspaceId, place)
-    if (drop)
-      insertBefore(workspaceId, drop.anchor).catch((error) => console.warn('workspace reorder rejected:', error))
-  }
-
-  /** Answers where it would land, "refused" where it can't, and nothing where the group around decides. */
-  const placeIn = (workspaceId: string | undefined, event: DragEvent<HTMLElement>) => {
-    if (!drag) return undefined
-    const parent = parents.get(workspaceId ?? '')
-    const isSibling = workspaceId !== undefined && parent === parents.get(drag.workspaceId)
-    event.preventDefault()
-    if (!isSibling && parent !== undefined) return undefined
-    event.stopPropagation()
-    return isSibling ? { id: workspaceId, half: rowHalf(event) } : 'refused'
-  }
-  return {
-    drag,
-    markerOf(workspaceId: string | undefined) {
-      if (!drag?.over || drag.over.id !== workspaceId) return undefined
-      return drag.over.half === 'before' ? styles.workspaceDropBefore : styles.workspaceDropAfter
-    },
-    handOff: (workspaceId: string) => ({
-      start: () => start({ workspaceId }),
-      end: (event: DragEvent) => (wasTakenBack(event) ? void take() : finish()),
-    }),
-    targetOf: (workspaceId: string | undefined) => ({
-      onDragOver(event: DragEvent<HTMLElement>) {
-        const place = placeIn(workspaceId, event)
-        if (!place) return
-        event.dataTransfer.dropEffect = place === 'refused' ? 'none' : 'move'
-        hover(place === 'refused' ? undefined : place)
-      },
-      onDrop(event: DragEvent<HTMLElement>) {
-        const place = placeIn(workspaceId, event)
-        if (place === 'refused') take()
-        else if (place) finish(place)
-      },
-    }),
-  }
 }

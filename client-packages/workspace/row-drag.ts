@@ -2,7 +2,7 @@ import { createSnapshotStore, useStore } from '@kestrove-ai/kvr-client-store'
 import { type DragEvent, useEffect, useState } from 'react'
 import { pinCurrentBlank, type SessionNode } from './session-model.ts'
 
-export type Half = 'before' | 'after'
+type Half = 'before' | 'after'
 
 /** Where a dragged row would land: beside the row with this id. */
 export interface DropTarget {
@@ -10,7 +10,7 @@ export interface DropTarget {
   half: Half
 }
 
-export interface SessionDrag {
+interface SessionDrag {
   /** The list that the row is dragged in. */
   accountKey: string
   sessionId: string

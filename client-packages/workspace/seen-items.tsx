@@ -1,7 +1,7 @@
 import { type ReactNode, type RefObject, useSyncExternalStore } from 'react'
 
 /** The part of a long list that is worth drawing, in pixels from the list's top. */
-export interface SeenPart {
+interface SeenPart {
   top: number
   bottom: number
   /** Items that stay while they are out of sight: one that has the focus, is dragged or is about to be shown. */
@@ -36,7 +36,8 @@ interface SeenItemsProps<T> {
   /** Where the first item stands. */
   top?: number
   seen: SeenPart
-  children: (item: T, top: number) => ReactNode
+  /** `index` counts all items, seen or not. */
+  children: (item: T, top: number, index: number) => ReactNode
 }
 
 /** Draws the items of a grid that are seen, and leaves the room of the others empty. */
@@ -48,11 +49,11 @@ export function SeenItems<T>({ items, keyOf, heightOf, gap, top = 0, seen, child
     const height = end - gap - emptyFrom
     if (height > 0) drawn.push(<div key={`above ${drawn.length}`} role="presentation" style={{ height }} />)
   }
-  for (const item of items) {
+  for (const [index, item] of items.entries()) {
     const end = place + heightOf(item) + gap
     if ((place < seen.bottom && end > seen.top) || seen.kept.has(keyOf(item))) {
       leaveRoom(place)
-      drawn.push(children(item, place))
+      drawn.push(children(item, place, index))
       emptyFrom = end
     }
     place = end

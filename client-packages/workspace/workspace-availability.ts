@@ -26,6 +26,6 @@ export function subscribeDesktopWorkspaces(listener: () => void): () => void {
   return () => window.removeEventListener(WORKSPACE_AVAILABILITY_EVENT, listener)
 }
 
-function desktopWorkspaceSnapshot(): Folders {
+export function desktopWorkspaceSnapshot(): Folders {
   return globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__?.getSnapshot() ?? EMPTY_DESKTOP_WORKSPACE_STATUS
 }

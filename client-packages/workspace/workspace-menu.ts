@@ -1,20 +1,15 @@
 import type { ContextMenuSource, PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
-import {
-  OPEN_WORKSPACE_FOLDER_EVENT,
-  WORKSPACE_AVAILABILITY_EVENT,
-} from '../../src/client/workspaces/workspace-folders-contract.ts'
+import { OPEN_WORKSPACE_FOLDER_EVENT } from '../../src/client/workspaces/workspace-folders-contract.ts'
 import { NS, type WorkspaceActionRequest } from './requests.ts'
+import {
+  desktopWorkspaceReason,
+  desktopWorkspaceSnapshot,
+  subscribeDesktopWorkspaces,
+} from './workspace-availability.ts'
 
 interface Target {
   value: { workspaceId: string; displayTitle: string }
-}
-
-const folderAvailability = {
-  subscribe(listener: () => void) {
-    window.addEventListener(WORKSPACE_AVAILABILITY_EVENT, listener)
-    return () => window.removeEventListener(WORKSPACE_AVAILABILITY_EVENT, listener)
-  },
 }
 
 /** The menu of a workspace. What its user may not do is not in it. */
@@ -38,7 +33,7 @@ export function registerWorkspaceMenu(ctx: PageContext, request: (request: Works
     {
       id: 'workspace.openFolder',
       order: 50,
-      observe: () => [locale, folderAvailability],
+      observe: () => [locale, { subscribe: subscribeDesktopWorkspaces }],
       // Only the desktop can open a folder.
       resolve: ({ value: { workspaceId } }: Target) =>
         document.body.dataset.kvrDesktopMode === undefined
@@ -93,10 +88,8 @@ export function registerWorkspaceMenu(ctx: PageContext, request: (request: Works
   )
 }
 
-/** A folder that has not been looked at yet is not available; where nobody looks, each one is. */
 function isAvailable(workspaceId: string): boolean {
-  const folders = globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__
-  return !folders || folders.getSnapshot().get(workspaceId)?.status === 'available'
+  return desktopWorkspaceReason(desktopWorkspaceSnapshot(), workspaceId) === undefined
 }
 
 function fileManager(): 'mac' | 'linux' | 'windows' {
