@@ -30,11 +30,11 @@ const press = (desktop: Desktop, code: string, modifiers = 0) =>
     modifiers,
   )
 
-/** The rows of the sidebar as they are read, from the top. */
+/** The rows of the sidebar as they are read, from the top. Only where there is a mouse do they show their time. */
 const names = (desktop: Desktop) =>
   script<string[]>(
     desktop,
-    `[...document.querySelectorAll('[role=treeitem]')].map((row) => row.innerText.replace(/\\s+/g, ' ').trim())`,
+    `[...document.querySelectorAll('[role=treeitem]')].map((row) => row.innerText.replace(/\\s+/g, ' ').replace(/ now$/, '').trim())`,
   )
 
 /** Presses the button as soon as it is there. */
