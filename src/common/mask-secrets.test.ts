@@ -37,6 +37,22 @@ test.each([
     nested({ password: 'a"b\\', n: 1, MY_TOKEN: 'c' }),
     nested({ password: '****', n: 1, MY_TOKEN: '****' }),
   ],
+  [
+    'values of several words',
+    `{ token: 'Bearer a.b', password: "a 'b", code: 1 } DB_PASSWORD='a b' x`,
+    '{ token: ****, password: ****, code: **** } DB_PASSWORD=**** x',
+  ],
+  [
+    'a command in JSON',
+    JSON.stringify({ command: 'PASSWORD="a b" run "c"' }),
+    JSON.stringify({ command: 'PASSWORD=**** run "c"' }),
+  ],
+  [
+    'headers in JSON',
+    nested({ cookie: 'a=b; c=d', 'set-cookie': ['a=b; c', 'd=e'], n: 1 }),
+    nested({ cookie: '****', 'set-cookie': [], n: 1 }),
+  ],
+  ['a text that was cut', String.raw`{"body":"{\"token\":\"a b`, String.raw`{"body":"{\"token\":\"****\"`],
   ['nothing', '', ''],
 ])('%s', { timeout: 5000 }, (_name, text, masked) => {
   expect(maskSecrets(text)).toBe(masked)

@@ -20,6 +20,7 @@ const SECRET_FIELD = [
 ].join('|')
 
 const COOKIE_HEADER = /\b(set-cookie|cookie)\s*:[^\r\n]*/gi
+const COOKIE_LIST = /(set-cookie\\*["']\s*:\s*)\[[^\]]*\]/gi
 const WEB_ADDRESS = /https?:\/\/[^\s<>"']*/gi
 /** Databases and proxies have addresses too. */
 const OTHER_PASSWORD = /(:\/\/[^\s/:@"'<>]*:)[^\s/@"'<>]+(?=@)/g
@@ -29,7 +30,9 @@ const QUOTED_FIELD = new RegExp(
   'gi',
 )
 const AUTHORIZATION_HEADER = /\bauthorization\s*:\s*([^\r\n]*)/gi
-const NAMED_SECRET = new RegExp(String.raw`\b(${SECRET_FIELD})\b(\s*[:=]\s*)(?!(?:bearer|basic)\b)[^\s,;&]+`, 'gi')
+/** One in quotes may have several words. The quotes have backslashes where the text itself was quoted, and no end where it was cut. */
+const VALUE = String.raw`(?:(?<open>\\*["']).*?(?:(?<!\\)\k<open>[^\s,;&]*|$)|[^\s,;&]+)`
+const NAMED_SECRET = new RegExp(String.raw`\b(${SECRET_FIELD})\b(\s*[:=]\s*)(?!(?:bearer|basic)\b)${VALUE}`, 'gim')
 const TOKEN_SHAPES = [
   /\bsk-[A-Za-z0-9]{12,}/g,
   /\b[A-Za-z0-9]{32,}\b/g,
@@ -39,10 +42,10 @@ const TOKEN_SHAPES = [
 
 const SECRET_VARIABLE = '[A-Z0-9_]*_(?:(?:API|ACCESS|PRIVATE)_KEY|TOKEN|SECRET|PASSWORD)'
 const ASSIGNED_VARIABLE = new RegExp(
-  String.raw`\b(${SECRET_VARIABLE})(\s*[:=]\s*)(?!(?:[Bb]earer|[Bb]asic)\b)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&]+)`,
-  'g',
+  String.raw`\b(${SECRET_VARIABLE})(\s*[:=]\s*)(?!(?:[Bb]earer|[Bb]asic)\b)${VALUE}`,
+  'gm',
 )
-const NESTED_FIELDS = [nestedField(SECRET_FIELD, 'gi'), nestedField(SECRET_VARIABLE, 'g')]
+const NESTED_FIELDS = [nestedField(`${SECRET_FIELD}|(?:set-)?cookie`, 'gim'), nestedField(SECRET_VARIABLE, 'gm')]
 /** A key in several parts, or what an earlier pass has left of one. */
 const DIVIDED_KEY = /\bsk-(?:[\w-]*\*{4}[\w*-]+|[\w-]{12,})/g
 
@@ -63,7 +66,8 @@ export function maskSecrets(text: string): string {
     })
     .replace(NAMED_SECRET, `$1$2${MASK}`)
   const shaped = TOKEN_SHAPES.reduce((masked, shape) => masked.replace(shape, maskToken), named)
-  return NESTED_FIELDS.reduce((masked, field) => masked.replace(field, `$<key>$<open>${MASK}$<close>`), shaped)
+  return NESTED_FIELDS.reduce((masked, field) => masked.replace(field, `$<key>$<open>${MASK}$<open>`), shaped)
+    .replace(COOKIE_LIST, '$1[]')
     .replace(ASSIGNED_VARIABLE, `$1$2${MASK}`)
     .replace(DIVIDED_KEY, `sk-${MASK}`)
 }
@@ -71,10 +75,11 @@ export function maskSecrets(text: string): string {
 /**
  * A quoted field in a JSON text that stands inside other JSON texts. Each of them doubles the backslashes,
  * so a quote that ends the value follows as many as the key's quotes do, or a multiple of the next level's more.
+ * The value ends with its line when the text was cut.
  */
 function nestedField(name: string, flags: string): RegExp {
   return new RegExp(
-    String.raw`(?<!\\)(?<key>(?<level>\\*)(?<q>["'])(?:${name})\k<level>\k<q>\s*:\s*)(?<open>\k<level>(?<v>["']))[\s\S]*?(?<!\\)(?:\k<level>\k<level>\\\\)*(?<close>\k<level>\k<v>)`,
+    String.raw`(?<!\\)(?<key>(?<level>\\*)(?<q>["'])(?:${name})\k<level>\k<q>\s*:\s*)(?<open>\k<level>["']).*?(?:(?<!\\)(?:\k<level>\k<level>\\\\)*\k<open>|$)`,
     flags,
   )
 }
