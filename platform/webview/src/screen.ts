@@ -19,7 +19,7 @@ export async function displayAtCursor(): Promise<Display> {
 }
 
 /** Every page knows all screens. */
-export async function primaryOf(session: ProtocolSession): Promise<Display> {
+async function primaryOf(session: ProtocolSession): Promise<Display> {
   return (await displaysOf(session))[0]!
 }
 

@@ -76,6 +76,17 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     expect(allWindows()).toEqual([])
   })
 
+  test('a window that is too large for the display leaves room for its title bar there, also by its smallest size', async () => {
+    const window = createWindow({ height: 9000, minHeight: 8000 })
+    await window.page.load('data:text/html,<title>Large</title>')
+    window.show()
+    const room = (await primaryDisplay()).workArea.height - 40
+    await vi.waitFor(async () => expect(await window.page.runScript('innerHeight')).toBe(room), patience)
+    const hints = await x.ask(20, 0, words(await find('Large'), 40, 0, 0, 18))
+    expect(hints.readUInt32LE(32 + 24)).toBe(2 * room)
+    window.destroy()
+  })
+
   test('a window that was there before anyone watched the display is found', async () => {
     const window = createWindow()
     await window.page.load('data:text/html,<title>Here before</title>')

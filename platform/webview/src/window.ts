@@ -2,12 +2,12 @@ import { readFile } from 'node:fs/promises'
 import { app } from './app.ts'
 import { placeWindow, setWindowState } from './browser/bounds.ts'
 import type { OpenedWindow } from './browser/browser.ts'
-import type { Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
+import type { Display, Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
 import { watchDownloads } from './downloads.ts'
 import { cancelled, Emitter } from './emitter.ts'
 import { DesktopPage } from './page/page.ts'
 import { appEvents, identity, startedBrowser, windows } from './runtime.ts'
-import { displaysOf, primaryOf, withinDisplays } from './screen.ts'
+import { displaysOf, withinDisplays } from './screen.ts'
 import { session } from './session.ts'
 import { ChildView } from './view.ts'
 import type { SizeLimits } from './x11/native-window.ts'
@@ -15,6 +15,8 @@ import type { SizeLimits } from './x11/native-window.ts'
 const ANSWER_INTERVAL_MS = 5000
 const ICON_DELAY_MS = 300
 const ICON_SIZES = [128, 48, 32, 16]
+/** More than most have. */
+const TITLE_BAR_HEIGHT = 40
 
 let lastId = 0
 
@@ -256,7 +258,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   }
 
   async #centre(session: PageSession, targetId: string, { width, height }: { width: number; height: number }) {
-    const displays = await displaysOf(session)
+    const displays = await roomFor(session)
     const area = (await areaOf(this.#dialog?.owner)) ?? displays[0]!.workArea
     const [x, y] = [area.x + (area.width - width) / 2, area.y + (area.height - height) / 2]
     await placeWindow(session.session(), targetId, withinDisplays(displays, { x, y, width, height }))
@@ -353,8 +355,19 @@ async function moveWindow({ native, session, targetId }: OpenedWindow, bounds: P
 }
 
 async function limitSize({ native, session }: OpenedWindow, limits: SizeLimits) {
+  const { workArea, scaleFactor } = (await roomFor(session))[0]!
+  const minWidth = Math.min(limits.minWidth, workArea.width)
+  const minHeight = Math.min(limits.minHeight, workArea.height)
   // The display counts its own pixels.
-  native?.setSizeLimits(limits, (await primaryOf(session)).scaleFactor)
+  native?.setSizeLimits({ ...limits, minWidth, minHeight }, scaleFactor)
+}
+
+/** The displays, less the title bar above every window: no part of one may be out of reach on a small display. */
+async function roomFor(session: PageSession): Promise<Display[]> {
+  return (await displaysOf(session)).map(({ workArea, ...display }) => ({
+    ...display,
+    workArea: { ...workArea, height: workArea.height - TITLE_BAR_HEIGHT },
+  }))
 }
 
 function only({ width, height }: { width: number; height: number }) {
