@@ -73,20 +73,20 @@ async function followSystemProxy(
   let timer: NodeJS.Timeout | undefined
   let refreshing: Promise<void> | undefined
   const refresh = async () => {
-    try {
-      const next = await read()
-      const text = next && JSON.stringify(next)
-      if (stopped || !next || text === current) return
-      await session.update(next)
-      current = text
-    } catch {
-      report('system proxy: refresh failed; current proxy policy unchanged')
-    }
+    const next = await read()
+    const text = next && JSON.stringify(next)
+    if (stopped || !next || text === current) return
+    await session.update(next)
+    current = text
   }
   const schedule = () => {
     if (stopped) return
     timer = setTimeout(() => {
-      refreshing = refresh().finally(schedule)
+      refreshing = refresh()
+        .catch(() => report('system proxy: refresh failed; current proxy policy unchanged'))
+        // It may have failed by its reports.
+        .catch(() => undefined)
+        .finally(schedule)
     }, SYSTEM_PROXY_REFRESH_MS)
     timer.unref()
   }
