@@ -25,9 +25,13 @@ test.runIf(canTry)(
     const rows = [{ insert: [{ id: 'subagent-model-selection-settings', name: subagents, config }] }]
     writeFileSync(patch, JSON.stringify([...JSON.parse(readFileSync(patch, 'utf8')), ...rows]))
 
-    const desktop = await start({ KVR_HOME: hostHome }, path.join(home, ARCHIVE_SEGMENT, 'lib', 'main.js'))
+    const desktop = await start(
+      { KVR_HOME: path.relative('', hostHome) },
+      path.join(home, ARCHIVE_SEGMENT, 'lib', 'main.js'),
+    )
     await desktop.healthy()
     const found = await desktop.run(({ ctx }) => ({
+      home: process.env.KVR_HOME,
       tools: process.env.PATH?.includes(`${process.env.HOME}/tools:`),
       nvm: process.env.NVM_DIR,
       subagents: ctx
@@ -36,6 +40,7 @@ test.runIf(canTry)(
         .find(({ ns }) => ns === 'subagent-model-selection-settings')?.value,
     }))
     expect(found).toEqual({
+      home: hostHome,
       tools: true,
       nvm: '/nvm',
       subagents: { enabled: true, allowedModels: [{ provider: 'kestrove', model: 'fast' }] },

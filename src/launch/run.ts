@@ -1,4 +1,5 @@
 import { homedir } from 'node:os'
+import path from 'node:path'
 // Not the whole runtime: the browser must be on its way before anything else is loaded.
 import { app } from 'desktop-webview/app'
 import { stackOf } from '../common/message-of.ts'
@@ -32,7 +33,8 @@ export async function run(): Promise<void> {
   app.setPath('crashDumps', inUserData(userData, 'crashDumps'))
   if (app.arguments.includes('--export-diagnostics')) return await printDiagnostics()
   if (process.platform === 'win32') app.setPath('sessionData', inUserData(userData, 'sessionData'))
-  process.env.KVR_HOME = desktopLaunchKvrHomeDirectory(process.platform, userData, process.env)
+  // Programs that start in other folders must find the same one.
+  process.env.KVR_HOME = path.resolve(desktopLaunchKvrHomeDirectory(process.platform, userData, process.env))
   // Set by the terminal that this start came from; they would bind every child to that terminal's profile.
   delete process.env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH
   delete process.env.KVR_DESKTOP_DEFAULT_PROFILE
