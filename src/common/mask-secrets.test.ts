@@ -4,6 +4,8 @@ import { maskSecrets } from './mask-secrets.ts'
 const run = 'a1b2c3d4e5f6a1b2c3d4e5f6a1b2c3d4'
 // Takes half a minute when the end of the address is sought from every bracket.
 const brackets = `http://host.example/${')'.repeat(200_000)}x`
+const query = (mask: (index: number) => unknown) =>
+  `http://host.example/?${Array.from({ length: 50_000 }, (_, index) => `key${index}=${mask(index)}`).join('&')}`
 const nested = (fields: object) => JSON.stringify({ body: JSON.stringify({ call: JSON.stringify(fields) }) })
 
 test.each([
@@ -17,6 +19,12 @@ test.each([
   ['the address of a database', 'postgres://me:a:b@db/x, redis://:pw@r', 'postgres://me:****@db/x, redis://:****@r'],
   ['an address without a path', 'http://host.example', 'http://host.example/'],
   ['an address full of brackets', brackets, brackets],
+  [
+    'an address with the same name several times',
+    'http://a/?a=1&token=b&a=2&token=c&b=%20x',
+    'http://a/?a=1&token=****&a=2&b=+x',
+  ],
+  ['an address with a long query', query((index) => index), query(() => '****')],
   ['an address that does not parse', 'http://:x, next', 'http://:x, next'],
   ['a quoted field', String.raw`{"Password" : "a\"b", "n": 1}`, '{"Password" : "****", "n": 1}'],
   ['a quoted field with other quotes', `{'api_key': "it's"}`, `{'api_key': "****"}`],

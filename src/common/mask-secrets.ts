@@ -93,8 +93,12 @@ function maskAddress(match: string): string {
   const url = new URL(address)
   if (url.username) url.username = MASK
   if (url.password) url.password = MASK
-  for (const name of new Set(url.searchParams.keys())) {
-    if (SENSITIVE_QUERY_KEY.test(name)) url.searchParams.set(name, MASK)
+  const isSecret = (name: string) => SENSITIVE_QUERY_KEY.test(name)
+  const secrets = new Set([...url.searchParams.keys()].filter(isSecret))
+  if (secrets.size) {
+    // One of each name is left. Changed in place, a long query would be written anew for every parameter.
+    const query = [...url.searchParams].filter(([name]) => !isSecret(name) || secrets.delete(name))
+    url.search = `${new URLSearchParams(query.map(([name, value]) => [name, isSecret(name) ? MASK : value]))}`
   }
   return url.href + match.slice(end)
 }
