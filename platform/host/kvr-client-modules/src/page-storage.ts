@@ -24,6 +24,19 @@ export function apply(ctx: Context): void {
   const file = path.join(resolveKvrHome(), 'page-storage.json')
   const kept = readEntries(file)
   let writing = Promise.resolve()
+  let next: Promise<void> | undefined
+
+  /** Whoever comes while the file is being written shares the next write: a page may say a lot at once. */
+  const write = () => {
+    next ??= writing
+      .catch(() => undefined)
+      .then(() => {
+        next = undefined
+        writing = writeFileAtomic(file, JSON.stringify(kept), { mode: 0o600, dirMode: 0o700 })
+        return writing
+      })
+    return next
+  }
 
   ctx.on('webserver/index-inject', (rows) => {
     rows.push(
@@ -31,12 +44,10 @@ export function apply(ctx: Context): void {
       { kind: 'script', placement: 'head', text: `(${restoreStorage})()` },
     )
   })
-  const keep = async (entries: Entries) => {
+  const keep = (entries: Entries) => {
     for (const [entry, [time, text]] of Object.entries(entries))
       if (time > (kept[entry]?.[0] ?? 0)) kept[entry] = [time, text]
-    const written = writing.then(() => writeFileAtomic(file, JSON.stringify(kept), { mode: 0o600, dirMode: 0o700 }))
-    writing = written.catch(() => undefined)
-    await written
+    return write()
   }
   ctx.effect(
     () => ctx.remotes.register('pageStorage', { keep: checked(z.tuple([Entries]), (_call, entries) => keep(entries)) }),

@@ -2,7 +2,6 @@ import type { PageContext } from './index.ts'
 
 /** When each entry of the page's storage was last changed. */
 const TIMES = 'kvr.times'
-const DELAY_MS = 500
 
 /** Gives the host a copy of what the page keeps in the browser, for a page that comes from another port. */
 export function copyStorage(ctx: PageContext): void {
@@ -10,12 +9,8 @@ export function copyStorage(ctx: PageContext): void {
   const known = (globalThis as { __KVR_PAGE_STORAGE__?: Record<string, [time: number, text: string]> })
     .__KVR_PAGE_STORAGE__
   const changed = new Set(Object.keys(times).filter((name) => times[name] !== known?.[name]?.[0]))
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let isLeaving = false
 
   const send = async () => {
-    clearTimeout(timer)
-    timer = undefined
     const remote = ctx.get('remote.pageStorage')
     if (!remote || !changed.size) return
     const names = [...changed]
@@ -28,15 +23,11 @@ export function copyStorage(ctx: PageContext): void {
   }
   addEventListener('kvr-stored', (event) => {
     const { detail: name } = event as CustomEvent<string>
-    times[name] = Date.now()
+    // The host keeps what is newer, also when two changes come within a millisecond.
+    times[name] = Math.max(Date.now(), (times[name] ?? 0) + 1)
     localStorage.setItem(TIMES, JSON.stringify(times))
     changed.add(name)
-    if (isLeaving) void send()
-    else timer ??= setTimeout(send, DELAY_MS)
-  })
-  addEventListener('pagehide', () => {
-    // Others store their last changes at this moment too.
-    isLeaving = true
+    // At once: the application may end at any moment.
     void send()
   })
   ctx.inject(['remote.pageStorage'], () => void send())
