@@ -17,6 +17,8 @@ export default defineConfig({
           server: built,
           // Many start real programs, which take long on a small or busy machine.
           testTimeout: 60_000,
+          // Programs say in the user's language what tests look for in English.
+          env: { LC_ALL: 'C.UTF-8', LANGUAGE: '' },
         },
       },
       {

@@ -6,6 +6,7 @@ import { hasDisplay } from './browser/process.ts'
 import type { App, PathName, Release } from './contract.ts'
 import { cancelled } from './emitter.ts'
 import { lockInstance } from './instance-lock.ts'
+import { preferredLanguages } from './languages.ts'
 import { choosePlace, isPackaged, placeOf, resourcesPath } from './places.ts'
 import { appEvents, browserStarted, endBrowsers, identity, onBrowserLost, startedBrowser, windows } from './runtime.ts'
 
@@ -44,11 +45,10 @@ export const app: App = {
   // A packed application is its executable; the main module's path is a detail of how it starts.
   arguments: isPackaged ? [executable, ...rest] : [executable, main, ...rest],
   get locale() {
-    return systemLocale()
+    return preferredLanguages()[0]!
   },
   get preferredLanguages() {
-    const listed = process.env.LANGUAGE?.split(':').filter(Boolean) ?? []
-    return listed.length ? listed.map((language) => language.replace('_', '-')) : [systemLocale()]
+    return preferredLanguages()
   },
   get online() {
     return Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
@@ -125,14 +125,6 @@ function leave(code: number) {
   if (stays) return
   appEvents.emit('willQuit', undefined)
   void app.exit(code)
-}
-
-/** On Linux the environment says it; loading all that is known of languages would delay every start. */
-function systemLocale(): string {
-  if (process.platform !== 'linux') return Intl.DateTimeFormat().resolvedOptions().locale
-  const { LC_ALL, LC_MESSAGES, LANG } = process.env
-  const [, language, region] = /^([a-z]{2,3})(?:_([A-Z]{2}))?/.exec(LC_ALL || LC_MESSAGES || LANG || '') ?? []
-  return language ? [language, region].filter(Boolean).join('-') : 'en-US'
 }
 
 /** False when a window wants to stay. */

@@ -126,6 +126,16 @@ test.each([
   rmSync(userData, { recursive: true, force: true })
 })
 
+test.skipIf(process.platform !== 'linux')('pages are told which languages the user reads', async () => {
+  const text = await output(
+    `app.setPath('userData', ${JSON.stringify(path.join(folder, 'five'))})
+    say(await createWindow().page.runScript('navigator.languages.join()') + ' ' + app.locale)
+    await app.exit()`,
+    { LANGUAGE: 'zh_CN:en', LANG: 'en_GB.UTF-8', LC_ALL: '' },
+  )
+  expect(text).toBe('zh-CN,en,en-GB zh-CN')
+})
+
 test('a session bus that never answers holds nothing up', async () => {
   const bus = path.join(folder, 'bus')
   const server = net.createServer().listen(bus)

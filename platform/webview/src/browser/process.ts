@@ -14,6 +14,7 @@ import net from 'node:net'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { ExitReason } from '../contract.ts'
+import { preferredLanguages } from '../languages.ts'
 import { findChromium } from './find.ts'
 import { proxySwitches } from './proxy.ts'
 
@@ -93,6 +94,8 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     ...proxySwitches(process.env, process.platform),
     // The screen in memory would be too small for most windows.
     ...(headless ? ['--headless', '--screen-info={1920x1080}'] : []),
+    // Of its own accord it speaks only what it has been installed with, which on most distributions is English.
+    ...(linux ? [`--accept-lang=${preferredLanguages().join()}`] : []),
     ...(linux && sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
     ...(options.portsKeepCookies ? ['--enable-features=EnablePortBoundCookies'] : []),
     ...(options.allowedPort ? [`--explicitly-allowed-ports=${options.allowedPort}`] : []),
