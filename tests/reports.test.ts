@@ -41,3 +41,12 @@ test('why a start failed reaches the gateway once the next start has somebody si
   expect(snapshot.recentLogs.join('\n')).toContain('startup.stage.started host-boot')
   await vi.waitFor(() => expect(globSync(path.join(userData, 'exception-reports/*.json'))).toEqual([]), patience)
 })
+
+test('a plugin that tells of a failure in a way that nobody understands ends nothing', async () => {
+  const desktop = await machine().start()
+  await desktop.healthy()
+  await desktop.run(({ ctx }) => ctx.get('desktopExceptionEnvironment')!.capturePluginFailure(undefined as never))
+  await desktop.says('TypeError')
+  expect(await desktop.stop()).toBe(143)
+  expect(desktop.output()).not.toContain('could not start')
+})

@@ -52,9 +52,15 @@ export function createIncidentReporting(options: IncidentReportingOptions) {
     provider = next
     reporter.identityChanged()
   }
+  /** Whoever tells of a failure never fails by it. */
+  const report = (work: () => Promise<void>) => void Promise.try(work).catch((error) => logger.errorCause(error))
   const services: Pick<Context, 'desktopExceptionEnvironment' | 'velquarinAuthDiagnostics'> = {
+    velquarinAuthDiagnostics: {
+      capture: (failure) =>
+        report(() => reporter.capture(authNetworkIncident(failure), { principal: failure.principal })),
+    },
     desktopExceptionEnvironment: {
-      capturePluginFailure: (failure) => void reporter.capturePluginFailure(failure),
+      capturePluginFailure: (failure) => report(() => reporter.capturePluginFailure(failure)),
       attach: (next) => {
         bind(next)
         const unsubscribe = next.subscribeAuthChanges(() => reporter.identityChanged())
@@ -63,12 +69,6 @@ export function createIncidentReporting(options: IncidentReportingOptions) {
           if (provider === next) bind(undefined)
         }
       },
-    },
-    velquarinAuthDiagnostics: {
-      capture: (failure) =>
-        void Promise.try(() => reporter.capture(authNetworkIncident(failure), { principal: failure.principal })).catch(
-          (error) => logger.errorCause(error),
-        ),
     },
   }
   return {
