@@ -3,6 +3,7 @@ import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
+import { dictionaries } from './dictionaries.ts'
 import css from './sidebar.css?inline'
 import { LeadingButton, Sidebar, type SidebarServices } from './sidebar.tsx'
 
@@ -22,20 +23,7 @@ export function apply(ctx: PageContext): void {
   const given = () => ({ ...services, hooks: { shortcuts: ctx.shortcuts.catalog } })
 
   ctx.effect(() => installStyles('@kestrove-ai/kvr-client-ui-sidebar', 'sidebar', css), 'ui-sidebar: styles')
-  ctx.effect(
-    () =>
-      ctx.locale.register('sidebar', {
-        en: {
-          label: 'Sidebar',
-          show: 'Show sidebar',
-          hide: 'Hide sidebar',
-          new: 'New conversation',
-          settings: 'Settings',
-        },
-        zh: { label: '侧边栏', show: '展开侧边栏', hide: '收起侧边栏', new: '新对话', settings: '设置' },
-      }),
-    'ui-sidebar: texts',
-  )
+  ctx.effect(() => ctx.locale.register('sidebar', dictionaries), 'ui-sidebar: texts')
   ctx.effect(
     () =>
       slots.inject('sidebar', () =>

@@ -1,0 +1,106 @@
+export const en = {
+  new: 'New conversation',
+  welcome: 'What would you like to work on?',
+  timeline: 'Conversation',
+  'timeline.latest': 'Go to the latest message',
+  'timeline.asked': 'Your decision is needed',
+  copy: 'Copy',
+  copied: 'Copied',
+  queued: 'Waits for its turn',
+  'queued.held': 'Waits until you send it',
+  'queued.send': 'Send now',
+  'queued.edit': 'Edit',
+  'queued.remove': 'Remove',
+  'image.label': 'Image',
+  'image.openOriginalLabel': 'Open {label}',
+  'image.openOriginal': 'Open the image',
+  'image.preview': 'Image',
+  'image.closePreview': 'Close',
+  'image.original': 'The image',
+  'image.pending': 'Image',
+  'image.loading': 'Loading the image…',
+  'image.loadFailed': 'The image could not be loaded. Try again',
+  'image.remove': 'Remove {name}',
+  'file.label': 'File',
+  'file.pending': 'File of this message',
+  'file.uploading': 'Uploading…',
+  'file.uploadFailed': 'Not uploaded. Try again',
+  'file.retry': 'Upload {name} again',
+  'file.remove': 'Remove {name}',
+  'attachment.add': 'Add files',
+  'attachment.pending': 'Files of this message',
+  'attachment.scrollLeft': 'Earlier ones',
+  'attachment.scrollRight': 'Later ones',
+  'attachment.dropTitle': 'Drop files to add them',
+  'attachment.dropDesc': 'Images can have up to {size} each, and a message {count} of them',
+  'attachment.dropBlocked': 'Nothing can be added while the message is being sent',
+  'attachment.tooLarge': '{name} is too large: an image can have at most {max}.',
+  'attachment.tooManyFiles': 'A message can have at most {max} files. Add their folder instead.',
+  'attachment.tooMany': 'A message can have at most {max} images, {size} together.',
+  'composer.label': 'Message',
+  'composer.placeholder': 'Ask for anything',
+  'composer.placeholderRunning': 'Write the next message',
+  'composer.send': 'Send',
+  'composer.queue': 'Send after this answer',
+  'composer.stop': 'Stop',
+  disconnected: 'The agent cannot be reached. Trying again…',
+  'model.missing': 'Add a language model to get answers.',
+  'model.settings': 'Model settings',
+  'model.choose': 'Choose a model',
+  'workspace.choose': 'Choose workspace',
+  'reasoning.running': 'Thinking…',
+  'reasoning.done': 'Thoughts',
+  'subagent.report': 'Report of a subagent',
+  'job.report': 'A background job has ended',
+  outputs: 'Files of this answer',
+  'outputs.all': 'All {count} files',
+  'tool.running': 'Running',
+  'tool.waiting': 'Waits for you',
+  'tool.failed': 'Failed',
+  'tool.exit': 'Exit {code}',
+  'tool.signal': 'Ended by {signal}',
+  'tool.timedOut': 'Took too long',
+  'tool.rejected': 'Rejected',
+  'tool.background': 'In the background',
+  'tool.unanswered': 'Interrupted',
+  'tool.noOutput': 'No output',
+  'tool.showAll': 'Show the whole output',
+  'time.seconds': '{seconds} s',
+  'time.minutes': '{minutes} min {seconds} s',
+  // Which of the texts that tools bring in several languages goes with these.
+  language: 'en',
+  'request.approval': 'Permission Required',
+  'request.allowOnce': 'Allow once',
+  'request.allowAll': 'Allow for this conversation',
+  'request.reject': 'Reject',
+  'request.question': 'Your Answer Is Needed',
+  'request.other': 'Something else',
+  'request.type': 'Your answer',
+  'request.answer': 'Answer',
+  'request.skip': 'Skip',
+  unsaved: 'The last messages are not on disk yet: {reason}',
+  'turn.working': 'Working…',
+  'turn.stopped': 'Stopped',
+  'turn.cutOff': 'The answer reached the length that the model allows.',
+  'turn.continue': 'Continue',
+  'turn.continueMessage': 'Continue',
+  'turn.retry': 'Try again',
+}
+
+/** Tools tell their titles in English. */
+type ToolTitle =
+  | 'Run command'
+  | 'Read file'
+  | 'Read document'
+  | 'Register generated files'
+  | 'Write file'
+  | 'Edit file'
+  | 'List files'
+  | 'Search files'
+  | 'Ask the user'
+  | 'Follow background job'
+  | 'End background job'
+  | 'Search the web'
+  | 'Read web page'
+
+export type Texts = Record<Exclude<keyof typeof en, 'language'> | `tool.title.${ToolTitle}`, string>
