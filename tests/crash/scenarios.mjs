@@ -275,6 +275,25 @@ export const scenarios = {
     },
     read: (home) => text(home, 'MEMORY.md'),
   },
+  'subagent models of an earlier version': {
+    setup: (home) =>
+      write(home, {
+        'settings.yaml': { 'subagent-model-selection': { allowedModels: [{ provider: 'a', model: 'b' }] } },
+        'ravlin.patch.yml': '[]',
+      }),
+    async change(home) {
+      const { loadOverlayPatches, saveOverride } = await host('kvr-app-boot')
+      const { migrateLegacySubagentSettings } = await load('src/launch/subagent-settings-migration.ts')
+      const documentPath = path.join(home, 'ravlin.patch.yml')
+      const ns = 'subagent-model-selection-settings'
+      await migrateLegacySubagentSettings(home, {
+        documentPath,
+        describe: () => [{ ns, user: loadOverlayPatches('x', documentPath)[0]?.config }],
+        update: (id, config) => saveOverride('x', documentPath, { id, config }),
+      })
+    },
+    read: (home) => text(home, 'ravlin.patch.yml').replace(/\s+/g, ' '),
+  },
   'legacy presets': {
     setup: (home) =>
       write(home, {
