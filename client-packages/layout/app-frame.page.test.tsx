@@ -1,6 +1,6 @@
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, useStore } from '@kestrove-ai/kvr-client-store'
-import { flushSync } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -34,7 +34,12 @@ async function open(width: number) {
     useSessions: hook(sessions),
     useFoldedLandscape: () => false,
     t: (key: string) => key,
-    renderSlot: (name: string) => <button type="button">{name}</button>,
+    renderSlot: (name: string) => (
+      <>
+        <button type="button">{name}</button>
+        {name === 'sidebar' && createPortal(<button type="button">dialog</button>, document.body)}
+      </>
+    ),
   } as unknown as FrameProps
   const place = document.body.appendChild(document.createElement('div'))
   place.style.cssText = 'position: fixed; inset: 0'
@@ -97,6 +102,10 @@ test('the drawer takes the keyboard along, keeps everything else still, and give
   await vi.waitFor(() => expect(document.activeElement).toBe(button('sidebar')))
   expect(composer.closest('[inert]')).not.toBeNull()
   expect(document.querySelector('[aria-modal]')?.getAttribute('data-shortcut-modal')).toBe('sidebar')
+  button('dialog').focus()
+  await userEvent.keyboard('{Escape}')
+  expect(frame.dataset.sidebarCollapsed).toBeUndefined()
+  button('sidebar').focus()
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect(document.activeElement).toBe(composer))
 

@@ -81,6 +81,8 @@ export function AppFrame({
           'data-shortcut-modal': SIDEBAR_MODAL,
           onKeyDown(event) {
             if (event.key !== 'Escape' || event.defaultPrevented || event.nativeEvent.isComposing) return
+            // A dialog that was opened from here is drawn elsewhere, and its keys come by all the same.
+            if (!event.currentTarget.contains(event.target as Node)) return
             event.preventDefault()
             actions.toggleSidebar()
           },
