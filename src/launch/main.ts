@@ -1,7 +1,10 @@
+import { lstatSync, mkdirSync } from 'node:fs'
 import { enableCompileCache } from 'node:module'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 
-// Compiled code outlives the process; only what is imported after this line profits from it.
-enableCompileCache()
+// Only what is imported after this line profits from it.
+keepCompiledCode()
 
 try {
   const { run } = await import('./run.ts')
@@ -9,4 +12,16 @@ try {
 } catch (cause) {
   const { handleFatalLauncherFailure } = await import('./fatal-failure.ts')
   await handleFatalLauncherFailure(cause)
+}
+
+/** Compiled code outlives the process. Where everybody may keep temporary files, another user's would run here. */
+function keepCompiledCode(): void {
+  const user = process.getuid?.() ?? 0
+  const folder = path.join(tmpdir(), `velquarin-code-${user}`)
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    if (lstatSync(folder).uid === user) enableCompileCache(folder)
+  } catch {
+    // The start takes longer.
+  }
 }
