@@ -135,7 +135,12 @@ export function SearchBox({ state, text, onType, closeAddWorkspace, requestSearc
           aria-label={t('search.placeholder')}
           tabIndex={isExpanded ? 0 : -1}
           onChange={(event) => onType(event.target.value)}
-          onKeyDown={(event) => event.key === 'Escape' && !event.nativeEvent.isComposing && close()}
+          onKeyDown={(event) => {
+            if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+            // Used up: the drawer in which this may stand is left open.
+            event.preventDefault()
+            close()
+          }}
         />
         {isExpanded && (
           <button
