@@ -15,7 +15,7 @@ let hangsUp = false
 beforeAll(async () => {
   server = createServer((request, response) => {
     if (hangsUp) request.socket.destroy()
-    else if (request.url !== '/never') response.end('<title>Page</title>')
+    else if (request.url !== '/never') response.end(request.url === '/slow' ? '<img src="/never">' : '')
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
 })
@@ -57,6 +57,7 @@ test('one shell at a time; one that is registered after the start opens its wind
   expect(() => runtime.schedule(spec('/'))).toThrow('already registered')
   const verdict = runtime.beginRendererBootMonitoring(healthy)
   expect(runtime.mountScheduled()).toBe(runtime.mountScheduled())
+  await runtime.mountScheduled()
   runtime.reportRendererBoot({ status: 'healthy' })
   expect(await verdict).toEqual({ report: { status: 'healthy' } })
   const first = mainWindow()!
@@ -87,6 +88,18 @@ test('one shell at a time; one that is registered after the start opens its wind
   expect(await runtime.notifyInteractive(card)).toEqual({ kind: 'dismissed' })
   await disposeSecond()
   expect(mainWindow()).toBeUndefined()
+})
+
+test('a page that runs is well, whatever it still loads', async () => {
+  const { runtime } = newRuntime()
+  const dispose = runtime.schedule(spec('/slow'))
+  const verdict = runtime.beginRendererBootMonitoring(healthy)
+  const mount = runtime.mountScheduled()
+  await vi.waitFor(() => expect(mainWindow()).toBeDefined(), 10_000)
+  runtime.reportRendererBoot({ status: 'healthy' })
+  await mount
+  expect(await verdict).toEqual({ report: { status: 'healthy' } })
+  await dispose()
 })
 
 test('a page that never answers fails its mount by the deadline, or as soon as its shell goes', async () => {

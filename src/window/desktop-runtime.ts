@@ -225,6 +225,7 @@ export class DesktopRuntime {
 
   reportRendererBoot(report: RendererBootReport): void {
     this.healthGate?.report(report)
+    if (report.status === 'healthy') this.shell?.generation?.acceptPage()
   }
 
   stopRendererBootMonitoring(): void {

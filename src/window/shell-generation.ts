@@ -57,7 +57,8 @@ export class DesktopShellGeneration {
   private readonly releases = new Releases('native shell')
   /** Of the window that is open, which may be followed by another one. */
   private readonly windowReleases = new Releases('main window')
-  private readonly loadingGivenUp = Promise.withResolvers<never>()
+  /** Ends the wait for the first page, however long that still loads. */
+  private readonly firstPage = Promise.withResolvers<void>()
   private window: Window | undefined
   private incidents: WindowIncidents | undefined
   private attention: AttentionMark | undefined
@@ -70,7 +71,7 @@ export class DesktopShellGeneration {
   constructor(options: DesktopShellGenerationOptions) {
     this.options = options
     this.startupLog = new RendererStartupLog((text) => options.logError(text))
-    this.loadingGivenUp.promise.catch(() => undefined)
+    this.firstPage.promise.catch(() => undefined)
   }
 
   /** The window that is there, if any, for what is shown in it or beside it. */
@@ -78,7 +79,7 @@ export class DesktopShellGeneration {
     return this.window?.destroyed ? undefined : this.window
   }
 
-  /** Settles when the first page has loaded and the tray is there. */
+  /** Settles when the first page runs and the tray is there. */
   async mount(): Promise<void> {
     if (this.mounted || this.window) throw new Error('kvr-plugin-desktop: native shell generation is already mounted')
     const { spec, strategy } = this.options
@@ -96,9 +97,14 @@ export class DesktopShellGeneration {
     }
   }
 
+  /** The page says that it runs. One slow picture in it must not fail the start. */
+  acceptPage(): void {
+    this.firstPage.resolve()
+  }
+
   /** Lets a mount fail whose page never finishes loading. */
   giveUpLoading(): void {
-    this.loadingGivenUp.reject(new Error('kvr-plugin-desktop: the main window was given up while it loaded'))
+    this.firstPage.reject(new Error('kvr-plugin-desktop: the main window was given up while it loaded'))
   }
 
   show(): void {
@@ -163,7 +169,7 @@ export class DesktopShellGeneration {
       this.window = undefined
     })
     this.furnish(window)
-    await Promise.race([this.load(window.page), this.loadingGivenUp.promise])
+    await Promise.race([this.load(window.page), this.firstPage.promise])
   }
 
   /** Whoever looks for the window finds it working. One whose page has died can't be kept from closing, too. */
