@@ -7,7 +7,7 @@ export function desktopWindowOptions(
   spec: DesktopShellSpec,
   icon: Image,
   platform: DesktopPlatform,
-  bridgeScriptPath?: string,
+  bridgeScriptPath: string,
 ): WindowOptions {
   if (spec.mode !== 'compatibility')
     throw new Error(`kvr-plugin-desktop: unsupported compatibility window mode ${spec.mode}`)
@@ -19,6 +19,6 @@ export function desktopWindowOptions(
     minWidth,
     minHeight,
     icon,
-    page: { bridge: bridgeScriptPath ? { script: bridgeScriptPath, origin: new URL(spec.url).origin } : undefined },
+    page: { bridge: { script: bridgeScriptPath, origin: new URL(spec.url).origin } },
   }
 }
