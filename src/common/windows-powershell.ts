@@ -1,9 +1,7 @@
-import path from 'node:path'
+import { windowsProgram } from './windows-program.ts'
 
-/** The one that is a part of Windows. By its name alone Windows would look in the working directory first. */
 export function windowsPowerShell(environment: NodeJS.ProcessEnv = process.env): string {
-  const system = environment.SystemRoot || 'C:\\Windows'
-  return path.win32.join(system, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
+  return windowsProgram('WindowsPowerShell\\v1.0\\powershell.exe', environment)
 }
 
 /** The modules of a newer PowerShell can hide those of this one. */

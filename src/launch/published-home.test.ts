@@ -10,7 +10,7 @@ import { publishVelquarinHomeMacos, publishVelquarinHomeWindows, windowsReadVelq
 function commands(answers: Record<string, { exitCode: number | null; stdout: string }> = {}) {
   const calls: string[] = []
   const run = async (command: string, args: string[]) => {
-    calls.push([command, ...args].join(' '))
+    calls.push([path.win32.basename(command, '.exe'), ...args].join(' '))
     return answers[args[0]!] ?? { exitCode: 0, stdout: '' }
   }
   return { calls, run, broadcast: async () => void calls.push('broadcast') }

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { runToEnd } from '../common/watched-process.ts'
+import { windowsProgram } from '../common/windows-program.ts'
 import type { DesktopAppIdentity } from './app-identity.ts'
 
 /** Tells the user's other programs where the host keeps its state; `KVR_HOME` stays within this process and its children. */
@@ -30,6 +31,7 @@ export async function publishVelquarinHome(
 
 type Run = (command: string, args: string[]) => Promise<{ exitCode: number | null; stdout: string }>
 
+const REGISTRY = windowsProgram('reg.exe')
 const REGISTRY_VALUE = ['HKCU\\Environment', '/v', VELQUARIN_HOME_ENV]
 
 export async function publishVelquarinHomeWindows(
@@ -37,7 +39,7 @@ export async function publishVelquarinHomeWindows(
   { run = quietly, broadcast = windowsBroadcastEnvironmentChange } = {},
 ): Promise<void> {
   if ((await windowsReadVelquarinHome(run)) === home) return
-  const { exitCode } = await run('reg', ['add', ...REGISTRY_VALUE, '/t', 'REG_SZ', '/d', home, '/f'])
+  const { exitCode } = await run(REGISTRY, ['add', ...REGISTRY_VALUE, '/t', 'REG_SZ', '/d', home, '/f'])
   if (exitCode === 0) await broadcast()
 }
 
@@ -45,7 +47,7 @@ export async function windowsReadVelquarinHome(
   run: Run = quietly,
   environment: NodeJS.ProcessEnv = process.env,
 ): Promise<string | undefined> {
-  const { exitCode, stdout } = await run('reg', ['query', ...REGISTRY_VALUE])
+  const { exitCode, stdout } = await run(REGISTRY, ['query', ...REGISTRY_VALUE])
   if (exitCode !== 0) return undefined
   const value = /^\s*VELQUARIN_HOME\s+REG_SZ\s+(\S.*)$/m.exec(stdout)?.[1]?.trim()
   // The program answers in the console's code page. What the desktop's shell has handed down is exact.

@@ -1,5 +1,6 @@
 import { execFileSync, spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
+import path from 'node:path'
 
 /**
  * One child with everything it started. On POSIX the child leads a process group of its own; a
@@ -23,7 +24,9 @@ export class ProcessTree {
   end(forced: boolean): void {
     if (process.platform === 'win32') {
       const force = forced ? ['/F'] : []
-      spawnSync('taskkill', ['/PID', String(this.root), '/T', ...force], { windowsHide: true, stdio: 'ignore' })
+      // By its name alone Windows would look in the working directory first.
+      const taskkill = path.join(process.env.SystemRoot || 'C:\\Windows', 'System32', 'taskkill.exe')
+      spawnSync(taskkill, ['/PID', String(this.root), '/T', ...force], { windowsHide: true, stdio: 'ignore' })
       return
     }
     // Looked up before the first signal: an orphan can't be traced back.
