@@ -195,6 +195,7 @@ function WorkspaceMenu(props: MenuProps) {
     return {
       id,
       label: reason ? `${title} · ${reason}` : suffix ? <Disambiguated {...{ title, path, suffix }} /> : title,
+      text: title,
       icon: <Folder size={16} aria-hidden />,
       selected: id === selectedId,
       disabled: busy || reason !== undefined,

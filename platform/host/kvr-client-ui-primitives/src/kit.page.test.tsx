@@ -127,6 +127,28 @@ test('a menu at the foot of the window opens upwards and is used by keyboard', a
   expect(document.activeElement).toBe(button)
 })
 
+test('of a menu of thousands only what is seen is drawn, and keys reach the rest', async () => {
+  const items = Array.from({ length: 10_000 }, (_, at) => {
+    const text = at === 7000 ? 'zebra' : `item ${at}`
+    return { id: `${at}`, label: <b>{text}</b>, text, selected: at === 5000, disabled: at > 5000 && at < 6000 }
+  })
+  const footer = [{ id: 'more', label: 'more' }]
+  show(<Menu anchor={{ x: 0, y: 0 }} items={items} footer={footer} onSelect={vi.fn()} onClose={vi.fn()} />)
+  const reached = () => {
+    const [item, menu] = [document.activeElement!, role('menu')!].map((element) => element.getBoundingClientRect())
+    expect([item!.top >= menu!.top, item!.bottom <= menu!.bottom]).toEqual([true, true])
+    expect(document.querySelectorAll('[role=menu] button').length).toBeLessThan(200)
+    return document.activeElement!.textContent
+  }
+  expect(reached()).toBe('item 5000')
+  const keys = ['ArrowDown', 'ArrowUp', 'ArrowUp', 'z', 'End', 'ArrowUp', 'Home']
+  const texts = ['item 6000', 'item 5000', 'item 4999', 'zebra', 'more', 'item 9999', 'item 0']
+  for (const [at, key] of keys.entries()) {
+    await userEvent.keyboard(`{${key}}`)
+    expect(reached()).toBe(texts[at])
+  }
+})
+
 test('a tooltip shows at once for the keyboard and goes with Escape', async () => {
   show(<IconButton label="Copy">c</IconButton>)
   await userEvent.tab()

@@ -1,14 +1,17 @@
 import { clsx } from 'clsx'
 import Check from 'lucide-react/icons/check'
-import type { KeyboardEvent, ReactNode } from 'react'
-import { useLayoutEffect, useRef, useState } from 'react'
+import type { AriaAttributes, KeyboardEvent, ReactNode } from 'react'
+import { Fragment, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { ITEM_HEIGHT, useDrawnItems } from './drawn-items.ts'
 import { type Align, placeBeside, type Side } from './position.ts'
 import { rememberFocus } from './remember-focus.ts'
 
 export interface MenuItem {
   id: string
   label: ReactNode
+  /** What typing finds the item by, where the label is more than text. */
+  text?: string
   icon?: ReactNode
   /** The keys that do the same. */
   keys?: string
@@ -66,11 +69,13 @@ function MenuList({
   onClose,
 }: MenuProps & { anchor: HTMLElement }) {
   const list = useRef<HTMLDivElement>(null)
+  const { isLong, indexes, elementOf, listeners } = useDrawnItems(list, items)
   useLayoutEffect(() => {
     const returnFocus = rememberFocus()
     const menu = list.current!
     const first = menu.querySelector<HTMLElement>('[aria-checked=true]') ?? menu.querySelector<HTMLElement>(ENABLED)
     ;(first ?? menu).focus({ preventScroll: true })
+    if (first) menu.scrollTop = first.offsetTop - menu.clientHeight / 2
     return () => {
       // Whoever took the focus meanwhile, such as a dialog that the menu opened, keeps it.
       const free = menu.contains(document.activeElement) || document.activeElement === document.body
@@ -78,7 +83,43 @@ function MenuList({
     }
   }, [])
 
+  const moveByKey = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key === 'Escape' || event.key === 'Tab') {
+      event.preventDefault()
+      event.stopPropagation()
+      onClose()
+      return
+    }
+    const others = event.currentTarget.querySelectorAll<HTMLElement>(`${ENABLED}:not([data-index])`)
+    const stops = [...items.keys().filter((index) => !items[index]!.disabled), ...others]
+    const active = document.activeElement as HTMLElement
+    const at = stops.indexOf(active.dataset.index ? Number(active.dataset.index) : active)
+    const text = (stop: number | HTMLElement) => {
+      if (typeof stop !== 'number') return stop.textContent
+      const { label, text = label } = items[stop]!
+      return String(text)
+    }
+    const next = target(event.key, stops, at, text)
+    if (next === undefined) return
+    event.preventDefault()
+    event.stopPropagation()
+    const element = typeof next === 'number' ? elementOf(next) : next
+    element?.focus()
+  }
+
   const actions = { onSelect, onClose }
+  const draw = (index: number, place: number) => (
+    <Fragment key={items[index]!.id}>
+      <Room from={indexes[place - 1]} to={index} />
+      <Item
+        item={items[index]!}
+        index={index}
+        aria-posinset={isLong ? index + 1 : undefined}
+        aria-setsize={isLong ? items.length : undefined}
+        {...actions}
+      />
+    </Fragment>
+  )
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a click beside the menu closes it; Escape does the same.
     <div
@@ -93,11 +134,12 @@ function MenuList({
         tabIndex={-1}
         className={clsx('kvr-menu', className)}
         style={placeBeside(anchor, side, align)}
-        onKeyDown={(event) => moveByKey(event, onClose)}
+        data-long={isLong || undefined}
+        onKeyDown={moveByKey}
+        {...listeners}
       >
-        {items.map((item) => (
-          <Item key={item.id} item={item} {...actions} />
-        ))}
+        {indexes.map(draw)}
+        <Room from={indexes.at(-1)} to={items.length} />
         {children}
         {footer.length > 0 && (
           <div className="kvr-menu-footer">
@@ -111,13 +153,26 @@ function MenuList({
   )
 }
 
-function Item({ item, onSelect, onClose }: { item: MenuItem } & Pick<MenuProps, 'onSelect' | 'onClose'>) {
+/** Of the items between two others, which are not drawn. */
+function Room({ from = -1, to }: { from?: number; to: number }) {
+  const count = to - from - 1
+  return count > 0 && <div role="presentation" style={{ height: count * ITEM_HEIGHT }} />
+}
+
+interface ItemProps extends Pick<MenuProps, 'onSelect' | 'onClose'>, AriaAttributes {
+  item: MenuItem
+  index?: number
+}
+
+function Item({ item, index, onSelect, onClose, ...position }: ItemProps) {
   return (
     <>
       {item.separatorBefore && <hr />}
       {item.heading && <div className="kvr-menu-heading">{item.heading}</div>}
       <button
         type="button"
+        data-index={index}
+        {...position}
         {...(item.selected === undefined
           ? { role: 'menuitem' }
           : { role: 'menuitemradio', 'aria-checked': item.selected })}
@@ -141,28 +196,12 @@ function Item({ item, onSelect, onClose }: { item: MenuItem } & Pick<MenuProps, 
 
 const ENABLED = 'button:not(:disabled)'
 
-function moveByKey(event: KeyboardEvent<HTMLElement>, close: () => void): void {
-  if (event.key === 'Escape' || event.key === 'Tab') {
-    event.preventDefault()
-    event.stopPropagation()
-    close()
-    return
-  }
-  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(ENABLED)]
-  const at = items.indexOf(document.activeElement as HTMLElement)
-  const next = target(event.key, items, at)
-  if (!next) return
-  event.preventDefault()
-  event.stopPropagation()
-  next.focus()
-}
-
-function target(key: string, items: HTMLElement[], at: number): HTMLElement | undefined {
-  if (key === 'ArrowDown') return items[(at + 1) % items.length]
-  if (key === 'ArrowUp') return items.at(at <= 0 ? -1 : at - 1)
-  if (key === 'Home') return items[0]
-  if (key === 'End') return items.at(-1)
+function target<Stop>(key: string, stops: readonly Stop[], at: number, text: (stop: Stop) => string): Stop | undefined {
+  if (key === 'ArrowDown') return stops[(at + 1) % stops.length]
+  if (key === 'ArrowUp') return stops.at(at <= 0 ? -1 : at - 1)
+  if (key === 'Home') return stops[0]
+  if (key === 'End') return stops.at(-1)
   if (key.length !== 1 || key === ' ') return undefined
-  const following = [...items.slice(at + 1), ...items.slice(0, at + 1)]
-  return following.find((item) => item.textContent?.toLowerCase().startsWith(key.toLowerCase()))
+  const following = [...stops.slice(at + 1), ...stops.slice(0, at + 1)]
+  return following.find((stop) => text(stop).toLowerCase().startsWith(key.toLowerCase()))
 }
