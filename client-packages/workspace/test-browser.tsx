@@ -22,6 +22,7 @@ export function openBrowser(
 ) {
   const { view: shown = {}, statuses = {}, wide = true, ...rest } = options
   localStorage.setItem('kvr.workspace.view.v5', JSON.stringify(shown))
+  onTestFinished(() => localStorage.clear())
   const view = viewStore.create()
   const controls = createWorkspaceShortcutControls()
   const stores = {
