@@ -1,6 +1,8 @@
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, useStore } from '@kestrove-ai/kvr-client-store'
-import { createPortal, flushSync } from 'react-dom'
+import { Modal } from '@kestrove-ai/kvr-client-ui-primitives'
+import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -34,12 +36,7 @@ async function open(width: number) {
     useSessions: hook(sessions),
     useFoldedLandscape: () => false,
     t: (key: string) => key,
-    renderSlot: (name: string) => (
-      <>
-        <button type="button">{name}</button>
-        {name === 'sidebar' && createPortal(<button type="button">dialog</button>, document.body)}
-      </>
-    ),
+    renderSlot: (name: string) => (name === 'sidebar' ? <Sidebar /> : <button type="button">{name}</button>),
   } as unknown as FrameProps
   const place = document.body.appendChild(document.createElement('div'))
   place.style.cssText = 'position: fixed; inset: 0'
@@ -55,7 +52,20 @@ async function open(width: number) {
   }
 }
 
-const button = (name: string) => page.getByRole('button', { name, exact: true, includeHidden: true }).element()
+function Sidebar() {
+  const [asks, setAsks] = useState(false)
+  return (
+    <>
+      <button type="button" onClick={() => setAsks(true)}>
+        sidebar
+      </button>
+      <Modal open={asks} title="Rename" closeLabel="Close" onClose={() => setAsks(false)} />
+    </>
+  )
+}
+
+const button = (name: string) =>
+  page.getByRole('button', { name, exact: true, includeHidden: true }).element() as HTMLElement
 const widths = () => getComputedStyle(frame).gridTemplateColumns
 
 beforeEach(() => localStorage.clear())
@@ -102,10 +112,13 @@ test('the drawer takes the keyboard along, keeps everything else still, and give
   await vi.waitFor(() => expect(document.activeElement).toBe(button('sidebar')))
   expect(composer.closest('[inert]')).not.toBeNull()
   expect(document.querySelector('[aria-modal]')?.getAttribute('data-shortcut-modal')).toBe('sidebar')
-  button('dialog').focus()
+  const dialog = page.getByRole('dialog', { name: 'Rename' })
+  await userEvent.keyboard('{Enter}')
+  await expect.element(dialog).toBeVisible()
   await userEvent.keyboard('{Escape}')
+  expect(dialog.elements()).toEqual([])
   expect(frame.dataset.sidebarCollapsed).toBeUndefined()
-  button('sidebar').focus()
+  button('sidebar').blur()
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect(document.activeElement).toBe(composer))
 

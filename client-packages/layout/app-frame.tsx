@@ -4,7 +4,7 @@ import { type CSSProperties, useCallback, useLayoutEffect, useMemo, useRef, useS
 import { frameGeometry } from './columns.ts'
 import { DocumentTitle } from './document-title.tsx'
 import { DragHandle } from './drag-handle.tsx'
-import { useDrawerFocus } from './drawer-focus.ts'
+import { useDrawerKeyboard } from './drawer-keyboard.ts'
 import type { foldedLandscape } from './folded-landscape.ts'
 import { useFrameMotion } from './frame-motion.ts'
 import type { layoutStore } from './layout-store.ts'
@@ -40,7 +40,7 @@ export function AppFrame({
   const motion = useFrameMotion(frame, geometry, rightbarTrack, viewportWidth)
 
   useFrameWidth(frame, actions.setViewportWidth)
-  useDrawerFocus(sidebar, drawerOpen)
+  useDrawerKeyboard(sidebar, drawerOpen, actions.toggleSidebar)
 
   const style: CSSProperties & Record<`--${string}`, string> = { gridTemplateColumns: geometry.template }
   if (windowsTitlebar) style['--kvr-windows-sidebar-width'] = `${columns.sidebar}px`
@@ -79,13 +79,6 @@ export function AppFrame({
           'aria-modal': true,
           'aria-label': t('sidebar'),
           'data-shortcut-modal': SIDEBAR_MODAL,
-          onKeyDown(event) {
-            if (event.key !== 'Escape' || event.defaultPrevented || event.nativeEvent.isComposing) return
-            // A dialog that was opened from here is drawn elsewhere, and its keys come by all the same.
-            if (!event.currentTarget.contains(event.target as Node)) return
-            event.preventDefault()
-            actions.toggleSidebar()
-          },
         })}
       >
         <div style={{ width: sidebarWidth }}>
