@@ -380,7 +380,12 @@ async function bootHost(
   generation.bindHost(host)
   generation.markReady()
   const settings = host.get('settings')
-  if (settings) await migrateLegacySubagentSettings(home, settings)
+  if (settings) {
+    await migrateLegacySubagentSettings(home, settings).catch((error) => {
+      // Nothing in the recovery could mend these files, and the application works without them.
+      start.logger.error(`${APP}: the earlier choice of subagent models was not taken over: ${messageOf(error)}`)
+    })
+  }
   if (start.logFiles) followLogLevel(host, logExporter)
 }
 
