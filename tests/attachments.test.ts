@@ -29,11 +29,11 @@ test('what is dropped on the composer reaches the agent, and is still there afte
       desktop,
       `[...document.querySelectorAll('.kvrFileCard[data-state=ready], .kvrImageThumbnail[data-state=ready]')].length`,
     )
-  // The window learns where files lie a moment after it has loaded.
-  await vi.waitFor(async () => {
-    await drop(first, '[data-composer-card]', folder)
-    expect(await script(first, `document.querySelector('[data-composer-card] textarea').value`)).toContain('my docs')
-  }, patience)
+  await vi.waitFor(
+    async () => expect(await script(first, `!!document.querySelector('[data-composer-card]')`)).toBe(true),
+    patience,
+  )
+  // At once: nobody waits until a page that has just come knows where files lie.
   await drop(first, '[data-composer-card]', folder, report, notes, image)
   await vi.waitFor(async () => expect(await shown(first)).toBe(2), patience)
   await vi.waitFor(

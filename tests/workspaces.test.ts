@@ -27,11 +27,7 @@ test('folders become workspaces however they come; one that was moved is found a
   expect(await script(desktop, `document.querySelector('${target} [role=alert]').innerText`)).toBe(
     'Drop exactly one folder',
   )
-  // Nobody drops anything in the first second, in which the page can't tell the paths of files.
-  await vi.waitFor(async () => {
-    await drop(desktop, target, folder('dropped'))
-    expect(await script(desktop, `document.querySelector('${target} [role=alert]')?.innerText`)).toBeUndefined()
-  }, patience)
+  await drop(desktop, target, folder('dropped'))
   await worksIn(desktop, folder('dropped'))
   // Only macOS and Windows hand folders over.
   await desktop.run(({ ctx }, launched) => {

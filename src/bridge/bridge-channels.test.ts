@@ -181,8 +181,5 @@ test('the page learns which of many dropped things are folders', async () => {
   await input.send('DOM.setFileInputFiles', { objectId: result.objectId, files })
   input.detach()
   const chosen = `[...document.querySelector('input').files, new File([], 'made')]`
-  await vi.waitFor(
-    async () => expect(await ask(`__KVR_DESKTOP_FILE_PATH__.directoryPathsForFiles(${chosen})`)).toEqual([folder]),
-    { timeout: 10_000 },
-  )
+  expect(await ask(`__KVR_DESKTOP_FILE_PATH__.directoryPathsForFiles(${chosen})`)).toEqual([folder])
 })

@@ -33,7 +33,7 @@ import {
 
 declare const desktopBridge: Bridge
 
-const { call, send, listen, pathsForFiles } = desktopBridge
+const { call, send, listen, pathsForFiles, findPaths } = desktopBridge
 const pathFor = (file: File) => pathsForFiles([file])[0]!
 
 function expose<Name extends keyof Window & string>(name: Name, api: NonNullable<Window[Name]>) {
@@ -68,7 +68,7 @@ expose(DESKTOP_FILE_PATH_BRIDGE, {
   pickAttachments: () => call(PICK_ATTACHMENTS),
   getPathForFile: pathFor,
   directoryPathsForFiles: async (files) => {
-    const paths = [...new Set(pathsForFiles([...files]))].filter(Boolean)
+    const paths = [...new Set(await findPaths([...files]))].filter(Boolean)
     const directories: string[] = []
     for (let at = 0; at < paths.length; at += MAX_DIRECTORY_PATHS)
       directories.push(...(await call(DIRECTORY_PATHS, paths.slice(at, at + MAX_DIRECTORY_PATHS))))

@@ -355,8 +355,10 @@ export interface Bridge {
   expose(name: string, api: unknown): void
   /** Runs a self-contained function in the page's own world. Functions among its arguments lead back here. */
   runInPage(run: (...values: any[]) => void, ...values: unknown[]): void
-  /** The disk path of each of a page's file objects, "" where there is none. */
+  /** The disk path of each of a page's file objects, "" where there is none. A page that has just loaded knows none. */
   pathsForFiles(files: readonly File[]): string[]
+  /** The same at any time. */
+  findPaths(files: readonly File[]): Promise<string[]>
 }
 
 // ---- storage sessions

@@ -83,11 +83,11 @@ test('what is dropped on another conversation, or comes too late, changes nothin
   expect([draft(), sent.mock.calls]).toEqual(['', []])
 })
 
-test('a path that no text can name, a folder without one, and more than one can pick fail as a whole', async () => {
+test('a path that no text can name, a folder without one, and hundreds of folders fail as a whole', async () => {
   const { draft, notices, sent, drop } = show()
   drop(['a.png', 'my "plan".pdf'])
   drop(['a.png', 'nowhere'])
-  drop(Array.from({ length: 257 }, (_, index) => `${index}.pdf`))
+  drop(Array.from({ length: 257 }, String))
   await soon(() => expect(notices).toEqual(Array(3).fill('error: failed')))
   expect([draft(), sent.mock.calls]).toEqual(['See ', []])
 })

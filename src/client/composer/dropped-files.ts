@@ -26,10 +26,13 @@ export async function addDropped(
   const { input, bridge, isCurrent, available, addFiles, notice } = place
   const draft = watchDraft(input)
   try {
-    const staying = files.filter((file) => directories.has(file) || isDocument(file))
-    if (staying.length > MOST_STAYING) throw new Error('too many folders and documents at once')
-    const paths = new Map(staying.map((file) => [file, bridge.getPathForFile(file)]))
+    // Of more files the composer says how many it takes.
+    const isText = files.length <= MOST_STAYING
+    const staying = files.filter((file) => directories.has(file) || (isText && isDocument(file)))
+    if (staying.length > MOST_STAYING) throw new Error('too many folders at once')
     const folders = new Set(await bridge.directoryPathsForFiles(staying))
+    // Not before: a page that has just loaded learns of paths only there.
+    const paths = new Map(staying.map((file) => [file, bridge.getPathForFile(file)]))
     // Nobody can send a folder.
     if ([...directories].some((file) => !folders.has(paths.get(file)!))) throw new Error('a folder lies nowhere')
     if (!isCurrent()) return

@@ -1,3 +1,5 @@
+import type {} from '../../bridge/window-bridge-contract.ts'
+
 /** Whether files of the system are dragged, and not something of the page. */
 export function hasFilePayload(data: DataTransfer): boolean {
   return data.types.includes('Files') || fileItems(data).length > 0
@@ -21,6 +23,14 @@ export function singleDroppedDirectory(
   const entry = items[0]?.webkitGetAsEntry()
   if (!entry) return allowAmbiguous ? only : undefined
   return entry.isDirectory ? (items[0]!.getAsFile() ?? only) : undefined
+}
+
+/** "" where nobody can tell. */
+export async function pathOfDropped(folder: File): Promise<string> {
+  const bridge = window.__KVR_DESKTOP_FILE_PATH__
+  // A page that has just loaded knows no paths before this has answered.
+  await bridge?.directoryPathsForFiles?.([folder])
+  return bridge?.getPathForFile(folder) ?? ''
 }
 
 function fileItems(data: DataTransfer): DataTransferItem[] {

@@ -1,8 +1,7 @@
 import { useState } from 'react'
-import type {} from '../../bridge/window-bridge-contract.ts'
 import { messageOf } from '../../common/message-of.ts'
 import type { DesktopDirectorySelection } from './directory-picker.ts'
-import { singleDroppedDirectory } from './dragged-directory.ts'
+import { pathOfDropped, singleDroppedDirectory } from './dragged-directory.ts'
 import type { DesktopCreateProjectRequest } from './workspace-folders-contract.ts'
 
 /** What the dialog asks of the system. */
@@ -68,8 +67,7 @@ export function useProjectDraft({ pickDirectory, validateDirectory, commit, clos
     drop(data: DataTransfer) {
       const folder = singleDroppedDirectory(data, { allowAmbiguous: true })
       if (!folder) return setFailure('请只拖入一个文件夹')
-      const path = window.__KVR_DESKTOP_FILE_PATH__?.getPathForFile(folder) ?? ''
-      void attempt('validating', () => accept({ path, name: folder.name }))
+      void attempt('validating', async () => accept({ path: await pathOfDropped(folder), name: folder.name }))
     },
     create: () =>
       attempt('creating', async () => {

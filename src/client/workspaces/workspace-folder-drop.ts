@@ -1,7 +1,11 @@
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
-import type {} from '../../bridge/window-bridge-contract.ts'
 import { messageOf } from '../../common/message-of.ts'
-import { hasFilePayload, mayContainSingleDroppedDirectory, singleDroppedDirectory } from './dragged-directory.ts'
+import {
+  hasFilePayload,
+  mayContainSingleDroppedDirectory,
+  pathOfDropped,
+  singleDroppedDirectory,
+} from './dragged-directory.ts'
 import css from './workspace-folder-drop.css?inline'
 
 /** Whoever shows workspaces marks the element that takes folders. */
@@ -67,11 +71,10 @@ export function installWorkspaceFolderDrop(actions: WorkspaceFolderDropActions):
     const folder = singleDroppedDirectory(event.dataTransfer!, { allowAmbiguous: Boolean(actions.validateDirectory) })
     if (!folder) return feedback.fail(target, copy().invalid)
     busy = true
+    feedback.show(target, 'busy', copy().busy)
     try {
-      // Only now does the browser tell whose path it is.
-      const path = window.__KVR_DESKTOP_FILE_PATH__?.getPathForFile(folder)
-      if (!path?.trim()) throw new Error(copy().unavailable)
-      feedback.show(target, 'busy', copy().busy)
+      const path = await pathOfDropped(folder)
+      if (!path.trim()) throw new Error(copy().unavailable)
       await adoptWorkspaceFolder(path, actions)
       feedback.hide()
     } catch (error) {

@@ -19,8 +19,8 @@ let window: Window
 let page: Page
 
 const BRIDGE = `
-const { call, send, listen, expose, runInPage, pathsForFiles } = desktopBridge
-expose('desktop', { call, listen, tell: send, paths: pathsForFiles, twice: (run) => run(2) * 2 })
+const { call, send, listen, expose, runInPage, pathsForFiles, findPaths } = desktopBridge
+expose('desktop', { call, listen, tell: send, paths: pathsForFiles, findPaths, twice: (run) => run(2) * 2 })
 runInPage((tell) => addEventListener('error', (event) => tell(event.message, event.error.stack)), (...error) => send('error', ...error))
 `
 
@@ -130,10 +130,8 @@ test('a page learns the path of a file that the user chose, and of no other', as
   await page.debugger.send('DOM.setFileInputFiles', { nodeId, files: [file] })
   page.debugger.detach()
   const files = `[new File(['x'], 'made.txt'), document.querySelector('input').files[0], 1]`
-  await vi.waitFor(
-    async () => expect(await page.runScript(`desktop.paths(${files})`)).toEqual(['', file, '']),
-    patience,
-  )
+  for (const find of ['findPaths', 'paths'])
+    expect(await page.runScript(`desktop.${find}(${files})`)).toEqual(['', file, ''])
   // A script that imitates the bridge.
   const imitation = `function pathsForFiles(files) { let answer = []; const key = 'guessed'; debugger; return answer }`
   expect(await page.runScript(`(${imitation})([document.querySelector('input').files[0]])`)).toEqual([])

@@ -306,9 +306,8 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.on('navigated', ({ url }) => this.session.permissions.admit(this, url).catch(() => undefined))
     session.on('Inspector.detached', () => this.gone())
     watchDialogs(this, session, this.#host)
-    // The bridge finds paths by it. While the page starts it is costly, and nobody has chosen a file yet.
-    if (bridge)
-      this.once('loadFinished', () => setTimeout(() => session.tell('Debugger.enable'), FIRST_FILE_MS).unref())
+    // While the page starts it is costly, and hardly anybody has chosen a file yet.
+    if (bridge) this.once('loadFinished', () => setTimeout(() => this.#prepareFilePaths(), FIRST_FILE_MS).unref())
     this.on('navigated', () => {
       this.#zoomRead = this.zoom.read().catch(() => undefined)
     })
@@ -344,6 +343,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
         .then((value) => this.#world.speak('answer', id, undefined, value))
         .catch((error) => this.#world.speak('answer', id, error instanceof Error ? error.message : String(error)))
     } else if (kind === 'send') deliver(sender, message[0], message[1])
+    else if (kind === 'files') this.#prepareFilePaths().finally(() => this.#world.speak('answer', message[0]))
     else if (kind === 'title') this.#changeTitle(message[0])
     else if (kind === 'painted') this.#host?.painted()
     else if (kind === 'focus') this.#host?.focused(message[0])
@@ -357,6 +357,12 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
       const details = { url: message[0], mainFrame: frame.isMain, frame, initiator: frame, redirect: false }
       cancelled(details, (event) => this.emit('willNavigate', event))
     }
+  }
+
+  /** The bridge finds the paths of files by stopping for a debugger. */
+  async #prepareFilePaths() {
+    const { session } = await this.opened
+    await session.send('Debugger.enable').catch(() => undefined)
   }
 
   async #edit(editing: Editing) {

@@ -215,13 +215,23 @@ export function runtimeWorld(
 
   const page = globalThis as unknown as { desktopBridge: Bridge }
   const link = linkWorlds(bridge.toPage, bridge.fromPage, 'runtime')
+  const ask = (kind: string, ...message: unknown[]) =>
+    new Promise<any>((resolve, reject) => {
+      last += 1
+      calls.set(last, { resolve, reject })
+      tell(kind, last, ...message)
+    })
+  // The main process hears of this stop, tells it from others by `key`, and writes the paths into `answer`.
+  const pathsForFiles = (files: readonly File[]) => {
+    const { key } = bridge
+    // biome-ignore lint/style/useConst: written from outside while the function stands still
+    let answer: string[] = []
+    // biome-ignore lint/suspicious/noDebugger: see above
+    if (key && files.length) debugger
+    return files.map((_, index) => answer[index] ?? '')
+  }
   page.desktopBridge = {
-    call: (channel, ...values) =>
-      new Promise((resolve, reject) => {
-        last += 1
-        calls.set(last, { resolve, reject })
-        tell('call', last, channel, values)
-      }),
+    call: (channel, ...values) => ask('call', channel, values),
     send: (channel, ...values) => tell('send', channel, values),
     listen: (channel, listener) => {
       const all = listeners.get(channel) ?? new Set()
@@ -232,14 +242,10 @@ export function runtimeWorld(
     },
     expose: (name, api) => void link('expose', name, api),
     runInPage: (run, ...values) => void link('run', String(run), ...values),
-    // The main process hears of this stop, tells it from others by `key`, and writes the paths into `answer`.
-    pathsForFiles: (files) => {
-      const { key } = bridge
-      // biome-ignore lint/style/useConst: written from outside while the function stands still
-      let answer: string[] = []
-      // biome-ignore lint/suspicious/noDebugger: see above
-      if (key && files.length) debugger
-      return files.map((_, index) => answer[index] ?? '')
+    pathsForFiles,
+    findPaths: async (files) => {
+      await ask('files')
+      return pathsForFiles(files)
     },
   }
   return true
