@@ -67,6 +67,8 @@ export class DesktopShellGeneration {
   private reopening = false
   /** It has died, or stopped answering, and nothing that the user does in the window would bring it back. */
   private pageLost = false
+  /** Chosen in the tray while no page could hear of it. */
+  private choice: DesktopTrayConversationAction | undefined
 
   constructor(options: DesktopShellGenerationOptions) {
     this.options = options
@@ -100,6 +102,8 @@ export class DesktopShellGeneration {
   /** The page says that it runs. One slow picture in it must not fail the start. */
   acceptPage(): void {
     this.firstPage.resolve()
+    if (this.choice) this.mainWindow?.page.send(TRAY_CONVERSATIONS_ACTION, this.choice)
+    this.choice = undefined
   }
 
   /** Lets a mount fail whose page never finishes loading. */
@@ -130,8 +134,10 @@ export class DesktopShellGeneration {
   }
 
   dispatchTrayConversationAction(action: DesktopTrayConversationAction): void {
+    const page = this.pageLost ? undefined : this.mainWindow?.page
     this.show()
-    this.mainWindow?.page.send(TRAY_CONVERSATIONS_ACTION, action)
+    if (page) page.send(TRAY_CONVERSATIONS_ACTION, action)
+    else this.choice = action
   }
 
   /** Whether the page has started well is known: what it writes from now on is its own affair. */
