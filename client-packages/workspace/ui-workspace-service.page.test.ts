@@ -247,6 +247,19 @@ test('a folder that is not there begins no conversation', async () => {
   await expect(service.openWorkspace('gone')).rejects.toThrow('uiWorkspace.connectWorkspace: unknown workspace gone')
 })
 
+test('where the latest folder is gone, conversations begin in the one before', async () => {
+  const folders = new Map()
+  const refresh = async () => void folders.set('recent', { status: 'missing' })
+  vi.stubGlobal('__KVR_DESKTOP_WORKSPACE_AVAILABILITY__', { refresh, getSnapshot: () => folders, ensure: vi.fn() })
+  const host = page(rows, rooms, { sessionId: 'blank' })
+  const { service } = host.start()
+  await settle()
+  expect(host.shown()).toBe('new in old')
+  service.clearSession()
+  await service.startSession()
+  expect(host.shown()).toBe('new in old')
+})
+
 test('a blank conversation keeps its kind of agent while there is one', async () => {
   const host = page(
     rows.map((row) => (row.blank ? { ...row, projectionValues: { agentPreset: 'gone' } } : row)),

@@ -12,6 +12,7 @@ import { MainView } from './main-view.ts'
 import { type Notify, NS } from './requests.ts'
 import { mainSessionId, type WorkspaceListItem } from './session-model.ts'
 import { pinOrderAccounts, pinOrderSource, type ViewStore } from './view-store.ts'
+import { isWorkspaceGone } from './workspace-availability.ts'
 
 /** Everything but the preset is for the text that the conversation begins with. */
 export type StartOptions = Preset & DraftOptions
@@ -232,8 +233,9 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
 
     const navigation = this.beginNavigation()
     this.restorationNavigation = navigation
-    const isReusable = last && home && last.cwd === home.path && !archivedSessionIds.includes(sessionId)
-    let target = home ?? this.recentWorkspace()
+    await globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__?.refresh()
+    let target = home && !isWorkspaceGone(home) ? home : this.recentWorkspace()
+    const isReusable = last && last.cwd === target?.path && !archivedSessionIds.includes(sessionId)
     if (!target && !items.length && !ids.length) target = await this.createDefaultWorkspace(navigation)
     if (!target || navigation.aborted) return
     const blank = isReusable
@@ -267,11 +269,16 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
     return (current ?? (this.areListsReady() ? this.recentWorkspace() : undefined))?.workspaceId
   }
 
-  /** The one with the newest session; one without sessions is as old as itself. */
+  /**
+   * The one with the newest session; one without sessions is as old as itself. Where a folder is gone nothing can
+   * begin, so such a workspace counts only when there is no other.
+   */
   private recentWorkspace(): WorkspaceListItem | undefined {
     const { byId } = this.parts.sessions.list.getSnapshot()
+    const { items } = this.parts.workspaces.list.getSnapshot()
+    const there = items.filter((item) => !isWorkspaceGone(item))
     let recent: { item: WorkspaceListItem; time: number } | undefined
-    for (const item of this.parts.workspaces.list.getSnapshot().items) {
+    for (const item of there.length ? there : items) {
       const times = item.sessionIds.flatMap((id) => byId[id]?.updatedAt ?? [])
       const time = times.length ? times.reduce((one, other) => Math.max(one, other)) : Date.parse(item.createdAt)
       if (!recent || time > recent.time) recent = { item, time }

@@ -21,6 +21,12 @@ export function desktopWorkspaceReason(folders: Folders, workspaceId: string | u
   return folder?.status === 'available' ? undefined : folder?.reason || CHECKING_DIRECTORY
 }
 
+/** Whether somebody has looked for the workspace's folder, and it can't be worked in. */
+export function isWorkspaceGone({ workspaceId }: { workspaceId: string }): boolean {
+  const folder = desktopWorkspaceSnapshot().get(workspaceId)
+  return folder !== undefined && folder.status !== 'available'
+}
+
 export function subscribeDesktopWorkspaces(listener: () => void): () => void {
   window.addEventListener(WORKSPACE_AVAILABILITY_EVENT, listener)
   return () => window.removeEventListener(WORKSPACE_AVAILABILITY_EVENT, listener)
