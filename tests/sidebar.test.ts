@@ -90,9 +90,7 @@ test('conversations are begun, left and archived by keys, and the list is as it 
   await first.stop()
   const second = await start()
   await second.healthy()
-  // On another port the page may remember a conversation in place of the empty view that it had last.
-  await vi.waitFor(async () => {
-    const rows = (await names(second))?.filter((name) => name !== 'New Session')
-    expect(rows).toEqual(['Default workspace', 'Coffee', 'Tea'])
-  }, patience)
+  // The main view was empty, so a new conversation is offered.
+  const rows = ['Default workspace', 'New Session', 'Coffee', 'Tea']
+  await vi.waitFor(async () => expect(await names(second)).toEqual(rows), patience)
 })
