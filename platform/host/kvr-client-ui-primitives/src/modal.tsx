@@ -26,11 +26,20 @@ function OpenModal({ name, title, description, closeLabel, onClose, footer, chil
   const layer = useModalLayer(onClose)
   const id = useId()
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a click beside the dialog closes it; Escape does the same.
     <div
       ref={layer}
       className="kvr-modal-layer"
       data-modal-backdrop
-      onPointerDown={(event) => event.target === event.currentTarget && onClose()}
+      onMouseDown={(event) => {
+        const { target, currentTarget: backdrop, clientX } = event
+        // In a small window the backdrop has a scroll bar.
+        if (target !== backdrop || clientX >= backdrop.clientWidth) return
+        // The focus stays in the dialog, or where it goes back to.
+        event.preventDefault()
+        // Whoever opened it with a double click wants it open.
+        if (event.detail < 2) onClose()
+      }}
     >
       <div
         className="kvr-modal"
