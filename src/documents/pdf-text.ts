@@ -49,11 +49,11 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
       pages.push({ pageNumber, content: '' })
       continue
     }
-    const pageText = pdfium.FPDFText_LoadPage(page)
+    const { imageCount, paths, isScan } = lookAt(pdfium, page)
+    const pageText = openText(pdfium, document, page)
     const content = textOfPage(pdfium, pageText)
     pages.push({ pageNumber, content })
     if (hasTables) tables.push(...readTables(pdfium, page, pageText).map((cells) => ({ cells, pageNumber })))
-    const { imageCount, paths, isScan } = lookAt(pdfium, page)
     const hasVectorGraphics = paths >= DRAWING_PATHS
     if (imageCount || hasVectorGraphics) looks.push({ number: pageNumber, hasVectorGraphics, imageCount })
     if (isScan) format.scannedPages.push(pageNumber)
@@ -84,16 +84,32 @@ function hasFields(pdfium: Pdfium, page: Handle): boolean {
   return false
 }
 
+/**
+ * On a page of narrow columns, the engine takes every letter that was placed alone for an upright line, and the numbers
+ * of tables fall apart. It does not when something is as wide as the page: here, one letter before all others.
+ */
+function openText(pdfium: Pdfium, document: Handle, page: Handle): Handle {
+  const letter = pdfium.FPDFPageObj_NewTextObj(document, 'Helvetica', 4)
+  withRoom(pdfium, 4, (room) => {
+    pdfium.pdfium.setValue(room, 'M'.charCodeAt(0), 'i32')
+    pdfium.FPDFText_SetCharcodes(letter, room, 1)
+  })
+  pdfium.FPDFPageObj_Transform(letter, 10_000, 0, 0, 1, -20_000, 0)
+  pdfium.FPDFPage_InsertObjectAtIndex(page, letter, 0)
+  return pdfium.FPDFText_LoadPage(page)
+}
+
+/** All but the letter that `openText` has put there. */
 function textOfPage(pdfium: Pdfium, pageText: Handle): string {
-  const characters = pdfium.FPDFText_CountChars(pageText)
+  const characters = pdfium.FPDFText_CountChars(pageText) - 1
   if (characters <= 0) return ''
   // Some characters take two places.
   const text = withRoom(pdfium, characters * 4 + 2, (room) => {
-    const places = pdfium.FPDFText_GetText(pageText, 0, characters, room)
+    const places = pdfium.FPDFText_GetText(pageText, 1, characters, room)
     return utf16(pdfium, room, Math.max(0, places - 1) * 2)
   })
   // The engine joins a word that a line end divides, and marks where.
-  return text.replaceAll('\r\n', '\n').replaceAll('\ufffe', '-\n')
+  return text.replace(/^\r\n/, '').replaceAll('\r\n', '\n').replaceAll('\ufffe', '-\n')
 }
 
 /** Counts what text alone does not tell. */
