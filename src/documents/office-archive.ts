@@ -1,10 +1,11 @@
 import { unzipSync, zipSync } from 'fflate'
+import type { Parts } from './office-markup.ts'
 
 const MAX_BYTES = 256 * 1024 * 1024
 const MAX_FILES = 10_000
 
 /** The parts of a document that hold text, by their path. Media stay packed: nobody reads them here. */
-export function openArchive(bytes: Uint8Array): Record<string, Uint8Array> {
+export function openArchive(bytes: Uint8Array): Parts {
   let [files, size] = [0, 0]
   const parts = unzipSync(bytes, {
     filter({ name, originalSize }) {
@@ -29,6 +30,6 @@ export function openArchive(bytes: Uint8Array): Record<string, Uint8Array> {
 }
 
 /** The same document without its media, and with nothing left to unpack. */
-export function closeArchive(parts: Record<string, Uint8Array>): Uint8Array {
+export function closeArchive(parts: Parts): Uint8Array {
   return zipSync(parts, { level: 0 })
 }

@@ -1,6 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import type { EngineMetadata, EnginePage, EngineResult } from './engine-result.ts'
+import { restoreSigns, spellOut } from './letter-markup.ts'
 import { closeArchive, openArchive } from './office-archive.ts'
+import type { Parts } from './office-markup.ts'
+import { nameSlidesInOrder } from './slide-order.ts'
 import { readFormulas } from './workbook-formulas.ts'
 
 const MAX_TABLE_CELLS = 1_000_000
@@ -12,6 +15,13 @@ const MEDIA_TYPES: Readonly<Record<Kind, readonly [archive: string, binary: stri
   doc: ['application/vnd.openxmlformats-officedocument.wordprocessingml.document', 'application/msword'],
   xls: ['application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'application/vnd.ms-excel'],
   ppt: ['application/vnd.openxmlformats-officedocument.presentationml.presentation', 'application/vnd.ms-powerpoint'],
+}
+
+/** What the engine misreads in each kind of document is written in another way. */
+const PREPARE: Readonly<Record<Kind, (parts: Parts) => Parts>> = {
+  doc: spellOut,
+  xls: (parts) => parts,
+  ppt: nameSlidesInOrder,
 }
 
 /** Without pictures, without documents inside of documents, and without leaving anything behind. */
@@ -46,9 +56,13 @@ export async function readOffice(bytes: Uint8Array, extension: string): Promise<
   const parts = isArchive ? openArchive(bytes) : undefined
   const engine = await startEngine()
   const mediaType = MEDIA_TYPES[kind][isArchive ? 0 : 1]
-  const answer: Answer = await engine.extractBytes(parts ? closeArchive(parts) : bytes, mediaType, OPTIONS)
+  const answer: Answer = await engine.extractBytes(
+    parts ? closeArchive(PREPARE[kind](parts)) : bytes,
+    mediaType,
+    OPTIONS,
+  )
 
-  const { content, tables = [], processingWarnings = [] } = answer
+  const { tables = [], processingWarnings = [] } = answer
   const cells = tables.reduce((sum, table) => sum + table.cells.reduce((all, row) => all + row.length, 0), 0)
   if (cells > MAX_TABLE_CELLS) throw new Error(`The tables of the document have more than ${MAX_TABLE_CELLS} cells.`)
   const metadata = describe(answer)
@@ -57,7 +71,13 @@ export async function readOffice(bytes: Uint8Array, extension: string): Promise<
     metadata.additional = Object.fromEntries(formulas.map(([sheet, text]) => [`formulas_${sheet}`, text]))
   }
   const pages = kind === 'xls' ? sheetsOf(answer) : slidesOf(answer)
-  return { content, pages, tables, processingWarnings, metadata }
+  return {
+    content: restoreSigns(answer.content),
+    pages,
+    tables: tables.map((table) => ({ ...table, cells: table.cells.map((row) => row.map(restoreSigns)) })),
+    processingWarnings,
+    metadata,
+  }
 }
 
 /** The engine knows it only of old workbooks, and takes the others for damaged. */
