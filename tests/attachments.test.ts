@@ -14,7 +14,7 @@ test('what is dropped on the composer reaches the agent, and is still there afte
   onTestFinished(() => void endpoint.close())
   const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
   const { start, home } = machine(model)
-  const [folder, report, notes, image] = ['my docs', 'Plan.pdf', 'my notes.txt', 'dot.png'].map((name) =>
+  const [folder, report, notes, image] = ['my docs', 'Plan.pdf', 'my "notes".txt', 'dot.png'].map((name) =>
     path.join(home, name),
   ) as [string, string, string, string]
   mkdirSync(folder)
@@ -37,7 +37,7 @@ test('what is dropped on the composer reaches the agent, and is still there afte
   await drop(first, '[data-composer-card]', folder, report, notes, image)
   await vi.waitFor(async () => expect(await shown(first)).toBe(2), patience)
   await vi.waitFor(
-    async () => expect(await script(first, `fetch('/').then((answer) => answer.text())`)).toContain('my notes.txt'),
+    async () => expect(await script(first, `fetch('/').then((answer) => answer.text())`)).toContain('_notes_'),
     patience,
   )
   await first.stop()
@@ -52,7 +52,8 @@ test('what is dropped on the composer reaches the agent, and is still there afte
     JSON.stringify(`[Local folder (absolute path): ${JSON.stringify(folder)}] @${report}`).slice(1, -1),
   )
   expect(said).toContain('data:image/png;base64,')
-  const copy = /@\\"(\.velquarin[^"]*my notes.txt)\\"/.exec(said)?.[1] ?? ''
+  // No text could hold its own name.
+  const copy = /@\\"(\.velquarin[^"]*my _notes_.txt)\\"/.exec(said)?.[1] ?? ''
   const cwd = await second.run(({ ctx }) => ctx.workspaceRegistry.list()[0]!.path)
   expect(readFileSync(path.join(cwd, copy), 'utf8')).toBe('Buy milk')
 })

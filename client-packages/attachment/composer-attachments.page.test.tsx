@@ -118,7 +118,7 @@ test('an image of the page is added where it is dropped on the composer, and now
 const sized = (name: string, size: number) => Object.defineProperty(new File([], name), 'size', { value: size })
 
 test('each attachment tells how far it is, and what can be done about it', async () => {
-  const documents = ['Plan.markdowns', 'README', 'late.txt', 'lost.txt', 'new.txt'].map((name) => ({
+  const documents = ['Plan.markdowns', 'README', 'late.txt', 'lost.txt', 'full.txt', 'new.txt'].map((name) => ({
     id: name,
     kind: 'file',
     file: sized(name, 2048),
@@ -135,6 +135,7 @@ test('each attachment tells how far it is, and what can be done about it', async
     ['README', { status: 'ready' }],
     ['late.txt', { status: 'uploading', loaded: 1, total: 4 }],
     ['lost.txt', { status: 'failed' }],
+    ['full.txt', { status: 'failed', reason: 'full disk' }],
     ['wrong.png', { status: 'failed', reason: 'too many pixels' }],
     ['away.png', { status: 'failed' }],
   ])
@@ -144,6 +145,7 @@ test('each attachment tells how far it is, and what can be done about it', async
     '2 KB',
     'file.uploading',
     'file.uploadFailed',
+    'refused: full disk',
     'file.uploading',
   ])
   const bars = [...document.querySelectorAll<HTMLElement>('.kvrAttachment_progress > span')]

@@ -63,6 +63,7 @@ function Attachment(props: ComposerAttachmentsProps & { attachment: DraftAttachm
   const upload = uploads.get(id)
   const given = {
     progress: upload && progressOf(upload),
+    refusal: upload?.reason && uploadFailureText(upload.reason),
     onRemove: () => onRemoveAttachment(id),
     onRetry: () => onRetryFile(id),
   }
@@ -83,7 +84,6 @@ function Attachment(props: ComposerAttachmentsProps & { attachment: DraftAttachm
       src={previewUrl}
       name={file.name || t('image.pending')}
       state={stateOf(upload?.status ?? 'ready')}
-      refusal={upload?.reason && uploadFailureText(upload.reason)}
       open={open}
     />
   )

@@ -8,6 +8,8 @@ interface FileCardProps {
   state: 'uploading' | 'ready' | 'error'
   /** From 0 to 1. */
   progress?: number
+  /** Why the host did not take it. */
+  refusal?: string
   labels: ReturnType<typeof fileCardLabels>
   onRemove: () => void
   onRetry: () => void
@@ -23,13 +25,14 @@ export function fileCardLabels(t: Translate, name: string) {
   }
 }
 
-export function FileCard({ name, bytes, state, progress, labels, onRemove, onRetry }: FileCardProps) {
+export function FileCard({ name, bytes, state, progress, refusal, labels, onRemove, onRetry }: FileCardProps) {
   const kind = fileExtension(name).toUpperCase().slice(0, 8)
   const about = [kind, fileSizeText(bytes)].filter(Boolean).join(' ')
+  const failure = refusal ?? labels.failed
   const text = (
     <>
       <span>{name}</span>
-      <small>{{ uploading: labels.uploading, error: labels.failed, ready: about }[state]}</small>
+      <small>{{ uploading: labels.uploading, error: failure, ready: about }[state]}</small>
     </>
   )
   return (
@@ -38,7 +41,14 @@ export function FileCard({ name, bytes, state, progress, labels, onRemove, onRet
         {state === 'uploading' ? <Spinner size={20} /> : <FileTypeIcon path={name} size={20} />}
       </span>
       {state === 'error' ? (
-        <button type="button" className="kvrFileCard_body" aria-label={labels.retry} onClick={onRetry}>
+        <button
+          type="button"
+          className="kvrFileCard_body"
+          title={`${name}\n${failure}`}
+          aria-label={labels.retry}
+          aria-description={failure}
+          onClick={onRetry}
+        >
           {text}
         </button>
       ) : (

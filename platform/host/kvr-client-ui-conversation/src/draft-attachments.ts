@@ -26,6 +26,9 @@ export interface StoredFile {
 
 export interface UploadRecord {
   status: 'uploading' | 'ready' | 'failed'
+  /** Bytes that have arrived, and how many there are. */
+  loaded?: number
+  total?: number
   /** Why the host refused it; without one, trying again may help. */
   reason?: string
 }
@@ -34,6 +37,7 @@ type Upload = (
   attachment: DraftAttachment,
   sessionId: string,
   signal: AbortSignal,
+  onProgress: (progress: Pick<UploadRecord, 'loaded' | 'total'>) => void,
 ) => Promise<StoredAttachment | { message: string }>
 
 interface Entry {
@@ -108,7 +112,9 @@ export class DraftAttachments {
     this.sending.set(id, way)
     this.record(id, { status: 'uploading' })
     try {
-      const answer = await this.send(attachment, sessionId, way.signal)
+      const answer = await this.send(attachment, sessionId, way.signal, (progress) =>
+        this.record(id, { status: 'uploading', ...progress }),
+      )
       if ('message' in answer) return this.record(id, { status: 'failed', reason: answer.message })
       entry.stored = answer
       this.record(id, { status: 'ready' })
@@ -174,12 +180,26 @@ function isImage({ type }: File): boolean {
   return IMAGE_LIMITS.mediaTypes.includes(type)
 }
 
-async function upload({ id, kind, file }: DraftAttachment, sessionId: string, signal: AbortSignal) {
-  const post = async (address: string) => (await fetch(address, { method: 'POST', body: file, signal })).json()
+const upload: Upload = async ({ id, kind, file }, sessionId, signal, onProgress) => {
   const { name, size: bytes } = file
-  if (kind === 'image') return post(`${ATTACHMENTS_PATH}?name=${encodeURIComponent(name)}`)
-  // People read it too, in the message that was sent.
-  const relativePath = `.velquarin/attachments/${id.slice(0, 8)}/${name}`
-  const answer = await post(`/sidebar/upload?${new URLSearchParams({ sessionId, relativePath })}`)
+  const send = (address: string) => post(address, file, signal, onProgress)
+  if (kind === 'image') return send(`${ATTACHMENTS_PATH}?name=${encodeURIComponent(name)}`)
+  // People read it too, in the message that was sent; there are names that no text can hold.
+  const relativePath = `.velquarin/attachments/${id.slice(0, 8)}/${name.replace(/[<>:"/\\|?*\p{Cc}]|[. ]$/gu, '_')}`
+  const answer = await send(`/sidebar/upload?${new URLSearchParams({ sessionId, relativePath })}`)
   return answer.ok ? { name, bytes, path: answer.value.path, sessionId, relativePath } : answer.error
+}
+
+/** Unlike `fetch` this tells how much has arrived. */
+function post(address: string, file: File, signal: AbortSignal, onProgress: Parameters<Upload>[3]): Promise<any> {
+  const { promise, resolve, reject } = Promise.withResolvers()
+  const request = new XMLHttpRequest()
+  request.open('POST', address)
+  request.responseType = 'json'
+  request.upload.onprogress = ({ loaded, total }) => onProgress({ loaded, total })
+  request.onloadend = () =>
+    request.response ? resolve(request.response) : reject(new Error('The host has not answered.'))
+  signal.addEventListener('abort', () => request.abort())
+  request.send(file)
+  return promise
 }

@@ -63,6 +63,7 @@ test('a page puts files into the folder of its conversation: nowhere else, and i
   expect(readFileSync(kept, 'utf8')).toBe('ab')
   expect(await upload('manuals/empty.txt', '')).toMatchObject({ value: { path: path.join(folder, 'docs/empty.txt') } })
 
+  expect(await upload('x'.repeat(300))).toEqual({ ok: false, error: { message: 'Its name is too long.' } })
   const refused = [
     upload('taken.txt'),
     upload('dangling'),

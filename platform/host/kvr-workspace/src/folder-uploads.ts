@@ -1,5 +1,6 @@
 import { mkdir, open, realpath, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-connection'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
@@ -43,8 +44,16 @@ async function answer(work: Promise<object>): Promise<Response> {
   try {
     return Response.json({ ok: true, value: await work })
   } catch (error) {
-    return Response.json({ ok: false, error: { message: (error as Error).message } }, { status: 400 })
+    return Response.json({ ok: false, error: { message: reasonOf(error as NodeJS.ErrnoException) } }, { status: 400 })
   }
+}
+
+function reasonOf({ code = '', message }: NodeJS.ErrnoException): string {
+  if (code === 'ENOSPC') return 'The disk is full.'
+  if (code === 'EDQUOT') return 'Your share of the disk is full.'
+  if (code === 'ENAMETOOLONG') return 'Its name is too long.'
+  if (['EACCES', 'EPERM', 'EROFS'].includes(code)) return 'The folder of this conversation cannot be written.'
+  return message
 }
 
 async function folderOf({ sessions, workingDirectory }: Context, sessionId: string): Promise<string> {
@@ -61,9 +70,9 @@ export async function saveNew(folder: string, relativePath: string, content: Rea
   let parent = await realpath(folder)
   const root = parent.endsWith(path.sep) ? parent : parent + path.sep
   for (const name of names.slice(0, -1)) {
-    parent = path.join(parent, name)
-    await mkdir(parent).catch(passOver('EEXIST'))
-    parent = await realpath(parent)
+    const next = path.join(parent, name)
+    await mkdir(next).then(() => syncFolder(parent), passOver('EEXIST'))
+    parent = await realpath(next)
     if (!`${parent}${path.sep}`.startsWith(root)) throw new Error('This leads out of the folder.')
   }
   const file = path.join(parent, names.at(-1)!)
@@ -73,7 +82,9 @@ export async function saveNew(folder: string, relativePath: string, content: Rea
   try {
     // Whoever sends must hear why it went wrong, and would not if this hung up.
     for await (const chunk of content.values({ preventCancel: true })) await handle.writeFile(chunk)
+    await handle.sync()
     await handle.close()
+    await syncFolder(parent)
   } catch (error) {
     await handle.close().catch(() => undefined)
     await rm(file, { force: true })
