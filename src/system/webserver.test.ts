@@ -35,6 +35,17 @@ test('the search ends with the last bind error after 33 ports or at the last por
   expect(root.get('webServer')).toBeUndefined()
 })
 
+test('a port that only the administrator may open is left to him', async () => {
+  // Where the tests run as the administrator, they don't for a moment.
+  const user = process.geteuid?.()
+  if (user === 0) process.seteuid!(65534)
+  const fiber = await root.plugin(DesktopWebServer, { host: '127.0.0.1', port: 80 }).finally(() => {
+    if (user === 0) process.seteuid!(0)
+  })
+  expect((await fetch(`${root.webServer.origin}/nowhere`)).status).toBe(404)
+  await fiber.dispose()
+})
+
 test.each(['0.0.0.0', 'localhost'])('it does not listen on %s', async (host) => {
   await expect(root.plugin(DesktopWebServer, { host, port: 0 })).rejects.toThrow(
     'kvr-plugin-desktop: Desktop WebServer requires a loopback host',
