@@ -105,6 +105,8 @@ export function SearchBox({ state, text, onType, closeAddWorkspace, requestSearc
   const close = () => {
     onType('')
     expand(false)
+    // Left in the closed field, the keyboard would search unseen.
+    box.current?.querySelector('button')?.focus({ preventScroll: true })
   }
   return (
     <div className={clsx(styles.searchSlot, isExpanded && styles.searchSlotExpanded)}>

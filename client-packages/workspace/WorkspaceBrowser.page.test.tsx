@@ -105,6 +105,7 @@ test('a search finds titles at once and texts after a moment; what is opened fro
   await expect.element(field).toHaveFocus()
   await userEvent.keyboard('x{Escape}')
   await expect.element(field).toHaveValue('')
+  await expect.element(page.getByRole('button', { name: 'Search sessions' })).toHaveFocus()
   await expect.element(page.getByRole('button', { name: 'View options' })).toBeVisible()
   expect(controls.state.getSnapshot().searchRequest).toBe(2)
 })
