@@ -52,6 +52,8 @@ test('what is dropped on the composer reaches the agent, and is still there afte
     JSON.stringify(`[Local folder (absolute path): ${JSON.stringify(folder)}] @${report}`).slice(1, -1),
   )
   expect(said).toContain('data:image/png;base64,')
+  const labels = `[...document.querySelectorAll('.kvr-question-text mark b')].map(({ innerText }) => innerText)`
+  await vi.waitFor(async () => expect(await script(second, labels)).toEqual(['my _notes_.txt', 'my docs', 'Plan.pdf']))
   // No text could hold its own name.
   const copy = /@\\"(\.velquarin[^"]*my _notes_.txt)\\"/.exec(said)?.[1] ?? ''
   const cwd = await second.run(({ ctx }) => ctx.workspaceRegistry.list()[0]!.path)

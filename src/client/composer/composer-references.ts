@@ -1,5 +1,5 @@
 import type { ConversationInput, InputState } from '@kestrove-ai/kvr-client-ui-conversation/client'
-import type { InputReference, InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
+import type { InputReference, InputSource, WrittenReference } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { formatFileMention } from './file-mention.ts'
 
 export const COMPOSER_FOLDER_SOURCE = 'desktop-folder'
@@ -14,7 +14,16 @@ export const folderReferenceSource: InputSource = {
   trigger: '@',
   name: COMPOSER_FOLDER_SOURCE,
   candidates: () => [],
-  codec: { clipboardText: folderReferenceText, serialize: folderReferenceText },
+  codec: { clipboardText: folderReferenceText, serialize: folderReferenceText, find: findFolders },
+}
+
+const FOLDER_TEXT = /\[Local folder \(absolute path\): ("(?:[^"\\\p{Cc}]|\\(?:["\\/bfnrt]|u[\da-f]{4}))*")\]/gu
+
+function findFolders(text: string): WrittenReference[] {
+  return Array.from(text.matchAll(FOLDER_TEXT), ({ 0: words, 1: path, index: start }) => {
+    const ref: string = JSON.parse(path!)
+    return { start, words, ref, label: ref.split(/[\\/]/).findLast(Boolean) ?? ref, appearance: 'folder' }
+  })
 }
 
 /** A folder is named once. Answers whether the text speaks of it now. */

@@ -3,7 +3,16 @@ import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client
 import type { InputReference, InputSource, InputSpan } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import type { ContentPart } from '@kestrove-ai/kvr-session'
 import { admitFiles, type DraftAttachments, type Refusal, type StoredFile } from './draft-attachments.ts'
-import { countedPlace, fieldPlace, piecesOf, type References, signOf, wordsOf } from './draft-text.ts'
+import {
+  countedPlace,
+  fieldPlace,
+  type Piece,
+  piecesOf,
+  type References,
+  sentPieces,
+  signOf,
+  wordsOf,
+} from './draft-text.ts'
 import { draftIds, keepDraft, readDraft } from './drafts.ts'
 import type { ConversationInput, DraftOptions, InputState } from './services.ts'
 
@@ -201,12 +210,25 @@ export class ComposerInput implements ConversationInput {
 
   /** Takes up a message that was not sent after all. */
   takeUp(content: readonly ContentPart[]): void {
-    const { text, attachmentIds } = this.store.getSnapshot()
-    const words = content.flatMap((part) => (part.type === 'text' ? part.text : []))
+    const { text, attachmentIds, references: before } = this.store.getSnapshot()
+    const references = { ...before }
+    const write = ({ text, reference }: Piece) => {
+      if (!reference) return text
+      const sign = signOf(reference, references)
+      references[sign] = reference
+      return sign
+    }
+    const words = content.flatMap((part) =>
+      part.type === 'text' ? sentPieces(part.text, this.sources.getSnapshot()).map(write).join('') : [],
+    )
     const images = content.flatMap((part) =>
       part.type === 'image' ? this.attachments.restore(part.attachment, this.sessionId).id : [],
     )
-    this.change({ text: [...words, text].filter(Boolean).join('\n'), attachmentIds: [...images, ...attachmentIds] })
+    this.change({
+      text: [...words, text].filter(Boolean).join('\n'),
+      references,
+      attachmentIds: [...images, ...attachmentIds],
+    })
   }
 
   /** What is typed while the message is on its way belongs to the next one; if it can't be sent, both stay. */

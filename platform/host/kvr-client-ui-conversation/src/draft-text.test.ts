@@ -1,6 +1,14 @@
-import type { InputReference } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
+import type { InputReference, InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { expect, test } from 'vitest'
-import { countedPlace, fieldPlace, piecesOf, signOf, withoutBrokenReferences, wordsOf } from './draft-text.ts'
+import {
+  countedPlace,
+  fieldPlace,
+  piecesOf,
+  sentPieces,
+  signOf,
+  withoutBrokenReferences,
+  wordsOf,
+} from './draft-text.ts'
 
 const reference = (label: string, ref = label): InputReference => ({
   source: 's',
@@ -25,6 +33,21 @@ test('references count as one character for others, and are words when the text 
     expect(countedPlace(pieces, place)).toBe(counted)
     expect(fieldPlace(pieces, counted)).toBe(place)
   }
+})
+
+test('a text that was sent has its references again, none within another', () => {
+  const source = (name: string, words: string): InputSource => ({
+    name,
+    trigger: '@',
+    candidates: () => [],
+    codec: {
+      clipboardText: String,
+      serialize: String,
+      find: (text) => [{ start: text.indexOf(words), words, ref: name, label: name }],
+    },
+  })
+  const pieces = sentPieces('See [a @b c], then', [source('file', '@b'), source('folder', '[a @b c]')])
+  expect(pieces.map(({ text, reference }) => reference?.label ?? text)).toEqual(['See ', 'folder', ', then'])
 })
 
 test('a reference of which a part was changed goes as a whole, and no other text with it', () => {

@@ -1,4 +1,4 @@
-import type { InputReference } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
+import type { InputReference, InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 
 /**
  * The text of a draft as it stands in its field. A reference is its label between two marks that
@@ -7,7 +7,8 @@ import type { InputReference } from '@kestrove-ai/kvr-client-ui-input-trigger/cl
  */
 export type References = Readonly<Record<string, InputReference>>
 
-const [OPEN, ROOM, JOINER, CLOSE] = ['\u2068', '\u2003\u202f', '\u2060', '\u2069']
+// In this order of spaces no line ends between the icon and the label.
+const [OPEN, ROOM, JOINER, CLOSE] = ['\u2068', '\u202f\u2003', '\u2060', '\u2069']
 const SIGN = new RegExp(`${OPEN}${ROOM}${JOINER}+[^${OPEN}${CLOSE}]*${CLOSE}`, 'g')
 const LONGEST_LABEL = 48
 
@@ -31,19 +32,43 @@ export interface Piece {
 }
 
 export function piecesOf(text: string, references: References): Piece[] {
+  const signs = text.includes(OPEN) ? [...text.matchAll(SIGN)] : []
+  return cut(
+    text,
+    signs.flatMap(({ 0: words, index: start }) => {
+      const reference = references[words]
+      return reference ? { start, words, reference } : []
+    }),
+  )
+}
+
+/** The same of a text that was sent, where references are mere words. */
+export function sentPieces(text: string, sources: readonly InputSource[]): Piece[] {
+  const found = sources.flatMap(({ name: source, codec }) =>
+    (codec?.find?.(text) ?? []).map(({ start, words, ...rest }) => ({
+      start,
+      words,
+      reference: { source, clipboardText: words, ...rest },
+    })),
+  )
+  return cut(
+    text,
+    found.sort((left, right) => left.start - right.start),
+  )
+}
+
+function cut(text: string, found: readonly { start: number; words: string; reference: InputReference }[]): Piece[] {
   const pieces: Piece[] = []
   let end = 0
   const add = (until: number, reference?: InputReference) => {
     if (until > end) pieces.push({ text: text.slice(end, until), start: end, end: until, reference })
     end = until
   }
-  if (text.includes(OPEN)) {
-    for (const { 0: sign, index } of text.matchAll(SIGN)) {
-      const reference = references[sign]
-      if (!reference) continue
-      add(index)
-      add(index + sign.length, reference)
-    }
+  for (const { start, words, reference } of found) {
+    // The path of a folder may hold what looks like a file.
+    if (start < end) continue
+    add(start)
+    add(start + words.length, reference)
   }
   add(text.length)
   return pieces

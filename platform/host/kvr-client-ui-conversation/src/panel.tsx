@@ -11,6 +11,7 @@ import { isReport } from './chat.ts'
 import { ModelMenu, WorkspaceChoice } from './choices.tsx'
 import { Composer } from './composer.tsx'
 import type { ComposerInputs } from './composer-input.ts'
+import { Sources } from './question.tsx'
 import type { UiConversation } from './services.ts'
 import { Texts } from './texts.tsx'
 import { Timeline } from './timeline.tsx'
@@ -46,10 +47,13 @@ export function ConversationPanel(props: PanelProps) {
   const isHomeless = useWorkspaces(({ phase, items }) => phase === 'ready' && !items.length)
   const current = useSessions(({ ids, byId }) => ids.find((id) => byId[id]?.retainedBy.mainView))
   const open = current === undefined ? undefined : binding(current)
+  const sources = props.useInputSources()
   return (
     <Texts value={t}>
       {open ? (
-        <Conversation key={open.sessionId} {...props} open={open} />
+        <Sources value={sources}>
+          <Conversation key={open.sessionId} {...props} open={open} />
+        </Sources>
       ) : (
         <div className="kvr-conversation-none">
           {isHomeless ? (

@@ -27,6 +27,14 @@ export interface InputSource {
 export interface ReferenceCodec {
   clipboardText(ref: string): string
   serialize(ref: string): string
+  /** Finds the references again in a message that was sent. */
+  find?(text: string): readonly WrittenReference[]
+}
+
+/** A reference in words, as it stands in a text. */
+export interface WrittenReference extends Pick<InputReference, 'ref' | 'label' | 'appearance'> {
+  start: number
+  words: string
 }
 
 /** Something that the text speaks of, shown by its name. */
@@ -98,7 +106,18 @@ const fileReferences: InputSource = {
   trigger: '@',
   name: 'reference',
   candidates: () => [],
-  codec: { clipboardText: (mention) => mention, serialize: (mention) => mention },
+  codec: { clipboardText: (mention) => mention, serialize: (mention) => mention, find: findFiles },
+}
+
+/** Only files that people have added: "@" and a word may be anything. */
+function findFiles(text: string): WrittenReference[] {
+  const mentions = text.matchAll(/(?<!\S)@(?:"([^"\n]+)"|(\S*[^\s\p{P}]))/gu)
+  return Array.from(mentions).flatMap(({ 0: words, 1: quoted, 2: plain, index }) => {
+    const path = (quoted ?? plain)!
+    const label = path.split(/[\\/]/).at(-1)
+    if (!label || !/^(?:[a-z]:)?[\\/]|^\.velquarin\/attachments\//i.test(path)) return []
+    return { start: index, words, ref: words, label, appearance: 'file' }
+  })
 }
 
 export function apply(ctx: PageContext): void {

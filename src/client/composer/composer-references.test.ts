@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { folderReferenceSource, folderReferenceText } from './composer-references.ts'
+
+test.each([
+  ['/d/my "docs"', 'my "docs"'],
+  ['C:\\Users\\Ann\\', 'Ann'],
+  ['/', '/'],
+])('the folder %s is found again in a text', (path, label) => {
+  const words = folderReferenceText(path)
+  expect(folderReferenceSource.codec!.find!(`See ${words}!`)).toEqual([
+    { start: 4, words, ref: path, label, appearance: 'folder' },
+  ])
+})
