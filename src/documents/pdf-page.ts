@@ -38,6 +38,7 @@ export async function readPdfPages(
       bytes.set(part, filled)
       filled += part.length
       size = Number(answer.headers.get('content-range')?.split('/')[1])
+      if (!part.length && size) throw new Error('the document has become shorter')
     }
     return { bytes: bytes.subarray(0, filled), size }
   }
@@ -74,13 +75,12 @@ export async function readPdfPages(
     stopAtErrors: true,
     canvasMaxAreaInBytes: 16_777_216,
   })
+  // The library would wait for ever for what can't be read.
+  const { promise: unreadable, reject } = Promise.withResolvers<never>()
   range.requestDataRange = (from, to) => {
-    read(from, to).then(
-      (part) => range.onDataRange(from, part.bytes),
-      () => loading.destroy(),
-    )
+    read(from, to).then((part) => range.onDataRange(from, part.bytes), reject)
   }
-  try {
+  const drawAll = async () => {
     const pdf = await loading.promise
     const totalPages = pdf.numPages
     if (start > totalPages) throw new Error(`DOCUMENT_RANGE: PDF has ${totalPages} pages`)
@@ -93,6 +93,9 @@ export async function readPdfPages(
       }
     }
     return { totalPages, pages }
+  }
+  try {
+    return await Promise.race([drawAll(), unreadable])
   } catch (error) {
     const { name } = error as Error
     if (name === 'PasswordException') throw new Error('PDF_ENCRYPTED: password-protected PDFs are not supported')

@@ -40,6 +40,15 @@ test.each<[string, Partial<PdfRenderRequest>, string]>([
   await expect(render(name, { ...pages, ...request })).rejects.toThrow(reason)
 })
 
+test.each<[string, () => Promise<Uint8Array>]>([
+  ['PDF_READ_FAILED: the document has become shorter', async () => new Uint8Array()],
+  ['PDF_READ_FAILED: Failed to fetch', () => Promise.reject(new Error('The disk has gone.'))],
+])('nobody waits for what can’t be read any more: %s', async (reason, readRest) => {
+  const start = readFileSync(path.join(import.meta.dirname, 'test-documents', 'report.pdf'))
+  const read = (offset: number, length: number) => (offset ? readRest() : bytesInMemory(start).read(0, length))
+  await expect(renderPdf({ size: 200_000, read }, pages, AbortSignal.timeout(10_000))).rejects.toThrow(reason)
+})
+
 test('the page that draws reaches nothing but the document and the library, and never outlives its call', async () => {
   const opened = new Promise<Page>((resolve) => app.once('pageCreated', resolve))
   const stop = new AbortController()
