@@ -63,7 +63,7 @@ test('folders and documents are named in the text, once each, and everything els
   expect(draft()).toBe(`See ${FOLDER}@"/d/Plan 1.PDF"`)
   expect(composerDraftEnd(input.state.getSnapshot())).toBe('See '.length + 2)
   expect(sent).toHaveBeenCalledExactlyOnceWith(['a.png', 'nowhere.pdf'])
-  drop(['my docs'])
+  drop(['my docs'], 'body')
   await soon(() => expect(notices).toHaveLength(2))
   expect(draft()).toBe(`See ${FOLDER}@"/d/Plan 1.PDF"`)
 })

@@ -88,7 +88,9 @@ export function FolderDropAttachments(props: FolderDropProps) {
     shown.current = folderInput
     // The package hears of the drop only afterwards.
     const note = ({ target }: DragEvent) => {
-      ownsDrop.current = target instanceof Element && target.closest(CONVERSATION) === surfaceOf(wrapper.current)
+      // The whole window promises to take files, also what lies in no conversation.
+      const place = target instanceof Element && target.closest(CONVERSATION)
+      ownsDrop.current = (place || document.querySelector(CONVERSATION)) === surfaceOf(wrapper.current)
     }
     document.addEventListener('drop', note, { capture: true })
     return () => {
