@@ -50,7 +50,9 @@ const says = (text: string, kind: 'stop' | 'max-tokens' = 'stop'): LlmChunk[] =>
 
 test('a model names a conversation after its first message, in one plain line', async () => {
   const { name, requests } = await titler(
-    ['\n  Tea and cake\r\nmore', '**Tea**', '**Tea** and **cake**', ' \n'].map((text) => says(text)),
+    ['\n  Tea and cake\r\nmore', '<think>\nTea?\n</think>\n\n**Tea**', '**Tea** and **cake**', ' \n'].map((text) =>
+      says(text),
+    ),
   )
   const message = 'Make "tea" <visual_annotations count="0"></visual_annotations>'
   expect([await name(message), await name('a'), await name('a')]).toEqual([

@@ -110,7 +110,9 @@ async function askModel({ ctx, config, system }: Titler, message: Message, signa
     throw new Error('title output must finish with text only')
   }
   const text = blocks.flatMap((block) => (block.type === 'text' ? block.text : [])).join(' ')
-  const lines = text.split(/\r?\n/).map((line) => line.trim())
+  // Many endpoints hand on a model's thoughts as the beginning of its answer.
+  const answer = text.replace(/^.*<\/think>/s, '')
+  const lines = answer.split(/\r?\n/).map((line) => line.trim())
   const title = normalizeSessionTitle(withoutEmphasis(lines.find(Boolean) ?? ''))
   if (!title) throw new Error('title model produced no text')
   return { title, messageSeqs, model }
