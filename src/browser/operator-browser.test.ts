@@ -70,7 +70,11 @@ test('the operator walks through pages in the window, and a new window starts wi
   window = createWindow()
   await browser.navigate(origin)
   expect(await window.views[0]!.page.runScript('document.cookie')).toBe('visited=1')
+  // The page goes with its window, and the next window must not believe that it is there.
+  window.destroy()
+  await vi.waitFor(() => expect(states.at(-1)).toMatchObject({ visible: false, url: '' }))
+  const heard = states.length
   stop()
-  browser.destroy()
-  expect(states.at(-1)?.url).toBe(`${origin}/`)
+  browser.hide()
+  expect(states).toHaveLength(heard)
 })

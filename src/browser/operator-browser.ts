@@ -105,6 +105,10 @@ export class DesktopBrowserManager {
     const view = createChildView({ partition: PARTITION })
     this.follow(view.page)
     view.page.on('dialog', userDialogs(view.page, window))
+    // It goes with its window, too, and whoever comes back to another one must not hear that it is there.
+    view.page.once('destroyed', () => {
+      if (this.view === view) this.destroy()
+    })
     view.setBounds({ x: 0, y: 0, width: 1, height: 1 })
     window.addView(view)
     this.view = view
