@@ -108,9 +108,9 @@ export function previewCaptureGeometry(id: string, target: PreviewRectangle, fin
     const label = [tagName.toLowerCase(), ...[...classList].slice(0, 3)].join('.')
     fail('PREVIEW_OCCLUDED', `${kind}:${label.replace(/[^A-Za-z0-9_.-]/g, '').slice(0, 160)}`)
   }
-  /** The host keeps empty sheets over its content, on which it shows something only at times. */
+  /** The host keeps empty sheets over its content, and handles at its edges, that show something only at times. */
   const isEmptySheet = (element: Element, style: CSSStyleDeclaration) =>
-    (element.hasAttribute('data-shell-overlay') ||
+    (element.matches('[data-shell-overlay], [data-side]') ||
       (element.matches('[data-sidebar-right-panel] div') && style.pointerEvents === 'none')) &&
     ['transparent', 'rgba(0, 0, 0, 0)'].includes(style.backgroundColor) &&
     [style.backgroundImage, style.boxShadow, style.filter, style.backdropFilter, style.outlineStyle].every(

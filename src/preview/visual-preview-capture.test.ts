@@ -133,7 +133,7 @@ test.each([
   expect(await ask()).toEqual({ ...usual, ...refusal })
 })
 
-test('an empty sheet of the host, and open shadows in the site, hide nothing; the host is left as it was', async () => {
+test('empty sheets and handles of the host, and open shadows in the site, hide nothing; the host is left as it was', async () => {
   await window.page.runScript(
     `${over('')}; over.dataset.shellOverlay = ''; frames[0].document.querySelector('span').attachShadow({ mode: 'open' }); 0`,
   )
@@ -141,4 +141,6 @@ test('an empty sheet of the host, and open shadows in the site, hide nothing; th
   const before = await html()
   expect(await ask()).toMatchObject({ ok: true })
   expect([await html(), window.page.debugger.attached]).toEqual([before, false])
+  await window.page.runScript(`delete over.dataset.shellOverlay; over.dataset.side = 'sidebar'`)
+  expect(await ask()).toMatchObject({ ok: true })
 })
