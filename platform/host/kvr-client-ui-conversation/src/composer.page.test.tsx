@@ -228,6 +228,17 @@ test('references stand in the text by their names, are edited as one and sent in
   expect(send).toHaveBeenCalledExactlyOnceWith('Read <@"my docs/plan.md"> twice [/src]', [])
 })
 
+test('a message that is taken back stands in the field as it was written', async () => {
+  const find = (text: string) => [{ start: text.indexOf('@a'), words: '@a', ref: '@a', label: 'a.txt' }]
+  const codec = { clipboardText: String, serialize: String, find }
+  inputs = loadPage([{ trigger: '@', name: 'files', candidates: () => [], codec }])
+  const { field, place, send, input } = drawComposer({ id: 'taken back' })
+  flushSync(() => input.takeUp([{ type: 'text', text: 'See @a now' }]))
+  expect(place.querySelector('mark')?.textContent).toContain('a.txt')
+  await userEvent.type(field, '{Enter}')
+  expect(send).toHaveBeenCalledExactlyOnceWith('See @a now', [])
+})
+
 test('a draft with its references and images is there again when the page is loaded anew', async () => {
   const { field, input } = drawComposer({ id: 'kept' })
   await userEvent.type(field, 'Look at ')
