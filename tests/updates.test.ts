@@ -15,36 +15,38 @@ const ask = (desktop: Desktop, name: string) =>
   )
 
 // This system has no updates of its own, so the program is told that it runs on Windows, and says itself what that would run.
-test.skipIf(process.platform === 'win32')(
-  'what the page has fetched is installed when the application ends',
-  async () => {
-    const { start, home } = machine()
-    const said = path.join(home, 'said')
-    const programs = path.join(home, 'System32', 'WindowsPowerShell', 'v1.0')
-    mkdirSync(programs, { recursive: true })
-    writeFileSync(path.join(programs, 'powershell.exe'), `#!/bin/sh\necho "$UPDATE_INSTALLER" > "${said}"`, {
-      mode: 0o755,
-    })
-    const desktop = await start({ SystemRoot: home })
-    await desktop.healthy()
-    expect(await ask(desktop, 'check')).toMatchObject({ phase: 'unavailable', canDownload: false })
+test.skipIf(process.platform === 'win32').each([
+  ['the user wishes for it', ['Settings', 'Updates', 'Update & restart']],
+  ['the application ends', []],
+])('what the page has fetched is installed when %s', async (_, labels) => {
+  const { start, home } = machine()
+  const said = path.join(home, 'said')
+  const programs = path.join(home, 'System32', 'WindowsPowerShell', 'v1.0')
+  mkdirSync(programs, { recursive: true })
+  writeFileSync(path.join(programs, 'powershell.exe'), `#!/bin/sh\necho "$UPDATE_INSTALLER" > "${said}"`, {
+    mode: 0o755,
+  })
+  const feed = await releaseFeed(windowsRelease('99.0.0'))
+  const desktop = await start({ SystemRoot: home, http_proxy: feed.url, no_proxy: '', NO_PROXY: '' })
+  await desktop.healthy()
+  expect(await ask(desktop, 'check')).toMatchObject({ phase: 'unavailable', canDownload: false })
 
-    const feed = await releaseFeed(windowsRelease('99.0.0'))
-    await desktop.run(({ ctx }, url) => {
-      const { updates } = ctx.desktopRuntime as unknown as { updates: { options: object; updater: any } }
-      const { installUpdate } = updates.updater
-      const updater = {
-        ...updates.updater,
-        installUpdate: (download: string, options: object) => installUpdate(download, options, 'win32'),
-      }
-      Object.assign(updates, { platform: 'win32', automaticCheckEligible: true, updater })
-      Object.assign(updates.options, { readPackagedUpdateFeed: () => ({ url }), verifySignature: async () => true })
-    }, feed.url)
-    expect(await ask(desktop, 'check')).toMatchObject({ phase: 'available', latestVersion: '99.0.0' })
-    expect(await ask(desktop, 'download')).toMatchObject({ phase: 'ready', latestVersion: '99.0.0' })
-    for (const label of ['Settings', 'Updates', 'Update & restart']) await press(desktop, label)
-    expect(await desktop.exited).toBe(0)
-    const installer = /Velquarin-99\.0\.0-x64-Setup\.exe\n$/
-    await vi.waitFor(() => expect(readFileSync(said, 'utf8')).toMatch(installer), patience)
-  },
-)
+  await desktop.run(({ ctx }) => {
+    const { updates } = ctx.desktopRuntime as unknown as { updates: { options: object; updater: any } }
+    const { installUpdate } = updates.updater
+    const updater = {
+      ...updates.updater,
+      installUpdate: (download: string, options: object) => installUpdate(download, options, 'win32'),
+    }
+    Object.assign(updates, { platform: 'win32', automaticCheckEligible: true, updater })
+    const readPackagedUpdateFeed = () => ({ url: 'http://releases.invalid' })
+    Object.assign(updates.options, { readPackagedUpdateFeed, verifySignature: async () => true })
+  })
+  expect(await ask(desktop, 'check')).toMatchObject({ phase: 'available', latestVersion: '99.0.0' })
+  expect(await ask(desktop, 'download')).toMatchObject({ phase: 'ready', latestVersion: '99.0.0' })
+  for (const label of labels) await press(desktop, label)
+  if (!labels.length) await desktop.run(({ ctx }) => void setImmediate(() => ctx.desktopRuntime.requestQuit(0)))
+  expect(await desktop.exited).toBe(0)
+  const installer = /Velquarin-99\.0\.0-x64-Setup\.exe\n$/
+  await vi.waitFor(() => expect(readFileSync(said, 'utf8')).toMatch(installer), patience)
+})

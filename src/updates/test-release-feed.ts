@@ -25,7 +25,10 @@ export function windowsRelease(version: string, { url, sha512 }: { url?: string;
 
 type Files = Record<string, string | Buffer | ((response: ServerResponse) => void)>
 
-/** A release feed on this machine until the running test ends. `publish` replaces everything that it serves. */
+/**
+ * A release feed on this machine until the running test ends, also as a proxy that leads there from everywhere.
+ * `publish` replaces everything that it serves.
+ */
 export async function releaseFeed(files: Files = {}) {
   let published = files
   const asked: string[] = []
@@ -35,6 +38,10 @@ export async function releaseFeed(files: Files = {}) {
     const file = published[name]
     if (typeof file === 'function') file(response)
     else response.writeHead(file === undefined ? 404 : 200).end(file)
+  })
+  server.on('connect', (_request, socket) => {
+    socket.write('HTTP/1.1 200 Connection Established\r\n\r\n')
+    server.emit('connection', socket)
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void server.close().closeAllConnections())

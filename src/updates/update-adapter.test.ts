@@ -31,50 +31,54 @@ async function withReadyUpdate(platform: NodeJS.Platform = 'win32') {
   })
   await adapter.checkForUpdate(patient())
   await adapter.downloadUpdate('1.1.0', patient())
-  return { adapter, feed, installUpdate, logged }
+  const end = () => {
+    adapter.endGeneration()
+    return adapter.installUpdateOnExit()
+  }
+  return { adapter, end, feed, installUpdate, logged }
 }
 
 test('the end of the application installs what is ready, if the feed still names it', async () => {
   for (const platform of ['win32', 'darwin'] as const) {
-    const { adapter, installUpdate } = await withReadyUpdate(platform)
-    expect(await adapter.installUpdateOnExit()).toBe(platform === 'darwin')
+    const { end, installUpdate } = await withReadyUpdate(platform)
+    expect(await end()).toBe(platform === 'darwin')
     expect(installUpdate.mock.calls).toEqual([[expect.stringContaining('1.1.0'), { relaunch: false }]])
-    expect(await adapter.installUpdateOnExit()).toBe(false)
+    expect(await end()).toBe(false)
     expect(installUpdate).toHaveBeenCalledOnce()
   }
-  const { adapter, feed, installUpdate } = await withReadyUpdate()
+  const { end, feed, installUpdate } = await withReadyUpdate()
   for (const files of [{}, windowsRelease('1.0.0'), windowsRelease('1.2.0'), windowsRelease('1.1.0')]) {
     feed.publish(files)
-    expect(await adapter.installUpdateOnExit()).toBe(false)
+    expect(await end()).toBe(false)
   }
   // A newer one has taken its place for good.
   expect(installUpdate).not.toHaveBeenCalled()
 })
 
 test('a silent feed holds the end of the application up for three seconds, not for ever', async () => {
-  const { adapter, feed, installUpdate, logged } = await withReadyUpdate()
+  const { end, feed, installUpdate, logged } = await withReadyUpdate()
   feed.publish({ 'latest.yml': () => undefined })
   const started = performance.now()
-  expect(await adapter.installUpdateOnExit()).toBe(false)
+  expect(await end()).toBe(false)
   expect(performance.now() - started).toBeLessThan(4500)
   expect([installUpdate.mock.calls, logged]).toEqual([[], []])
 })
 
 test('a wish to install asks nobody again, and a failure is told of by its kind', async () => {
-  const { adapter, feed, installUpdate, logged } = await withReadyUpdate()
+  const { adapter, end, feed, installUpdate, logged } = await withReadyUpdate()
   feed.publish({})
   adapter.requestInstallAndRestart()
   installUpdate.mockImplementation(() => {
     throw new Error('/home/someone')
   })
-  expect(await adapter.installUpdateOnExit()).toBe(false)
+  expect(await end()).toBe(false)
   expect(installUpdate.mock.calls[0]![1]).toEqual({ relaunch: true })
   expect(logged).toEqual(['kvr-plugin-desktop: automatic update install failed'])
 })
 
 test('what an earlier host generation has fetched is not installed', async () => {
-  const { adapter } = await withReadyUpdate()
+  const { adapter, end } = await withReadyUpdate()
   adapter.beginGeneration()
   expect(() => adapter.requestInstallAndRestart()).toThrow('No update is ready to install.')
-  expect(await adapter.installUpdateOnExit()).toBe(false)
+  expect(await end()).toBe(false)
 })

@@ -59,6 +59,7 @@ export class DesktopUpdateAdapter {
   private found: { feed: DesktopGenericFeed; update: Update; candidate?: WindowsUpdateCandidate } | undefined
   private ready: { version: string; download: string } | undefined
   private restartRequested = false
+  private lastCheck: ReturnType<DesktopUpdateAdapter['checkForUpdate']> | undefined
   private lastDownload: Promise<void> = Promise.resolve()
 
   constructor(options: DesktopUpdateAdapterOptions) {
@@ -81,6 +82,13 @@ export class DesktopUpdateAdapter {
     this.found = undefined
     this.ready = undefined
     this.restartRequested = false
+    this.lastCheck = undefined
+  }
+
+  /** Asks whether what is ready may still be installed: when the process ends, the proxy to the feed has gone. */
+  endGeneration(): void {
+    if (this.ready && !this.restartRequested)
+      this.lastCheck = this.checkForUpdate(AbortSignal.timeout(EXIT_CHECK_TIMEOUT_MS))
   }
 
   /** Null when that could not be told. */
@@ -145,11 +153,8 @@ export class DesktopUpdateAdapter {
   async installUpdateOnExit(): Promise<boolean> {
     const { ready, restartRequested } = this
     if (!ready) return false
-    if (!restartRequested) {
-      // It may have been withdrawn since.
-      const latest = await this.checkForUpdate(AbortSignal.timeout(EXIT_CHECK_TIMEOUT_MS))
-      if (latest?.latestVersion !== ready.version) return false
-    }
+    // It may have been withdrawn since it was fetched.
+    if (!restartRequested && (await this.lastCheck)?.latestVersion !== ready.version) return false
     try {
       this.updater.installUpdate(ready.download, { relaunch: restartRequested })
       this.ready = undefined

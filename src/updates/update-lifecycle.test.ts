@@ -19,6 +19,7 @@ test('now and then somebody looks for a release, tells of a new one once and fet
   const adapter = {
     automaticCheckEligible: true,
     beginGeneration: () => undefined,
+    endGeneration: () => undefined,
     onDownloadProgress: () => () => undefined,
     checkForUpdate,
     downloadUpdate,

@@ -274,6 +274,7 @@ export class DesktopUpdateLifecycleOwner {
     this.life.abort()
     this.endProgress()
     this.trayItem.dispose()
+    this.options.adapter.endGeneration()
     await Promise.allSettled([this.pluginTask, this.checkTask, this.downloadTask])
   }
 }
