@@ -10,6 +10,7 @@ async function withReadyUpdate(platform: NodeJS.Platform = 'win32') {
   app.setPath('sessionData', testFolder())
   const feed = await releaseFeed(windowsRelease('1.1.0'))
   const installUpdate = vi.fn()
+  const relaunch = vi.fn()
   const logged: string[] = []
   const adapter = new DesktopUpdateAdapter({
     platform,
@@ -20,6 +21,7 @@ async function withReadyUpdate(platform: NodeJS.Platform = 'win32') {
     // What it does with an archive for macOS is tried where it belongs.
     updater: {
       installUpdate,
+      relaunch,
       readUpdateFeed: (url, signal) => readUpdateFeed(url, signal, 'linux'),
       downloadUpdate: (url, update, options) => downloadUpdate(url, update, options, 'linux'),
     },
@@ -35,7 +37,7 @@ async function withReadyUpdate(platform: NodeJS.Platform = 'win32') {
     adapter.endGeneration()
     return adapter.installUpdateOnExit()
   }
-  return { adapter, end, feed, installUpdate, logged }
+  return { adapter, end, feed, installUpdate, relaunch, logged }
 }
 
 test('the end of the application installs what is ready, if the feed still names it', async () => {
@@ -64,8 +66,8 @@ test('a silent feed holds the end of the application up for three seconds, not f
   expect([installUpdate.mock.calls, logged]).toEqual([[], []])
 })
 
-test('a wish to install asks nobody again, and a failure is told of by its kind', async () => {
-  const { adapter, end, feed, installUpdate, logged } = await withReadyUpdate()
+test('a wish to install asks nobody again, and when that fails the old release starts', async () => {
+  const { adapter, end, feed, installUpdate, relaunch, logged } = await withReadyUpdate()
   feed.publish({})
   adapter.requestInstallAndRestart()
   installUpdate.mockImplementation(() => {
@@ -73,6 +75,7 @@ test('a wish to install asks nobody again, and a failure is told of by its kind'
   })
   expect(await end()).toBe(false)
   expect(installUpdate.mock.calls[0]![1]).toEqual({ relaunch: true })
+  expect(relaunch).toHaveBeenCalledOnce()
   expect(logged).toEqual(['kvr-plugin-desktop: automatic update install failed'])
 })
 

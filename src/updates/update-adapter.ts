@@ -16,7 +16,7 @@ import {
   validateWindowsUpdateArtifact,
 } from './windows-update.ts'
 
-const webview = { downloadUpdate, installUpdate, readUpdateFeed }
+const webview = { downloadUpdate, installUpdate, readUpdateFeed, relaunch: () => app.relaunch([]) }
 
 /** What a quit may wait for a feed that doesn't answer. */
 const EXIT_CHECK_TIMEOUT_MS = 3000
@@ -161,6 +161,8 @@ export class DesktopUpdateAdapter {
       return this.platform === 'darwin'
     } catch {
       this.recordFailure({ code: 'install' })
+      // Whoever asked for a new start gets one of the old release.
+      if (restartRequested) this.updater.relaunch()
       return false
     }
   }
