@@ -44,8 +44,8 @@ export async function downloadUpdate(
   if (!file) throw new Error('The release has no file for this system')
   const address = new URL(file.url, `${feed}/`)
   const folder = path.join(placeOf('sessionData', identity.name), 'update')
-  // Whatever the feed calls the file, it must not lead to another folder.
-  const target = path.join(folder, path.win32.basename(decodeURIComponent(address.pathname)))
+  // As it stands in the address, a name can't lead to another folder.
+  const target = path.join(folder, path.posix.basename(address.pathname))
   const note = path.join(folder, 'update-info.json')
   if (!(await isKept(target, note, file, signal))) {
     await rm(folder, { recursive: true, force: true })
