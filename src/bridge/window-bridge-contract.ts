@@ -33,7 +33,7 @@ export const PICK_ATTACHMENTS = 'desktop.files.pick-attachments'
 export const MAX_DIRECTORY_PATHS = 256
 
 export interface DesktopFilePathBridge {
-  /** Empty when the user chose several folders, or none. */
+  /** Empty when the user closed the dialog without a choice. */
   pickAttachments(): Promise<DesktopPickedAttachment[]>
   /** "" for a file that lies on no disk. */
   getPathForFile(file: File): string
@@ -152,7 +152,7 @@ export interface DesktopBrowserBridge {
   reload(): Promise<void>
   /** Opens the same page in the system's browser. */
   external(): Promise<void>
-  /** In pixels of the page. */
+  /** In pixels of the window: how large its page is drawn makes no difference. */
   bounds(area: { x: number; y: number; width: number; height: number }): Promise<void>
   onChanged(listener: (state: DesktopBrowserState) => void): Unsubscribe
 }
