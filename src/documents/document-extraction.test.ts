@@ -72,6 +72,13 @@ test('a letter keeps its signs, tabs and hyphens, and what stands beside the tex
   expect(text?.match(/A footnote/g)).toHaveLength(1)
 })
 
+test('a cell far below the others hides no sheet, and brings no thousands of empty lines', async () => {
+  const cell = '<row r="400000"><c r="B400000"><v>7</v></c></row></sheetData>'
+  const workbook = edited('figures.xlsx', ['xl/worksheets/sheet1.xml', '</sheetData>', cell])
+  const texts = textsOf(await extract('figures.xlsx', workbook))
+  expect(texts['sheet Ships']).toBe('Port\tShips\nNorth\t12\nSouth\t30\nSum\t42\n\t\n\t7')
+})
+
 test('slides come in the order of the talk, each with its own notes', async () => {
   const talk = edited(
     'talk.pptx',

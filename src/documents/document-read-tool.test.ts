@@ -64,7 +64,7 @@ test('a long document is read on where it was left, by the same conversation and
   const next = { file_path: 'letter.docx', cursor: ` ${first.nextCursor}\n`, start_page: 3 }
   const second = await read(next, agent)
   expect(second).toMatchObject({ cacheHit: true, textDeliveryComplete: true, deliveredUnits: 3, nextCursor: null })
-  expect(second.units).toMatchObject([{ index: 3, text: expect.stringMatching(/^x{6001}\s/) }])
+  expect(second.units).toMatchObject([{ index: 3, text: expect.stringMatching(/^x{6001}$/) }])
   expect([second.metadata, second.warnings.at(-1)]).toEqual([
     undefined,
     expect.stringMatching(/^CONTENT_RANGE_IGNORED/),

@@ -3,6 +3,7 @@ import type { EngineMetadata, EnginePage, EngineResult } from './engine-result.t
 import { restoreSigns, spellOut } from './letter-markup.ts'
 import { closeArchive, openArchive } from './office-archive.ts'
 import type { Parts } from './office-markup.ts'
+import { closeGaps } from './sheet-gaps.ts'
 import { nameSlidesInOrder } from './slide-order.ts'
 import { readFormulas } from './workbook-formulas.ts'
 
@@ -20,7 +21,7 @@ const MEDIA_TYPES: Readonly<Record<Kind, readonly [archive: string, binary: stri
 /** What the engine misreads in each kind of document is written in another way. */
 const PREPARE: Readonly<Record<Kind, (parts: Parts) => Parts>> = {
   doc: spellOut,
-  xls: (parts) => parts,
+  xls: closeGaps,
   ppt: nameSlidesInOrder,
 }
 
