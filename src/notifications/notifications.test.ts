@@ -137,6 +137,7 @@ test("other plugins' tasks are told of as the user has chosen, and their own req
     text: 'Yes',
   })
   await bot.notify({ ...notice, kind: 'approval', toolName: 'pay', displayReason: { en: ' Buy tea ', zh: ' ' } })
+  await bot.notify({ ...notice, kind: 'approval', displayReason: { en: 'x'.repeat(300) } })
   await bot.notify({ ...notice, kind: 'approval', toolName: 'pay' })
   await bot.notify({ ...notice, kind: 'blocked' })
   await bot.notify({ ...notice, kind: 'question' })
@@ -150,6 +151,7 @@ test("other plugins' tasks are told of as the user has chosen, and their own req
   ).toEqual([
     [`plugin:bot:1 ${task}Task Completed`, 'All done', 'open,reply'],
     [`plugin:bot:1 ${task}Permission Required`, 'pay · Buy tea', 'allow,reject,open'],
+    [`plugin:bot:1 ${task}Permission Required`, `${'x'.repeat(239)}…`, 'reject,open'],
     [`plugin:bot:1 ${task}Permission Required`, 'pay · An operation needs your decision.', 'open'],
     [
       `plugin:bot:1 ${task}Your Attention Is Needed`,

@@ -25,7 +25,7 @@ export async function presentTaskNotice(
   const { key, kind } = notice
   const { enabled, quickReplyOnTurnCompletion, [GOVERNED_BY[kind]]: isWanted } = settings()
   if (!enabled || !isWanted || signal.aborted) return undefined
-  const { heading, body, plainBody = body, canAllow = false } = wordsFor(notice, runtime.locale)
+  const { heading, body, plainBody = body, canAllow } = wordsFor(notice, runtime.locale)
   const title = `${truncate(onOneLine(notice.title), LONGEST_TITLE)} · ${heading}`
   const hasEnded = kind === 'completed' || kind === 'failed'
   if (hasEnded && !quickReplyOnTurnCompletion) {
@@ -37,7 +37,7 @@ export async function presentTaskNotice(
     key,
     title,
     body,
-    actions: canAllow ? decisions(runtime, true) : [{ id: 'open', label: open, primary: true }],
+    actions: canAllow === undefined ? [{ id: 'open', label: open, primary: true }] : decisions(runtime, canAllow),
     reply: kind === 'completed' ? { placeholder: replyPlaceholder, submitLabel: replySubmit } : undefined,
     timeoutMs: kind === 'approval' ? APPROVAL_CARD_TIMEOUT_MS : TURN_CARD_TIMEOUT_MS,
   }
@@ -52,6 +52,7 @@ interface Words {
   body: string
   /** Where nothing can be decided or answered. */
   plainBody?: string
+  /** Only where something can be decided. */
   canAllow?: boolean
 }
 
@@ -65,7 +66,7 @@ function wordsFor({ kind, text = '', toolName, displayReason }: TaskNotice, loca
       const whole = ofTool(reason || copy.approvalFallback)
       const body = truncate(whole)
       const plainBody = truncate(ofTool(copy.approvalFallback))
-      return { heading: copy.approvalTitle, body, plainBody, canAllow: !!reason && body === whole }
+      return { heading: copy.approvalTitle, body, plainBody, canAllow: reason ? body === whole : undefined }
     }
     case 'question':
       return { heading: copy.questionTitle, body: copy.questionBody }
