@@ -50,10 +50,16 @@ function showByCommand({ title, body }: Notice): Promise<void> {
   })
 }
 
+// AppleScript's own way to the environment knows no Chinese.
 const MAC = [
   '/usr/bin/osascript',
+  '-l',
+  'JavaScript',
   '-e',
-  'display notification (system attribute "NOTICE_BODY") with title (system attribute "NOTICE_TITLE")',
+  `const text = (name) => $.NSProcessInfo.processInfo.environment.objectForKey(name).js
+const system = Application.currentApplication()
+system.includeStandardAdditions = true
+system.displayNotification(text('NOTICE_BODY'), { withTitle: text('NOTICE_TITLE') })`,
 ]
 const WINDOWS = [
   windowsProgram(WINDOWS_POWERSHELL),
