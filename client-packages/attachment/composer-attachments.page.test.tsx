@@ -89,6 +89,10 @@ test('the sign of a drag goes with the drag, also where elements vanish or other
   expect(overlay()).toBeDefined()
   drag('drop', dialog)
   expect(overlay()).toBeUndefined()
+  // A program that dies while something is dragged out of it says nothing more.
+  drag('dragenter')
+  flushSync(() => document.body.dispatchEvent(new PointerEvent('pointermove', { bubbles: true })))
+  expect(overlay()).toBeUndefined()
   expect(onAddFiles).not.toHaveBeenCalled()
 })
 

@@ -68,6 +68,8 @@ export function installDocumentDropEvents(
   // Whoever else takes the drop may keep it from the document.
   window.addEventListener('drop', reset, { capture: true, signal: installed.signal })
   window.addEventListener('dragend', reset, { signal: installed.signal })
+  // Nobody tells of the end of a drag whose program has died, but no pointer moves during one.
+  window.addEventListener('pointermove', reset, { signal: installed.signal })
   return () => installed.abort()
 }
 

@@ -35,6 +35,8 @@ test('a folder becomes a workspace once it is allowed, one at a time', async () 
   expect(drag('dragover', [], (data) => data.setData('text/plain', 'a row'))).toBe(false)
   expect(drag('dragover', ['one'])).toBe(true)
   expect([target.dataset.kvrDesktopDropState, said()]).toEqual(['ready', 'Drop to add workspace'])
+  target.dispatchEvent(new PointerEvent('pointermove', { bubbles: true }))
+  expect(said()).toBe('')
   target.style.width = '100px'
   drag('dragover', ['one'])
   expect(said()).toBe('+')

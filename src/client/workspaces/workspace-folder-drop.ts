@@ -53,7 +53,7 @@ export function installWorkspaceFolderDrop(actions: WorkspaceFolderDropActions):
     data.dropEffect = isAcceptable ? 'copy' : 'none'
     if (isAcceptable) feedback.show(target, 'ready', copy().ready)
     // Said now: the browser tells nobody of a drop that it was to refuse.
-    else if (!busy) feedback.show(target, 'error', copy().invalid)
+    else if (!busy) feedback.fail(target, copy().invalid)
   }
 
   const dragLeave = ({ target, relatedTarget }: DragEvent) => {
@@ -89,6 +89,8 @@ export function installWorkspaceFolderDrop(actions: WorkspaceFolderDropActions):
   document.addEventListener('dragleave', dragLeave, options)
   document.addEventListener('drop', drop, options)
   document.addEventListener('dragend', () => busy || feedback.hide(), options)
+  // No pointer moves during a drag: the program that it came from has died.
+  document.addEventListener('pointermove', feedback.forgetDrag, options)
   return () => {
     installed.abort()
     feedback.hide()
@@ -136,6 +138,9 @@ function createFeedback() {
     target: () => target,
     show,
     hide,
+    forgetDrag() {
+      if (target?.dataset.kvrDesktopDropState === 'ready') hide()
+    },
     fail(next: HTMLElement, message: string) {
       show(next, 'error', message)
       timer = setTimeout(hide, ERROR_MS)
