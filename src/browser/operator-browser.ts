@@ -94,11 +94,11 @@ export class DesktopBrowserManager {
   }
 
   private get page(): Page | undefined {
-    return this.view?.page.destroyed ? undefined : this.view?.page
+    return this.view?.page
   }
 
   private ensure(): View {
-    if (this.view && this.page) return this.view
+    if (this.view) return this.view
     const window = this.mainWindow()
     if (!window || window.destroyed) throw new Error('BROWSER_NOT_READY')
     session(PARTITION).decidePermissions(() => false)
