@@ -378,7 +378,7 @@ export interface Cookie {
 export interface PermissionRequest {
   /** A page may only want to know, so that nobody should be bothered, or is about to use it. */
   kind: 'check' | 'use'
-  /** "media" for the microphone and the camera, else the browser's own name ("notifications", "geolocation" …). */
+  /** "media" for the microphone and the camera, else the browser's own name ("geolocation", "midi" …). */
   permission: string
   mediaTypes: readonly ('audio' | 'video')[]
   origin: string

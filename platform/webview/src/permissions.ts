@@ -18,9 +18,7 @@ const PERMISSIONS: [name: string, permission: string, mediaTypes: MediaTypes][] 
     'idle-detection',
     'local-fonts',
     'midi',
-    'notifications',
     'persistent-storage',
-    'window-management',
   ].map((name): [string, string, []] => [name, name, []]),
 ]
 
@@ -31,11 +29,14 @@ const PERMISSIONS: [name: string, permission: string, mediaTypes: MediaTypes][] 
 export const OWN_FRAMES_ONLY = {
   name: 'Permissions-Policy',
   value: PERMISSIONS.map(([name]) => name)
-    // Frames of other sites never get these, and no header may speak of them.
-    .filter((name) => name !== 'notifications' && name !== 'persistent-storage')
+    // No header may speak of it, and it opens nothing.
+    .filter((name) => name !== 'persistent-storage')
     .map((name) => `${name}=(self)`)
     .join(', '),
 }
+
+/** What no header keeps from frames of other sites. So no page gets it; the application notifies by itself. */
+const NEVER = ['notifications', 'window-management']
 
 /** What the pages of one storage session may use. */
 export class Permissions {
@@ -87,7 +88,7 @@ export class Permissions {
   async #settle(origin: string, page: DesktopPage) {
     const settle = async ([name, permission, mediaTypes]: (typeof PERMISSIONS)[number]) =>
       await this.#set(name, await this.#allows({ kind: 'check', permission, mediaTypes }, origin, page), origin)
-    await Promise.all(PERMISSIONS.map(settle))
+    await Promise.all([...PERMISSIONS.map(settle), ...NEVER.map((name) => this.#set(name, false, origin))])
   }
 
   async #allows(

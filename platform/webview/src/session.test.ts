@@ -82,12 +82,12 @@ test('a server on another port of this machine gets no cookie of the page, and t
   expect((await storage.cookies(origin)).map(({ name }) => name)).toEqual(['given'])
 })
 
-test('a page may record when it is allowed at that moment, and no frame inside it ever', async () => {
+test('a page may record when it is allowed at that moment; no frame inside it ever may, nor use what the page may', async () => {
   const requests: Partial<PermissionRequest>[] = []
   let allowed = true
   const release = session().decidePermissions(({ kind, permission, mediaTypes, origin, page, frame }) => {
     if (kind === 'use') requests.push({ permission, mediaTypes, origin, page, frame })
-    return permission === 'media' && allowed
+    return permission !== 'media' || allowed
   })
   await page.load(`${origin}/`)
   const record = `navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'records', (error) => error.name)`
@@ -101,15 +101,19 @@ test('a page may record when it is allowed at that moment, and no frame inside i
   const frames: Promise<unknown>[] = []
   page.debugger.on('message', ({ method, params }) => {
     if (method !== 'Target.attachedToTarget') return
-    // The old way gets around the question.
-    const expression = `new Promise((resolve) => navigator.webkitGetUserMedia({ audio: true }, resolve, ({ name }) => resolve(name)))`
+    const expression = `Promise.all([
+      // The old way gets around the question.
+      new Promise((resolve) => navigator.webkitGetUserMedia({ audio: true }, resolve, ({ name }) => resolve(name))),
+      getScreenDetails().then(String, ({ name }) => name),
+      Notification.permission,
+    ])`
     const evaluation = { expression, awaitPromise: true, returnByValue: true }
     frames.push(page.debugger.send('Runtime.evaluate', evaluation, params.sessionId as string))
   })
   const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
   await page.debugger.send('Target.setAutoAttach', attach)
   await vi.waitFor(() => expect(frames).toHaveLength(1), patience)
-  expect(await frames[0]).toMatchObject({ result: { value: 'NotAllowedError' } })
+  expect(await frames[0]).toMatchObject({ result: { value: ['NotAllowedError', 'NotAllowedError', 'denied'] } })
   expect(await page.runScript(`frames[2].eval(${JSON.stringify(record)})`)).toBe('NotAllowedError')
   page.debugger.detach()
   release()
