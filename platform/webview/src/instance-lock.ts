@@ -28,6 +28,8 @@ export async function lockInstance(
   patienceMs = ANSWER_TIMEOUT_MS,
 ): Promise<Release | undefined> {
   mkdirSync(userData, { recursive: true, mode: 0o700 })
+  // Whoever can read the lock's file can hold it. A folder that was there already may be open to everybody.
+  if (process.platform !== 'win32') chmodSync(userData, 0o700)
   const file = path.join(userData, 'instance.lock')
   const deadline = Date.now() + patienceMs
   while (Date.now() < deadline) {
