@@ -99,6 +99,7 @@ async function convert(
     async read(_signal: AbortSignal | undefined, maxBytes: number) {
       const bytes = await file.read(0, Math.min(size, maxBytes, DOCUMENT_MAX_BYTES))
       await file.check().catch(() => {
+        signal.throwIfAborted()
         throw new Error('DOCUMENT_CHANGED: file changed during conversion')
       })
       return { bytes, version }

@@ -50,8 +50,11 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
       continue
     }
     const { imageCount, paths, isScan } = lookAt(pdfium, page)
-    const pageText = openText(pdfium, document, page)
-    const content = textOfPage(pdfium, pageText)
+    // On a page that is shown turned, lines do stand upright.
+    const isTurned = pdfium.FPDFPage_GetRotation(page) % 2 === 1
+    if (!isTurned) addWideLetter(pdfium, document, page)
+    const pageText = pdfium.FPDFText_LoadPage(page)
+    const content = textOfPage(pdfium, pageText, isTurned ? 0 : 1)
     pages.push({ pageNumber, content })
     if (hasTables) tables.push(...readTables(pdfium, page, pageText).map((cells) => ({ cells, pageNumber })))
     const hasVectorGraphics = paths >= DRAWING_PATHS
@@ -88,7 +91,7 @@ function hasFields(pdfium: Pdfium, page: Handle): boolean {
  * On a page of narrow columns, the engine takes every letter that was placed alone for an upright line, and the numbers
  * of tables fall apart. It does not when something is as wide as the page: here, one letter before all others.
  */
-function openText(pdfium: Pdfium, document: Handle, page: Handle): Handle {
+function addWideLetter(pdfium: Pdfium, document: Handle, page: Handle): void {
   const letter = pdfium.FPDFPageObj_NewTextObj(document, 'Helvetica', 4)
   withRoom(pdfium, 4, (room) => {
     pdfium.pdfium.setValue(room, 'M'.charCodeAt(0), 'i32')
@@ -96,16 +99,14 @@ function openText(pdfium: Pdfium, document: Handle, page: Handle): Handle {
   })
   pdfium.FPDFPageObj_Transform(letter, 10_000, 0, 0, 1, -20_000, 0)
   pdfium.FPDFPage_InsertObjectAtIndex(page, letter, 0)
-  return pdfium.FPDFText_LoadPage(page)
 }
 
-/** All but the letter that `openText` has put there. */
-function textOfPage(pdfium: Pdfium, pageText: Handle): string {
-  const characters = pdfium.FPDFText_CountChars(pageText) - 1
+function textOfPage(pdfium: Pdfium, pageText: Handle, start: number): string {
+  const characters = pdfium.FPDFText_CountChars(pageText) - start
   if (characters <= 0) return ''
   // Some characters take two places.
   const text = withRoom(pdfium, characters * 4 + 2, (room) => {
-    const places = pdfium.FPDFText_GetText(pageText, 1, characters, room)
+    const places = pdfium.FPDFText_GetText(pageText, start, characters, room)
     return utf16(pdfium, room, Math.max(0, places - 1) * 2)
   })
   // The engine joins a word that a line end divides, and marks where.
