@@ -101,13 +101,19 @@ test('a choice counts for the card that was seen, and only when that card offers
   expect(reveal).toHaveBeenCalledOnce()
 })
 
-test('a reply is what was typed, and a click that comes before the card can have been read does nothing', async () => {
+test('a reply is what was typed, however long that takes, and a click that comes before the card can have been read does nothing', async () => {
   const reply = { placeholder: 'Answer', submitLabel: 'Send' }
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
   const answered = cards.present(card('Reply', { reply, actions: [open] }))
   const page = await shows('Reply')
   expect(await page.runScript(`document.querySelector('form').ariaLabel`)).toBe('快捷回复')
   await page.runScript(`document.querySelector('input').focus()`)
   await page.debugger.attach()
+  const heard = new Promise((resolve) => page.once('keyDown', resolve))
+  await page.debugger.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a' })
+  await heard
+  vi.advanceTimersByTime(100_000)
+  vi.useRealTimers()
   await page.debugger.send('Input.insertText', { text: ` ${'好'.repeat(1300)}` })
   await page.runScript(`
     dispatchEvent(new CustomEvent('kvr-attention', { detail: { title: 'No text' } }))

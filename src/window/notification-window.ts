@@ -15,6 +15,8 @@ const ATTENTION_OPEN_ACTION = 'open'
 const ATTENTION_MAX_ACTION_ID_BYTES = 128
 const ATTENTION_MAX_REPLY_BYTES = 6000
 const DEFAULT_LIFETIME_MS = 15_000
+/** How long a card waits for the next key of a reply. */
+const WRITING_PAUSE_MS = 120_000
 
 export interface DesktopAttentionRequest {
   /** The decision that is waited for: a newer card takes the place of the one with the same key. */
@@ -44,6 +46,8 @@ interface Card {
   request: DesktopAttentionRequest
   end(outcome: DesktopAttentionOutcome): void
   releases: Release[]
+  /** Ends it when nobody decides. */
+  timer?: NodeJS.Timeout
   /** The page shows this card and no longer the one before, so what is chosen there is meant for it. */
   answerable: boolean
 }
@@ -99,8 +103,7 @@ export class DesktopAttentionWindow {
       return
     }
     this.visible = card
-    const timer = setTimeout(() => this.finish(card, DISMISSED), card.request.timeoutMs ?? DEFAULT_LIFETIME_MS)
-    card.releases.push(() => clearTimeout(timer))
+    this.startLifetime(card)
     const mainWindow = this.options.getMainWindow()
     if (mainWindow)
       card.releases.push(
@@ -110,6 +113,12 @@ export class DesktopAttentionWindow {
     this.options.requestAttention()
     this.options.playAlert()
     void this.render(card)
+  }
+
+  private startLifetime(card: Card, atLeast = 0): void {
+    clearTimeout(card.timer)
+    const lifetime = Math.max(card.request.timeoutMs ?? DEFAULT_LIFETIME_MS, atLeast)
+    card.timer = setTimeout(() => this.finish(card, DISMISSED), lifetime)
   }
 
   private async render(card: Card): Promise<void> {
@@ -148,6 +157,10 @@ export class DesktopAttentionWindow {
       event.cancel()
       const decision = parseAttentionDecision(event.url)
       if (decision && this.opened?.window === window) this.handleDecision(decision)
+    })
+    // Nobody may lose a reply that they are still writing.
+    window.page.on('keyDown', () => {
+      if (this.visible?.request.reply) this.startLifetime(this.visible, WRITING_PAUSE_MS)
     })
     window.page.on('rendererGone', () => window.destroy())
     window.once('closed', () => {
@@ -192,6 +205,7 @@ export class DesktopAttentionWindow {
     if (card === this.visible) this.visible = undefined
     else if (place >= 0) this.waiting.splice(place, 1)
     else return false
+    clearTimeout(card.timer)
     for (const release of card.releases) release()
     return true
   }
