@@ -13,7 +13,7 @@ import css from './conversation.css?inline'
 import { createConversation, createUiConversation } from './create-services.ts'
 import { dictionaries } from './dictionaries.ts'
 import { DraftAttachments } from './draft-attachments.ts'
-import { createFileDrag } from './file-drag.ts'
+import { fileDrag } from './file-drag.ts'
 import { ConversationPanel, type PanelHooks, type PanelServices } from './panel.tsx'
 import { prepareTimeline } from './timeline.tsx'
 
@@ -53,7 +53,7 @@ export function apply(ctx: PageContext): void {
   ctx.effect(() => inputs.follow(ctx.sessions.list), 'ui-conversation: drafts of deleted conversations')
   ctx.provide('conversation', createConversation(ctx.sessions, inputs))
   ctx.provide('uiConversation', shown)
-  ctx.provide('fileDrag', createFileDrag())
+  ctx.provide('fileDrag', fileDrag)
   for (const [name, text] of Object.entries({ conversation: css, composer: composerCss }))
     ctx.effect(() => installStyles(PACKAGE, name, text), `ui-conversation: styles of ${name}`)
   ctx.effect(prepareTimeline, 'ui-conversation: what draws messages')

@@ -1,7 +1,8 @@
 import { ATTACHMENTS_PATH } from '@kestrove-ai/kvr-api-remotes'
-import { ImageLightbox } from '@kestrove-ai/kvr-client-ui-primitives'
+import { DraggableImage, ImageLightbox } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ContentPart, ImageAttachment } from '@kestrove-ai/kvr-session'
 import { useState } from 'react'
+import { fileDrag } from './file-drag.ts'
 import { useTexts } from './texts.tsx'
 
 interface ImagesProps {
@@ -32,7 +33,14 @@ function Thumbnail({ image, size }: { image: ImageAttachment; size: { width: num
   return (
     <>
       <button type="button" aria-label={t('image.openOriginalLabel', { label: name })} onClick={() => setOpen(true)}>
-        <img src={source} alt={name} {...size} loading="lazy" />
+        <DraggableImage
+          actions={fileDrag.actions}
+          src={source}
+          alt={name}
+          fileName={image.name || 'image'}
+          {...size}
+          loading="lazy"
+        />
       </button>
       {open && (
         <ImageLightbox
