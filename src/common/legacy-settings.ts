@@ -1,7 +1,7 @@
 import path from 'node:path'
-import { parse } from 'yaml'
 import { isRecord } from './records.ts'
 import { readTextIfPresent } from './regular-file.ts'
+import { parseYaml } from './yaml-document.ts'
 
 /** The host renames its old document once it has taken over what it knows. */
 const DOCUMENTS = ['settings.yaml', 'settings.yaml.imported']
@@ -14,8 +14,7 @@ export async function readLegacySettings(
   for (const name of DOCUMENTS) {
     const file = path.join(home, name)
     const text = await readTextIfPresent(file)
-    // The parser's pretty messages quote the document, which may hold keys and passwords.
-    const document: unknown = text && parse(text, { prettyErrors: false })
+    const document = text && parseYaml(text)
     if (isRecord(document) && Object.hasOwn(document, key)) return { file, value: document[key] }
   }
   return undefined

@@ -32,6 +32,8 @@ test.each([
 
 test.each([
   ['settings.yaml', 'key: sk-secret\nport: {'],
+  ['settings.yaml', 'password: *secret'],
+  ['settings.yaml', 'password: |secret'],
   ['settings.json', '{"key": sk-secret}'],
 ])('what a broken %s holds is in no message', (name, text) => {
   const file = path.join(testFolder({ [name]: text }), name)

@@ -1,9 +1,10 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
-import { LineCounter, parseDocument } from 'yaml'
+import { messageOf } from '../common/message-of.ts'
 import { isRecord } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
+import { parseYaml } from '../common/yaml-document.ts'
 import { DESKTOP_DEFAULT_WEB_PORT } from '../profiles/product-bundles.ts'
 
 type DesktopShellMode = 'compatibility'
@@ -65,21 +66,18 @@ export function readDesktopShellMode(config?: { path?: string }, defaultMode?: s
 }
 
 function parseSettings(file: string, text: string): unknown {
-  // Messages of the parsers quote the document, which may hold keys and passwords.
   const refuse = (problem: string) => new Error(`kvr-plugin-desktop: invalid settings document at ${file}: ${problem}`)
   if (!/\.ya?ml$/.test(file)) {
     try {
       return text.trim() ? JSON.parse(text) : {}
     } catch {
+      // The parser's message quotes the document, which may hold keys and passwords.
       throw refuse('it is not valid JSON')
     }
   }
-  const lineCounter = new LineCounter()
-  const document = parseDocument(text, { lineCounter, prettyErrors: false })
-  if (document.errors.length) {
-    const problemOf = ({ pos, message }: (typeof document.errors)[number]) =>
-      `line ${lineCounter.linePos(pos[0]).line}: ${message}`
-    throw refuse(document.errors.map(problemOf).join('; '))
+  try {
+    return parseYaml(text) ?? {}
+  } catch (error) {
+    throw refuse(messageOf(error))
   }
-  return document.contents === null ? {} : document.toJS()
 }

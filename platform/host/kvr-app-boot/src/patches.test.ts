@@ -63,8 +63,10 @@ test('a field that is taken back is gone, however often it was set', async () =>
   expect(loadOverlayPatches('app', file)).toEqual([{ id: 'a', config: { c: 1 } }, { id: 'a' }])
 })
 
-test('a file that cannot be read is never overwritten', async () => {
+test('a file that cannot be read is never overwritten, nor quoted', async () => {
   await writeFile(file, '- id: [')
   await expect(saveOverride('app', file, { id: 'a' })).rejects.toThrow(`app: cannot read ${file}`)
   expect(await readFile(file, 'utf8')).toBe('- id: [')
+  await writeFile(file, '- password: *secret')
+  expect(() => loadOverlayPatches('app', file)).toThrow(/cannot read (?!.*secret)/s)
 })

@@ -88,23 +88,27 @@ function readList(app: string, file: string): unknown[] {
     return document.toJS()
   } catch (error) {
     // An alias without its anchor.
-    throw new Error(`${app}: cannot read ${file}: ${error instanceof Error ? error.message : error}`, { cause: error })
+    throw new Error(`${app}: cannot read ${file}: ${withoutQuote((error as Error).message)}`)
   }
 }
 
 /** The document of a file that holds a list, or nothing yet. */
 function parseList(app: string, file: string, text: string, customTags: ScalarTag[] = []): Document {
   const lineCounter = new LineCounter()
-  // The parser's pretty messages quote the file, which may hold keys and passwords.
   const document = parseDocument(text, { customTags, lineCounter, prettyErrors: false })
   const [error] = document.errors
   if (error) {
     const { line, col } = lineCounter.linePos(error.pos[0])
-    throw new Error(`${app}: cannot read ${file}: line ${line}, column ${col}: ${error.message}`)
+    throw new Error(`${app}: cannot read ${file}: line ${line}, column ${col}: ${withoutQuote(error.message)}`)
   }
   if (document.contents === null) document.contents = new YAMLSeq() as never
   if (!isSeq(document.contents)) throw new Error(`${app}: ${file} must hold a list`)
   return document
+}
+
+/** The file may hold keys and passwords. The parser quotes it at the end of a message, pretty ones also below. */
+function withoutQuote(message: string): string {
+  return message.replace(/(?<=\S): .*|(?<= sequence) .*/s, '')
 }
 
 function isPatch(value: unknown): value is LoaderPatch {
