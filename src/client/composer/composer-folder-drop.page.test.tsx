@@ -30,7 +30,7 @@ function show(bridge: Partial<DesktopFilePathBridge> = {}) {
   let add: ComposerAttachmentsProps['onAddFiles'] = () => undefined
   const element = (canAcceptDrop: boolean) => (
     <>
-      <section data-conversation-content>
+      <section data-conversation-content data-composer-card>
         <input type="file" multiple hidden />
         <FolderDropAttachments {...({} as ComposerAttachmentsProps)} {...given} canAcceptDrop={canAcceptDrop} />
       </section>
@@ -66,6 +66,20 @@ test('folders and documents are named in the text, once each, and everything els
   drop(['my docs'], 'body')
   await soon(() => expect(notices).toHaveLength(2))
   expect(draft()).toBe(`See ${FOLDER}@"/d/Plan 1.PDF"`)
+})
+
+test('what is pasted goes the same way, unless it comes with its text', async () => {
+  const { draft, sent } = show()
+  const paste = (...kinds: string[]) => {
+    const clipboardData = new DataTransfer()
+    for (const name of ['a.png', 'b.pdf']) clipboardData.items.add(new File([''], name))
+    for (const kind of kinds) clipboardData.setData(kind, 'words')
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    return document.querySelector('input')!.dispatchEvent(event)
+  }
+  expect([paste('text/plain'), paste()]).toEqual([true, false])
+  await soon(() => expect(sent).toHaveBeenCalledExactlyOnceWith(['a.png']))
+  expect(draft()).toBe('See @/d/b.pdf')
 })
 
 test('what is dropped on another conversation, or comes too late, changes nothing', async () => {

@@ -2,8 +2,9 @@ import type { PageContext, SlotOptions, Slots } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type { ConversationInput } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import type {} from '@kestrove-ai/kvr-client-ui-input-trigger/client'
-import { type ComponentType, useEffect, useLayoutEffect, useRef } from 'react'
+import { type ComponentType, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import type { ComposerAttachmentsProps } from '../../../client-packages/attachment/composer-attachments.tsx'
+import { droppedDirectories } from '../../../client-packages/attachment/document-drop.ts'
 import type { DesktopFilePathBridge } from '../../bridge/window-bridge-contract.ts'
 import { attachmentPackage } from '../native-packages.ts'
 import { installComposerFolderPicker } from './composer-folder-picker.ts'
@@ -111,8 +112,23 @@ export function FolderDropAttachments(props: FolderDropProps) {
     })
   }, [folderInput, bridge])
 
-  const onAddFiles: typeof props.onAddFiles = (files, directories) => {
-    if (!ownsDrop.current || !latest.current.canAcceptDrop || !folderInput || !files.length) return
+  // The composer itself would send what is pasted, and nobody can send a folder.
+  const onPaste = useEffectEvent((event: ClipboardEvent) => {
+    const { clipboardData: data, target } = event
+    const isHere = wrapper.current?.closest('[data-composer-card]')?.contains(target as Node)
+    if (!isHere || !data?.files.length || data.types.includes('text/plain') || !props.canAcceptDrop) return
+    event.preventDefault()
+    event.stopPropagation()
+    const files = [...data.files]
+    add(files, droppedDirectories(data, files))
+  })
+  useEffect(() => {
+    document.addEventListener('paste', onPaste, { capture: true })
+    return () => document.removeEventListener('paste', onPaste, { capture: true })
+  }, [])
+
+  const add: typeof props.onAddFiles = (files, directories) => {
+    if (!latest.current.canAcceptDrop || !folderInput || !files.length) return
     if (!bridge?.directoryPathsForFiles) return latest.current.onAddFiles(files, directories)
     const place: DropPlace = {
       input: folderInput,
@@ -127,7 +143,7 @@ export function FolderDropAttachments(props: FolderDropProps) {
 
   return (
     <div ref={wrapper} style={{ display: 'contents' }}>
-      <NativeAttachments {...rest} onAddFiles={onAddFiles} />
+      <NativeAttachments {...rest} onAddFiles={(files, directories) => ownsDrop.current && add(files, directories)} />
     </div>
   )
 }

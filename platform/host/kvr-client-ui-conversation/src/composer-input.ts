@@ -244,7 +244,8 @@ export class ComposerInput implements ConversationInput {
         stored.flatMap((attachment) => ('attachmentId' in attachment ? attachment.attachmentId : [])),
       )
       this.isNew = false
-      this.change({ phase: 'editing', attachmentIds: [] })
+      const added = this.store.getSnapshot().attachmentIds.filter((id) => !attachmentIds.includes(id))
+      this.change({ phase: 'editing', attachmentIds: added })
       for (const id of attachmentIds) this.attachments.drop(id)
     } catch (error) {
       const next = this.store.getSnapshot().text

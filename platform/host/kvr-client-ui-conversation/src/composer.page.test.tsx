@@ -90,12 +90,14 @@ test('a text that could not be sent stays, also for the next time that the conve
 
 test('what is typed while a message is on its way belongs to the next one', async () => {
   const way = Promise.withResolvers<void>()
-  const { field } = drawComposer({ id: 'fast', send: vi.fn(() => way.promise) })
+  const { field, input } = drawComposer({ id: 'fast', send: vi.fn(() => way.promise) })
   await userEvent.type(field, 'first{Enter}second')
   expect(field.value).toBe('second')
+  input.addFiles([new File(['x'], 'late.png', { type: 'image/png' })])
   way.resolve()
   await soon(() => expect(field.closest('[data-composer-card]')!.querySelector('.kvr-composer-send')).toBeEnabled())
   expect(field.value).toBe('second')
+  expect(input.state.getSnapshot().attachmentIds).toHaveLength(1)
 
   const lost = Promise.withResolvers<void>()
   const other = drawComposer({ id: 'faster', send: vi.fn(() => lost.promise) })
