@@ -138,11 +138,12 @@ export function previewCaptureGeometry(id: string, target: PreviewRectangle, fin
 
   const restore: (() => void)[] = []
   try {
-    // What lets clicks through can be seen all the same, and only what takes them is found at a point.
+    // What lets clicks through can be seen all the same, and only what takes them is found at a point: of a drawing,
+    // the whole of its box.
     for (const { element } of candidates) {
       const before = element.getAttribute('style')
       restore.push(() => (before === null ? element.removeAttribute('style') : element.setAttribute('style', before)))
-      element.style.setProperty('pointer-events', 'auto', 'important')
+      element.style.setProperty('pointer-events', 'bounding-box', 'important')
     }
     for (const { element, boxes } of candidates)
       for (const box of boxes) {
