@@ -10,6 +10,13 @@ export interface PreviewGeometry {
   scaleY: number
 }
 
+interface Edges {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
 interface Marker {
   id: string
   dirty: boolean
@@ -35,6 +42,16 @@ export function previewCaptureGeometry(id: string, target: PreviewRectangle, fin
     marker.observer.disconnect()
     clearTimeout(marker.timer)
     if (page.__kvrPreviewCapture === marker) page.__kvrPreviewCapture = undefined
+  }
+  /** What an element leaves of what lies in it. */
+  const cut = (box: Edges, element: Element, { display, overflowX, overflowY }: CSSStyleDeclaration): Edges => {
+    const border = element.getBoundingClientRect()
+    let { left, top, right, bottom } = box
+    // Only what has a box of its own cuts anything off.
+    const cuts = (overflow: string) => overflow !== 'visible' && !['inline', 'contents'].includes(display)
+    if (cuts(overflowX)) [left, right] = [Math.max(left, border.left), Math.min(right, border.right)]
+    if (cuts(overflowY)) [top, bottom] = [Math.max(top, border.top), Math.min(bottom, border.bottom)]
+    return { left, top, right, bottom }
   }
   const generated = (element: Element) =>
     ['::before', '::after']
@@ -66,27 +83,23 @@ export function previewCaptureGeometry(id: string, target: PreviewRectangle, fin
     width: target.width * scaleX,
     height: target.height * scaleY,
   }
-  let left = Math.max(place.left, 0, selected.x - CONTEXT * scaleX)
-  let top = Math.max(place.top, 0, selected.y - CONTEXT * scaleY)
-  let right = Math.min(place.right, innerWidth, selected.x + selected.width + CONTEXT * scaleX)
-  let bottom = Math.min(place.bottom, innerHeight, selected.y + selected.height + CONTEXT * scaleY)
+  let region: Edges = {
+    left: Math.max(place.left, 0, selected.x - CONTEXT * scaleX),
+    top: Math.max(place.top, 0, selected.y - CONTEXT * scaleY),
+    right: Math.min(place.right, innerWidth, selected.x + selected.width + CONTEXT * scaleX),
+    bottom: Math.min(place.bottom, innerHeight, selected.y + selected.height + CONTEXT * scaleY),
+  }
 
   const ancestors = new Set<Element>()
   for (let element: Element | null = frame; element; element = element.parentElement) {
     ancestors.add(element)
-    const { visibility, display, opacity, filter, overflowX, overflowY } = getComputedStyle(element)
+    const style = getComputedStyle(element)
+    const { visibility, display, opacity, filter } = style
     if (visibility !== 'visible' || display === 'none' || opacity !== '1' || filter !== 'none') fail('PREVIEW_HIDDEN')
-    const border = element.getBoundingClientRect()
-    if (overflowX !== 'visible') {
-      left = Math.max(left, border.left)
-      right = Math.min(right, border.right)
-    }
-    if (overflowY !== 'visible') {
-      top = Math.max(top, border.top)
-      bottom = Math.min(bottom, border.bottom)
-    }
+    region = cut(region, element, style)
     if (generated(element).length) fail('ANCESTOR_OVERLAY')
   }
+  const { left, top, right, bottom } = region
   const isOutside =
     selected.x >= right ||
     selected.y >= bottom ||
@@ -96,8 +109,26 @@ export function previewCaptureGeometry(id: string, target: PreviewRectangle, fin
 
   // ---- whatever else is there
 
-  const intersects = (box: DOMRect) =>
-    box.width > 0 && box.height > 0 && box.left < right && box.right > left && box.top < bottom && box.bottom > top
+  const intersects = (box: Edges) =>
+    box.right > box.left &&
+    box.bottom > box.top &&
+    box.left < right &&
+    box.right > left &&
+    box.top < bottom &&
+    box.bottom > top
+  /** What can be seen of an element's box: a long line of code ends where its scroller does. */
+  const shown = (box: Edges, element: Element): Edges => {
+    let rest = box
+    let { position } = getComputedStyle(element)
+    for (let outer = element.parentElement; outer && outer !== document.body; outer = outer.parentElement) {
+      const style = getComputedStyle(outer)
+      // Whatever is positioned can leave the elements that it isn't positioned in.
+      if (position === 'fixed' || (position === 'absolute' && style.position === 'static')) continue
+      position = style.position
+      rest = cut(rest, outer, style)
+    }
+    return rest
+  }
 
   for (const { playState, effect } of document.getAnimations()) {
     const moved = playState === 'running' && effect instanceof KeyframeEffect ? effect.target : null
@@ -123,10 +154,13 @@ export function previewCaptureGeometry(id: string, target: PreviewRectangle, fin
     ) &&
     ![...element.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && node.textContent?.trim())
 
-  const candidates: { element: HTMLElement; boxes: DOMRect[] }[] = []
+  const candidates: { element: HTMLElement; boxes: Edges[] }[] = []
   for (const element of document.querySelectorAll<HTMLElement>('*')) {
     if (ancestors.has(element)) continue
-    const boxes = [...element.getClientRects()].filter(intersects)
+    const boxes = [...element.getClientRects()]
+      .filter(intersects)
+      .map((box) => shown(box, element))
+      .filter(intersects)
     if (!boxes.length) continue
     const style = getComputedStyle(element)
     const isSeen = style.visibility === 'visible' && style.display !== 'none'

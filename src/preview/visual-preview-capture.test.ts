@@ -133,7 +133,7 @@ test.each([
   expect(await ask()).toEqual({ ...usual, ...refusal })
 })
 
-test('empty sheets and handles of the host, and open shadows in the site, hide nothing; the host is left as it was', async () => {
+test('nothing is hidden by empty sheets and handles of the host, what it cuts off, and open shadows in the site', async () => {
   await window.page.runScript(
     `${over('')}; over.dataset.shellOverlay = ''; frames[0].document.querySelector('span').attachShadow({ mode: 'open' }); 0`,
   )
@@ -143,4 +143,9 @@ test('empty sheets and handles of the host, and open shadows in the site, hide n
   expect([await html(), window.page.debugger.attached]).toEqual([before, false])
   await window.page.runScript(`delete over.dataset.shellOverlay; over.dataset.side = 'sidebar'`)
   expect(await ask()).toMatchObject({ ok: true })
+  const longLine = `over.innerHTML = '<code>${'x'.repeat(99)}</code>'`
+  await window.page.runScript(`${longLine}; over.style = 'left: 0; top: 150px; width: 90px; overflow: auto'`)
+  expect(await ask()).toMatchObject({ ok: true })
+  await window.page.runScript(`over.firstChild.style.position = 'fixed'`)
+  expect(await ask()).toMatchObject({ occlusion: 'front:code' })
 })
