@@ -73,10 +73,14 @@ export function installDocumentDropEvents(
   return () => installed.abort()
 }
 
+/** The page stands still while the browser looks at each; of so many hardly any can be added. */
+const MOST_LOOKED_AT = 1000
+
 /** The folders among the files: the browser tells only while the drop is being handled. */
 export function droppedDirectories(data: DataTransfer, files: readonly File[]): Set<File> {
   const items = [...data.items].filter(({ kind }) => kind === 'file')
-  return new Set(files.filter((_, index) => items[index]?.webkitGetAsEntry()?.isDirectory))
+  const lookedAt = files.slice(0, MOST_LOOKED_AT)
+  return new Set(lookedAt.filter((_, index) => items[index]?.webkitGetAsEntry()?.isDirectory))
 }
 
 /** What is dragged within the page is added only where it is meant to be. */

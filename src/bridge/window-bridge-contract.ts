@@ -35,7 +35,7 @@ export const MAX_DIRECTORY_PATHS = 256
 export interface DesktopFilePathBridge {
   /** Empty when the user closed the dialog without a choice. */
   pickAttachments(): Promise<DesktopPickedAttachment[]>
-  /** "" for a file that lies on no disk. */
+  /** "" for a file that lies on no disk. A page that has just loaded asks for the folders first. */
   getPathForFile(file: File): string
   /** The folders among what was chosen or dropped. */
   directoryPathsForFiles(files: Iterable<File>): Promise<string[]>

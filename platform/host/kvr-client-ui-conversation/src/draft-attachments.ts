@@ -164,9 +164,11 @@ export function admitFiles(
       others += 1
       return others <= MAX_FILES || refuse('attachment.tooManyFiles', { max: MAX_FILES })
     }
-    if (file.size > maxImageBytes)
+    const isFull = images.length >= maxImagesPerMessage
+    // The browser looks at the disk for each size.
+    if (!isFull && file.size > maxImageBytes)
       return refuse('attachment.tooLarge', { name: file.name, max: fileSizeText(maxImageBytes) })
-    if (images.length >= maxImagesPerMessage || bytes + file.size > maxMessageImageBytes)
+    if (isFull || bytes + file.size > maxMessageImageBytes)
       return refuse('attachment.tooMany', { max: maxImagesPerMessage, size: fileSizeText(maxMessageImageBytes) })
     images.push(file.size)
     bytes += file.size
