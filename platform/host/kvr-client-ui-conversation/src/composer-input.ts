@@ -44,8 +44,13 @@ export class ComposerInputs {
   constructor(attachments: DraftAttachments, sources: ExternalStore<readonly InputSource[]>) {
     this.attachments = attachments
     this.sources = sources
+    let before = attachments.uploads.getSnapshot()
     attachments.uploads.subscribe(() => {
-      for (const input of this.inputs.values()) input.keep()
+      const now = attachments.uploads.getSnapshot()
+      const isNew = [...now].some(([id, { status }]) => status === 'ready' && before.get(id)?.status !== 'ready')
+      before = now
+      // What is still on its way tells of that many times a second.
+      if (isNew) for (const input of this.inputs.values()) input.keep()
     })
   }
 
