@@ -116,7 +116,9 @@ export function FolderDropAttachments(props: FolderDropProps) {
   const onPaste = useEffectEvent((event: ClipboardEvent) => {
     const { clipboardData: data, target } = event
     const isHere = wrapper.current?.closest('[data-composer-card]')?.contains(target as Node)
-    if (!isHere || !data?.files.length || data.types.includes('text/plain') || !props.canAcceptDrop) return
+    if (!isHere || !props.canAcceptDrop || !folderInput) return
+    // What comes with its text is pasted as text.
+    if (!data?.files.length || data.types.includes('text/plain')) return
     event.preventDefault()
     event.stopPropagation()
     const files = [...data.files]
