@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -148,6 +148,11 @@ async function startDesktop(env: NodeJS.ProcessEnv, program: string) {
       const { value, error } = await Promise.race([answered, gone])
       if (error) throw new Error(`${error}\n${output}`)
       return value as Awaited<Value>
+    },
+    /** The desktop starts nothing else that lasts. */
+    killBrowser(signal: NodeJS.Signals = 'SIGKILL') {
+      const children = readFileSync(`/proc/${child.pid}/task/${child.pid}/children`, 'utf8')
+      for (const pid of children.trim().split(' ')) process.kill(Number(pid), signal)
     },
     async stop(signal: NodeJS.Signals = 'SIGTERM') {
       child.kill(signal)

@@ -16,10 +16,7 @@ test('the diagnostics of a browser that has crashed hold its dump, but no secret
   const { start, home, userData } = machine({ PLANTED_API_KEY: SECRET, ANYTHING: SECRET })
   const desktop = await start()
   await desktop.healthy()
-  const pid = await desktop.run(() => process.pid)
-  const browser = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ')
-  for (const child of browser) process.kill(Number(child), 'SIGSEGV')
-  await desktop.exited
+  desktop.killBrowser('SIGSEGV')
   writeFileSync(path.join(userData, 'logs', 'kvr-2000-01-01.log'), `from an older version: password=${SECRET}\n`)
   const kept = () =>
     globSync('Crashpad/**/*.dmp', { cwd: userData }).map((name) => readFileSync(path.join(userData, name)))

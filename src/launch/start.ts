@@ -29,6 +29,7 @@ import type { StartupProgress } from './startup-stages.ts'
 import { DecisionNeeded, walkStartupStages } from './startup-stages.ts'
 
 const RELEASE_TIMEOUT_MS = 1500
+const BROWSER_ENDS = { tooMany: 3, withinMs: 60_000 }
 
 /** The one start of this process. A failure never leaves it half running: it ends, or starts anew. */
 export async function start(userData: string, folderOpen: DesktopFolderOpenQueue): Promise<void> {
@@ -94,20 +95,13 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
     recordInteraction: interactions,
   })
 
-  let browserLost = false
   const removeChildLogging = installDesktopChildProcessLogging(app, logger, (gone) => {
-    if (!shutdown.requested) incidents.childGone(gone)
-    if (gone.type !== 'browser') return
-    browserLost = true
-    queueMicrotask(() => {
-      browserLost = false
-    })
+    if (shutdown.requested) return
+    incidents.childGone(gone)
+    // A start fails by it, and only the browser with the main window has no name.
+    if (gone.type === 'browser' && !gone.name && progress.healthy) void replaceBrowser()
   })
-  const removeShutdownRequests = installShutdownRequests(process, app, (code) => {
-    // The runtime quits at once when its browser has gone. That is no wish, and a start fails by it anyway.
-    if (!browserLost) quit(code)
-    else if (progress.healthy && !shutdown.requested) quit(1)
-  })
+  const removeShutdownRequests = installShutdownRequests(process, app, quit)
 
   const stopHost = () => {
     // Its window goes with it, and perhaps the browser, which starts again for the question.
@@ -144,6 +138,17 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
         recoveryWindow = window
       },
     })
+  }
+  let browserEnds: number[] = []
+  /** The window comes back with another browser, unless that one ends as soon, too. */
+  const replaceBrowser = async () => {
+    const now = performance.now()
+    browserEnds = [...browserEnds.filter((time) => now - time < BROWSER_ENDS.withinMs), now]
+    if (browserEnds.length < BROWSER_ENDS.tooMany) return runtime.restoreWindow()
+    const detail = 'The browser that draws the window has ended three times within a minute.'
+    // The recovery comes when the host has stopped, or never, as it needs a browser too.
+    runtime.showNotification({ title: app.name, body: detail })
+    await finishRecovery(await recover(detail, await stopHost()))
   }
   const finishRecovery = async (result: 'restart' | 'quit') => {
     if (shutdown.requested) return

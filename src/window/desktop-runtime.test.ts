@@ -82,6 +82,17 @@ test('one shell at a time; one that is registered after the start opens its wind
   await vi.waitFor(() => expect([page.destroyed, mainWindow()?.visible]).toEqual([true, true]), 10_000)
   expect(allWindows().length).toBe(2)
 
+  // What the user has put away stays away when the browser has to be replaced.
+  const putAway = mainWindow()!
+  putAway.close()
+  runtime.restoreWindow()
+  await vi.waitFor(() => expect([putAway.destroyed, allWindows().length]).toEqual([true, 2]), { interval: 1 })
+  const restored = allWindows()[1]!
+  await new Promise((resolve) => restored.once('readyToShow', resolve))
+  expect(restored.visible).toBe(false)
+  runtime.show()
+  await vi.waitFor(() => expect(mainWindow()?.visible).toBe(true), 10_000)
+
   // As happens when the user closes it after that: nothing can keep it open then.
   mainWindow()!.destroy()
   const card = { key: 'card', title: 'Needs you', body: '', actions: [], timeoutMs: 1 }

@@ -180,6 +180,11 @@ export class DesktopRuntime {
     else if (this.hasMounted) shell?.mountUnwatched()
   }
 
+  /** Its browser has ended, and everything else goes on. */
+  restoreWindow(): void {
+    this.shell?.generation?.restore()
+  }
+
   /** Also while the user looks at the window. Where the system shows none, the window asks to be looked at. */
   showNotification(notice: Notice): void {
     showNotification(

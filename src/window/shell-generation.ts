@@ -48,6 +48,8 @@ export interface DesktopShellGenerationOptions {
 export const desktopBridgeScriptPath = builtModule('window-bridge')
 
 const ABORTED = -3
+/** A window that goes with its browser loses the keyboard at most this long before anybody hears of it. */
+const VANISHING_MS = 1000
 const AUTH_TRANSPORT_LOGS: readonly string[] = Object.values(VELQUARIN_AUTH_TRANSPORT_LOGS)
 
 /** Everything native of one host generation: the main window, its guards and the tray icon. */
@@ -65,6 +67,9 @@ export class DesktopShellGeneration {
   private tray: Tray | undefined
   private mounted = false
   private reopening = false
+  /** How the window appears when its page has been painted. */
+  private appearance: 'in front' | 'behind others' | 'minimized' | 'in the tray' = 'in front'
+  private blurredAt = 0
   /** It has died, or stopped answering, and nothing that the user does in the window would bring it back. */
   private pageLost = false
   /** Chosen in the tray while no page could hear of it. */
@@ -89,7 +94,7 @@ export class DesktopShellGeneration {
     strategy.configureApplication(icon, spec.productName, () => this.options.buildApplicationMenuItems())
     this.releases.add(() => this.windowReleases.all())
     try {
-      await this.openWindow(icon)
+      await Promise.race([this.openWindow(icon), this.firstPage.promise])
       this.showTray()
       this.mounted = true
     } catch (cause) {
@@ -113,9 +118,19 @@ export class DesktopShellGeneration {
 
   show(): void {
     const { mainWindow } = this
+    this.appearance = 'in front'
     if (!mainWindow || (this.pageLost && this.mounted)) return void this.reopen()
     this.attention?.clear()
     revealApplication(mainWindow)
+  }
+
+  /** The window has gone with its browser, and comes back as the user had it. */
+  restore(): void {
+    if (this.appearance !== 'in the tray') {
+      const wasInFront = performance.now() - this.blurredAt < VANISHING_MS
+      this.appearance = this.window?.minimized ? 'minimized' : wasInFront ? 'in front' : 'behind others'
+    }
+    void this.reopen()
   }
 
   /** Whether the user is somewhere else, so that there is a point in asking for attention. The window may be gone. */
@@ -175,7 +190,15 @@ export class DesktopShellGeneration {
       this.window = undefined
     })
     this.furnish(window)
-    await Promise.race([this.load(window.page), this.firstPage.promise])
+    await this.load(window.page)
+  }
+
+  private appear(window: Window): void {
+    const { appearance } = this
+    if (appearance === 'in front') this.show()
+    // Whatever the user is typing into keeps the keyboard.
+    else if (appearance !== 'in the tray') window.showInactive()
+    if (appearance === 'minimized') window.minimize()
   }
 
   /** Whoever looks for the window finds it working. One whose page has died can't be kept from closing, too. */
@@ -183,13 +206,13 @@ export class DesktopShellGeneration {
     if (!this.mounted || this.reopening) return
     this.reopening = true
     try {
-      await this.windowReleases.all()
-      await this.openWindow(loadImage(this.options.spec.iconPath, 'application icon'))
+      await this.windowReleases.all().finally(() => {
+        this.reopening = false
+      })
+      if (this.mounted) await this.openWindow(loadImage(this.options.spec.iconPath, 'application icon'))
     } catch (error) {
       if (this.mounted)
         this.options.logError(`kvr-plugin-desktop: the window could not be opened again: ${messageOf(error)}`)
-    } finally {
-      this.reopening = false
     }
   }
 
@@ -239,10 +262,14 @@ export class DesktopShellGeneration {
         // The application goes on in the tray, and the next start shows this window again.
         if (this.options.isQuitting()) return
         event.cancel()
+        this.appearance = 'in the tray'
         window.hide()
       }),
       window.on('focus', () => this.attention?.clear()),
-      window.once('readyToShow', () => this.show()),
+      window.on('blur', () => {
+        this.blurredAt = performance.now()
+      }),
+      window.once('readyToShow', () => this.appear(window)),
       window.page.on('titleChanged', (event) => event.cancel()),
       window.page.on('rendererGone', pageIsLost(true)),
       window.page.on('loadStarted', pageIsLost(false)),

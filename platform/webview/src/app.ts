@@ -8,7 +8,7 @@ import { cancelled } from './emitter.ts'
 import { lockInstance } from './instance-lock.ts'
 import { preferredLanguages } from './languages.ts'
 import { choosePlace, isPackaged, placeOf, resourcesPath } from './places.ts'
-import { appEvents, browserStarted, endBrowsers, identity, onBrowserLost, startedBrowser, windows } from './runtime.ts'
+import { appEvents, browserStarted, endBrowsers, identity, startedBrowser, windows } from './runtime.ts'
 
 const [executable = process.execPath, main = '', ...rest] = process.argv
 const EXIT_TIMEOUT_MS = 5000
@@ -93,7 +93,15 @@ export const app: App = {
   },
   isReady: () => ready,
 
-  quit: () => leave(0),
+  quit: () => {
+    if (quitting || exiting) return
+    quitting = true
+    const stays = cancelled({}, (event) => appEvents.emit('beforeQuit', event)) || !closeWindows()
+    quitting = false
+    if (stays) return
+    appEvents.emit('willQuit', undefined)
+    void app.exit()
+  },
   exit: (code = 0) => {
     exiting ??= (async () => {
       // A browser that does not end now will do so when this process has gone.
@@ -117,16 +125,6 @@ export const app: App = {
   },
 }
 
-function leave(code: number) {
-  if (quitting || exiting) return
-  quitting = true
-  const stays = cancelled({}, (event) => appEvents.emit('beforeQuit', event)) || !closeWindows()
-  quitting = false
-  if (stays) return
-  appEvents.emit('willQuit', undefined)
-  void app.exit(code)
-}
-
 /** False when a window wants to stay. */
 function closeWindows(): boolean {
   return [...windows].every((window) => {
@@ -135,6 +133,7 @@ function closeWindows(): boolean {
   })
 }
 
-// Before the application is ready nobody hears of it. Whoever then asks for a window has the browser start
-// again, and is told why when it can't.
-onBrowserLost(() => ready && leave(1))
+// There the browser's own menu is the application's, and offers to quit.
+appEvents.on('childGone', ({ type, name, reason }) => {
+  if (process.platform === 'darwin' && type === 'browser' && !name && reason === 'clean-exit') app.quit()
+})

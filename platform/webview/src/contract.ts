@@ -22,6 +22,7 @@ export type PathName = 'home' | 'appData' | 'userData' | 'sessionData' | 'logs' 
 export interface ChildExit {
   /** "browser", or what it has started beside its pages: "GPU" or "Utility". */
   type: string
+  /** Of a browser beside the application's own: the partition that it keeps. */
   name?: string
   serviceName?: string
   reason: ExitReason
@@ -42,6 +43,7 @@ export interface AppEvents {
   beforeQuit: Cancellable
   /** Nothing can stop the end any more. */
   willQuit: undefined
+  /** After the windows and pages that went with it. A browser starts again with the next one. */
   childGone: ChildExit
   pageCreated: Page
   /** The user turned to the application as a whole, as on its dock icon. */

@@ -48,6 +48,7 @@ export function startedBrowser(partition = '', address = ''): Promise<Browser> {
 }
 
 async function start(partition: string, allowedPort: number | undefined, previous: Promise<Browser> | undefined) {
+  if (ending) throw new Error('The application is ending')
   await previous?.then((browser) => browser.end())
   const pageOf = (id: string) => [...pages].find((page) => page.mainFrame.id === id)
   const suffix = partition && `-${await digestOf(partition)}`
@@ -68,9 +69,8 @@ async function start(partition: string, allowedPort: number | undefined, previou
     onGone: (reason, exitCode) => {
       const gone = browsers.get(partition)
       browsers.delete(partition)
-      appEvents.emit('childGone', { type: 'browser', reason, exitCode })
       for (const page of [...pages]) if (page.browser === gone) page.gone()
-      if (!partition) lost?.()
+      appEvents.emit('childGone', { type: 'browser', name: partition || undefined, reason, exitCode })
     },
   })
 }
@@ -81,14 +81,11 @@ async function digestOf(partition: string): Promise<string> {
   return createHash('sha256').update(partition).digest('hex').slice(0, 16)
 }
 
-let lost: (() => void) | undefined
+let ending = false
 
-/** Without its browser the application has nothing to show; whoever leads it decides what follows. */
-export function onBrowserLost(decide: () => void) {
-  lost = decide
-}
-
+/** For good: whoever still wants a page finds none. */
 export async function endBrowsers(): Promise<void> {
+  ending = true
   const ends = [...browsers.values()].map((starting) => starting.then((browser) => browser.end()))
   await Promise.allSettled(ends)
 }

@@ -28,7 +28,7 @@ export function session(partition?: string): StorageSession {
 appEvents.on('pageCreated', (page) =>
   page.once('destroyed', () => {
     const storage = page.session as StorageSession
-    if (!storage.inUse) storage.forget().catch(() => undefined)
+    if (!storage.inUse) void storage.forget()
   }),
 )
 
@@ -145,9 +145,10 @@ export class StorageSession implements Session {
     this.#context = undefined
     if (context) {
       this.permissions.forget()
-      this.#forgotten = Promise.all([context.browser, context.id]).then(([browser, browserContextId]) =>
-        browser.send('Target.disposeBrowserContext', { browserContextId }),
-      )
+      this.#forgotten = Promise.all([context.browser, context.id])
+        .then(([browser, browserContextId]) => browser.send('Target.disposeBrowserContext', { browserContextId }))
+        // A browser that has ended has forgotten it by itself.
+        .catch(() => undefined)
     }
     await this.#forgotten
   }

@@ -317,8 +317,8 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     if (this.destroyed) return
     clearInterval(this.#answers)
     this.#opening.then(({ native }) => native?.release()).catch(() => undefined)
+    this.#focusChanged(false)
     this.visible = false
-    this.focused = false
     this.destroyed = true
     windows.delete(this)
     for (const view of this.views.splice(0)) view.page.close()

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 
 /** One answer of the endpoint; what is asked beyond the script gets a failure that says so. */
 export interface Reply {
-  text?: string[]
+  text?: (string | Promise<string>)[]
   reasoning?: string
   calls?: { name: string; input: unknown }[]
   /** Leaves the answer open after its last word. */
@@ -57,7 +57,7 @@ export async function scriptedEndpoint(...replies: Reply[]) {
     const send = (delta: unknown, finish_reason: string | null = null) =>
       response.write(`data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason }] })}\n\n`)
     if (reply.reasoning) send({ reasoning_content: reply.reasoning })
-    for (const content of reply.text ?? []) send({ content })
+    for (const content of reply.text ?? []) send({ content: await content })
     for (const [index, { name, input }] of (reply.calls ?? []).entries()) {
       const [first, rest] = [JSON.stringify(input).slice(0, 5), JSON.stringify(input).slice(5)]
       send({ tool_calls: [{ index, id: `call-${index}`, function: { name, arguments: first } }] })
