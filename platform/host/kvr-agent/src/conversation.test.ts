@@ -163,7 +163,7 @@ test('a failed turn says why, and the conversation goes on after a restart', asy
   const { agent } = await first.agents.create({ meta: { cwd: home } })
   say(agent, 'Hello?')
   await expect(agent.whenIdle()).rejects.toThrow('refused the key: bad key ***.')
-  endpoint.reply({})
+  endpoint.reply({ reasoning: 'Hm.' })
   say(agent, 'Nobody there?')
   await expect(agent.whenIdle()).rejects.toThrow('The model gave an empty answer.')
   endpoint.reply({ text: ['Wait'], hang: true })

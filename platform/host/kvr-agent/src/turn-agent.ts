@@ -153,8 +153,9 @@ export class TurnAgent implements Agent {
       const answer = await this.askModel(turn, signal)
       if (answer.finish === 'max-tokens') return { kind: 'max-tokens' }
       const content = answer.content()
-      // Silence can follow a tool or another agent's message, but nobody takes it for an answer.
-      if (!content.length && (messages.some(({ source }) => source.kind === 'user') || (first && !message))) {
+      // Silence can follow a tool or another agent's message, but nobody takes it for an answer, nor mere thoughts.
+      const isSilent = content.every((part) => part.type === 'reasoning')
+      if (isSilent && (messages.some(({ source }) => source.kind === 'user') || (first && !message))) {
         throw new AnswerError('The model gave an empty answer.')
       }
       const calls = content.filter((part) => part.type === 'tool-call')

@@ -15,8 +15,9 @@ export class Answer {
     const { index } = chunk
     if (chunk.type === 'block-start') {
       const { id, name } = chunk as { id: string; name: string }
+      const { text = '' } = (this.parts[index] ?? {}) as { text?: string }
       this.parts[index] =
-        chunk.kind === 'tool-call' ? { type: 'tool-call', id, name, input: '' } : { type: chunk.kind, text: '' }
+        chunk.kind === 'tool-call' ? { type: 'tool-call', id, name, input: '' } : { type: chunk.kind, text }
       return index
     }
     const part = this.parts[index]!

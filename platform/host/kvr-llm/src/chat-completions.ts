@@ -52,9 +52,12 @@ export async function* streamChat(target: Target, request: LlmRequest, sight: Si
     )
   }
   if (!answered) throw new AnswerError(`${target.name} did not answer like a language model. Check its address.`)
-  const finish = deltas.finish(done)
-  if (!finish) throw new AnswerError(`${target.name} broke off its answer.`)
-  yield finish
+  let ended = false
+  for (const chunk of deltas.finish(done)) {
+    ended = chunk.type === 'finish'
+    yield chunk
+  }
+  if (!ended) throw new AnswerError(`${target.name} broke off its answer.`)
 }
 
 /** Asks again after a pause when the endpoint is overloaded; nothing has been answered then. */

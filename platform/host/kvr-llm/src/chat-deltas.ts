@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { LlmChunk } from './llm.ts'
+import { Thoughts } from './thoughts.ts'
 
 /** One choice of a streamed chunk, as far as endpoints agree on it. */
 interface Choice {
@@ -22,32 +23,44 @@ interface ToolCallDelta {
 export class ChatDeltas {
   private blocks = 0
   private open: { index: number; kind: 'text' | 'reasoning' } | undefined
+  private readonly thoughts = new Thoughts()
   private readonly calls = new Map<number | string, number>()
   private reason: string | undefined;
 
   *read(choice: Choice | undefined): Iterable<LlmChunk> {
     const { content, reasoning_content, reasoning, tool_calls } = choice?.delta ?? {}
-    yield* this.text('reasoning', reasoning_content || reasoning)
-    yield* this.text('text', content)
+    yield* this.text('reasoning', textOf(reasoning_content || reasoning))
+    yield* this.sorted(this.thoughts.read(textOf(content)))
     for (const call of tool_calls ?? []) yield* this.call(call)
     this.reason = choice?.finish_reason || this.reason
   }
 
-  /** How the answer ended, or nothing when it was cut off on its way. */
-  finish(done: boolean): LlmChunk | undefined {
-    if (!this.reason && !done) return undefined
-    if (this.reason === 'length') return { type: 'finish', kind: 'max-tokens' }
-    return { type: 'finish', kind: this.calls.size ? 'tool-calls' : 'stop' }
+  /** How the answer ended; without such an end it was cut off on its way. */
+  *finish(done: boolean): Iterable<LlmChunk> {
+    yield* this.sorted(this.thoughts.rest())
+    if (!this.reason && !done) return
+    if (this.reason === 'length') yield { type: 'finish', kind: 'max-tokens' }
+    else yield { type: 'finish', kind: this.calls.size ? 'tool-calls' : 'stop' }
   }
 
-  private *text(kind: 'text' | 'reasoning', text: string | null | undefined): Iterable<LlmChunk> {
-    if (!text) return
-    if (typeof text !== 'string') throw new TypeError('the answer is no text')
-    if (this.open?.kind !== kind) {
-      this.open = { index: this.blocks++, kind }
-      yield { type: 'block-start', ...this.open }
+  private *sorted(pieces: ReturnType<Thoughts['read']>): Iterable<LlmChunk> {
+    for (const [kind, text] of pieces) {
+      if (kind === 'reasoning' && this.open?.kind === 'text') {
+        this.open.kind = kind
+        yield { type: 'block-start', ...this.open }
+      }
+      yield* this.text(kind, text)
     }
-    yield { type: 'delta', index: this.open.index, text }
+  }
+
+  private *text(kind: 'text' | 'reasoning', text: string): Iterable<LlmChunk> {
+    if (!text) return
+    if (this.open?.kind === kind) return yield { type: 'delta', index: this.open.index, text }
+    // Blank lines before the first word are no part of an answer, and alone they are none.
+    if (!text.trim()) return
+    this.open = { index: this.blocks++, kind }
+    yield { type: 'block-start', ...this.open }
+    yield { type: 'delta', index: this.open.index, text: text.replace(/^\s*\n/, '') }
   }
 
   private *call({ index, id, function: part }: ToolCallDelta): Iterable<LlmChunk> {
@@ -61,4 +74,9 @@ export class ChatDeltas {
     }
     if (part?.arguments) yield { type: 'delta', index: block, text: part.arguments }
   }
+}
+
+function textOf(content: unknown): string {
+  if (content && typeof content !== 'string') throw new TypeError('the answer is no text')
+  return content ? String(content) : ''
 }

@@ -77,6 +77,20 @@ test.each<[string, Reply, string | RegExp]>([
   expect(endpoint.requests).toHaveLength(1)
 })
 
+test.each<[answer: string, thoughts: string, words: string]>([
+  ['\n<think>\nRoses? **Red** < blue.\n</think>\n\nRed.', 'Roses? **Red** < blue.\n', 'Red.'],
+  ['Roses?\n</think>\n\nRed.', 'Roses?\n', 'Red.'],
+  ['Put it between `<think>` and `</think>`.', '', 'Put it between `<think>` and `</think>`.'],
+  ['<think>Hm.', 'Hm.', ''],
+  ['\n\n', '', ''],
+])('of the answer %j %j is thought and %j said', async (answer, thoughts, words) => {
+  for (const size of [1, 3, answer.length]) {
+    const { root } = await startScripted({ text: answer.match(new RegExp(`.{1,${size}}`, 'gs'))! })
+    const expected = [thoughts && { type: 'reasoning', text: thoughts }, words && { type: 'text', text: words }]
+    expect((await ask(root)).content).toEqual(expected.filter(Boolean))
+  }
+})
+
 test.each<[string, string, string[], RegExp]>([
   ['an address without its end', '', ['small'], /^My models does not answer at (http:.*) but at \1\/v1\. Correct/],
   ['a model that has gone', '/v1', ['big', 'new'], /^My models does not offer the model small, but big, new\.$/],

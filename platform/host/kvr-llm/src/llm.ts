@@ -59,7 +59,10 @@ export interface LlmTool {
   parameters: Record<string, unknown>
 }
 
-/** An answer comes in blocks, each of one kind; `index` is the block's place in the answer. */
+/**
+ * An answer comes in blocks, each of one kind; `index` is the block's place in the answer. A text that starts once
+ * more as reasoning was that from its beginning.
+ */
 export type LlmChunk =
   | { type: 'block-start'; index: number; kind: 'text' | 'reasoning' }
   | { type: 'block-start'; index: number; kind: 'tool-call'; id: string; name: string }
