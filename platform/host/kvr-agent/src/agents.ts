@@ -48,6 +48,8 @@ export interface Agent {
   readonly model: Pick<AgentModel, 'current' | 'choose'>
   /** The answer under way. */
   readonly partial: AssistantMessage | undefined
+  /** Why the model has to be asked once more, while it has not answered yet. */
+  readonly delay: string | undefined
   /** Queues a message for a turn of its own. */
   followup(message: UserMessage): void
   /** Brings a message into the turn under way, at its next step. It has a turn of its own when there is no such step. */

@@ -157,6 +157,33 @@ test('a failed turn is taken up again without asking twice; what a stop left wai
   expect(story(agent.session.events).slice(-3)).toEqual(['user: A short one.', 'assistant: Fine.', 'completed'])
 })
 
+test('an answer that breaks off is asked for again, and stays as it is when that does not help', async () => {
+  const broken = { text: ['Wel'], broken: true }
+  const { home, endpoint } = await scriptedHome(broken, { text: ['Well.'] })
+  const { root } = await startHost()
+  const { agent } = await root.agents.create({ meta: { cwd: home } })
+  const delays: unknown[] = []
+  root.on('agent/delayed', () => void delays.push(agent.delay))
+  say(agent, 'Hello?')
+  await agent.whenIdle()
+  const failure = `${new URL(endpoint.baseUrl).host} broke off its answer.`
+  expect(delays).toEqual([failure, undefined])
+  endpoint.reply(broken, broken, broken)
+  say(agent, 'And now?')
+  await expect(agent.whenIdle()).rejects.toThrow(failure)
+  expect(story(agent.session.events)).toEqual([
+    'turn/start',
+    'user: Hello?',
+    'session/title',
+    'assistant: Well.',
+    'completed',
+    'turn/start',
+    'user: And now?',
+    'assistant: Wel',
+    `error: ${failure}`,
+  ])
+})
+
 test('a failed turn says why, and the conversation goes on after a restart', async () => {
   const { home, endpoint } = await scriptedHome({ refuse: { status: 401, message: 'bad key secret-key' } })
   const { root: first } = await startHost()

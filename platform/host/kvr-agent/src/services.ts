@@ -17,6 +17,7 @@ declare module '@kestrove-ai/ravlin' {
     'agent/error': (event: { agent: Agent; error: unknown }) => void
     /** The answer under way grew; `parts` are the places of the parts that changed. */
     'agent/partial': (event: { agent: Agent; message: AssistantMessage; parts: number[] }) => void
+    'agent/delayed': (event: { agent: Agent }) => void
     'subagent/start': (event: { id: string; parentSessionId: string }) => void
     'subagent/end': (event: { id: string; parentSessionId: string }) => void
 

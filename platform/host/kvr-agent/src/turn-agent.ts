@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { LlmMessage } from '@kestrove-ai/kvr-llm'
+import type { LlmMessage, LlmRequest } from '@kestrove-ai/kvr-llm'
 import { Answer, AnswerError, createUserMessage } from '@kestrove-ai/kvr-llm'
 import type {
   AssistantMessage,
@@ -16,6 +16,9 @@ import { AgentModel } from './agent-model.ts'
 import type { Agent, AgentStatus, StepAnswer, StopReason } from './agents.ts'
 import { Inbox } from './inbox.ts'
 
+/** How many answers in a row may break off. */
+const MOST_BREAKS = 2
+
 type ToolCallPart = Extract<AssistantPart, { type: 'tool-call' }>
 
 /** Takes the messages of one session, one turn each, and lets a model and the tools work on them. */
@@ -26,6 +29,7 @@ export class TurnAgent implements Agent {
   readonly model: AgentModel
   status: AgentStatus = 'idle'
   partial: AssistantMessage | undefined
+  delay: string | undefined
   private readonly host: Context
   private readonly sessions: Sessions
   private stop = new AbortController()
@@ -182,11 +186,9 @@ export class TurnAgent implements Agent {
   }
 
   private async askModel(turn: string, signal: AbortSignal): Promise<Answer> {
-    const { llm, systemPrompt, tools } = this.ctx
+    const { systemPrompt, tools } = this.ctx
     const { reasoningEffort, ...model } = await this.model.require()
-    const answer = new Answer()
-    const message: AssistantMessage = { id: randomUUID(), role: 'assistant', ...model, content: answer.parts }
-    const request = {
+    const request: LlmRequest = {
       model,
       reasoningEffort,
       system: systemPrompt.assemble(this),
@@ -195,22 +197,46 @@ export class TurnAgent implements Agent {
       signal,
       purpose: 'agent',
       sessionId: this.id,
+      delayed: (reason) => this.setDelay(reason),
+      shortened: () => {
+        if (this.session.events.some(({ type }) => type === 'turn/shortened')) return
+        this.session.append({ type: 'turn/shortened', data: { turn } })
+      },
     }
+    for (let breaks = 0; ; breaks += 1) {
+      const answer = await this.hear(request, turn, breaks < MOST_BREAKS)
+      if (answer) return answer
+    }
+  }
+
+  /** Answers nothing when the model has to be asked once more, where that is possible. */
+  private async hear(request: LlmRequest, turn: string, canAskAgain: boolean): Promise<Answer | undefined> {
+    const answer = new Answer()
+    const message: AssistantMessage = { id: randomUUID(), role: 'assistant', ...request.model, content: answer.parts }
+    let failure: unknown
     this.partial = message
     try {
-      for await (const chunk of llm.stream(request)) {
+      for await (const chunk of this.ctx.llm.stream(request)) {
+        this.setDelay(undefined)
         const part = answer.take(chunk)
         if (part !== undefined) this.host.emit('agent/partial', { agent: this, message, parts: [part] })
       }
-      return answer
-    } finally {
-      // What was said before a stop or a failure stays part of the conversation.
-      this.partial = undefined
-      const content = answer.content().map((part) => this.withCard(part))
-      if (content.length) {
-        this.session.append({ type: 'assistant/message', data: { turn, message: { ...message, content } } })
-      }
+    } catch (error) {
+      failure = error
     }
+    this.partial = undefined
+    if (canAskAgain && failure instanceof AnswerError && failure.again) {
+      this.setDelay(failure.message)
+      return undefined
+    }
+    this.setDelay(undefined)
+    // What was said before a stop or a failure stays part of the conversation.
+    const content = answer.content().map((part) => this.withCard(part))
+    if (content.length) {
+      this.session.append({ type: 'assistant/message', data: { turn, message: { ...message, content } } })
+    }
+    if (failure) throw failure
+    return answer
   }
 
   private withCard(part: AssistantPart): AssistantPart {
@@ -239,6 +265,12 @@ export class TurnAgent implements Agent {
       }
     }
     return done.some(({ concludesTurn }) => concludesTurn)
+  }
+
+  private setDelay(reason: string | undefined): void {
+    if (reason === this.delay) return
+    this.delay = reason
+    this.host.emit('agent/delayed', { agent: this })
   }
 
   private setStatus(status: AgentStatus): void {

@@ -42,7 +42,7 @@ export function follow(conversation: Conversation, update: ConversationUpdate): 
     }
     case 'status': {
       const { type: _, ...status } = update
-      return { ...conversation, unsaved: undefined, ...status }
+      return { ...conversation, delay: undefined, unsaved: undefined, ...status }
     }
     case 'unavailable':
       return { ...conversation, phase: 'unavailable', problem: update.message }

@@ -16,6 +16,8 @@ export interface Chat {
   readonly turns: Readonly<Record<string, ChatTurn>>
   /** What the last turn waits for the user to decide. */
   readonly requests: readonly UserRequest[]
+  /** Why its model is asked once more. */
+  readonly delay?: string
   /** Why the last messages are not on disk yet. */
   readonly unsaved?: string
 }
@@ -33,6 +35,8 @@ export type ChatNode =
   | { kind: 'text'; id: string; messageId: string; text: string }
   | { kind: 'reasoning'; id: string; text: string; open: boolean }
   | ToolNode
+  /** From here on the model sees only the latest part of the conversation. */
+  | { kind: 'shortened'; id: string }
   | { kind: 'turn-error'; id: string; message: string }
 
 export interface ToolNode {
@@ -127,17 +131,23 @@ export function chatReader(): (state: SessionState) => Chat {
 
     const order = [...byTurn.keys()]
     const current = order.at(-1)
-    const { requests, unsaved } = state
+    const { requests, delay, unsaved } = state
     if (current && (last?.partial !== state.partial || requests !== chat.requests)) changed.add(current)
     last = state
-    if (continued && !changed.size && unsaved === chat.unsaved) return chat
+    if (continued && !changed.size && delay === chat.delay && unsaved === chat.unsaved) return chat
 
     const turns = continued ? { ...chat.turns } : {}
     for (const id of changed) {
       const turn = turnOf(id, byTurn.get(id)!, id === current ? state : undefined)
       turns[id] = { ...turn, nodes: keepSame(chat.turns[id]?.nodes, turn.nodes) }
     }
-    chat = { order: order.length === chat.order.length && continued ? chat.order : order, turns, requests, unsaved }
+    chat = {
+      order: order.length === chat.order.length && continued ? chat.order : order,
+      turns,
+      requests,
+      delay,
+      unsaved,
+    }
     return chat
   }
 }
@@ -188,6 +198,8 @@ function turnOf(id: string, events: readonly TurnEvent[], state?: SessionState):
       // One call runs after the other.
       const next = callAt(open.values().next().value)
       if (next) next.startedAt = Date.parse(time)
+    } else if (type === 'turn/shortened') {
+      nodes.push({ kind: 'shortened', id: `${id}:shortened` })
     } else if (type === 'turn/end') {
       const { reason } = data
       end = reason.kind

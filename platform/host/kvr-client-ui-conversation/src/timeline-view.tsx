@@ -66,8 +66,13 @@ export function TimelineView({ chat, actions, handle, children }: TimelineProps)
             />
           ))}
           <Requests requests={chat.requests} answer={actions.answer} />
+          {chat.delay && (
+            <p className="kvr-timeline-note" role="status">
+              {t('turn.delayed', { reason: chat.delay })}
+            </p>
+          )}
           {chat.unsaved && (
-            <p className="kvr-unsaved" role="status">
+            <p className="kvr-timeline-note" role="status">
               {t('unsaved', { reason: chat.unsaved })}
             </p>
           )}

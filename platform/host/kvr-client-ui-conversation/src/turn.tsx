@@ -100,6 +100,8 @@ const Node = memo(function Node({ node, running, turn, actions }: NodeProps) {
       return <ReasoningStep text={node.text} running={node.open} />
     case 'tool-call':
       return <ToolStep call={node} running={running} />
+    case 'shortened':
+      return <p className="kvr-turn-note">{t('turn.shortened')}</p>
     case 'turn-error':
       return (
         <div className="kvr-turn-error" role="alert">

@@ -1,24 +1,27 @@
-import { setTimeout as delay } from 'node:timers/promises'
 import { AnswerError } from './answer-error.ts'
 import { ChatDeltas } from './chat-deltas.ts'
 import { chatMessages } from './chat-messages.ts'
 import type { Target } from './endpoint-http.ts'
-import { addressOf, headersFor, networkCode, shownAddress } from './endpoint-http.ts'
+import { networkCode } from './endpoint-http.ts'
 import { eventData } from './event-stream.ts'
+import { fit, isTooLong, sizeOf } from './fitting.ts'
 import type { LlmChunk, LlmRequest } from './llm.ts'
+import { postPatiently } from './patient-post.ts'
 import { reasonOf, refusal } from './refusals.ts'
 
-const ATTEMPTS = 4
-const FIRST_PAUSE_MS = 500
-const LONGEST_PAUSE_MS = 30_000
-const LONGEST_REFUSAL = 64 * 1024
+/** How much of a conversation is shown again to an endpoint that found it too long. */
+const LESS = 0.6
 
-/** What a request shows beside its texts. */
+/** What a request shows of its conversation. */
 export interface Sight {
   /** Data addresses of images, by attachment id. */
   images: ReadonlyMap<string, string>
   /** Told when the model turns out to read no images. */
   blind(): void
+  /** How long a conversation can be, as `sizeOf` counts it. */
+  room: number
+  /** Told when the model turns out to take less. */
+  narrow(room: number): void
   /** Told of every answer, refusals too. */
   answered(response: Response): void
 }
@@ -45,11 +48,9 @@ export async function* streamChat(target: Target, request: LlmRequest, sight: Si
   } catch (error) {
     request.signal.throwIfAborted()
     if (error instanceof AnswerError) throw error
-    throw new AnswerError(
-      networkCode(error)
-        ? `${target.name} broke off its answer.`
-        : `${target.name} sent an answer that cannot be read.`,
-    )
+    const code = networkCode(error)
+    if (!code) throw new AnswerError(`${target.name} sent an answer that cannot be read.`)
+    throw brokenOff(target, code)
   }
   if (!answered) throw new AnswerError(`${target.name} did not answer like a language model. Check its address.`)
   let ended = false
@@ -57,44 +58,39 @@ export async function* streamChat(target: Target, request: LlmRequest, sight: Si
     ended = chunk.type === 'finish'
     yield chunk
   }
-  if (!ended) throw new AnswerError(`${target.name} broke off its answer.`)
+  if (!ended) throw brokenOff(target)
 }
 
-/** Asks again after a pause when the endpoint is overloaded; nothing has been answered then. */
-async function ask(target: Target, request: LlmRequest, { images, blind, answered }: Sight): Promise<Response> {
+function brokenOff({ name }: Target, code?: string): AnswerError {
+  // After minutes of silence there is little hope for another answer.
+  return new AnswerError(`${name} broke off its answer.`, code === 'UND_ERR_BODY_TIMEOUT' ? undefined : {})
+}
+
+/** Asks in another way when the endpoint refuses a part of the request. */
+async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<Response> {
   const { model, maxOutputTokens, signal } = request
-  const headers = headersFor(target)
-  headers.set('content-type', 'application/json')
-  headers.set('accept', 'text/event-stream')
-  let shown = images
+  let { images, room } = sight
   let limit = 'max_tokens'
-  for (let attempt = 1; ; ) {
-    const response = await fetch(addressOf(target.baseUrl, 'chat/completions'), {
-      method: 'POST',
-      headers,
-      body: bodyOf(request, shown, limit),
-      signal,
-    }).catch((error) => {
-      signal.throwIfAborted()
-      throw new AnswerError(unreachable(target, networkCode(error)))
-    })
-    answered(response)
-    if (response.ok) return response
+  for (;;) {
+    const messages = fit(request.messages, room)
+    const body = bodyOf({ ...request, messages }, images, limit)
+    const { response, refusal: text } = await postPatiently(target, body, request, sight.answered)
+    if (response.ok) {
+      if (room < sight.room) sight.narrow(room)
+      if (messages !== request.messages) request.shortened?.()
+      return response
+    }
     const { status } = response
-    const text = await beginningOf(response)
-    if (status === 429 || status >= 500) {
-      if (attempt === ATTEMPTS) throw await refusal(status, text, target, model.model, signal)
-      const asked = Number(response.headers.get('retry-after') ?? Number.NaN) * 1000
-      const pause = Number.isNaN(asked) ? FIRST_PAUSE_MS * 2 ** (attempt - 1) : asked
-      await delay(Math.min(pause, LONGEST_PAUSE_MS), undefined, { signal })
-      attempt += 1
+    const size = sizeOf(messages)
+    if (isTooLong(status, text) && sizeOf(fit(request.messages, size * LESS)) < size) {
+      room = size * LESS
     } else if (maxOutputTokens && limit === 'max_tokens' && text.includes('max_completion_tokens')) {
       // The newer name of the same limit; many endpoints know only the older one.
       limit = 'max_completion_tokens'
-    } else if (shown.size && status !== 401 && status !== 403) {
+    } else if (images.size && status !== 401 && status !== 403) {
       // Many models see no images. Sent again and again, one of them would block the conversation for good.
-      if (/support/i.test(text) && /image|vision|modalit/i.test(text)) blind()
-      shown = new Map()
+      if (/support/i.test(text) && /image|vision|modalit/i.test(text)) sight.blind()
+      images = new Map()
     } else {
       throw await refusal(status, text, target, model.model, signal)
     }
@@ -111,19 +107,4 @@ function bodyOf(request: LlmRequest, images: Sight['images'], limit: string): st
     reasoning_effort: reasoningEffort,
     stream: true,
   })
-}
-
-function unreachable({ name, baseUrl }: Target, code: string | undefined): string {
-  if (code === 'UND_ERR_HEADERS_TIMEOUT') return `${name} did not answer in time.`
-  return `${name} cannot be reached at ${shownAddress(baseUrl)}${code ? ` (${code})` : ''}.`
-}
-
-async function beginningOf({ body }: Response): Promise<string> {
-  const decoder = new TextDecoder()
-  let text = ''
-  for await (const bytes of body ?? []) {
-    text += decoder.decode(bytes, { stream: true })
-    if (text.length > LONGEST_REFUSAL) break
-  }
-  return text
 }

@@ -57,7 +57,13 @@ async function ask(
 test('an overloaded endpoint is asked again, until it answers', async () => {
   const busy: Reply = { refuse: { status: 429, message: 'slow down', headers: { 'retry-after': '0' } } }
   const { endpoint, root } = await startScripted(busy, { refuse: { ...busy.refuse!, status: 503 } }, { text: ['So.'] })
-  expect(await ask(root)).toEqual({ finish: 'stop', content: [{ type: 'text', text: 'So.' }] })
+  const delayed = vi.fn()
+  const answer = await ask(root, undefined, undefined, { delayed })
+  expect(answer).toEqual({ finish: 'stop', content: [{ type: 'text', text: 'So.' }] })
+  expect(delayed.mock.calls).toEqual([
+    ['My models takes no more requests at the moment: slow down.'],
+    ['My models answered with the status 503: slow down.'],
+  ])
   expect(endpoint.requests).toHaveLength(3)
   expect(endpoint.requests[0]!.body).toMatchObject({ model: 'small', stream: true })
 })
@@ -211,6 +217,51 @@ test('a model that reads only text is sent none but text, and what tools show co
     [...unseen, why],
     [...unseen, why],
   ])
+})
+
+test('a conversation that is too long goes on with its latest part and the words of its user', async () => {
+  const { endpoint, root } = await startScripted()
+  const sizes: number[] = []
+  endpoint.answer(({ messages }) => {
+    sizes.push(JSON.stringify(messages).length)
+    if (sizes.at(-1)! < 20_000) return { text: ['Done.'] }
+    return { refuse: { status: 400, message: "This model's maximum context length is 5000 tokens." } }
+  })
+  const say = (text: string) => createUserMessage({ content: [{ type: 'text', text }], source: { kind: 'user' } })
+  const step = (index: number): LlmMessage[] => [
+    {
+      id: String(index),
+      role: 'assistant',
+      provider: 'mine',
+      model: 'small',
+      content: [{ type: 'tool-call', id: 'call', name: 'read', input: { step: index } }],
+    },
+    { role: 'tool', callId: 'call', name: 'read', failed: false, content: [{ type: 'text', text: 'x'.repeat(900) }] },
+  ]
+  const steps = Array.from({ length: 60 }, (_, index) => step(index)).flat()
+  const shortened = vi.fn()
+  const shown = async (...conversation: LlmMessage[]) => {
+    await ask(root, conversation, undefined, { shortened })
+    return endpoint.requests.at(-1)!.body.messages
+  }
+
+  const messages = await shown(say('Only read!'), ...steps)
+  expect(messages[1].content).toMatch(/^Only read!\n\n\[The conversation is too long/)
+  expect(messages.at(-2).tool_calls[0].function.arguments).toBe('{"step":59}')
+  expect(sizes.at(-1)).toBeGreaterThan(6000)
+  expect(shortened).toHaveBeenCalledOnce()
+
+  // From now on it is known, and most requests begin like the one before.
+  const asked = sizes.length
+  const next = await shown(say('Only read!'), ...steps, ...step(60))
+  expect(next.slice(0, 9)).toEqual(messages.slice(0, 9))
+  expect(sizes).toHaveLength(asked + 1)
+
+  // A single result can be too much, and so can what the user says: that is never cut.
+  const [call, result] = step(0) as [LlmMessage, Extract<LlmMessage, { role: 'tool' }>]
+  const long = { ...result, content: [{ type: 'text' as const, text: 'y'.repeat(100_000) }] }
+  expect((await shown(say('Read!'), call, long)).at(-1).content).toMatch(/^y{1000,}\n\[The rest is left out\.\]$/)
+  await expect(shown(say('z'.repeat(100_000)))).rejects.toThrow('maximum context length is 5000 tokens')
 })
 
 test('a guard sees what a request is for, and refuses it or ends its answer', async () => {

@@ -45,6 +45,10 @@ export interface LlmRequest {
   sessionId?: string
   maxOutputTokens?: number
   reasoningEffort?: string
+  /** Told why the model has to be asked again, before the pause until then. */
+  delayed?: (reason: string) => void
+  /** Told that the model gets only the latest part of the conversation, as it takes no more. */
+  shortened?: () => void
 }
 
 /** A text refuses the request with that reason, and so does a failure; a lease ends the answer when its signal aborts. */
@@ -111,6 +115,8 @@ export class EndpointLlm implements Llm {
   private readonly guards = new Set<LlmGuard>()
   /** Models that refused an image, by address and name. */
   private readonly blind = new Set<string>()
+  /** How long a conversation can be for the models that refused one, by address and name. */
+  private readonly rooms = new Map<string, number>()
 
   constructor(ctx: Context, endpoints: Endpoints) {
     this.ctx = ctx
@@ -147,10 +153,13 @@ export class EndpointLlm implements Llm {
     const images = sees ? await this.imagesOf(request.messages) : new Map<string, string>()
     const signal = AbortSignal.any([request.signal, ...leases])
     const sent = performance.now()
+    const known = modelName(endpoint, model)
     const trace: LlmTrace = { id: randomUUID(), request, images, preparationMs: sent - asked }
     const sight: Sight = {
       images,
-      blind: () => this.blind.add(blindName(endpoint, model)),
+      blind: () => this.blind.add(known),
+      room: this.rooms.get(known) ?? Number.POSITIVE_INFINITY,
+      narrow: (room) => this.rooms.set(known, room),
       answered: ({ status, headers }) => Object.assign(trace, { status, endpointId: headers.get('x-request-id') }),
     }
     this.ctx.emit('llm/request', trace)
@@ -185,7 +194,7 @@ export class EndpointLlm implements Llm {
   }
 
   private describe(endpoint: Endpoint, { id, name, inputModalities, reasoningEfforts }: EndpointModel): LlmModel {
-    const found: InputModality[] = this.blind.has(blindName(endpoint, id)) ? ['text'] : ['text', 'image']
+    const found: InputModality[] = this.blind.has(modelName(endpoint, id)) ? ['text'] : ['text', 'image']
     return { id, name, inputModalities: inputModalities ?? found, reasoningEfforts }
   }
 
@@ -206,6 +215,6 @@ export class EndpointLlm implements Llm {
   }
 }
 
-function blindName({ baseUrl }: Endpoint, model: string): string {
+function modelName({ baseUrl }: Endpoint, model: string): string {
   return JSON.stringify([baseUrl, model])
 }

@@ -9,6 +9,8 @@ export type SessionEventBody =
   | { type: 'user/message'; data: { turn: string } & UserMessage }
   | { type: 'assistant/message'; data: { turn: string; message: AssistantMessage } }
   | { type: 'tool/result'; data: { turn: string; result: ToolResult } }
+  /** From here on the model no longer sees the beginning of the conversation, as it takes no more. */
+  | { type: 'turn/shortened'; data: { turn: string } }
   | { type: 'turn/end'; data: { turn: string; reason: TurnEndReason } }
   | { type: 'session/title'; data: { title: string; source: { kind: 'user' | 'automatic' | 'fork' } } }
   /** The user's own choice of a model for this session; null takes it back. */
@@ -193,6 +195,8 @@ export interface ConversationStatus {
   running: boolean
   queued: UserMessage[]
   requests: UserRequest[]
+  /** Why the model is asked once more, in one sentence. */
+  delay?: string
   /** Why the last events are not on disk yet, in one sentence; they are written again when that is possible. */
   unsaved?: string
 }

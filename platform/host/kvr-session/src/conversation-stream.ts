@@ -19,6 +19,7 @@ export class ConversationStream {
     this.ctx = ctx
     ctx.on('session/event', (session, event) => this.tell(session.id, { type: 'event', event }))
     ctx.on('agent/status', ({ agent }) => this.tellStatus(agent.id))
+    ctx.on('agent/delayed', ({ agent }) => this.tellStatus(agent.id))
     ctx.on('agent/inbox/changed', ({ agent }) => this.tellStatus(agent.id), { global: true })
     ctx.on('user-requests/changed', ({ sessionId }) => this.tellStatus(sessionId))
     ctx.on('session/unsaved', ({ id }) => this.tellStatus(id))
@@ -54,11 +55,12 @@ export class ConversationStream {
     if (agent) this.tell(id, { type: 'status', ...this.statusOf(agent) })
   }
 
-  private statusOf({ id, status, inbox, session }: Agent): ConversationStatus {
+  private statusOf({ id, status, inbox, session, delay }: Agent): ConversationStatus {
     return {
       running: status === 'running',
       queued: [...inbox.nextStep, ...inbox.nextTurn],
       requests: this.ctx.get('userRequests')?.pending(id) ?? [],
+      delay,
       unsaved: session.unsaved,
     }
   }

@@ -47,6 +47,7 @@ const DATA: Record<SessionEventBody['type'], z.ZodType> = {
   'user/message': UserMessage.extend({ turn }),
   'assistant/message': z.looseObject({ turn, message: AssistantMessage }),
   'tool/result': z.looseObject({ turn, result: ToolResult }),
+  'turn/shortened': z.looseObject({ turn }),
   'turn/end': z.looseObject({
     turn,
     reason: z.discriminatedUnion('kind', [

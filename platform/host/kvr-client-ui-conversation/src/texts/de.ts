@@ -94,8 +94,11 @@ export const de: Texts = {
   'request.skip': 'Überspringen',
   unsaved: 'Die letzten Nachrichten sind noch nicht auf der Festplatte: {reason}',
   'turn.working': 'In Arbeit…',
+  'turn.delayed': '{reason} Neuer Versuch…',
   'turn.stopped': 'Angehalten',
   'turn.cutOff': 'Die Antwort hat die Länge erreicht, die das Modell zulässt.',
+  'turn.shortened':
+    'Diese Unterhaltung ist für das Modell zu lang geworden. Ab hier sieht es den letzten Teil und davor nur noch, was Sie gesagt haben.',
   'turn.continue': 'Fortsetzen',
   'turn.continueMessage': 'Mach weiter',
   'turn.retry': 'Erneut versuchen',

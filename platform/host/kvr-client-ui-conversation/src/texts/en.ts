@@ -80,8 +80,11 @@ export const en = {
   'request.skip': 'Skip',
   unsaved: 'The last messages are not on disk yet: {reason}',
   'turn.working': 'Working…',
+  'turn.delayed': '{reason} Trying again…',
   'turn.stopped': 'Stopped',
   'turn.cutOff': 'The answer reached the length that the model allows.',
+  'turn.shortened':
+    'This conversation has become too long for the model. From here on it sees the latest part, and before that only what you said.',
   'turn.continue': 'Continue',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Try again',

@@ -93,8 +93,11 @@ export const es: Texts = {
   'request.skip': 'Omitir',
   unsaved: 'Los últimos mensajes aún no están en el disco: {reason}',
   'turn.working': 'Trabajando…',
+  'turn.delayed': '{reason} Reintentando…',
   'turn.stopped': 'Detenido',
   'turn.cutOff': 'La respuesta ha alcanzado la longitud que permite el modelo.',
+  'turn.shortened':
+    'Esta conversación es ya demasiado larga para el modelo. A partir de aquí ve la última parte y, de lo anterior, solo lo que dijiste.',
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continúa',
   'turn.retry': 'Reintentar',

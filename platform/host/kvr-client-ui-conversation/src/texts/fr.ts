@@ -94,8 +94,11 @@ export const fr: Texts = {
   'request.skip': 'Passer',
   unsaved: 'Les derniers messages ne sont pas encore sur le disque : {reason}',
   'turn.working': 'En cours…',
+  'turn.delayed': '{reason} Nouvelle tentative…',
   'turn.stopped': 'Arrêté',
   'turn.cutOff': 'La réponse a atteint la longueur permise par le modèle.',
+  'turn.shortened':
+    'Cette conversation est devenue trop longue pour le modèle. À partir d’ici, il voit la dernière partie et, avant elle, seulement ce que vous avez dit.',
   'turn.continue': 'Continuer',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Réessayer',

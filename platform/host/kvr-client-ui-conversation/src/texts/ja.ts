@@ -94,8 +94,11 @@ export const ja: Texts = {
   'request.skip': 'スキップ',
   unsaved: '最近のメッセージはまだディスクに保存されていません：{reason}',
   'turn.working': '処理しています…',
+  'turn.delayed': '{reason} 再試行しています…',
   'turn.stopped': '停止しました',
   'turn.cutOff': '回答がモデルの許す長さに達しました。',
+  'turn.shortened':
+    'この会話はモデルにとって長くなりすぎました。ここから先、モデルは最近の部分と、それより前のあなたの発言だけを参照します。',
   'turn.continue': '続ける',
   'turn.continueMessage': '続けてください',
   'turn.retry': '再試行',

@@ -93,8 +93,11 @@ export const pt: Texts = {
   'request.skip': 'Pular',
   unsaved: 'As últimas mensagens ainda não estão no disco: {reason}',
   'turn.working': 'Trabalhando…',
+  'turn.delayed': '{reason} Tentando novamente…',
   'turn.stopped': 'Parado',
   'turn.cutOff': 'A resposta atingiu o tamanho que o modelo permite.',
+  'turn.shortened':
+    'Esta conversa ficou longa demais para o modelo. Daqui em diante ele vê a parte mais recente e, do que veio antes, só o que você disse.',
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Tentar novamente',

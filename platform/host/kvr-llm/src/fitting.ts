@@ -1,0 +1,56 @@
+import type { LlmMessage } from './llm.ts'
+import { createUserMessage } from './user-message.ts'
+
+const TOO_LONG =
+  /context.{0,20}(length|window|size)|too (long|large)|too many (input )?tokens|maximum.{0,40}tokens|token limit|input.{0,20}length|reduce the length|must be reduced|超长|超过.{0,10}长度/i
+
+/** Whether an endpoint refuses a conversation for its length. Each says it in its own words. */
+export function isTooLong(status: number, text: string): boolean {
+  // Those who count the tokens of each minute speak of limits too.
+  return status === 429 ? /too large/i.test(text) : TOO_LONG.test(text)
+}
+
+const LEFT_OUT = '[The conversation is too long. Here all is left out but what the user said.]'
+
+/**
+ * As much of a conversation as has room: its latest part, and what the user said before. What the last answer
+ * depends on always stays, though long results are cut.
+ */
+export function fit(messages: readonly LlmMessage[], room: number): readonly LlmMessage[] {
+  if (room === Number.POSITIVE_INFINITY || sizeOf(messages) <= room) return messages
+  const share = room / 4
+  const shown = messages.map((message) => (message.role === 'tool' ? withoutLength(message, share) : message))
+  // Cut in large steps: most requests then begin like the one before, which endpoints need not read again.
+  let excess = Math.ceil((sizeOf(shown) - 3 * share) / share) * share
+  const last = shown.findLastIndex(({ role }) => role !== 'tool')
+  let start = 0
+  for (; start < last && excess > 0; start += 1) excess -= sizeOf([shown[start]!])
+  if (!start) return shown
+
+  const words = shown.slice(0, start).filter((message) => message.role === 'user' && message.source.kind === 'user')
+  const mark = createUserMessage({ content: [{ type: 'text', text: LEFT_OUT }], source: { kind: 'left-out' } })
+  return [...lastOf(words, share), mark, ...shown.slice(start)]
+}
+
+function lastOf(messages: readonly LlmMessage[], room: number): readonly LlmMessage[] {
+  let start = messages.length
+  for (let left = room; start > 0; start -= 1) {
+    left -= sizeOf([messages[start - 1]!])
+    if (left < 0) break
+  }
+  return messages.slice(start)
+}
+
+/** In bytes: they say about as much of Chinese as of English. */
+export function sizeOf(messages: readonly LlmMessage[]): number {
+  return messages.reduce((sum, { content }) => sum + Buffer.byteLength(JSON.stringify(content)), 0)
+}
+
+function withoutLength(message: Extract<LlmMessage, { role: 'tool' }>, most: number): LlmMessage {
+  const content = message.content.map((part) =>
+    part.type === 'text' && part.text.length > most
+      ? { ...part, text: `${part.text.slice(0, most)}\n[The rest is left out.]` }
+      : part,
+  )
+  return { ...message, content }
+}
