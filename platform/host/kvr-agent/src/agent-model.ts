@@ -1,10 +1,12 @@
-import type { AgentOptions, Session } from '@kestrove-ai/kvr-session'
+import type { AgentOptions, ModelChoice, Session } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 
 /** Which model answers in one session. */
 export class AgentModel {
   private readonly ctx: Context
   private readonly session: Session
+  /** The model of new conversations when a turn failed here. */
+  private atFailure: ModelChoice | undefined
 
   constructor(ctx: Context, session: Session) {
     this.ctx = ctx
@@ -22,9 +24,17 @@ export class AgentModel {
     this.session.append({ type: 'session/model', data: { model } })
   }
 
+  /** Whoever then sets another model, and tries again, means that one. */
+  failed(): void {
+    this.atFailure = this.ctx.agentDefaultModel.current()
+  }
+
   /** Without a choice a conversation keeps the model that it began with. A model that is gone keeps nobody waiting. */
   async require(): Promise<AgentOptions> {
     const { llm, agentDefaultModel } = this.ctx
+    const next = this.atFailure && agentDefaultModel.current()
+    if (next && (next.provider !== this.atFailure?.provider || next.model !== this.atFailure.model)) this.choose(next)
+    this.atFailure = undefined
     for (const model of [this.current(), this.session.request]) {
       if (model && (await llm.resolveModel(model))) return model
     }

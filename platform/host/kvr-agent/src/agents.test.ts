@@ -23,12 +23,12 @@ function turns(events: readonly SessionEvent[]): string[] {
 const lastWords = ({ messages }: { messages: { content: string }[] }) => messages.at(-1)!.content
 
 /** Two models, the first of which is that of new conversations. */
-async function offerModels(root: Context, baseUrl: string) {
+async function offerModels(root: Context, baseUrl: string, current = 'small') {
   const llm = [...root.registry].find(({ name }) => name === 'llm')!.fibers[0]!
   const models = [{ id: 'small' }, { id: 'big' }]
   await llm.update({
     providers: [{ id: 'own', name: 'Own', baseUrl, models }],
-    current: { provider: 'own', model: 'small' },
+    current: { provider: 'own', model: current },
   })
 }
 
@@ -67,6 +67,25 @@ test('an agent is prepared before it wakes, and answers with its own model, also
   expect(endpoint.requests[1]!.body.reasoning_effort).toBeUndefined()
   again.model.choose(null)
   expect(again.model.current()).toEqual(agentOptions)
+})
+
+test('whoever sets another model because one has failed goes on with that', async () => {
+  const { endpoint } = await scriptedHome({ text: ['Yes.'] }, { refuse: { status: 402, message: 'No money left.' } })
+  endpoint.answer(() => ({ text: ['Yes.'] }))
+  const { root } = await startHost()
+  await offerModels(root, endpoint.baseUrl)
+  const { agent } = await root.agents.create({ meta: {} })
+  const answeredBy = async (work: () => void) => {
+    work()
+    await agent.whenIdle().catch(() => undefined)
+    return endpoint.requests.at(-1)!.body.model
+  }
+  await answeredBy(() => agent.followup(message('Go')))
+  expect(await answeredBy(() => agent.followup(message('On')))).toBe('small')
+  await offerModels(root, endpoint.baseUrl, 'big')
+  expect(await answeredBy(() => agent.resume())).toBe('big')
+  await offerModels(root, endpoint.baseUrl)
+  expect(await answeredBy(() => agent.followup(message('More')))).toBe('big')
 })
 
 test('a message joins the turn under way, or has one of its own when it comes too late', async () => {

@@ -131,6 +131,7 @@ export class TurnAgent implements Agent {
       reason = { kind: 'aborted' }
       if (!signal.aborted) {
         failure = error
+        this.model.failed()
         const words = error instanceof Error ? error.message : String(error)
         reason = { kind: 'error', error: { message: words } }
         // What the conversation says in words for its user needs no more than these here.
