@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { findPackageJSON } from 'node:module'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -72,6 +81,9 @@ function writeBundle(name: string): string {
 
 test('a package is installed, switched off and on again, and removed', async () => {
   const { pluginManager } = root
+  // Some people keep their files elsewhere.
+  renameSync(path.join(dir, 'package.json'), path.join(home, 'mine.json'))
+  symlinkSync(path.join(home, 'mine.json'), path.join(dir, 'package.json'))
   const target = `file:${writeBundle('some-bundle')}`
   expect(await pluginManager.install(target)).toEqual({
     changed: true,
@@ -103,6 +115,7 @@ test('a package is installed, switched off and on again, and removed', async () 
     application: 'failed',
     error: { code: 'install-failed', diagnostic: expect.stringContaining('nothing') },
   })
+  expect(lstatSync(path.join(dir, 'package.json')).isSymbolicLink()).toBe(true)
 }, 60_000)
 
 test('a package that is installed again from the same archive is switched on again', async () => {

@@ -1,7 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { readProfileManifest, writeProfileManifest } from '@kestrove-ai/kvr-app-boot'
-import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+import { readProfileManifest } from '@kestrove-ai/kvr-app-boot'
+import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 
 const APP = 'plugin-manager'
 
@@ -26,7 +26,7 @@ export async function changePackages(
       // Adding a package again is how people switch its bundle on again.
       const asked = args[0] === 'add' ? args.slice(1).map((target) => packageOfTarget(dir, target)) : []
       const added = after.filter((name) => !before.includes(name) || asked.includes(name))
-      updateBundles(dir, (bundles) => [
+      await updateBundles(dir, (bundles) => [
         ...bundles.filter((name) => !before.includes(name) || after.includes(name)),
         ...added.filter((name) => !bundles.includes(name) && isBundle(dir, name)),
       ])
@@ -55,13 +55,15 @@ export function dependenciesOf(dir: string): string[] {
   return Object.keys(readProfileManifest(APP, dir).dependencies ?? {})
 }
 
-function updateBundles(dir: string, change: (bundles: string[]) => string[]): boolean {
+async function updateBundles(dir: string, change: (bundles: string[]) => string[]): Promise<boolean> {
   const bundles = bundlesOf(dir)
   const next = change(bundles)
   if (next.length === bundles.length && next.every((name, index) => name === bundles[index])) return false
   const manifest = readProfileManifest(APP, dir)
   const kvr = { ...manifest.kvr, profile: { ...manifest.kvr?.profile, bundles: next } }
-  writeProfileManifest(dir, { ...manifest, kvr })
+  const file = path.join(dir, 'package.json')
+  const text = `${JSON.stringify({ ...manifest, kvr }, null, 2)}\n`
+  await writeFileAtomic(file, text, { mode: statSync(file).mode & 0o777 })
   return true
 }
 
