@@ -89,6 +89,19 @@ test.skipIf(!hasScreen).each([
   expect(failing.output().match(/startup composition .*"broken"/g)).toHaveLength(1)
 })
 
+test.skipIf(!hasScreen)('a mistake in what every profile starts with is set aside in the recovery window', async () => {
+  const { start, hostHome } = machine()
+  writeFiles(hostHome, { 'settings.yaml': 'a: [' })
+  const failing = await start({ DISPLAY: await startScreen() })
+  await press(failing, '[href$="set-file-aside?name=settings.yaml"]')
+  await press(failing, '[href$=restart][data-variant=default]')
+  expect(await failing.exited).toBe(0)
+  await failing.ended
+  expect(failing.output()).toContain('started anew')
+  const [aside] = globSync(path.join(hostHome, 'settings.yaml.aside-*'))
+  expect(readFileSync(aside!, 'utf8')).toBe('a: [')
+})
+
 test('a host that hangs is left behind: the next start asks what follows', async () => {
   const desktop = await machine().start()
   await desktop.healthy()

@@ -4,7 +4,7 @@ import { PAGE_STATE_EVENT, RECOVERY_READY_TITLE } from '../../src/recovery-windo
 import { NativeUiAlert, NativeUiAlertDescription, NativeUiAlertTitle } from '../kit/alert.tsx'
 import { Control } from './control.tsx'
 import { readPageState } from './page-state.ts'
-import { Confirmation, RecoverySections } from './sections.tsx'
+import { Confirmation, HomeFilesSection, RecoverySections } from './sections.tsx'
 import { TEXTS } from './texts.ts'
 
 /** Shows what its address says, which whoever opened the window changes in place. */
@@ -61,6 +61,7 @@ function RecoveryView({ state }: { state: PageState }) {
           </p>
           <pre>{failureDetail}</pre>
         </section>
+        {!busy && !confirmation && <HomeFilesSection state={state} texts={texts} />}
         {state.bulkRecoveryAvailable && !busy && (
           <section className="split">
             <div>

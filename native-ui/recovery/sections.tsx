@@ -62,6 +62,28 @@ export function Confirmation({
   )
 }
 
+/** Above everything that concerns one profile, and none of which would help. */
+export function HomeFilesSection({ state: { homeFiles }, texts }: SectionProps) {
+  if (!homeFiles?.length) return null
+  const { title, body, button } = texts.homeFiles
+  return (
+    <Section title={title} description={body}>
+      <ul>
+        {homeFiles.map((name) => (
+          <li key={name}>
+            <div>
+              <span>{name}</span>
+            </div>
+            <Control action="set-file-aside" name={name} aria-label={`${button}: ${name}`}>
+              {button}
+            </Control>
+          </li>
+        ))}
+      </ul>
+    </Section>
+  )
+}
+
 function InstallSection({ state: { snapshot }, texts }: SectionProps) {
   const install = snapshot?.pendingInstall
   if (!install) return null

@@ -37,6 +37,11 @@ const en = {
     body: 'Back up configuration and persistently disable third-party plugins after confirmation.',
     button: 'Back up and disable third-party plugins',
   },
+  homeFiles: {
+    title: 'Configuration of all Profiles',
+    body: 'Every Profile starts with these files, so a mistake in one of them stops each start. A file that is set aside keeps its content.',
+    button: 'Set aside',
+  },
   recentInstall: 'Last protected installation',
   rollbackBody:
     'Restores package.json, pnpm-lock.yaml, and pnpm-workspace.yaml to their pre-install state. node_modules is rebuilt separately.',
@@ -103,6 +108,11 @@ const zh: Texts = {
     title: '恢复基础插件组合',
     body: '仅在确认后备份配置并持续停用第三方插件。',
     button: '备份并停用第三方插件',
+  },
+  homeFiles: {
+    title: '所有配置共用的文件',
+    body: '每个配置启动时都会使用这些文件，其中任何一处错误都会导致每次启动失败。移开的文件会保留原有内容。',
+    button: '移开',
   },
   recentInstall: '最近一次受保护安装',
   rollbackBody: '恢复安装前的 package.json、pnpm-lock.yaml 和 pnpm-workspace.yaml；node_modules 会单独重建。',

@@ -71,6 +71,7 @@ function recoveryWindow(
     },
     rollbackLastKnownGood: actions?.canRestore ? (token) => actions.restoreLastKnownGoodProfile(token) : undefined,
     configurationPaths: recovery?.configurationPaths,
+    homeFiles: recovery?.homeFiles,
   })
 }
 

@@ -6,6 +6,7 @@ import { messageOf } from '../common/message-of.ts'
 import type { ProfileMaterializationOptions } from '../packages/profile-materializer.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { readDesktopProfileState } from '../profiles/profile-selection-state.ts'
+import { listHomeFiles, setHomeFileAside } from '../recovery/home-files.ts'
 import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import { profileCheckpoint, RecoveryActions } from '../recovery/recovery-actions.ts'
 import { DesktopStartupRecoveryController } from '../recovery/startup-recovery-controller.ts'
@@ -76,13 +77,18 @@ export function createStartupRecovery(options: StartupRecoveryOptions) {
       profileManifest: manifestPath(profileDir),
       profileDirectory: profileDir,
     },
-    /** Answers the change, which is made once the user has confirmed it. */
-    async prepareDisable(): Promise<() => Promise<void>> {
+    homeFiles: {
+      list: () => listHomeFiles(home),
+      setAside: (name: string) => setHomeFileAside(home, name),
+    },
+    /** Answers the change, which is made once the user has confirmed it. That answers where the former files are. */
+    async prepareDisable(): Promise<() => Promise<string>> {
       if (!(await stopHost())) throw new Error('Plugin Host did not stop; configuration was not changed.')
       const previewId = await controller.previewDisableAll()
       return async () => {
         const backup = await controller.executeDisableAll(previewId)
         logger.error(`kvr-plugin-desktop: third-party plugin recovery backup: ${backup}`)
+        return backup
       }
     },
     /** An install that keeps plugins from being switched off, and the way back from it. */

@@ -104,7 +104,9 @@ async function recover({ root, pluginState }: Fixture, failure: string): Promise
   const prepareDisable = async () => {
     const previewId = await controller.previewDisableAll()
     return async () => {
-      process.stdout.write(`DEV_RECOVERY_BACKUP=${await controller.executeDisableAll(previewId)}\n`)
+      const backup = await controller.executeDisableAll(previewId)
+      process.stdout.write(`DEV_RECOVERY_BACKUP=${backup}\n`)
+      return backup
     }
   }
   try {

@@ -11,7 +11,7 @@ export interface NativeFatalRecoveryOperations {
   /** Answers where the diagnostics archive is. */
   writeReport(): Promise<string>
   /** Makes everything ready; what it answers switches the plugins off. */
-  prepareDisable?: () => Promise<() => Promise<void>>
+  prepareDisable?: () => Promise<() => Promise<unknown>>
   /** An install that waits for its verdict. Until then plugins can't be switched off. */
   pendingInstall?: { packageName: string; restore(): Promise<unknown> }
 }

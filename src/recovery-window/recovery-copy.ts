@@ -13,8 +13,10 @@ interface RecoveryCopy {
   diagnosticsRequired: string
   profileChosen: string
   restored: { title: string; body: string }
-  /** Goes before their paths. */
+  /** These go before paths. */
   filesSetAside: string
+  fileSetAside: string
+  backup: string
   confirmDisableAll: MessageBoxOptions
 }
 
@@ -36,6 +38,8 @@ export const RECOVERY_COPY: Record<DesktopLocale, RecoveryCopy> = {
       body: 'The last successful Profile and configuration were restored. Restart Velquarin to continue.',
     },
     filesSetAside: 'Files that had been changed meanwhile were set aside:',
+    fileSetAside: 'The next start does without this file. It is kept as:',
+    backup: 'The former configuration is kept in:',
     confirmDisableAll: {
       title: 'Confirm plugin recovery',
       message: 'Back up and persistently disable third-party plugins?',
@@ -59,6 +63,8 @@ export const RECOVERY_COPY: Record<DesktopLocale, RecoveryCopy> = {
       body: '已恢复上次成功启动的配置及其快照。请重新启动 Velquarin。',
     },
     filesSetAside: '期间被更改过的文件已另行保存：',
+    fileSetAside: '下次启动将不再使用这个文件。文件已保留为：',
+    backup: '原来的配置保存在：',
     confirmDisableAll: {
       title: '确认恢复插件配置',
       message: '备份并持续停用当前配置的第三方插件？',

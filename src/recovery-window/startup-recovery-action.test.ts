@@ -13,6 +13,7 @@ test('an address is an action with exactly what that action needs', () => {
     { action: 'rollback-last-known-good', id },
     { action: 'switch-profile', id, name: '我的 work&play' },
     { action: 'switch-profile', id, name: 'a'.repeat(255) },
+    { action: 'set-file-aside', name: 'settings.yaml' },
   ]) {
     const { action: name, ...query } = action
     expect(parseDesktopStartupRecoveryAction(withQuery(name, query))).toEqual(action)
@@ -39,6 +40,7 @@ test.each([
   withQuery('switch-profile', { id, name: '' }),
   withQuery('switch-profile', { id, name: '../work' }),
   withQuery('switch-profile', { id, name: 'work\n' }),
+  withQuery('set-file-aside', { name: '../settings.yaml' }),
   withQuery('switch-profile', { id, name: 'é'.repeat(128) }),
 ])('%s is no action', (address) => {
   expect(parseDesktopStartupRecoveryAction(address)).toBeUndefined()

@@ -24,7 +24,8 @@ export function parseDesktopStartupRecoveryAction(address: string): DesktopStart
   const given = Number(id !== undefined) + Number(name !== undefined)
   if (Object.keys(others).length || answer.query.length !== given) return
   if (needsId(action) ? !isId(id) : id !== undefined) return
-  if (action === 'switch-profile' ? !isName(name) : name !== undefined) return
+  const needsName = action === 'switch-profile' || action === 'set-file-aside'
+  if (needsName ? !isName(name) : name !== undefined) return
   return { action, ...(id !== undefined && { id }), ...(name !== undefined && { name }) }
 }
 
@@ -36,7 +37,7 @@ function isId(id: string | undefined): boolean {
   return id !== undefined && id.length >= MIN_ID_LENGTH && id.length <= MAX_ID_LENGTH
 }
 
-/** Enough to be the name of one folder; whoever uses it knows the rest of the rule. */
+/** Enough to be the name of one file or folder; whoever uses it knows the rest of the rule. */
 function isName(name: string | undefined): boolean {
   return !!name && Buffer.byteLength(name) <= MAX_NAME_BYTES && !/[/\\\0\r\n]/.test(name)
 }

@@ -23,6 +23,8 @@ export interface DesktopStartupRecoveryPageState {
   restartReady: boolean
   bulkRecoveryAvailable: boolean
   configurationAvailable: boolean
+  /** The names of those that every profile starts with. */
+  homeFiles?: string[]
   profiles?: DesktopStartupRecoveryProfileEntry[]
   /** Goes with the one profile action that a start allows, and is gone after it. */
   profileActionToken?: string
@@ -69,6 +71,7 @@ export const RECOVERY_ACTIONS = [
   'open-profile-patch',
   'open-profile-manifest',
   'open-profile-directory',
+  'set-file-aside',
   'open-terminal',
   'open-profile-creator',
   'switch-profile',

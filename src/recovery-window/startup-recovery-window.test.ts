@@ -117,13 +117,14 @@ test('an install is taken back only once diagnostics are saved', async () => {
 })
 
 test('every other plugin is switched off after a native question', async () => {
-  const disable = vi.fn()
+  const disable = vi.fn(async () => '/kept/backup')
   const { window, desktop } = await open({ prepareDisableThirdPartyPlugins: async () => disable })
   desktop.ask.mockResolvedValueOnce(0)
   await press(window, 'Back up and disable third-party plugins')
   await vi.waitFor(() => expect(desktop.ask).toHaveBeenCalledOnce())
   await press(window, 'Back up and disable third-party plugins')
   await shows(window, 'The plugin is now marked disabled.')
+  expect(await textOf(window)).toContain('/kept/backup')
   expect(disable).toHaveBeenCalledOnce()
 })
 

@@ -28,8 +28,8 @@ export interface StartupRecoveryWorkOptions {
   failureStage: DesktopStartupStage
   /** Without secrets. */
   failureDetail: string
-  /** Makes everything ready; what it answers switches the plugins off. */
-  prepareDisableThirdPartyPlugins?: () => Promise<() => Promise<void>>
+  /** Makes everything ready; what it answers switches the plugins off, and says where the former files are. */
+  prepareDisableThirdPartyPlugins?: () => Promise<() => Promise<string>>
   /** Answers the archive. */
   exportDiagnostics(signal: AbortSignal): Promise<string>
   openTerminal?: () => void
@@ -44,6 +44,12 @@ export interface StartupRecoveryWorkOptions {
   /** Answers the copies of what was replaced. */
   rollbackLastKnownGood?: (token: string) => Promise<string[]>
   configurationPaths?: DesktopConfigurationPaths
+  /** Those that every profile starts with. */
+  homeFiles?: {
+    list(): string[]
+    /** Answers its new place. */
+    setAside(name: string): string
+  }
 }
 
 export interface RecoveryDesktop {
@@ -72,7 +78,15 @@ export class StartupRecoveryWork {
   private readonly closing = new AbortController()
   private readonly state: Pick<
     DesktopStartupRecoveryPageState,
-    'snapshot' | 'snapshotError' | 'profiles' | 'diagnostics' | 'confirmation' | 'notice' | 'busy' | 'restartReady'
+    | 'snapshot'
+    | 'snapshotError'
+    | 'profiles'
+    | 'homeFiles'
+    | 'diagnostics'
+    | 'confirmation'
+    | 'notice'
+    | 'busy'
+    | 'restartReady'
   >
   private archive: Promise<string> | undefined
   private profileActionUsed = false
@@ -110,7 +124,7 @@ export class StartupRecoveryWork {
 
   /** Looks at what there is to recover. A failure is shown like everything else. */
   async refresh(): Promise<void> {
-    const { controller, profileActions } = this.options
+    const { controller, homeFiles, profileActions } = this.options
     try {
       this.state.snapshot = await controller?.snapshot()
       this.state.snapshotError = undefined
@@ -122,6 +136,7 @@ export class StartupRecoveryWork {
     } catch {
       this.state.profiles = undefined
     }
+    this.state.homeFiles = homeFiles?.list()
   }
 
   /** The archive is written once. After a failure the next call tries again; the user is told of it here. */
@@ -184,6 +199,8 @@ export class StartupRecoveryWork {
         return await this.openConfiguration('profileManifest')
       case 'open-profile-directory':
         return await this.openConfiguration('profileDirectory')
+      case 'set-file-aside':
+        return await this.change(async () => this.setFileAside(name))
       case 'open-terminal':
         return available(options.openTerminal, 'KVR Terminal is')()
       case 'open-profile-creator':
@@ -251,8 +268,7 @@ export class StartupRecoveryWork {
     if (!disable) return
     const box = { ...copy.confirmDisableAll, type: 'warning', defaultId: 0, cancelId: 0 } as const
     if ((await this.desktop.ask(box)) !== 1) return
-    await disable()
-    this.tell('success', copy.plugins, copy.disabledSuccess)
+    this.tell('success', copy.plugins, [copy.disabledSuccess, copy.backup, await disable()].join('\n'))
     state.restartReady = true
   }
 
@@ -274,6 +290,13 @@ export class StartupRecoveryWork {
     const { title, body } = this.copy.restored
     this.tell('success', title, this.withFiles(body, await restore(token)))
     this.state.restartReady = true
+  }
+
+  private setFileAside(name: string): void {
+    const place = available(this.options.homeFiles, 'Desktop home configuration is').setAside(name)
+    this.tell('success', name, [this.copy.fileSetAside, place].join('\n'))
+    // Otherwise the install is to be decided about first.
+    this.state.restartReady ||= !this.state.snapshot?.pendingInstall
   }
 
   private async openConfiguration(kind: keyof DesktopConfigurationPaths): Promise<void> {
