@@ -44,9 +44,9 @@ test('no private route answers a stranger: another user, another site, another n
   ]
   const admitted: string[] = []
   for (const path of paths) {
-    for (const method of ['POST', 'PUT']) {
+    for (const method of ['GET', 'POST', 'PUT']) {
       for (const [who, headers] of strangers) {
-        const { status } = await ask(origin, path, method, { ...json, ...headers }, '{}')
+        const { status } = await ask(origin, path, method, { ...json, ...headers })
         if (status !== 403 && status !== 405) admitted.push(`${who}: ${method} ${path} ${status}`)
       }
     }
@@ -62,7 +62,7 @@ test('no private route answers a stranger: another user, another site, another n
   }
   expect(admitted).toEqual([])
   // The page itself is still served.
-  expect((await ask(origin, '/api/desktop/plugins/events', 'GET', { cookie })).status).toBe(200)
+  expect((await ask(origin, '/api/desktop/plugins/events', 'GET', { origin, cookie })).status).toBe(200)
 })
 
 test('the web application knows who is signed in, or the page hears that it does not', async () => {

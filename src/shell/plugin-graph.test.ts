@@ -26,7 +26,7 @@ test('every page hears the whole graph at once and after each change, until the 
 
   const { origin } = ctx.webServer
   const cookie = (await fetch(ctx.connection.authenticatedUrl(`${origin}/`))).headers.get('set-cookie')!.split(';')[0]!
-  const ask = (method = 'GET') => fetch(`${origin}/api/desktop/plugins/events`, { method, headers: { cookie } })
+  const ask = (method = 'GET') => fetch(`${origin}/api/desktop/plugins/events`, { method, headers: { origin, cookie } })
   const refused = await ask('POST')
   expect([refused.status, await refused.text()]).toEqual([405, ''])
 

@@ -2,6 +2,7 @@ import type { ServerResponse } from 'node:http'
 import type {} from '@kestrove-ai/kvr-client-modules'
 import type { Context } from '@kestrove-ai/ravlin'
 import { PLUGIN_GRAPH_PATH } from '../client/plugin-graph-contract.ts'
+import { isSameOriginLoopbackRequest } from '../common/desktop-loopback.ts'
 import { registerPrivateRoute } from '../common/private-route.ts'
 
 /** Tells open pages which plugins they should run, so that one that is switched off leaves them at once. */
@@ -22,8 +23,11 @@ export function applyPluginGraph(ctx: Context): void {
         for (const page of pages) page.write(text)
       }),
     )
-    registerPrivateRoute(scope, PLUGIN_GRAPH_PATH, 'kvr-plugin-desktop: plugin graph route', (request, response) => {
+    registerPrivateRoute(scope, PLUGIN_GRAPH_PATH, 'kvr-plugin-desktop: plugin graph route', (...asked) => {
+      const [request, response, expectedOrigin] = asked
       if (request.method !== 'GET') return response.writeHead(405).end()
+      // Sites on other ports of this machine bring the launch cookie too, and could hold on to any number of streams.
+      if (!isSameOriginLoopbackRequest(request, expectedOrigin, false)) return response.writeHead(403).end()
       response.writeHead(200, {
         'content-type': 'text/event-stream',
         'cache-control': 'no-cache',
