@@ -19,13 +19,9 @@ export function Announcer({ chat, content }: { chat: Chat; content: RefObject<HT
     const ended = ran.current
     ran.current = running
     if (!ended || running) return
-    const answers = content.current!.querySelectorAll('.kvr-turn[data-last] > .kvr-markdown')
-    setText(
-      [...answers]
-        .map((answer) => answer.textContent)
-        .join('\n')
-        .slice(0, MOST_CHARACTERS),
-    )
+    // What an agent says between its steps comes before the answer.
+    const answer = [...content.current!.querySelectorAll('.kvr-turn[data-last] > * > .kvr-markdown')].at(-1)
+    setText(answer?.textContent.slice(0, MOST_CHARACTERS) ?? '')
   }, [running, content])
 
   const asked = chat.requests.at(-1)

@@ -1,4 +1,4 @@
-import type { Chat, ChatTurn } from './chat.ts'
+import type { Chat, ChatNode, ChatTurn } from './chat.ts'
 import { heightOf, plainText } from './plain-text.ts'
 
 /** A page is full with so many pixels, or so many turns. */
@@ -33,19 +33,24 @@ const heights = new WeakMap<ChatTurn, number>()
 export function heightOfTurn(turn: ChatTurn): number {
   const known = heights.get(turn)
   if (known !== undefined) return known
-  let height = FRAME_HEIGHT
-  for (const node of turn.nodes) {
+  const height = FRAME_HEIGHT + heightOfNodes(turn.nodes)
+  heights.set(turn, height)
+  return height
+}
+
+export function heightOfNodes(nodes: readonly ChatNode[]): number {
+  let height = 0
+  for (const node of nodes) {
     if (node.kind === 'text') height += heightOf(node.text)
     else if (node.kind === 'user-message' && !node.report)
       for (const part of node.content) height += part.type === 'text' ? heightOf(part.text) : IMAGES_HEIGHT
     else height += STEP_HEIGHT
   }
-  heights.set(turn, height)
   return height
 }
 
 /** What was asked and answered, for a search through turns that are not drawn. */
-export function textOf({ nodes }: ChatTurn): string {
+export function textOf(nodes: readonly ChatNode[]): string {
   return nodes
     .flatMap((node) => {
       if (node.kind === 'text') return plainText(node.text)

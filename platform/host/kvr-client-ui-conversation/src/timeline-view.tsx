@@ -113,7 +113,7 @@ const Page = memo(
         className="kvr-timeline-page"
         atOnce={atOnce}
         height={height}
-        text={() => turns.map(textOf).join('\n\n')}
+        text={() => turns.map(({ nodes }) => textOf(nodes)).join('\n\n')}
       >
         {() =>
           turns.map((turn, index) => (

@@ -8,7 +8,9 @@ import { Outputs } from './outputs.tsx'
 import { Question } from './question.tsx'
 import type { AnswerRequest } from './requests.tsx'
 import { ReasoningStep, ReportStep } from './steps.tsx'
+import { Stretch } from './stretch.tsx'
 import { useTexts } from './texts.tsx'
+import { heightOfNodes, textOf } from './timeline-pages.ts'
 import { ToolStep } from './tool-step.tsx'
 
 export interface TurnActions {
@@ -24,6 +26,9 @@ export interface TurnActions {
   answerActions: (messageId: string) => ReactNode
 }
 
+/** An agent can take thousands of steps in one turn. So many are drawn, compared and laid out together. */
+const PART_NODES = 40
+
 /** One question and everything that the agent did about it. */
 export const Turn = memo(function Turn({
   turn,
@@ -38,15 +43,15 @@ export const Turn = memo(function Turn({
   const answer = turn.nodes.filter((node) => node.kind === 'text')
   return (
     <section className="kvr-turn" data-last={last || undefined}>
-      {turn.nodes.map((node) => (
-        <Guard key={node.id} source={sourceOf(node)}>
-          <Node
-            node={node}
-            running={!turn.end}
-            turn={node.kind === 'turn-error' && last ? turn : undefined}
-            actions={actions}
-          />
-        </Guard>
+      {partsOf(turn.nodes).map((nodes, index, parts) => (
+        <Part
+          key={index}
+          nodes={nodes}
+          atOnce={index >= parts.length - 2}
+          running={!turn.end}
+          last={last}
+          actions={actions}
+        />
       ))}
       {!turn.end && last && <Working nodes={turn.nodes} />}
       {turn.end === 'aborted' && <p className="kvr-turn-note">{t('turn.stopped')}</p>}
@@ -71,6 +76,34 @@ export const Turn = memo(function Turn({
   )
 })
 
+function partsOf(nodes: readonly ChatNode[]): (readonly ChatNode[])[] {
+  const count = Math.ceil(nodes.length / PART_NODES)
+  return Array.from({ length: count }, (_, index) => nodes.slice(index * PART_NODES, (index + 1) * PART_NODES))
+}
+
+interface PartProps extends Omit<NodeProps, 'node'> {
+  nodes: readonly ChatNode[]
+  atOnce: boolean
+}
+
+const Part = memo(
+  ({ nodes, atOnce, last, ...props }: PartProps) => (
+    <Stretch className="kvr-turn-part" atOnce={atOnce} height={heightOfNodes(nodes)} text={() => textOf(nodes)}>
+      {() =>
+        nodes.map((node) => (
+          <Guard key={node.id} source={sourceOf(node)}>
+            <Node {...props} node={node} last={last && node.kind === 'turn-error'} />
+          </Guard>
+        ))
+      }
+    </Stretch>
+  ),
+  ({ nodes, ...before }, { nodes: next, ...after }) =>
+    nodes.length === next.length &&
+    nodes.every((node, index) => node === next[index]) &&
+    Object.entries(before).every(([name, value]) => value === after[name as keyof typeof after]),
+)
+
 /** What stands for a node that can't be drawn, such as a call whose card is not what it should be. */
 function sourceOf(node: ChatNode): string {
   if (node.kind === 'tool-call') return node.name
@@ -80,12 +113,12 @@ function sourceOf(node: ChatNode): string {
 interface NodeProps {
   node: ChatNode
   running: boolean
-  /** Given where something can still be done about it. */
-  turn?: ChatTurn
+  /** Whether something can still be done about it. */
+  last: boolean
   actions: TurnActions
 }
 
-const Node = memo(function Node({ node, running, turn, actions }: NodeProps) {
+const Node = memo(function Node({ node, running, last, actions }: NodeProps) {
   const t = useTexts()
   switch (node.kind) {
     case 'user-message':
@@ -107,7 +140,7 @@ const Node = memo(function Node({ node, running, turn, actions }: NodeProps) {
         <div className="kvr-turn-error" role="alert">
           <WarningIcon />
           <p>{node.message}</p>
-          {turn && (
+          {last && (
             <div>
               <Button onClick={actions.resume}>{t('turn.retry')}</Button>
               <Button look="quiet" onClick={actions.openSettings}>
