@@ -1,7 +1,9 @@
 import type { Release, Window } from 'desktop-webview'
 import { z } from 'zod'
 import type { DesktopAgentBrowserRuntime } from '../browser/agent-browser.ts'
+import type { AgentBrowserState } from '../browser/agent-browser-contract.ts'
 import type { Answer } from './bridge-channels.ts'
+import { NewestStates } from './newest-states.ts'
 import { AGENT_BROWSER_CHANGED, AGENT_BROWSER_CLOSED, AGENT_BROWSER_OPERATIONS } from './window-bridge-contract.ts'
 
 const Id = z.string().min(1)
@@ -39,9 +41,14 @@ export function answerAgentBrowser(window: Window, answer: Answer, browser: Desk
       browser.setVisible(idOf(id), idOf(owner), visible)
     },
   }
+  const changes = new NewestStates<AgentBrowserState>((state) => window.page.send(AGENT_BROWSER_CHANGED, state))
   return [
-    browser.subscribe((state) => window.page.send(AGENT_BROWSER_CHANGED, state)),
-    browser.subscribeClosed((id) => window.page.send(AGENT_BROWSER_CLOSED, id)),
+    browser.subscribe((state) => changes.add(state.sessionId, state)),
+    browser.subscribeClosed((id) => {
+      changes.forget(id)
+      window.page.send(AGENT_BROWSER_CLOSED, id)
+    }),
+    () => changes.release(),
     ...AGENT_BROWSER_OPERATIONS.map((name) => answer(`desktop.agent-browser.${name}`, operations[name])),
   ]
 }

@@ -103,9 +103,20 @@ test('the user has the pages of agents through the bridge, and nothing passes fo
     [`visible('${id}', 'talk', 1)`, 'BROWSER_INVALID_VISIBILITY'],
   ]
   for (const [call, refusal] of refusals) expect(await ask(`${browser}.${call}`)).toBe(refusal)
-  await ask(`said.length = 0, ${browser}.owner('${id}', 'human', 'talk')`)
+  await ask(`${browser}.owner('${id}', 'human', 'talk')`)
+  await vi.waitFor(async () => expect(await ask('said.at(-1)')).toBe('human'))
+  await ask('said.length = 0')
   expect(await ask(`${browser}.navigate('${id}', '${origin}/user', 'talk')`)).toMatchObject({ title: '/user' })
   expect(await ask(`${browser}.screenshot('${id}', 'talk')`)).toMatch(/^iVBOR/)
+
+  // However often a page changes, its user hears of it ten times a second.
+  const view = window.views.at(-1)!
+  await ask(`last = '', ${browser}.onChanged(({ title }) => { last = title }), 0`)
+  const change = '(async () => { for (let i = 0; i < 60; i++) await new Promise(setTimeout, (document.title = i)) })()'
+  await view.page.runScript(change)
+  await vi.waitFor(async () => expect(await ask('last')).toBe('59'))
+  expect(await ask('said.length')).toBeLessThan(40)
+
   await ask(`${browser}.close('${id}', 'talk')`)
   expect(new Set((await ask('said')) as string[])).toEqual(new Set(['human', id]))
 })

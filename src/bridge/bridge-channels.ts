@@ -12,6 +12,7 @@ import { createPreviewCapture } from '../preview/visual-preview-capture.ts'
 import { answerAgentBrowser } from './agent-browser-channels.ts'
 import { pickAttachments } from './attachment-picker.ts'
 import { FolderLaunches } from './folder-launches.ts'
+import { NewestStates } from './newest-states.ts'
 import { openVelquarinSocialOAuth } from './social-oauth.ts'
 import { WechatBindingCapture } from './wechat-binding.ts'
 import * as channel from './window-bridge-contract.ts'
@@ -122,8 +123,10 @@ function answerBrowser(page: Page, answer: Answer, browser: DesktopBrowserManage
       if (area) browser.setBounds(area)
     },
   }
+  const changes = new NewestStates<channel.DesktopBrowserState>((state) => page.send(channel.BROWSER_CHANGED, state))
   return [
-    browser.subscribe((state) => page.send(channel.BROWSER_CHANGED, state)),
+    browser.subscribe((state) => changes.add('browser', state)),
+    () => changes.release(),
     ...channel.BROWSER_OPERATIONS.map((name) => answer(`desktop.browser.${name}`, operations[name])),
   ]
 }
