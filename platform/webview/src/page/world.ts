@@ -164,7 +164,8 @@ export function runtimeWorld(
     const reportTitle = () => {
       if (document.title === title) return
       title = document.title
-      tell('title', title)
+      // The browser itself keeps no more of it.
+      tell('title', title.slice(0, 4096))
     }
     const watchTitle = () => {
       reportTitle()
