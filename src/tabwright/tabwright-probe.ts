@@ -38,7 +38,7 @@ const PROBE_TIMEOUT_MS = 5000
 const NOT_CONNECTED =
   'Tabwright is installed, but no supported browser is connected. Start Chrome or Edge with the Tabwright extension enabled.'
 
-/** Whether the user's browser can be used now. Only a cancellation, or a program that won't start, is thrown. */
+/** Whether the user's browser can be used now. Only a cancellation is thrown. */
 export async function probeTabwright(runner: TabwrightRunner, signal?: AbortSignal): Promise<TabwrightProbe> {
   try {
     const options = { signal, timeoutMs: PROBE_TIMEOUT_MS, tag: 'tabwright:probe' }
@@ -79,7 +79,11 @@ function readStatus(status: Payload): TabwrightProbe {
 
 function readFailure(error: unknown): [TabwrightAvailability, string] {
   if (isMissing(error)) return ['CLI_MISSING', 'Tabwright CLI (twk) is not installed or is not on PATH.']
-  if (!(error instanceof TabwrightError)) throw error
+  if (!(error instanceof TabwrightError)) {
+    if (error instanceof Error && error.name === 'AbortError') throw error
+    // Without the right to run it, or made for another machine.
+    return ['UNAVAILABLE', messageOf(error)]
+  }
   if (error.result?.code === 5)
     return ['VERSION_MISMATCH', 'Tabwright CLI and browser extension versions are incompatible.']
   const said = `${error.message} ${error.result?.stderr ?? ''}`

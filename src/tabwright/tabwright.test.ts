@@ -122,7 +122,7 @@ test.for<[ToolAnswer, string, string | RegExp]>([
   expect(error).toMatchObject({ code: `TABWRIGHT_${availability}`, message: probe.reason })
 })
 
-test('the tool is looked for where it may be, and a missing one is told', async () => {
+test('the tool is looked for where it may be', () => {
   const folder = testFolder({ twk: '', 'home/tabwright/bin/twk': '' })
   const home = path.join(folder, 'home')
   const find = (environment: NodeJS.ProcessEnv, resources?: string) =>
@@ -135,9 +135,19 @@ test('the tool is looked for where it may be, and a missing one is told', async 
     resolveTabwrightCommand(environment, undefined, 'win32', 'x64')
   expect(findOnWindows({ KVR_HOME: 'C:\\home' })).toBe('C:\\home\\tabwright\\bin\\twk.exe')
   expect(findOnWindows({})).toBe('twk.exe')
+})
 
-  const runtime = createTabwrightRuntime({ command: '/nowhere/tabwright/bin/twk' })
-  expect(await runtime.probe()).toMatchObject({ availability: 'CLI_MISSING', browsers: [] })
+test('a tool that is missing or can’t be started is told, so that agents go on without it', async () => {
+  const folder = testFolder({ forbidden: '' })
+  for (const [name, availability, reason] of [
+    ['none', 'CLI_MISSING', 'is not installed'],
+    ['forbidden', 'UNAVAILABLE', 'EACCES'],
+  ] as const) {
+    const runtime = createTabwrightRuntime({ command: path.join(folder, name) })
+    const error = await runtime.open('talk', PAGE).catch((failure) => failure)
+    expect(isTabwrightUnavailable(error)).toBe(true)
+    expect(error).toMatchObject({ probe: { availability, browsers: [] }, message: expect.stringContaining(reason) })
+  }
 })
 
 test('what a page shows is read line by line', () => {

@@ -284,7 +284,7 @@ function changed(state: TabwrightSessionState, payload: Payload, generation: num
 }
 
 function assertWebAddress(url: string): void {
-  if (!['http:', 'https:'].includes(URL.parse(url)?.protocol ?? ''))
+  if (!['http:', 'https:'].includes(URL.parse(url.trim())?.protocol ?? ''))
     throw new TabwrightError('Tabwright only accepts HTTP(S) URLs.', 'BROWSER_INVALID_URL')
 }
 
