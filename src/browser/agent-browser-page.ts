@@ -7,7 +7,18 @@ import { keyDetails } from './key-details.ts'
 import { PageProtocol } from './page-protocol.ts'
 
 /** What an agent may act on, or has to read to know where it is. */
-const REF_ROLES = ['button', 'link', 'textbox', 'combobox', 'checkbox', 'radio', 'heading', 'tab']
+const REF_ROLES = [
+  'button',
+  'link',
+  'textbox',
+  'searchbox',
+  'spinbutton',
+  'combobox',
+  'checkbox',
+  'radio',
+  'heading',
+  'tab',
+]
 
 /** Scripts of the page can't touch what runs there. */
 const OWN_WORLD = 'velquarin-agent-browser'
@@ -82,7 +93,7 @@ export class AgentBrowserPage {
   /** Without a ref the key goes to whatever has the keyboard. */
   async press(key: string, ref?: string): Promise<void> {
     const element = ref === undefined ? undefined : this.elementOf(ref)
-    if (element) await this.callOn(element, focus)
+    if (element && (await this.callOn(element, focus)) === false) throw new Error('BROWSER_ELEMENT_NOT_FOUND')
     const { text, ...details } = keyDetails(key)
     await this.protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', ...details, text }, element?.session)
     await this.protocol.send('Input.dispatchKeyEvent', { type: 'keyUp', ...details }, element?.session)

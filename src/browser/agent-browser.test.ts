@@ -16,6 +16,7 @@ const site = startSite({
   '/form': `<title>Form</title><meta name=viewport content=width=device-width><form action=/answer onsubmit="return confirm('Send?')">
     <label>Name <input name=name value=old></label>
     <label>Country <select name=country><option>France<option value=de>Germany</select></label>
+    <label>Find <input type=search name=find></label> <label>Count <input type=number name=count></label>
     <div role=textbox aria-label=Remarks contenteditable>old</div>
     <input type=hidden name=remarks><input type=hidden name=keys><p style="height: 2000px">
     <button onclick="form.remarks.value = document.querySelector('[role]').innerText">Send</button></form>
@@ -61,6 +62,8 @@ test.each([
   for (const [name, value] of [
     ['Name', 'new'],
     ['Country', 'Germany'],
+    ['Find', 'tea'],
+    ['Count', '2'],
     ['Remarks', 'none'],
   ] as const) {
     const refs = refsOf(form, name)
@@ -70,7 +73,7 @@ test.each([
   for (const ref of refsOf(form, 'Name'))
     for (const key of ['Home', 'Delete', 'End', 'Backspace', 'x', 'F5']) await browser.press(id, key, ref, 'one')
   for (const ref of refsOf(form, 'Send')) await browser.click(id, ref, 'one')
-  const answer = 'ex, de, none, Home Delete End Backspace x F5'
+  const answer = 'ex, de, tea, 2, none, Home Delete End Backspace x F5'
   await browser.wait(id, answer, undefined, 'one')
   await soon(async () => expect(refsOf(await browser.snapshot(id, 'one'), answer)).toHaveLength(count))
   await expect(browser.click(id, refsOf(form, 'Send')[0]!, 'one')).rejects.toThrow('BROWSER_STALE_SNAPSHOT')
@@ -215,7 +218,10 @@ test('a page goes its own ways, but only to web pages', async () => {
   expect(states).toEqual([])
 
   await browser.navigate(id, `${site.origin}/lines`, 'one')
-  await browser.click(id, refsOf(await browser.snapshot(id, 'one'), 'bb cc')[0]!, 'one')
+  const lines = await browser.snapshot(id, 'one')
+  await run(`document.querySelector('a + a').remove()`)
+  await expect(browser.press(id, 'Enter', refsOf(lines, 'dddddddddd')[0], 'one')).rejects.toThrow('ELEMENT_NOT_FOUND')
+  await browser.click(id, refsOf(lines, 'bb cc')[0]!, 'one')
   await browser.wait(id, '/right', undefined, 'one')
 
   await run(`location = 'data:text/html,no', location = 'mailto:one@example.org'`)

@@ -3,8 +3,10 @@
  * arguments and what a page offers.
  */
 
-export function focus(element: HTMLElement): void {
+/** Answers whether the element can have the keyboard: a key for one that has gone meanwhile would reach another. */
+export function focus(element: HTMLElement): boolean {
   element.focus()
+  return element.checkVisibility({ visibilityProperty: true })
 }
 
 /**
@@ -15,6 +17,7 @@ export function takeText(element: HTMLElement, text: string): string | undefined
   const tell = (...names: string[]) => {
     for (const name of names) element.dispatchEvent(new Event(name, { bubbles: true }))
   }
+  if (!element.checkVisibility({ visibilityProperty: true })) return undefined
   element.focus()
   if (element.isContentEditable) {
     const selection = element.ownerDocument.getSelection()
