@@ -31,7 +31,7 @@ export function answerAgentBrowser(window: Window, answer: Answer, browser: Desk
     // The browser reads the viewport itself.
     viewport: (id, owner, viewport) => browser.setViewport(idOf(id), idOf(owner), viewport as never, true),
     screenshot: (id, owner) => browser.screenshot(idOf(id), idOf(owner), true),
-    close: (id, owner) => browser.close(idOf(id), idOf(owner)),
+    close: (id, owner) => browser.closeNow(idOf(id), idOf(owner)),
     bounds: (id, owner, value) => {
       const area = read(Area, value, 'BROWSER_INVALID_BOUNDS')
       browser.setBounds(idOf(id), idOf(owner), area)

@@ -56,6 +56,7 @@ async function site(): Promise<string> {
   const server = createServer((request, response) => {
     requests.push(`http://${request.headers.host}${request.url}`)
     const query = new URL(request.url!, 'http://site').searchParams
+    if (query.has('silent')) return
     const [redirect, next] = [query.get('redirect'), query.get('next')]
     response.writeHead(redirect ? 302 : 200, { 'content-type': 'text/html', ...(redirect && { location: redirect }) })
     response.end(next ? `<script>location = ${JSON.stringify(next)}</script>` : `<title>${request.url}</title>`)
@@ -68,8 +69,8 @@ async function site(): Promise<string> {
 const openWindow = () => createWindow({ page: { bridge: { script: builtModule('window-bridge'), origin } } })
 
 /** What a call of the page's bridge answers, or the words with which it is refused. */
-const ask = (call: string, page: Page = window.page) =>
-  page.runScript(`Promise.resolve(${call}).catch((error) => error.message)`)
+const ask = <Answer>(call: string, page: Page = window.page) =>
+  page.runScript<Answer>(`Promise.resolve(${call}).catch((error) => error.message)`)
 
 test('a page of another window, or a frame of this one, gets nothing', async () => {
   const { page } = openWindow()
@@ -117,8 +118,13 @@ test('the user has the pages of agents through the bridge, and nothing passes fo
   await vi.waitFor(async () => expect(await ask('last')).toBe('59'))
   expect(await ask('said.length')).toBeLessThan(40)
 
-  await ask(`${browser}.close('${id}', 'talk')`)
-  expect(new Set((await ask('said')) as string[])).toEqual(new Set(['human', id]))
+  // Whoever closes a page waits for nothing that goes on there.
+  void ask(`${browser}.navigate('${id}', '${origin}/?silent=1', 'talk')`)
+  await vi.waitFor(async () =>
+    expect(await ask(`${browser}.state('${id}', 'talk').then((page) => page.loading)`)).toBe(true),
+  )
+  void ask(`${browser}.close('${id}', 'talk')`)
+  await vi.waitFor(async () => expect(new Set(await ask<string[]>('said'))).toEqual(new Set(['human', id])), 10_000)
 })
 
 test('the page opens one handed-over folder after the other, and one that it was opening when it went never again', async () => {

@@ -120,6 +120,11 @@ export class DesktopAgentBrowserRuntime {
     else session.close()
   }
 
+  /** At once, for the user: what hangs may be the reason. */
+  closeNow(id: string, ownerSessionId: string): void {
+    if (this.sessions.has(id)) this.owned(id, ownerSessionId).close()
+  }
+
   /** At once, whatever is being done to the pages of the conversation. */
   closeOwner(ownerSessionId: string): void {
     for (const session of [...this.sessions.values()])
