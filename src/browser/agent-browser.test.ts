@@ -103,15 +103,16 @@ test('only who has opened a page may use it, and no agent while its user has con
   await expect(browser.snapshot(id, 'two')).rejects.toThrow('BROWSER_SESSION_FORBIDDEN')
   await expect(browser.close(id, '')).rejects.toThrow('BROWSER_SESSION_FORBIDDEN')
   await expect(browser.back('agent-none', 'one')).rejects.toThrow('BROWSER_SESSION_NOT_FOUND')
+  await expect(browser.wait(id, 'nothing', 50, 'one')).rejects.toThrow('BROWSER_WAIT_TIMEOUT')
   await browser.close('agent-none')
   browser.setVisible('agent-none', 'one', false)
 
-  // Asked for before the user took over, it is refused when its turn comes.
-  const early = browser.wait(id, 'nothing', 50, 'one')
+  // What was asked for before the user took over is refused in its turn, and nobody waits any more for a text.
+  const early = browser.wait(id, 'nothing', undefined, 'one')
   const late = browser.navigate(id, `${site.origin}/form`, 'one')
   await setImmediate()
   expect(browser.setOwner(id, 'human', 'one').status).toBe('paused')
-  await expect(early).rejects.toThrow('BROWSER_WAIT_TIMEOUT')
+  await expect(early).rejects.toThrow('BROWSER_CONTROL_PAUSED')
   await expect(late).rejects.toThrow('BROWSER_CONTROL_PAUSED')
   states.length = 0
   expect(await browser.navigate(id, `${site.origin}/user`, 'one', true)).toMatchObject({ title: '/user' })

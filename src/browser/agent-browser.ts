@@ -216,6 +216,8 @@ export class DesktopAgentBrowserRuntime {
       const deadline = Date.now() + Math.min(Math.max(timeoutMs ?? LONGEST_WAIT_MS, 0), LONGEST_WAIT_MS)
       while (Date.now() <= deadline) {
         failIfCancelled(signal)
+        // Whoever has taken over would wait too.
+        this.allowed(id, ownerSessionId, false)
         const looking = session.content.shows(text)
         if (await withinTime(looking, Math.max(deadline - Date.now(), SHORTEST_LOOK_MS))) return session.state
         await unlessCancelled(delay(LOOK_INTERVAL_MS), signal)
