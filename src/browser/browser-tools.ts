@@ -21,6 +21,9 @@ export const inject = ['tools', 'desktopRuntime', 'attachments']
 /** One second more than the longest wait, whose own end says more. */
 const WAIT_TIMEOUT_MS = 31_000
 
+/** Of one conversation. Each takes memory as long as it is open, and agents forget theirs. */
+const MOST_PAGES = 10
+
 const sessionId = { type: 'string', required: true, description: 'Desktop browser session id.' } as const
 const url = { type: 'string', required: true, description: 'HTTP(S) URL.' } as const
 const ref = { type: 'string', required: true } as const
@@ -58,6 +61,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
         } catch (error) {
           if (!isTabwrightUnavailable(error)) throw error
           call.signal.throwIfAborted()
+          failIfFull(agentBrowser, owner)
           const state = await agentBrowser.open(owner, input.url, call.signal)
           return { ...sessionResult(state), provider: 'agent-browser', fallback_reason: messageOf(error) }
         }
@@ -177,6 +181,16 @@ function agentsBrowser(browser: DesktopAgentBrowserRuntime): Browser {
     // Also when the call is given up.
     close: (id, owner) => browser.close(id, owner),
   }
+}
+
+/** Names the pages: an agent may have forgotten what it could close. */
+function failIfFull(browser: DesktopAgentBrowserRuntime, owner: string): void {
+  const open = browser.list().filter(({ ownerSessionId }) => ownerSessionId === owner)
+  if (open.length < MOST_PAGES) return
+  const pages = open.map((page) => `${page.sessionId} ${page.url.slice(0, 200)}`)
+  throw new Error(
+    `BROWSER_TOO_MANY_PAGES: ${open.length} pages are open. Use one of them with browser_navigate, or close some with browser_close:\n${pages.join('\n')}`,
+  )
 }
 
 function ownerOf({ agent }: ToolCall): string {
