@@ -43,6 +43,7 @@ test('now and then somebody looks for a release, tells of a new one once and fet
   latestVersion = '1.1.0'
   await vi.advanceTimersByTimeAsync(2 * HOUR)
   expect([checkForUpdate, downloadUpdate].map(({ mock }) => mock.calls.length)).toEqual([3, 2])
+  expect(lifecycle.snapshot()).toMatchObject({ phase: 'error', failure: 'download', latestVersion: '1.1.0' })
   expect(notify.mock.calls).toEqual([
     [{ title: '发现新版本', body: 'Velquarin 1.1.0 已发布，请安装并更新至最新版本。' }],
   ])

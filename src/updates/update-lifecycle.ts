@@ -63,8 +63,7 @@ export class DesktopUpdateLifecycleOwner {
   private availableVersion: string | undefined
   private readyVersion: string | undefined
   private isUpToDate = false
-  /** The last check or download has. */
-  private hasFailed = false
+  private failure: DesktopUpdatesView['failure']
   private notifiedVersion: string | undefined
   private installRequested = false
 
@@ -95,8 +94,8 @@ export class DesktopUpdateLifecycleOwner {
 
   snapshot(): DesktopUpdatesView {
     const { currentVersion, canDownload } = this.options.adapter
-    const { phase, latestVersion, progress } = this.state()
-    return { currentVersion, pluginUpdate: this.pluginUpdate, phase, canDownload, latestVersion, progress }
+    const { phase, ...found } = this.state()
+    return { currentVersion, pluginUpdate: this.pluginUpdate, phase, canDownload, ...found }
   }
 
   /** Settles with what the check has found. Callers share one. */
@@ -139,13 +138,13 @@ export class DesktopUpdateLifecycleOwner {
     return this.disposeTask
   }
 
-  private state(): Pick<DesktopUpdatesView, 'phase' | 'latestVersion' | 'progress'> {
-    const { download, readyVersion, availableVersion } = this
+  private state(): Omit<DesktopUpdatesView, 'currentVersion' | 'canDownload'> {
+    const { download, readyVersion, availableVersion, failure } = this
     if (!this.options.adapter.automaticCheckEligible) return { phase: 'unavailable' }
     if (download) return { phase: 'downloading', latestVersion: download.version, progress: download.progress }
     if (this.checkTask) return { phase: 'checking' }
     if (readyVersion) return { phase: 'ready', latestVersion: readyVersion }
-    if (this.hasFailed) return { phase: 'error', latestVersion: availableVersion }
+    if (failure) return { phase: 'error', latestVersion: availableVersion, failure }
     if (availableVersion) return { phase: 'available', latestVersion: availableVersion }
     return { phase: this.isUpToDate ? 'up-to-date' : 'idle' }
   }
@@ -163,19 +162,19 @@ export class DesktopUpdateLifecycleOwner {
 
   private async check(): Promise<void> {
     const { adapter, policy } = this.options
-    this.hasFailed = false
+    this.failure = undefined
     const late = AbortSignal.timeout(policy.requestTimeoutMs)
     const found = await adapter.checkForUpdate(AbortSignal.any([this.life.signal, late]))
     if (this.life.signal.aborted) return
     if (!found) {
-      this.hasFailed = true
+      this.failure = 'check'
       return
     }
     const { status, latestVersion } = found
     if (this.readyVersion) {
       const order = compareSemVerVersions(latestVersion, this.readyVersion)!
       // The release that waits has been withdrawn.
-      if (order < 0) this.hasFailed = true
+      if (order < 0) this.failure = 'check'
       if (order <= 0) return
       this.readyVersion = undefined
     }
@@ -195,7 +194,7 @@ export class DesktopUpdateLifecycleOwner {
   }
 
   private async fetch(version: string, signal: AbortSignal): Promise<void> {
-    this.hasFailed = false
+    this.failure = undefined
     const isReady = await this.options.adapter.downloadUpdate(version, signal).then(
       () => true,
       () => false,
@@ -205,7 +204,7 @@ export class DesktopUpdateLifecycleOwner {
     if (isReady) {
       this.readyVersion = version
       this.availableVersion = undefined
-    } else this.hasFailed = true
+    } else this.failure = 'download'
     this.trayItem.refresh()
   }
 
@@ -214,7 +213,7 @@ export class DesktopUpdateLifecycleOwner {
     const version = this.readyVersion
     if (!version || this.life.signal.aborted) throw new Error('No update is ready to install.')
     await this.checkNow()
-    if (this.hasFailed || this.life.signal.aborted) throw new Error('Update check could not be completed.')
+    if (this.failure || this.life.signal.aborted) throw new Error('Update check could not be completed.')
     if (this.readyVersion !== version) {
       if (this.availableVersion) void this.startDownload(this.availableVersion)
       return false

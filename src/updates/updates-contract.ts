@@ -43,6 +43,8 @@ export interface DesktopUpdatesView {
   /** The newer one that is known. */
   latestVersion?: string
   progress?: DesktopUpdateProgress
+  /** What has led to the phase "error". */
+  failure?: 'check' | 'download'
 }
 
 /** An install that isn't accepted has found a newer release, and fetches that first. */

@@ -118,6 +118,14 @@ test('what went wrong is said, and tried again', async () => {
   await expect.element(section.getByRole('status')).toHaveTextContent('Update ready v2.0.0')
 })
 
+test('a download that the application has begun by itself and lost is tried again as one', async () => {
+  const { answer } = show(view('error', { ...found, failure: 'download' }))
+  await expect.element(section.getByRole('alert')).toHaveTextContent('Download failed')
+  await press('Retry')
+  await answer('download', view('ready', found))
+  await expect.element(section.getByRole('status')).toHaveTextContent('Update ready v2.0.0')
+})
+
 test('what is told of a download stays within its bounds', async () => {
   const progress = { percent: 130, transferred: 13, total: 10, bytesPerSecond: 1 }
   show(view('downloading', { ...found, progress }))

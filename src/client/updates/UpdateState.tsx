@@ -82,15 +82,18 @@ export function UpdateState(props: Props) {
             )}
           </div>
         )
-      case 'failed':
+      case 'failed': {
+        // The application also checks and downloads by itself.
+        const isDownload = (failed ?? view?.failure) === 'download'
         return (
           <div>
-            {problem(failed === 'download' ? 'downloadFailed' : 'checkFailed')}
-            <Button disabled={Boolean(busy)} onClick={act(failed === 'download' ? props.onConfirm : props.onCheck)}>
+            {problem(isDownload ? 'downloadFailed' : 'checkFailed')}
+            <Button disabled={Boolean(busy)} onClick={act(isDownload ? props.onConfirm : props.onCheck)}>
               {t('retry')}
             </Button>
           </div>
         )
+      }
       default:
         return null
     }

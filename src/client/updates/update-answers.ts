@@ -9,7 +9,9 @@ import {
 const MAX_VERSION_LENGTH = 255
 
 export function parseDesktopUpdatesView(value: unknown): DesktopUpdatesView {
-  const { currentVersion, phase, canDownload, pluginUpdate, latestVersion, progress } = isRecord(value) ? value : {}
+  const { currentVersion, phase, canDownload, pluginUpdate, latestVersion, progress, failure } = isRecord(value)
+    ? value
+    : {}
   if (
     !isVersion(currentVersion) ||
     currentVersion === '' ||
@@ -27,6 +29,7 @@ export function parseDesktopUpdatesView(value: unknown): DesktopUpdatesView {
     ...(pluginUpdate !== undefined && { pluginUpdate }),
     ...(latestVersion !== undefined && { latestVersion }),
     ...(progress !== undefined && { progress: parseDesktopUpdateProgress(progress) }),
+    ...((failure === 'check' || failure === 'download') && { failure }),
   })
 }
 
