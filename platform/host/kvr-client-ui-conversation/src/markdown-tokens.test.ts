@@ -44,9 +44,10 @@ test.each([
   ['emphasis', '*a **b '],
   ['brackets', '[a]('],
   ['dollars', '$a '],
-])('%s without end are read in time', (_, piece) => {
+  ['rows', '|a\n', `${'|a'.repeat(5000)}\n${'|-'.repeat(5000)}\n`],
+])('%s without end are read in time', (_, piece, start = '') => {
   const began = performance.now()
-  expect(tokensOf(`${piece.repeat(60_000 / piece.length)}a*`).length).toBeGreaterThan(0)
+  expect(tokensOf(`${start}${piece.repeat(60_000 / piece.length)}a*`).length).toBeGreaterThan(0)
   expect(performance.now() - began).toBeLessThan(3000)
 })
 

@@ -1,4 +1,4 @@
-import { getDefaults, Lexer, type Token } from 'marked'
+import { getDefaults, Lexer, type Token, Tokenizer, type Tokens } from 'marked'
 import { formulaBlock, formulaStarts, shield } from './shielded-text.ts'
 
 /** Blocks that are read, drawn and laid out together. */
@@ -14,6 +14,8 @@ const SECTION_LENGTH = 4000
 const DEEPEST = 12
 const LONGEST_LINE = 4000
 const MOST_FORMULA_BLOCKS = 500
+/** Of a table whose rows are shorter than its head. */
+const MOST_CELLS = 2000
 
 /** Reads a text that grows: only its last sections are read again, and all others stay the same objects. */
 export function markdownReader(): (text: string) => readonly Section[] {
@@ -72,7 +74,7 @@ class BoundedLexer extends Lexer {
       return formula
     }
     const formulas = { block: [block], startBlock: starts, renderers: {}, childTokens: {} }
-    super({ ...getDefaults(), extensions: starts.length ? formulas : null })
+    super({ ...getDefaults(), tokenizer: new BoundedTokenizer(), extensions: starts.length ? formulas : null })
   }
 
   override blockTokens(text: string, tokens: any = [], clipped?: boolean): any {
@@ -101,6 +103,16 @@ class BoundedLexer extends Lexer {
     } finally {
       this.depth -= 1
     }
+  }
+}
+
+/** Every row of a table gets as many cells as the first has. Where most of them would be empty, it stays text. */
+class BoundedTokenizer extends Tokenizer {
+  override table(text: string): Tokens.Table | undefined {
+    const [source, header, , rows] = this.rules.block.table.exec(text) ?? []
+    if (!source || !header) return undefined
+    const cells = header.split('|').length * (rows?.split('\n').length ?? 1)
+    return cells > Math.max(source.length, MOST_CELLS) ? undefined : super.table(text)
   }
 }
 
