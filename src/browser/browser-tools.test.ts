@@ -24,7 +24,7 @@ test('a conversation has ten pages open at most, and its agent learns which it c
   const answers = await Promise.all(Array.from({ length: 11 }, () => open()))
   const refused = answers.filter(({ failed }) => failed)
   expect(refused).toHaveLength(1)
-  const [{ sessionId }] = agentBrowser.list() as [{ sessionId: string }]
+  const { sessionId } = agentBrowser.list()[0]!
   expect(refused[0]!.text).toContain('BROWSER_TOO_MANY_PAGES')
   expect(refused[0]!.text).toContain(`${sessionId} https://tea.example/`)
 

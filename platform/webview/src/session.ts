@@ -174,7 +174,8 @@ export class StorageSession implements Session {
       { urlPattern: SUBSTITUTE_PATTERN },
     ]
     const wanted = this.#filters.size ? ['*'] : this.#schemes.has('https') ? ['https://*'] : []
-    session.tell('Fetch.enable', { patterns: [...always, ...wanted.map((urlPattern) => ({ urlPattern }))] })
+    const patterns = [...always, ...wanted.map((urlPattern) => ({ urlPattern }))]
+    session.tell('Fetch.enable', { patterns, handleAuthRequests: true })
   }
 
   /** The browser tells of every piece of every connection, so it is asked only while someone wants to know. */

@@ -46,6 +46,8 @@ const DOCUMENTS: Record<string, string> = {
 describe.skipIf(!hasDisplay)('a view in a window', () => {
   beforeAll(async () => {
     server = createServer((request, response) => {
+      if (request.url === '/private' && request.headers.authorization !== `Basic ${btoa('k:x')}`)
+        return void response.writeHead(401, { 'www-authenticate': 'Basic', 'content-length': 0 }).end()
       const attachment = request.url === '/file' && { 'content-disposition': 'attachment; filename="report.txt"' }
       response.writeHead(200, { 'content-type': attachment ? 'text/plain' : 'text/html', ...attachment })
       response.end(DOCUMENTS[request.url!] ?? 'text')
@@ -119,6 +121,25 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
       async () => expect(await view.page.runScript('[innerWidth, innerHeight]')).toEqual([600, 400]),
       patience,
     )
+  })
+
+  test('a page that opens for those it knows asks the user who they are, until it knows', async () => {
+    const text = () => view.page.runScript('document.body.innerText')
+    await view.page.load(`${origin}/private`)
+    expect(await text()).toBe('401 Unauthorized')
+    for (const [password, answer] of [
+      ['k', '401 Unauthorized'],
+      ['x', 'text'],
+    ] as const) {
+      const loaded = new Promise((resolve) => view.page.once('loadFinished', () => resolve(undefined)))
+      await vi.waitFor(async () => {
+        await click(300, 95)
+        expect(await window.page.runScript('document.activeElement.role')).toBe('dialog')
+      }, patience)
+      for (const key of ['k', 'Tab', password, 'Enter']) await press(key, key)
+      await loaded
+      expect(await text()).toBe(answer)
+    }
   })
 
   test('what its page asks and sends goes to its owner, and is refused when nobody listens', async () => {

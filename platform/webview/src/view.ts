@@ -3,6 +3,7 @@ import type { ProtocolSession } from './browser/protocol.ts'
 import type { Rectangle, Release, View } from './contract.ts'
 import { watchDownloads } from './downloads.ts'
 import { DesktopPage } from './page/page.ts'
+import { signInForm } from './page/sign-in-form.ts'
 import { watchChoices } from './page/view-choices.ts'
 import { ViewInput } from './page/view-input.ts'
 import { viewLayer } from './page/view-layer.ts'
@@ -11,6 +12,7 @@ import type { DesktopWindow } from './window.ts'
 import type { NativeWindow } from './x11/native-window.ts'
 
 const LAYER = 'views'
+const SIGN_IN = 'signIn'
 
 /** A browser's window gets no narrower. */
 const NARROWEST = 500
@@ -79,6 +81,8 @@ export class ChildView implements View {
     )
     this.page.on('navigated', () => {
       this.#format = 'png'
+      this.page.signIn.arrived()
+      this.#askToSignIn()
       // The first site takes something of its window's height for itself.
       this.#resize()
     })
@@ -110,11 +114,12 @@ export class ChildView implements View {
 
   drawIn(owner: DesktopWindow | undefined) {
     for (const release of this.#releases.splice(0)) release()
-    void this.#owner?.page.callWorld(LAYER, 'remove', this.id)
+    this.#remove()
     this.#owner = owner
     this.#focused = false
     if (owner) {
       owner.page.extendWorld(LAYER, viewLayer)
+      owner.page.extendWorld(SIGN_IN, signInForm)
       const update = () => this.#update()
       const events = ['show', 'hide', 'minimize', 'restore'] as const
       this.#releases = events.map((event) => owner.on(event, update))
@@ -133,7 +138,10 @@ export class ChildView implements View {
     else if (kind === 'edit') page.edit(input)
     else if (kind === 'drag') page.drag(input, await this.#draggedFiles(input))
     else if (kind === 'chosen') this.#answerChoice(input)
-    else if (kind === 'focus') {
+    else if (kind === 'signIn') {
+      this.page.signIn.give(input)
+      if (input) this.page.reload()
+    } else if (kind === 'focus') {
       this.#focused = input
       this.#rest()
     } else if (kind === 'begun') this.#update()
@@ -185,7 +193,7 @@ export class ChildView implements View {
 
   #update() {
     if (this.#shown) this.#place()
-    else void this.#owner?.page.callWorld(LAYER, 'remove', this.id)
+    else this.#remove()
     this.#rest()
     this.#cast()
   }
@@ -228,6 +236,17 @@ export class ChildView implements View {
   #place() {
     if (!this.#shown) return
     void this.#owner?.page.callWorld(LAYER, 'place', this.id, this.#bounds, this.#owner.page.zoomFactor)
+    this.#askToSignIn()
+  }
+
+  #askToSignIn() {
+    const { origin } = this.page.signIn
+    if (!this.#shown || !origin) return void this.#owner?.page.callWorld(SIGN_IN, 'remove', this.id)
+    void this.#owner?.page.callWorld(SIGN_IN, 'show', this.id, origin, this.#bounds, this.#owner.page.zoomFactor)
+  }
+
+  #remove() {
+    for (const layer of [LAYER, SIGN_IN]) void this.#owner?.page.callWorld(layer, 'remove', this.id)
   }
 
   /** By its window: what somebody emulates for a while stays, and its end leads back to this size. */

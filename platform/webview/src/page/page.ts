@@ -19,6 +19,7 @@ import { ABORTED, LoadError, loadFailure } from './net-errors.ts'
 import { watchDialogs } from './page-dialogs.ts'
 import { fromBrowser, toBrowser } from './private-address.ts'
 import { watchRequests } from './requests.ts'
+import { SignIn } from './sign-in.ts'
 import type { BridgeScript } from './world-link.ts'
 import { WorldLink } from './world-link.ts'
 import { PageZoom } from './zoom.ts'
@@ -51,6 +52,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   readonly zoom: PageZoom
   readonly browser: Promise<Browser>
   readonly frames = new FrameTree()
+  readonly signIn = new SignIn()
   /** Resolves when the browser has the page, and rejects when it could not be opened. */
   readonly opened: Promise<OpenedPage>
   /** The main frame leaves its document for another one, so the page isn't closing. */

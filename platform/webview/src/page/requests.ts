@@ -6,6 +6,14 @@ import { answerOf } from './answer.ts'
 import type { PageFrame } from './frames.ts'
 import type { DesktopPage } from './page.ts'
 import { fromBrowser, privateScheme, sharesAddress } from './private-address.ts'
+import type { Challenge } from './sign-in.ts'
+
+const UNAUTHORIZED = Buffer.from('401 Unauthorized').toString('base64')
+
+interface Header {
+  name: string
+  value: string
+}
 
 interface Paused {
   requestId: string
@@ -16,7 +24,7 @@ interface Paused {
   /** Present when the answer has come, and waits in its turn. */
   responseStatusCode?: number
   responseErrorReason?: string
-  responseHeaders?: { name: string; value: string }[]
+  responseHeaders?: Header[]
 }
 
 /**
@@ -34,6 +42,9 @@ export function watchRequests(page: DesktopPage, session: ProtocolSession, root:
     await ready
     const isPage = frameId === frames.main.id && responseStatusCode >= 200 && responseStatusCode !== 204
     const changed = { responseCode: responseStatusCode, responseHeaders: [...responseHeaders, OWN_FRAMES_ONLY] }
+    // The browser would take it for a failure, and nobody could sign in there.
+    if (isPage && responseStatusCode === 401 && responseHeaders.some(isEmptyBody))
+      return session.tell('Fetch.fulfillRequest', { requestId, ...changed, body: UNAUTHORIZED })
     session.tell('Fetch.continueResponse', { requestId, ...(isPage && changed) })
   }
 
@@ -81,5 +92,14 @@ export function watchRequests(page: DesktopPage, session: ProtocolSession, root:
     if (answered) void show(paused)
     else fetch(paused)
   })
+  session.on('Fetch.authRequired', ({ requestId, frameId, resourceType, authChallenge }: Challenge) => {
+    const isPage = resourceType === 'Document' && frameId === frames.main.id
+    const authChallengeResponse = page.signIn.answer(authChallenge, isPage)
+    session.tell('Fetch.continueWithAuth', { requestId, authChallengeResponse })
+  })
   page.session.intercept(session)
+}
+
+function isEmptyBody({ name, value }: Header): boolean {
+  return name.toLowerCase() === 'content-length' && value === '0'
 }
