@@ -34,7 +34,7 @@ export interface Target {
 
 const KINDS = [undefined, 'call', 'return', 'error', 'signal'] as const
 const FIELDS = ['', 'path', 'interface', 'member', 'error', 'replyTo', 'destination', 'sender', 'signature']
-const BUS = { service: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
+export const BUS = { service: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
 
 /** Everybody here is a program of the same machine. */
 const ANSWER_TIMEOUT_MS = 5000

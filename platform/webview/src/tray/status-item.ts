@@ -1,5 +1,6 @@
 import type { Image, MenuItem, Release } from '../contract.ts'
 import type { Bus, Service } from '../dbus/bus.ts'
+import { BUS } from '../dbus/bus.ts'
 import type { Variant } from '../dbus/values.ts'
 import { flag, number, text } from '../dbus/values.ts'
 import { identity } from '../runtime.ts'
@@ -11,8 +12,12 @@ const MENU_PATH = '/StatusNotifierItem/Menu'
 const WATCHER = { service: 'org.kde.StatusNotifierWatcher', path: '/StatusNotifierWatcher' }
 const SIZES = [16, 22, 24, 32, 48]
 
+let lastId = 0
+
 /** One icon as the status areas of Linux desktops know it: they read its properties and call its methods. */
 export class StatusItem {
+  /** Of its own on the bus: the status area keeps an icon for as long as somebody has its name. */
+  readonly #name = `${ITEM}-${process.pid}-${++lastId}`
   readonly #bus: Bus
   readonly #releases: Release[] = []
   readonly #menu: ReturnType<typeof menuService>
@@ -34,12 +39,11 @@ export class StatusItem {
         ? { signature: '', values: [] }
         : undefined
     }
-    const owner = 'org.freedesktop.DBus'
     this.#releases.push(
       bus.serve(ITEM_PATH, service),
       this.#menu.release,
       // The status area has started anew and knows nobody.
-      bus.onSignal(owner, 'NameOwnerChanged', ([name, , now]) => {
+      bus.onSignal(BUS.interface, 'NameOwnerChanged', ([name, , now]) => {
         if (name === WATCHER.service && now) this.register().catch(() => undefined)
       }),
     )
@@ -48,7 +52,8 @@ export class StatusItem {
   /** Rejects when no status area listens. */
   async register() {
     const register = { ...WATCHER, interface: WATCHER.service, member: 'RegisterStatusNotifierItem' }
-    await this.#bus.call(register, 's', this.#bus.name)
+    await this.#bus.call({ ...BUS, member: 'RequestName' }, 'su', this.#name, 0)
+    await this.#bus.call(register, 's', this.#name)
   }
 
   setToolTip(toolTip: string) {
@@ -60,10 +65,9 @@ export class StatusItem {
     this.#menu.show(items)
   }
 
-  /** Its status area forgets an icon that is passive and no longer answers. */
   remove() {
-    this.#bus.signal(ITEM_PATH, ITEM, 'NewStatus', 's', 'Passive')
     for (const release of this.#releases.splice(0)) release()
+    this.#bus.call({ ...BUS, member: 'ReleaseName' }, 's', this.#name).catch(() => undefined)
   }
 
   #properties(pixels: unknown[]): Record<string, Variant> {

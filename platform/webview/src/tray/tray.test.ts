@@ -2,9 +2,9 @@ import type { ChildProcess } from 'node:child_process'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { Bus } from '../dbus/bus.ts'
-import { sessionBus } from '../dbus/bus.ts'
+import { BUS, sessionBus } from '../dbus/bus.ts'
 import { imageFromBitmap } from '../image.ts'
 import { showNotification } from '../notification.ts'
 import { createTray } from './tray.ts'
@@ -72,6 +72,9 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
     await bus.call({ ...item, interface: 'org.kde.StatusNotifierItem', member: 'Activate' }, 'ii', 0, 0)
     expect(await clicked).toBe(true)
     tray.destroy()
+    await vi.waitFor(async () =>
+      expect(await bus.call({ ...BUS, member: 'NameHasOwner' }, 's', service)).toEqual([false]),
+    )
   })
 
   test('a notification reaches the desktop as plain text, and its click comes back', async () => {
@@ -101,10 +104,9 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
 
 /** Takes a well-known name and answers what its users call. */
 async function stand(name: string, path: string, answer: (member: string, values: any[]) => [string, ...unknown[]]) {
-  const owner = { service: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
   bus.serve(path, ({ member, values }) => {
     const [signature, ...answers] = answer(member, values)
     return { signature, values: answers }
   })
-  await bus.call({ ...owner, member: 'RequestName' }, 'su', name, 0)
+  await bus.call({ ...BUS, member: 'RequestName' }, 'su', name, 0)
 }
