@@ -33,7 +33,7 @@ export async function presentStartupRecovery(start: StartupQuestion): Promise<'r
     start.opened?.(window)
     const result = await window.run()
     if (result !== 'unavailable') return result
-    reason = `Recovery page unavailable: ${window.unavailableReason ?? 'unknown reason'}.`
+    reason = `Recovery page unavailable: ${window.unavailableReason?.replace(/\.$/, '') ?? 'unknown reason'}.`
   } catch (error) {
     reason = messageOf(error)
     start.logger.error(`kvr-plugin-desktop: failed to open startup recovery window: ${reason}`)
