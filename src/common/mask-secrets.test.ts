@@ -40,6 +40,13 @@ test.each([
   ['variables', 'KESTROVE_API_KEY=ab-cd-12-live DB_PASSWORD="a b"', 'KESTROVE_API_KEY=**** DB_PASSWORD=****'],
   ['other variables', 'PRIMARY_KEY=id TOKENS=3', 'PRIMARY_KEY=id TOKENS=3'],
   ['a key in parts', 'sk-live-Ab12-Cd34-Ef56, sk-abcdefghijkl1-mn', 'sk-****, sk-****'],
+  ['a key of a code host', `ghp_${run}abcd, gho_1`, 'ghp****, gho_1'],
+  ['a signed token', `eyJhbGciOi.eyJ${run}.Sfl-Kx_w in eyJ.x`, 'eyJ**** in eyJ.x'],
+  [
+    'a private key',
+    '-----BEGIN PRIVATE KEY-----\nab/c\n-----END PRIVATE KEY----- and\n-----BEGIN RSA PRIVATE KEY-----\nab',
+    '---**** and\n---****',
+  ],
   [
     'JSON in JSON',
     nested({ password: 'a"b\\', n: 1, MY_TOKEN: 'c' }),

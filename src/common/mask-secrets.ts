@@ -48,6 +48,12 @@ const ASSIGNED_VARIABLE = new RegExp(
 const NESTED_FIELDS = [nestedField(`${SECRET_FIELD}|(?:set-)?cookie`, 'gim'), nestedField(SECRET_VARIABLE, 'gm')]
 /** A key in several parts, or what an earlier pass has left of one. */
 const DIVIDED_KEY = /\bsk-(?:[\w-]*\*{4}[\w*-]+|[\w-]{12,})/g
+/** What is known by its beginning: keys of code hosts and messengers, signed tokens, and keys that fill many lines. */
+const KNOWN_SHAPES = [
+  /\b(?:gh[opsur]|github_pat|glpat|xox[a-z])[_-][\w*-]{12,}/g,
+  /\beyJ[\w*-]+\.[\w*-]+\.[\w*-]*/g,
+  /-----BEGIN [A-Z ]*PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z ]*PRIVATE KEY-----|$)/g,
+]
 
 /** Takes what looks like a secret out of a text that people or files will see. */
 export function maskSecrets(text: string): string {
@@ -66,10 +72,11 @@ export function maskSecrets(text: string): string {
     })
     .replace(NAMED_SECRET, `$1$2${MASK}`)
   const shaped = TOKEN_SHAPES.reduce((masked, shape) => masked.replace(shape, maskToken), named)
-  return NESTED_FIELDS.reduce((masked, field) => masked.replace(field, `$<key>$<open>${MASK}$<open>`), shaped)
+  const complete = NESTED_FIELDS.reduce((masked, field) => masked.replace(field, `$<key>$<open>${MASK}$<open>`), shaped)
     .replace(COOKIE_LIST, '$1[]')
     .replace(ASSIGNED_VARIABLE, `$1$2${MASK}`)
     .replace(DIVIDED_KEY, `sk-${MASK}`)
+  return KNOWN_SHAPES.reduce((masked, shape) => masked.replace(shape, maskToken), complete)
 }
 
 /**
