@@ -58,13 +58,14 @@ const FOLDER = '[Local folder (absolute path): "/d/my docs"]'
 
 test('folders and documents are named in the text, once each, and everything else is sent along', async () => {
   const { draft, notices, sent, drop, input } = show()
+  sent.mockImplementationOnce(() => input.notify('error', 'a.png is too large'))
   drop(['my docs', 'a.png', 'Plan 1.PDF', 'my docs', 'nowhere.pdf'])
-  await soon(() => expect(notices).toEqual(['info: added 1']))
+  await soon(() => expect(notices).toEqual(['info: added 1', 'error: a.png is too large']))
   expect(draft()).toBe(`See ${FOLDER}@"/d/Plan 1.PDF"`)
   expect(composerDraftEnd(input.state.getSnapshot())).toBe('See '.length + 2)
   expect(sent).toHaveBeenCalledExactlyOnceWith(['a.png', 'nowhere.pdf'])
   drop(['my docs'], 'body')
-  await soon(() => expect(notices).toHaveLength(2))
+  await soon(() => expect(notices).toHaveLength(3))
   expect(draft()).toBe(`See ${FOLDER}@"/d/Plan 1.PDF"`)
 })
 

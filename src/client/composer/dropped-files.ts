@@ -38,8 +38,9 @@ export async function addDropped(
     if (!isCurrent()) return
     const added = !draft.isStale() && available() && addReferences(input, files, paths, folders)
     if (!added) return input.notify('error', notice('stale'))
-    if (added.others.length) addFiles(added.others)
     if (added.folders) input.notify('info', notice('added', added.folders))
+    // Last: what it says of a file that it refuses has to stay.
+    if (added.others.length) addFiles(added.others)
   } catch {
     if (isCurrent()) input.notify('error', notice('failed'))
   } finally {
