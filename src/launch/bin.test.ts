@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import manifest from '../../package.json' with { type: 'json' }
@@ -44,4 +44,13 @@ test('on Windows the desktop runs from a copy, which stays while a successor run
   expect(errors.mock.calls).toEqual([
     [`kvr-plugin-desktop: could not remove temporary desktop-webview runtime ${used}: EBUSY\n`],
   ])
+})
+
+test.skipIf(process.platform === 'win32')('Ctrl-C is no failure to tell of', async () => {
+  const errors = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  onTestFinished(() => errors.mockRestore())
+  const program = path.join(testFolder({ desktop: '#!/bin/sh\nexit 130\n' }), 'desktop')
+  chmodSync(program, 0o755)
+  expect(await launchDesktopRuntime({ findExecutable: async () => program })).toBe(130)
+  expect(errors).not.toHaveBeenCalled()
 })

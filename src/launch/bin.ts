@@ -53,6 +53,8 @@ function packageVersion(): string {
 }
 
 const RUNTIME_PACKAGE = 'desktop-webview'
+/** The exit code of a desktop that Ctrl-C has ended, which is no failure. */
+const INTERRUPTED = 130
 
 /** Answers the exit code of the desktop. */
 export async function launchDesktopRuntime({
@@ -120,7 +122,7 @@ async function runDesktop(executable: string, program: string[]): Promise<number
         child.once('exit', (code, signal) => resolve({ code, signal }))
       },
     )
-    if (code === 0) return 0
+    if (code === 0 || code === INTERRUPTED) return code
     const detail = code === null ? `signal: ${signal ?? 'unknown'}` : `exitCode: ${formatDesktopExitCode(code)}`
     process.stderr.write(`kvr-plugin-desktop: ${RUNTIME_PACKAGE} exited (${detail})\n`)
     return code ?? (signal ? 128 : 1)
