@@ -47,7 +47,7 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
   beforeAll(async () => {
     server = createServer((request, response) => {
       if (request.url === '/private' && request.headers.authorization !== `Basic ${btoa('k:x')}`)
-        return void response.writeHead(401, { 'www-authenticate': 'Basic', 'content-length': 0 }).end()
+        return void response.writeHead(401, { 'www-authenticate': 'Basic' }).end()
       const attachment = request.url === '/file' && { 'content-disposition': 'attachment; filename="report.txt"' }
       response.writeHead(200, { 'content-type': attachment ? 'text/plain' : 'text/html', ...attachment })
       response.end(DOCUMENTS[request.url!] ?? 'text')

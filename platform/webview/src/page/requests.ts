@@ -10,11 +10,6 @@ import type { Challenge } from './sign-in.ts'
 
 const UNAUTHORIZED = Buffer.from('401 Unauthorized').toString('base64')
 
-interface Header {
-  name: string
-  value: string
-}
-
 interface Paused {
   requestId: string
   request: PausedRequest
@@ -24,7 +19,7 @@ interface Paused {
   /** Present when the answer has come, and waits in its turn. */
   responseStatusCode?: number
   responseErrorReason?: string
-  responseHeaders?: Header[]
+  responseHeaders?: { name: string; value: string }[]
 }
 
 /**
@@ -42,9 +37,12 @@ export function watchRequests(page: DesktopPage, session: ProtocolSession, root:
     await ready
     const isPage = frameId === frames.main.id && responseStatusCode >= 200 && responseStatusCode !== 204
     const changed = { responseCode: responseStatusCode, responseHeaders: [...responseHeaders, OWN_FRAMES_ONLY] }
-    // The browser would take it for a failure, and nobody could sign in there.
-    if (isPage && responseStatusCode === 401 && responseHeaders.some(isEmptyBody))
-      return session.tell('Fetch.fulfillRequest', { requestId, ...changed, body: UNAUTHORIZED })
+    if (isPage && responseStatusCode === 401) {
+      // The browser would take an empty one for a failure, and nobody could sign in there.
+      const answer = await session.send('Fetch.getResponseBody', { requestId }).catch(() => undefined)
+      if (answer?.body === '')
+        return session.tell('Fetch.fulfillRequest', { requestId, ...changed, body: UNAUTHORIZED })
+    }
     session.tell('Fetch.continueResponse', { requestId, ...(isPage && changed) })
   }
 
@@ -98,8 +96,4 @@ export function watchRequests(page: DesktopPage, session: ProtocolSession, root:
     session.tell('Fetch.continueWithAuth', { requestId, authChallengeResponse })
   })
   page.session.intercept(session)
-}
-
-function isEmptyBody({ name, value }: Header): boolean {
-  return name.toLowerCase() === 'content-length' && value === '0'
 }
