@@ -283,7 +283,7 @@ export const scenarios = {
       }),
     async change(home) {
       const { loadOverlayPatches, saveOverride } = await host('kvr-app-boot')
-      const { migrateLegacySubagentSettings } = await load('src/launch/subagent-settings-migration.ts')
+      const { migrateLegacySubagentSettings } = await load('src/settings/subagent-settings-migration.ts')
       const documentPath = path.join(home, 'ravlin.patch.yml')
       const ns = 'subagent-model-selection-settings'
       await migrateLegacySubagentSettings(home, {

@@ -3,21 +3,20 @@ import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { runToEnd } from '../common/watched-process.ts'
 import { windowsProgram } from '../common/windows-program.ts'
-import type { DesktopAppIdentity } from './app-identity.ts'
 
 /** Tells the user's other programs where the host keeps its state; `KVR_HOME` stays within this process and its children. */
 export const VELQUARIN_HOME_ENV = 'VELQUARIN_HOME'
 export const MACOS_LAUNCH_AGENT_LABEL = 'com.velquarin.work.environment'
 
 /** A development build must not lead other programs into its state. */
-export function shouldPublishVelquarinHome(identity: DesktopAppIdentity): boolean {
+export function shouldPublishVelquarinHome(identity: { development: boolean }): boolean {
   return !identity.development
 }
 
 /** A help for others, never a condition: whatever fails here, the application starts. */
 export async function publishVelquarinHome(
   platform: NodeJS.Platform,
-  identity: DesktopAppIdentity,
+  identity: { development: boolean },
   home: string,
 ): Promise<void> {
   if (!shouldPublishVelquarinHome(identity)) return
