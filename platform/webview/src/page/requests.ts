@@ -8,7 +8,7 @@ import type { DesktopPage } from './page.ts'
 import { fromBrowser, privateScheme, sharesAddress } from './private-address.ts'
 import type { Challenge } from './sign-in.ts'
 
-const UNAUTHORIZED = Buffer.from('401 Unauthorized').toString('base64')
+const UNAUTHORIZED = Buffer.from('<!doctype html><title>401</title><h1>401 Unauthorized</h1>').toString('base64')
 
 interface Paused {
   requestId: string
