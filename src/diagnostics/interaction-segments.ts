@@ -1,8 +1,8 @@
 import type { Stats } from 'node:fs'
-import { chmod, type FileHandle, lstat, mkdir, open, readdir, unlink } from 'node:fs/promises'
+import { type FileHandle, lstat, open, readdir, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { hasMode, PRIVATE_FILE, PRIVATE_FOLDER } from '../common/private-file.ts'
+import { makePrivateFolder, PRIVATE_FILE } from '../common/private-file.ts'
 import { isDesktopLogFileName, logFileName } from './log-file-sink.ts'
 
 const SEGMENT_BYTES = 64 * 1024
@@ -47,10 +47,7 @@ export class InteractionSegments {
 
   async rotate(now: Date): Promise<void> {
     await this.close()
-    await mkdir(this.directory, { recursive: true, mode: PRIVATE_FOLDER })
-    const found = await lstat(this.directory)
-    if (!found.isDirectory()) throw new Error('Invalid interaction directory')
-    if (!hasMode(found, PRIVATE_FOLDER)) await chmod(this.directory, PRIVATE_FOLDER)
+    makePrivateFolder(this.directory, 'Invalid interaction directory')
     await this.makeRoom()
     this.segment = { file: await this.create(now), day: dayOf(now), bytes: 0 }
   }
