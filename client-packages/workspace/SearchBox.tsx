@@ -138,10 +138,13 @@ export function SearchBox({ state, text, onType, closeAddWorkspace, requestSearc
           tabIndex={isExpanded ? 0 : -1}
           onChange={(event) => onType(event.target.value)}
           onKeyDown={(event) => {
-            if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+            if (event.nativeEvent.isComposing) return
+            const [first] = document.querySelectorAll<HTMLElement>('[data-sidebar-list-area] [role=treeitem]')
+            const act = { Escape: close, ArrowDown: () => first?.focus(), Enter: () => text.trim() && first?.click() }
+            if (!Object.hasOwn(act, event.key)) return
             // Used up: the drawer in which this may stand is left open.
             event.preventDefault()
-            close()
+            act[event.key as keyof typeof act]()
           }}
         />
         {isExpanded && (

@@ -141,6 +141,8 @@ export function SessionTree(props: SessionTreeProps) {
     return (
       <section
         key={key}
+        // Rows count as rows of the tree only where nothing else stands between.
+        role="none"
         className={clsx(styles.groupSection, workspaceDrag.markerOf(workspaceId))}
         style={{ '--kvr-workspace-indent': `${depth * INDENT}px` } as CSSProperties}
         {...workspaceDrag.targetOf(workspaceId)}

@@ -88,6 +88,8 @@ test('a search finds titles at once and texts after a moment; what is opened fro
   expect(found()).toHaveLength(11)
   await expect.element(page.getByText('about talk 29')).toBeVisible()
   expect(searchSessions.mock.calls.map(([query]) => query)).toEqual(['Talk 29'])
+  await userEvent.keyboard('{ArrowDown}')
+  expect(document.activeElement).toBe(found()[0])
 
   await page.getByText('about talk 29').click()
   expect(notifyArchivedNotOpenable).toHaveBeenCalledOnce()
