@@ -65,6 +65,11 @@ export function isReport({ source }: UserMessage): boolean {
   return REPORTS.has(source.kind)
 }
 
+/** Whether it is a message of the user. */
+export function isWritten(node: ChatNode): node is Extract<ChatNode, { kind: 'user-message' }> {
+  return node.kind === 'user-message' && !node.report
+}
+
 /** Follows a session. Changes are told once a frame, however fast an answer streams. */
 export function chatOf(session: ExternalStore<SessionState>): ExternalStore<Chat> {
   const listeners = new Set<() => void>()

@@ -16,6 +16,8 @@ import {
 import { draftIds, keepDraft, readDraft } from './drafts.ts'
 import type { ConversationInput, DraftOptions, InputState } from './services.ts'
 
+type Deliver = (text: string, attachmentIds: string[]) => Promise<void>
+
 /** What the composer shows. */
 export interface Writing {
   phase: InputState['phase']
@@ -105,6 +107,8 @@ export class ComposerInput implements ConversationInput {
   private readonly store
   private isNew: boolean
   private isPrepared = false
+  /** The text that is to be sent as soon as the message on its way has arrived. */
+  private next: { rev: number; deliver: Deliver } | undefined
 
   constructor(sessionId: string, attachments: DraftAttachments, sources: ExternalStore<readonly InputSource[]>) {
     const draft = readDraft(sessionId)
@@ -237,8 +241,12 @@ export class ComposerInput implements ConversationInput {
   }
 
   /** What is typed while the message is on its way belongs to the next one; if it can't be sent, both stay. */
-  async send(deliver: (text: string, attachmentIds: string[]) => Promise<void>): Promise<void> {
-    const { text, references, attachmentIds } = this.store.getSnapshot()
+  async send(deliver: Deliver): Promise<void> {
+    const { phase, text, rev, references, attachmentIds } = this.store.getSnapshot()
+    if (phase === 'sending') {
+      this.next = text.trim() ? { rev, deliver } : undefined
+      return
+    }
     const message = wordsOf(piecesOf(text, references), (reference) => this.words(reference, 'serialize'))
     const stored = this.attachments.stored(attachmentIds)
     const files = stored.flatMap((attachment) => ('path' in attachment ? mentionOf(attachment, this.sessionId) : []))
@@ -257,6 +265,9 @@ export class ComposerInput implements ConversationInput {
       this.change({ phase: 'editing', text: [text, next].filter(Boolean).join('\n') })
       this.notify('error', error instanceof Error ? error.message : String(error))
     }
+    const { next } = this
+    this.next = undefined
+    if (next?.rev === this.store.getSnapshot().rev && this.isReady()) await this.send(next.deliver)
   }
 
   /** Whether there is a message, and the host has all that it carries. */

@@ -53,6 +53,7 @@ function drawComposer({
         reachable
         send={send}
         stop={() => {}}
+        takeUpLast={() => {}}
         sources={[]}
         renderSlot={() => null}
         {...rest}
@@ -99,11 +100,25 @@ test('what is typed while a message is on its way belongs to the next one', asyn
   expect(field.value).toBe('second')
   expect(input.state.getSnapshot().attachmentIds).toHaveLength(1)
 
+  const slow = Promise.withResolvers<void>()
+  const both = drawComposer({ id: 'both', send: vi.fn(() => slow.promise) })
+  await userEvent.type(both.field, 'first{Enter}second{Enter}')
+  expect(both.send).toHaveBeenCalledOnce()
+  slow.resolve()
+  await soon(() => expect(both.send).toHaveBeenLastCalledWith('second', []))
+
   const lost = Promise.withResolvers<void>()
   const other = drawComposer({ id: 'faster', send: vi.fn(() => lost.promise) })
   await userEvent.type(other.field, 'first{Enter}second')
   lost.reject(new Error('the host is away'))
   await soon(() => expect(other.field.value).toBe('first\nsecond'))
+})
+
+test('the arrow up takes up the latest message where nothing is written yet', async () => {
+  const takeUpLast = vi.fn()
+  const { field } = drawComposer({ id: 'up', takeUpLast })
+  await userEvent.type(field, '{ArrowUp}word{ArrowUp}')
+  expect(takeUpLast).toHaveBeenCalledOnce()
 })
 
 test('whoever stops an answer goes on typing', async () => {

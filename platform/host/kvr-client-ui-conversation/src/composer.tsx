@@ -23,6 +23,8 @@ export interface ComposerProps {
   /** Fails with a sentence for the user, who then keeps the text. */
   send: (text: string, attachmentIds: string[]) => Promise<void>
   stop: () => void
+  /** Takes up the latest message. */
+  takeUpLast: () => void
   sources: readonly InputSource[]
   renderSlot: RenderSlot
   /** Stands above the card. */
@@ -37,7 +39,7 @@ const DROP_LIMITS = {
 }
 
 export function Composer(props: ComposerProps) {
-  const { session, input, running, reachable, send, stop, sources, renderSlot, dock, children } = props
+  const { session, input, running, reachable, send, stop, takeUpLast, sources, renderSlot, dock, children } = props
   const t = useTexts()
   const card = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -66,7 +68,8 @@ export function Composer(props: ComposerProps) {
     write()
   }
   const submit = () => {
-    if (ready) void input.send(send)
+    // Whoever is faster than the message before sends the next one behind it.
+    if (ready || (reachable && sending)) void input.send(send)
     write()
   }
 
@@ -109,9 +112,11 @@ export function Composer(props: ComposerProps) {
           }}
           onKeyDown={(event) => {
             if (menu.press(event) || turnsPage(event)) return
-            if (!sends(event)) return
+            const isEmpty = !text && !attachments.length && !sending
+            if (!isPlain(event, 'Enter') && !(isEmpty && isPlain(event, 'ArrowUp'))) return
             event.preventDefault()
-            submit()
+            if (event.key === 'Enter') submit()
+            else takeUpLast()
           }}
         />
         <div className="kvr-composer-start">
@@ -179,9 +184,10 @@ export function Composer(props: ComposerProps) {
   )
 }
 
-/** Enter alone sends. While an input method composes, Enter takes its suggestion. */
-function sends({ key, shiftKey, altKey, ctrlKey, metaKey, keyCode, nativeEvent }: KeyboardEvent): boolean {
-  return key === 'Enter' && !(shiftKey || altKey || ctrlKey || metaKey || nativeEvent.isComposing || keyCode === 229)
+/** Whether the key is pressed alone. While an input method composes, Enter and the arrows are for its suggestions. */
+function isPlain(event: KeyboardEvent, key: string): boolean {
+  const { shiftKey, altKey, ctrlKey, metaKey, keyCode, nativeEvent } = event
+  return event.key === key && !(shiftKey || altKey || ctrlKey || metaKey || nativeEvent.isComposing || keyCode === 229)
 }
 
 /** The keys that turn pages are for the conversation, as long as the text itself has no pages to turn. */

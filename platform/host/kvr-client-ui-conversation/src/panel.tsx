@@ -7,7 +7,7 @@ import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/clien
 import { Button, Spinner, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, ModelChoice, UserMessage } from '@kestrove-ai/kvr-session'
 import { useMemo, useRef, useState } from 'react'
-import { isReport } from './chat.ts'
+import { isReport, isWritten } from './chat.ts'
 import { ModelMenu, WorkspaceChoice } from './choices.tsx'
 import { Composer } from './composer.tsx'
 import type { ComposerInputs } from './composer-input.ts'
@@ -121,6 +121,12 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       </p>
     )
   const questions = queued.filter((message) => !isReport(message))
+  const takeUpLast = () => {
+    const waiting = questions.at(-1)
+    const sent = chat.order.flatMap((id) => chat.turns[id]!.nodes).findLast(isWritten)
+    if (waiting) takeBack(waiting, true)
+    else if (sent) input.takeUp(sent.content)
+  }
   const blank = phase === 'ready' && !chat.order.length && !queued.length
   return (
     <div className="kvr-conversation" data-conversation-content data-blank={blank || undefined}>
@@ -150,6 +156,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
         reachable={reachable}
         send={send}
         stop={stop}
+        takeUpLast={takeUpLast}
         sources={sources}
         renderSlot={(name, owner) => renderSlot(name, owner, { sessionId })}
         dock={<Notice {...props} reachable={reachable} />}

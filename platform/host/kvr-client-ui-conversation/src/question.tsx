@@ -4,15 +4,17 @@ import { createContext, type ReactNode, useContext } from 'react'
 import { sentPieces } from './draft-text.ts'
 import { Images } from './images.tsx'
 import { ReferenceIcon } from './reference-icon.tsx'
+import { useTexts } from './texts.tsx'
 
 /** Who knows the references in what was written. */
 export const Sources = createContext<readonly InputSource[]>([])
 
 /** What the user wrote, as it was written. */
 export function Question({ content, children }: { content: readonly ContentPart[]; children?: ReactNode }) {
+  const t = useTexts()
   const texts = content.flatMap((part) => (part.type === 'text' ? part.text : []))
   return (
-    <div className="kvr-question" data-queued={children ? true : undefined}>
+    <article className="kvr-question" aria-label={t('question')} data-queued={children ? true : undefined}>
       <Images content={content} />
       {(texts.length > 0 || children) && (
         <div className="kvr-question-text">
@@ -24,7 +26,7 @@ export function Question({ content, children }: { content: readonly ContentPart[
           {children}
         </div>
       )}
-    </div>
+    </article>
   )
 }
 

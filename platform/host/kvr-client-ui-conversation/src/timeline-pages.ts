@@ -1,4 +1,4 @@
-import type { Chat, ChatNode, ChatTurn } from './chat.ts'
+import { type Chat, type ChatNode, type ChatTurn, isWritten } from './chat.ts'
 import { heightOf, plainText } from './plain-text.ts'
 
 /** A page is full with so many pixels, or so many turns. */
@@ -42,7 +42,7 @@ export function heightOfNodes(nodes: readonly ChatNode[]): number {
   let height = 0
   for (const node of nodes) {
     if (node.kind === 'text') height += heightOf(node.text)
-    else if (node.kind === 'user-message' && !node.report)
+    else if (isWritten(node))
       for (const part of node.content) height += part.type === 'text' ? heightOf(part.text) : IMAGES_HEIGHT
     else height += STEP_HEIGHT
   }
@@ -54,7 +54,7 @@ export function textOf(nodes: readonly ChatNode[]): string {
   return nodes
     .flatMap((node) => {
       if (node.kind === 'text') return plainText(node.text)
-      if (node.kind !== 'user-message' || node.report) return []
+      if (!isWritten(node)) return []
       return node.content.flatMap((part) => (part.type === 'text' ? part.text : []))
     })
     .join('\n\n')

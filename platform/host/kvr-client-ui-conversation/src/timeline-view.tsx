@@ -34,7 +34,8 @@ export function TimelineView({ chat, actions, handle, children }: TimelineProps)
   const scroller = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const pages = useMemo(() => pagesOf(chat), [chat])
-  const { atEnd, follow } = useFollowing(scroller, content)
+  const last = chat.order.at(-1)!
+  const { atEnd, follow } = useFollowing(scroller, content, `${last} ${chat.turns[last]?.end}`)
   useImperativeHandle(handle, () => ({ follow }), [follow])
 
   // Whoever is near the end sees what he is asked; everyone else is told, and left where he reads.

@@ -47,14 +47,14 @@ test('a tool that its turn left behind is not waited for', () => {
   expect(place.querySelector('.kvr-spinner')).toBeNull()
 })
 
+const view = (shown: Chat, handle = createRef<TimelineHandle>()) => (
+  <div style={{ height: 400, display: 'grid', gridTemplateRows: '1fr' }}>
+    <TimelineView chat={shown} actions={actions} handle={handle} />
+  </div>
+)
+
 test('the timeline follows only a reader who is at its end, and holds the place of all others', async () => {
   wear(styles.timeline)
-  const handle = createRef<TimelineHandle>()
-  const view = (shown: Chat) => (
-    <div style={{ height: 400, display: 'grid', gridTemplateRows: '1fr' }}>
-      <TimelineView chat={shown} actions={actions} handle={handle} />
-    </div>
-  )
   const { place, again } = draw(view(chat(400)))
   const scroller = place.querySelector<HTMLElement>('[role=log]')!
   const distance = () => Math.round(scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop)
@@ -88,4 +88,25 @@ test('the timeline follows only a reader who is at its end, and holds the place 
 
   scroller.scrollTop = 0
   await soon(() => expect(place.querySelector('.kvr-turn')!.textContent).toContain('Answer t0'))
+})
+
+test('whoever comes back from another conversation finds his place, unless there is news', async () => {
+  wear(styles.timeline)
+  const { place, again } = draw(view(chat(100)))
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  place.querySelector('[role=log]')!.scrollTop = 3000
+  const readAt = () => {
+    const turns = [...place.querySelectorAll('.kvr-turn')]
+    const read = turns.find((turn) => turn.checkVisibility({ contentVisibilityAuto: true }) && topOf(turn) > 0)!
+    return `${read.textContent} at ${Math.round(topOf(read))}`
+  }
+  const topOf = (turn: Element) => turn.getBoundingClientRect().top
+  await soon(() => expect(place.querySelector('.kvr-timeline-latest')).not.toBeNull())
+  const before = readAt()
+  again(<p />)
+  again(view(chat(100)))
+  await soon(() => expect(readAt()).toBe(before))
+  again(<p />)
+  again(view(chat(101)))
+  expect(place.querySelector('.kvr-timeline-latest')).toBeNull()
 })

@@ -153,15 +153,15 @@ const Node = memo(function Node({ node, running, last, actions }: NodeProps) {
   }
 })
 
-/** Shown until there is something else to see. */
+/** Shown until there is something else to see, and again when that stands still for long. */
 function Working({ nodes }: { nodes: readonly ChatNode[] }) {
   const t = useTexts()
   const last = nodes.at(-1)
-  const visible = last?.kind === 'text' || (last?.kind === 'reasoning' && last.open)
-  const waiting = last?.kind === 'tool-call' && !last.result
-  if (visible || waiting) return null
+  const isTool = last?.kind === 'tool-call' && !last.result
+  if (isTool || (last?.kind === 'reasoning' && last.open)) return null
+  const words = last?.kind === 'text' ? last.text.length : undefined
   return (
-    <p className="kvr-working" role="status">
+    <p key={words} className="kvr-working" data-late={words} role={words ? undefined : 'status'}>
       {t('turn.working')}
     </p>
   )

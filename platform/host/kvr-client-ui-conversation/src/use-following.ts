@@ -1,28 +1,58 @@
-import { type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 
-/** Stays at the end while the reader is there, and leaves everyone else alone. */
-export function useFollowing(scroller: RefObject<HTMLElement | null>, content: RefObject<HTMLElement | null>) {
-  const following = useRef(true)
-  const [atEnd, setAtEnd] = useState(true)
+/** A place in a conversation: so far below the top of this child of its content. */
+interface Place {
+  child: number
+  below: number
+}
+
+/** Where readers were when they left, by what they had before them. */
+const places = new Map<string, Place>()
+
+/**
+ * Stays at the end while the reader is there, and leaves everyone else alone. Whoever comes back finds his place,
+ * unless `news` is not what it was.
+ */
+export function useFollowing(
+  scroller: RefObject<HTMLElement | null>,
+  content: RefObject<HTMLElement | null>,
+  news: string,
+) {
+  const [place] = useState(() => places.get(news))
+  const following = useRef(!place)
+  const [atEnd, setAtEnd] = useState(!place)
   const [follow] = useState(() => () => {
     following.current = true
     setAtEnd(true)
     const element = scroller.current!
     element.scrollTop = element.scrollHeight
   })
+  const leave = useEffectEvent((left: Place | undefined) => {
+    if (left) places.set(news, left)
+    else places.delete(news)
+  })
 
   useLayoutEffect(() => {
     const element = scroller.current!
+    const { children } = content.current!
+    const topOf = (child: Element | undefined) =>
+      (child?.getBoundingClientRect().top ?? 0) - element.getBoundingClientRect().top
+    let held = place
     let top = element.scrollTop
     const onScroll = () => {
       const distance = element.scrollHeight - element.clientHeight - element.scrollTop
       if (distance < 4) following.current = true
       else if (element.scrollTop < top) following.current = false
+      if (element.scrollTop !== top) held = undefined
       top = element.scrollTop
       setAtEnd(following.current || distance < element.clientHeight / 2)
     }
     const keepUp = () => {
       if (following.current) element.scrollTop = element.scrollHeight
+      // Until the reader moves: what is drawn there has another height than what stood for it.
+      else if (held) element.scrollTop += topOf(children[held.child]) + held.below
+      // What became shorter has moved it too, and would look like a reader on his way up.
+      top = element.scrollTop
     }
     keepUp()
     const observer = new ResizeObserver(keepUp)
@@ -32,7 +62,10 @@ export function useFollowing(scroller: RefObject<HTMLElement | null>, content: R
     return () => {
       observer.disconnect()
       element.removeEventListener('scroll', onScroll)
+      const tops = Array.from(children, topOf)
+      const child = tops.findLastIndex((top) => top <= 0)
+      leave(following.current || child < 0 ? undefined : { child, below: -tops[child]! })
     }
-  }, [scroller, content])
+  }, [scroller, content, place])
   return { atEnd, follow }
 }

@@ -8,6 +8,7 @@ export const de: Texts = {
   'timeline.asked': 'Ihre Entscheidung ist gefragt',
   copy: 'Kopieren',
   copied: 'Kopiert',
+  question: 'Ihre Nachricht',
   queued: 'Wartet, bis sie an der Reihe ist',
   'queued.held': 'Wartet, bis Sie sie senden',
   'queued.send': 'Jetzt senden',

@@ -6,6 +6,7 @@ export const en = {
   'timeline.asked': 'Your decision is needed',
   copy: 'Copy',
   copied: 'Copied',
+  question: 'Your message',
   queued: 'Waits for its turn',
   'queued.held': 'Waits until you send it',
   'queued.send': 'Send now',

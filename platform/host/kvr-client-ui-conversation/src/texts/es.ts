@@ -8,6 +8,7 @@ export const es: Texts = {
   'timeline.asked': 'Se necesita tu decisión',
   copy: 'Copiar',
   copied: 'Copiado',
+  question: 'Tu mensaje',
   queued: 'Espera su turno',
   'queued.held': 'Espera a que lo envíes',
   'queued.send': 'Enviar ahora',

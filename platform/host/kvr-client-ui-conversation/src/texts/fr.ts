@@ -9,6 +9,7 @@ export const fr: Texts = {
   'timeline.asked': 'Votre décision est attendue',
   copy: 'Copier',
   copied: 'Copié',
+  question: 'Votre message',
   queued: 'Attend son tour',
   'queued.held': 'Attend que vous l’envoyiez',
   'queued.send': 'Envoyer maintenant',

@@ -8,6 +8,7 @@ export const ja: Texts = {
   'timeline.asked': 'あなたの判断が必要です',
   copy: 'コピー',
   copied: 'コピーしました',
+  question: 'あなたのメッセージ',
   queued: '順番を待っています',
   'queued.held': '送信されるのを待っています',
   'queued.send': '今すぐ送信',

@@ -8,6 +8,7 @@ export const pt: Texts = {
   'timeline.asked': 'Sua decisão é necessária',
   copy: 'Copiar',
   copied: 'Copiado',
+  question: 'Sua mensagem',
   queued: 'Aguarda a sua vez',
   'queued.held': 'Aguarda você enviar',
   'queued.send': 'Enviar agora',

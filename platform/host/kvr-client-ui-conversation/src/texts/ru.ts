@@ -8,6 +8,7 @@ export const ru: Texts = {
   'timeline.asked': 'Требуется ваше решение',
   copy: 'Копировать',
   copied: 'Скопировано',
+  question: 'Ваше сообщение',
   queued: 'Ожидает очереди',
   'queued.held': 'Ожидает, пока вы его отправите',
   'queued.send': 'Отправить сейчас',
