@@ -173,7 +173,9 @@ export class StorageSession implements Session {
       { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
       { urlPattern: SUBSTITUTE_PATTERN },
     ]
-    const wanted = this.#filters.size ? ['*'] : this.#schemes.has('https') ? ['https://*'] : []
+    // Of a request that it lets by, the browser would ask for a password in a window that nobody sees.
+    const isOpenWeb = this.partition !== undefined
+    const wanted = isOpenWeb || this.#filters.size ? ['*'] : this.#schemes.has('https') ? ['https://*'] : []
     const patterns = [...always, ...wanted.map((urlPattern) => ({ urlPattern }))]
     session.tell('Fetch.enable', { patterns, handleAuthRequests: true })
   }

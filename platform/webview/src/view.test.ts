@@ -125,6 +125,8 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
 
   test('a page that opens for those it knows asks the user who they are, until it knows', async () => {
     const text = () => view.page.runScript('document.body.innerText')
+    // What a page asks for by itself is no reason to ask anybody.
+    expect(await view.page.runScript(`fetch('/private').then(({ status }) => status)`)).toBe(401)
     await view.page.load(`${origin}/private`)
     expect(await text()).toBe('401 Unauthorized')
     for (const [password, answer] of [
