@@ -1,9 +1,14 @@
+import { app } from 'desktop-webview'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { DesktopUpdateAdapter } from './update-adapter.ts'
+import { testFolder } from '../common/test-folder.ts'
+import { releaseFeed, windowsRelease } from './test-release-feed.ts'
+import { DesktopUpdateAdapter } from './update-adapter.ts'
 import { startDesktopUpdateLifecycle } from './update-lifecycle.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
+/** On a busy machine. */
+const patience = { timeout: 10_000 }
 
 test('now and then somebody looks for a release, tells of a new one once and fetches it', async () => {
   let latestVersion = '1.0.0'
@@ -49,4 +54,40 @@ test('now and then somebody looks for a release, tells of a new one once and fet
   ])
   await lifecycle.dispose()
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('a download waits for the check that runs, and for the one before it that was called off', async () => {
+  app.setPath('sessionData', testFolder())
+  const feed = await releaseFeed(windowsRelease('1.1.0'))
+  const logError = vi.fn()
+  const queries: ((isSigned: boolean) => void)[] = []
+  const adapter = new DesktopUpdateAdapter({
+    platform: 'win32',
+    isPackaged: true,
+    currentVersion: '1.0.0',
+    readPackagedUpdateFeed: () => ({ provider: 'generic', url: feed.url }),
+    // Windows takes its time, and can't be told to stop.
+    verifySignature: () => new Promise((answer) => void queries.push(answer)),
+    quit: () => undefined,
+    isQuitting: () => false,
+    notify: () => undefined,
+    logError,
+  })
+  const lifecycle = startDesktopUpdateLifecycle({
+    adapter,
+    policy: { initialDelayMs: HOUR, intervalMs: HOUR, requestTimeoutMs: MINUTE },
+    locale: () => 'en',
+    registerTrayItem: () => ({ refresh: () => undefined, dispose: () => undefined }),
+  })
+  void lifecycle.checkNow()
+  void lifecycle.downloadNow()
+  await vi.waitFor(() => expect(queries).toHaveLength(1), patience)
+  expect(lifecycle.cancelDownload().phase).toBe('available')
+  const again = lifecycle.downloadNow()
+  queries[0]!(true)
+  await vi.waitFor(() => expect(queries).toHaveLength(2), patience)
+  queries[1]!(true)
+  expect(await again).toMatchObject({ phase: 'ready', latestVersion: '1.1.0' })
+  expect(logError).not.toHaveBeenCalled()
+  await lifecycle.dispose()
 })
