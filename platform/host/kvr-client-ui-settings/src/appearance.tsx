@@ -1,5 +1,6 @@
 import type { ConfigForm } from '@kestrove-ai/kvr-api-remotes/client'
 import type { SlotProps } from '@kestrove-ai/kvr-client'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
 import { useStore } from '@kestrove-ai/kvr-client-store'
 import { useState } from 'react'
 import { Choices, Row } from './form-parts.tsx'
@@ -41,7 +42,16 @@ export function AppearanceSection({ t, form }: Props) {
 }
 
 /** Each language by its own name. */
-const LANGUAGES = { zh: '中文', en: 'English' }
+const LANGUAGES: Record<Language, string> = {
+  zh: '中文',
+  en: 'English',
+  ja: '日本語',
+  es: 'Español',
+  fr: 'Français',
+  de: 'Deutsch',
+  ru: 'Русский',
+  pt: 'Português',
+}
 
 export function LanguageSection({ t, form }: Props) {
   const { value, writable, set, failure } = useForm(form, t)
@@ -49,16 +59,19 @@ export function LanguageSection({ t, form }: Props) {
     <>
       <h2>{t('language')}</h2>
       <Row label={t('language.interface')}>
-        <Choices
-          label={t('language.interface')}
+        <select
+          aria-label={t('language.interface')}
           value={typeof value?.preference === 'string' ? value.preference : 'system'}
           disabled={!writable}
-          options={[
-            { value: 'system', label: t('language.system') },
-            ...Object.entries(LANGUAGES).map(([tag, name]) => ({ value: tag, label: name })),
-          ]}
-          onChange={(tag) => set('preference', tag === 'system' ? undefined : tag)}
-        />
+          onChange={({ target }) => set('preference', target.value === 'system' ? undefined : target.value)}
+        >
+          <option value="system">{t('language.system')}</option>
+          {Object.entries(LANGUAGES).map(([tag, name]) => (
+            <option key={tag} value={tag} lang={tag}>
+              {name}
+            </option>
+          ))}
+        </select>
       </Row>
       {failure && <p role="alert">{failure}</p>}
     </>
