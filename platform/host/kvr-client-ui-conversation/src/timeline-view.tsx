@@ -3,6 +3,7 @@ import ArrowDown from 'lucide-react/icons/arrow-down'
 import { memo, type ReactNode, type RefObject, useEffect, useImperativeHandle, useMemo, useRef } from 'react'
 import { Announcer } from './announcer.tsx'
 import type { Chat, ChatTurn } from './chat.ts'
+import { failureText } from './failure-text.ts'
 import markdown from './markdown.css?inline'
 import requests from './requests.css?inline'
 import { Requests } from './requests.tsx'
@@ -69,7 +70,7 @@ export function TimelineView({ chat, actions, handle, children }: TimelineProps)
           <Requests requests={chat.requests} answer={actions.answer} />
           {chat.delay && (
             <p className="kvr-timeline-note" role="status">
-              {t('turn.delayed', { reason: chat.delay })}
+              {t('turn.delayed', { reason: failureText(chat.delay, t) })}
             </p>
           )}
           {chat.unsaved && (

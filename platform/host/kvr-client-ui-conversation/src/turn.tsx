@@ -2,6 +2,7 @@ import { Button, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import { memo, type ReactNode } from 'react'
 import type { ChatNode, ChatTurn } from './chat.ts'
 import { CopyButton } from './copy-button.tsx'
+import { failureText } from './failure-text.ts'
 import { Guard } from './guard.tsx'
 import { Markdown } from './markdown.tsx'
 import { Outputs } from './outputs.tsx'
@@ -139,7 +140,7 @@ const Node = memo(function Node({ node, running, last, actions }: NodeProps) {
       return (
         <div className="kvr-turn-error" role="alert">
           <WarningIcon />
-          <p>{node.message}</p>
+          <p>{failureText(node.message, t)}</p>
           {last && (
             <div>
               <Button onClick={actions.resume}>{t('turn.retry')}</Button>

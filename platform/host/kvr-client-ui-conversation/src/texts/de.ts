@@ -103,4 +103,18 @@ export const de: Texts = {
   'turn.continue': 'Fortsetzen',
   'turn.continueMessage': 'Mach weiter',
   'turn.retry': 'Erneut versuchen',
+  'failure.{name} cannot be reached at {address}.': '{name} ist unter {address} nicht erreichbar.',
+  'failure.{name} did not answer in time.': '{name} hat nicht rechtzeitig geantwortet.',
+  'failure.{name} broke off its answer.': '{name} hat die Antwort abgebrochen.',
+  'failure.{name} sent an answer that cannot be read.': '{name} hat eine unlesbare Antwort geschickt.',
+  'failure.{name} did not answer like a language model. Check its address.':
+    '{name} antwortet nicht wie ein Sprachmodell. Prüfen Sie die Adresse.',
+  'failure.{name} held its answer back because of its rules for content.':
+    '{name} hält die Antwort wegen seiner Inhaltsregeln zurück.',
+  'failure.{name} refused the key{reason}': '{name} hat den Schlüssel abgelehnt{reason}',
+  'failure.{name} asks for a key{reason}': '{name} verlangt einen Schlüssel{reason}',
+  'failure.{name} takes no more requests at the moment{reason}':
+    '{name} nimmt im Moment keine weiteren Anfragen an{reason}',
+  'failure.{name} answered with the status {status}{reason}': '{name} hat mit dem Status {status} geantwortet{reason}',
+  'failure.The model gave an empty answer.': 'Das Modell hat eine leere Antwort gegeben.',
 }

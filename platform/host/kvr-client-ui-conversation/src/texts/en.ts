@@ -107,4 +107,22 @@ type ToolTitle =
   | 'Search the web'
   | 'Read web page'
 
-export type Texts = Record<Exclude<keyof typeof en, 'language'> | `tool.title.${ToolTitle}`, string>
+/** The host tells in English why a model does not answer. */
+export const FAILURES = [
+  '{name} cannot be reached at {address}.',
+  '{name} did not answer in time.',
+  '{name} broke off its answer.',
+  '{name} sent an answer that cannot be read.',
+  '{name} did not answer like a language model. Check its address.',
+  '{name} held its answer back because of its rules for content.',
+  '{name} refused the key{reason}',
+  '{name} asks for a key{reason}',
+  '{name} takes no more requests at the moment{reason}',
+  '{name} answered with the status {status}{reason}',
+  'The model gave an empty answer.',
+] as const
+
+export type Texts = Record<
+  Exclude<keyof typeof en, 'language'> | `tool.title.${ToolTitle}` | `failure.${(typeof FAILURES)[number]}`,
+  string
+>

@@ -102,4 +102,18 @@ export const es: Texts = {
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continúa',
   'turn.retry': 'Reintentar',
+  'failure.{name} cannot be reached at {address}.': 'No se puede contactar con {name} en {address}.',
+  'failure.{name} did not answer in time.': '{name} no respondió a tiempo.',
+  'failure.{name} broke off its answer.': '{name} interrumpió su respuesta.',
+  'failure.{name} sent an answer that cannot be read.': '{name} envió una respuesta ilegible.',
+  'failure.{name} did not answer like a language model. Check its address.':
+    '{name} no responde como un modelo de lenguaje. Comprueba su dirección.',
+  'failure.{name} held its answer back because of its rules for content.':
+    '{name} retuvo su respuesta por sus normas de contenido.',
+  'failure.{name} refused the key{reason}': '{name} rechazó la clave{reason}',
+  'failure.{name} asks for a key{reason}': '{name} pide una clave{reason}',
+  'failure.{name} takes no more requests at the moment{reason}':
+    '{name} no acepta más solicitudes por el momento{reason}',
+  'failure.{name} answered with the status {status}{reason}': '{name} respondió con el estado {status}{reason}',
+  'failure.The model gave an empty answer.': 'El modelo dio una respuesta vacía.',
 }

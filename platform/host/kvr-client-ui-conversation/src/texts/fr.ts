@@ -103,4 +103,18 @@ export const fr: Texts = {
   'turn.continue': 'Continuer',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Réessayer',
+  'failure.{name} cannot be reached at {address}.': '{name} est injoignable à l’adresse {address}.',
+  'failure.{name} did not answer in time.': '{name} n’a pas répondu à temps.',
+  'failure.{name} broke off its answer.': '{name} a interrompu sa réponse.',
+  'failure.{name} sent an answer that cannot be read.': '{name} a envoyé une réponse illisible.',
+  'failure.{name} did not answer like a language model. Check its address.':
+    '{name} ne répond pas comme un modèle de langage. Vérifiez son adresse.',
+  'failure.{name} held its answer back because of its rules for content.':
+    '{name} a retenu sa réponse à cause de ses règles de contenu.',
+  'failure.{name} refused the key{reason}': '{name} a refusé la clé{reason}',
+  'failure.{name} asks for a key{reason}': '{name} demande une clé{reason}',
+  'failure.{name} takes no more requests at the moment{reason}':
+    '{name} n’accepte plus de requêtes pour le moment{reason}',
+  'failure.{name} answered with the status {status}{reason}': '{name} a répondu avec le statut {status}{reason}',
+  'failure.The model gave an empty answer.': 'Le modèle a donné une réponse vide.',
 }

@@ -103,4 +103,18 @@ export const ja: Texts = {
   'turn.continue': '続ける',
   'turn.continueMessage': '続けてください',
   'turn.retry': '再試行',
+  'failure.{name} cannot be reached at {address}.': '{address} の {name} に接続できません。',
+  'failure.{name} did not answer in time.': '{name} は時間内に応答しませんでした。',
+  'failure.{name} broke off its answer.': '{name} の回答が途中で途切れました。',
+  'failure.{name} sent an answer that cannot be read.': '{name} から読み取れない回答が届きました。',
+  'failure.{name} did not answer like a language model. Check its address.':
+    '{name} は言語モデルとして応答していません。アドレスを確認してください。',
+  'failure.{name} held its answer back because of its rules for content.':
+    '{name} はコンテンツの規則により回答を控えました。',
+  'failure.{name} refused the key{reason}': '{name} がキーを拒否しました{reason}',
+  'failure.{name} asks for a key{reason}': '{name} がキーを求めています{reason}',
+  'failure.{name} takes no more requests at the moment{reason}':
+    '{name} は現在これ以上リクエストを受け付けていません{reason}',
+  'failure.{name} answered with the status {status}{reason}': '{name} がステータス {status} を返しました{reason}',
+  'failure.The model gave an empty answer.': 'モデルの回答は空でした。',
 }

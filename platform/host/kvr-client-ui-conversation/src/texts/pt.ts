@@ -102,4 +102,18 @@ export const pt: Texts = {
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Tentar novamente',
+  'failure.{name} cannot be reached at {address}.': 'Não foi possível contatar {name} em {address}.',
+  'failure.{name} did not answer in time.': '{name} não respondeu a tempo.',
+  'failure.{name} broke off its answer.': '{name} interrompeu a resposta.',
+  'failure.{name} sent an answer that cannot be read.': '{name} enviou uma resposta ilegível.',
+  'failure.{name} did not answer like a language model. Check its address.':
+    '{name} não responde como um modelo de linguagem. Verifique o endereço.',
+  'failure.{name} held its answer back because of its rules for content.':
+    '{name} reteve a resposta por causa de suas regras de conteúdo.',
+  'failure.{name} refused the key{reason}': '{name} recusou a chave{reason}',
+  'failure.{name} asks for a key{reason}': '{name} pede uma chave{reason}',
+  'failure.{name} takes no more requests at the moment{reason}':
+    '{name} não aceita mais solicitações no momento{reason}',
+  'failure.{name} answered with the status {status}{reason}': '{name} respondeu com o status {status}{reason}',
+  'failure.The model gave an empty answer.': 'O modelo deu uma resposta vazia.',
 }

@@ -102,4 +102,17 @@ export const ru: Texts = {
   'turn.continue': 'Продолжить',
   'turn.continueMessage': 'Продолжай',
   'turn.retry': 'Повторить',
+  'failure.{name} cannot be reached at {address}.': '{name} недоступен по адресу {address}.',
+  'failure.{name} did not answer in time.': '{name} не ответил вовремя.',
+  'failure.{name} broke off its answer.': '{name} прервал ответ.',
+  'failure.{name} sent an answer that cannot be read.': '{name} прислал ответ, который невозможно прочитать.',
+  'failure.{name} did not answer like a language model. Check its address.':
+    '{name} отвечает не как языковая модель. Проверьте адрес.',
+  'failure.{name} held its answer back because of its rules for content.':
+    '{name} не выдал ответ из-за своих правил о содержании.',
+  'failure.{name} refused the key{reason}': '{name} отклонил ключ{reason}',
+  'failure.{name} asks for a key{reason}': '{name} требует ключ{reason}',
+  'failure.{name} takes no more requests at the moment{reason}': '{name} пока не принимает новых запросов{reason}',
+  'failure.{name} answered with the status {status}{reason}': '{name} ответил со статусом {status}{reason}',
+  'failure.The model gave an empty answer.': 'Модель дала пустой ответ.',
 }
