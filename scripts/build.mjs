@@ -7,7 +7,7 @@
 import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { glob } from 'node:fs/promises'
 import path from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import { build } from 'esbuild'
 import { pageScripts, programs } from './programs.mjs'
 
@@ -23,6 +23,9 @@ const SHARED_PAGE_MODULES = [
   '@kestrove-ai/kvr-client-store',
   '@kestrove-ai/kvr-client-ui-primitives',
 ]
+
+/** What every start needs of outside packages that consist of many small files. Each becomes one. */
+const OUTSIDE = ['zod', 'yaml', 'ws', 'semver/functions/gt.js', 'semver/functions/valid.js']
 
 const common = {
   bundle: true,
@@ -43,6 +46,7 @@ const dirs = await packages()
 await Promise.all(dirs.map((dir) => buildPackage(dir, 'node')))
 // The page carries what the packages above were built into.
 await Promise.all(dirs.map((dir) => buildPackage(dir, 'page')))
+if (!words.length && !failures.length) await prepareStart()
 
 for (const text of failures) console.error(text)
 console.log(`built in ${Math.round(performance.now() - started)} ms, ${written} files changed`)
@@ -114,6 +118,63 @@ async function bundle(dir, entryPoints, options) {
     )
     failures.push(texts.join('\n'))
   }
+}
+
+/** What would be the same at every start is done here. Whoever finds none of it does it then. */
+async function prepareStart() {
+  await Promise.all([bundleOutside(), readPatchFiles()])
+  writeKnownModules()
+}
+
+async function readPatchFiles() {
+  const boot = path.join(root, 'platform/host/kvr-app-boot/lib')
+  const known = path.join(boot, 'known-lists.json')
+  // It would answer from there.
+  rmSync(known, { force: true })
+  const { loadOverlayPatches } = await import(pathToFileURL(path.join(boot, 'index.js')).href)
+  const lists = globSync('{.,platform/*/*}/ravlin.patch.yml', { cwd: root }).map((file) => [
+    readFileSync(path.join(root, file), 'utf8'),
+    JSON.stringify(loadOverlayPatches('build', path.join(root, file))),
+  ])
+  // Without plugins of its own, the root configuration of a profile is an empty list.
+  writeChanged(known, Buffer.from(JSON.stringify(Object.fromEntries([...lists, ['[]\n', '[]']]))))
+}
+
+async function bundleOutside() {
+  await Promise.all(
+    OUTSIDE.map(async (specifier) => {
+      const names = Object.keys(await import(specifier)).filter((name) => name !== 'module.exports')
+      const { outputFiles } = await build({
+        ...common,
+        sourcemap: false,
+        minifyWhitespace: true,
+        minifySyntax: true,
+        stdin: { contents: `export { ${names} } from '${specifier}'`, resolveDir: root },
+        outfile: path.join(root, outsideFile(specifier)),
+        format: 'esm',
+        platform: 'node',
+        banner: { js: `import { createRequire } from 'node:module';const require = createRequire(import.meta.url);` },
+      })
+      for (const file of outputFiles) writeChanged(file.path, file.contents)
+    }),
+  )
+}
+
+/** Where the launcher finds what the modules of all packages import by name. */
+function writeKnownModules() {
+  const files = Object.fromEntries(OUTSIDE.map((specifier) => [specifier, outsideFile(specifier)]))
+  for (const file of ['package.json', ...globSync('platform/{webview,host/*,maker/*}/package.json', { cwd: root })]) {
+    const { name, exports = {} } = JSON.parse(readFileSync(path.join(root, file), 'utf8'))
+    const place = file === 'package.json' ? '' : `node_modules/${name}`
+    for (const [subpath, target] of Object.entries(exports)) {
+      if (target.default) files[name + subpath.slice(1)] = path.posix.join(place, target.default)
+    }
+  }
+  writeChanged(path.join(root, 'lib', 'modules.json'), Buffer.from(JSON.stringify(files)))
+}
+
+function outsideFile(specifier) {
+  return `lib/outside/${specifier.replaceAll('/', '-').replace(/\.js$/, '')}.js`
 }
 
 function removeStaleChunks(folder, files) {

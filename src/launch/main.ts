@@ -2,9 +2,11 @@ import { lstatSync, mkdirSync } from 'node:fs'
 import { enableCompileCache } from 'node:module'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { shareBuiltModules } from './built-modules.ts'
 
-// Only what is imported after this line profits from it.
+// Only what is imported after these lines profits from them.
 keepCompiledCode()
+shareBuiltModules()
 
 try {
   const { run } = await import('./run.ts')

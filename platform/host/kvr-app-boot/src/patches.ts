@@ -81,9 +81,24 @@ function isOwn(item: YAMLMap, id: string): boolean {
   return item.get('id') === id && !item.has('insert') && !item.has('name') && !isAlias(item.get('config', true))
 }
 
+/** What the build has read already, by its text: the parser takes longer than all else that composes a host. */
+let known: Readonly<Record<string, string>> | undefined
+
+function readKnown(): Readonly<Record<string, string>> {
+  try {
+    return JSON.parse(readFileSync(new URL('./known-lists.json', import.meta.url), 'utf8'))
+  } catch {
+    // The sources run without a build.
+    return {}
+  }
+}
+
 function readList(app: string, file: string): unknown[] {
+  const text = readFileSync(file, 'utf8')
+  known ??= readKnown()
+  if (Object.hasOwn(known, text)) return JSON.parse(known[text]!)
   const expression = { tag: 'tag:yaml.org,2002:js', resolve: (text: string) => ({ __jsExpr: text }) }
-  const document = parseList(app, file, readFileSync(file, 'utf8'), [expression])
+  const document = parseList(app, file, text, [expression])
   try {
     return document.toJS()
   } catch (error) {

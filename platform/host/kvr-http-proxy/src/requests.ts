@@ -1,6 +1,8 @@
-import http from 'node:http'
-import https from 'node:https'
 import type { ProxyPolicy } from './policy.ts'
+
+// Imported, they would load Node's own `fetch` at once, which few starts need.
+const http = process.getBuiltinModule('node:http')
+const https = process.getBuiltinModule('node:https')
 
 /** What `fetch` hands its requests to. Node keeps the one in use under these names. */
 interface Dispatcher {

@@ -3,7 +3,6 @@ import { lookup } from 'node:dns/promises'
 import { isIP } from 'node:net'
 import { proxyRouteFor } from '@kestrove-ai/kvr-http-proxy'
 import ipaddr from 'ipaddr.js'
-import { Agent, fetch as directFetch } from 'undici'
 
 /** Some VPNs answer every name with an address of this range, and take the connection to where the name leads. */
 const VPN_RANGE = ipaddr.IPv4.parseCIDR('198.18.0.0/15')
@@ -24,24 +23,32 @@ export function isPublicAddress(address: string): boolean {
  */
 export function publicRequests(isPublic = isPublicAddress): (url: URL, options: RequestInit) => Promise<Response> {
   const isOpen = (address: string) => isPublic(address) || isVpnAddress(address)
-  // What is connected to is what was looked at: a name may lead elsewhere the next moment.
-  const direct = new Agent({
-    connect: {
-      lookup: (name, options, answer) =>
-        lookupName(name, { ...options, all: true }, (error, found) => {
-          const open = found?.filter(({ address }) => isOpen(address)) ?? []
-          if (error || !open.length) answer(error ?? privateAddress(), [])
-          else if (options.all) answer(null, open)
-          else answer(null, open[0]!.address, open[0]!.family)
-        }),
-    },
-  })
+  let connecting: ReturnType<typeof connectDirectly> | undefined
+  const connectDirectly = async () => {
+    const { Agent, fetch } = await import('undici')
+    // What is connected to is what was looked at: a name may lead elsewhere the next moment.
+    const dispatcher = new Agent({
+      connect: {
+        lookup: (name, options, answer) =>
+          lookupName(name, { ...options, all: true }, (error, found) => {
+            const open = found?.filter(({ address }) => isOpen(address)) ?? []
+            if (error || !open.length) answer(error ?? privateAddress(), [])
+            else if (options.all) answer(null, open)
+            else answer(null, open[0]!.address, open[0]!.family)
+          }),
+      },
+    })
+    return (url: URL, options: RequestInit) => fetch(url, { ...options, dispatcher } as never) as never
+  }
   return async (url, options) => {
     const host = url.hostname.replace(/^\[|\]$/g, '')
     if (isIP(host) && !isPublic(host)) throw privateAddress()
     const manual = { ...options, redirect: 'manual' } as const
-    if (!proxyRouteFor(url).proxied)
-      return (await directFetch(url, { ...manual, dispatcher: direct } as never)) as never
+    if (!proxyRouteFor(url).proxied) {
+      // It takes longer to load than most of the host, and few starts are followed by a request.
+      connecting ??= connectDirectly()
+      return await (await connecting)(url, manual)
+    }
     // The proxy looks names up itself, and may know some that nobody here does.
     const found = await lookup(host, { all: true }).catch(() => [])
     if (found.length && !found.some(({ address }) => isOpen(address))) throw privateAddress()

@@ -1,5 +1,4 @@
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
-import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { ConfigOf, Context } from '@kestrove-ai/ravlin'
@@ -8,6 +7,9 @@ import { z } from 'zod'
 import { FileShelf } from './file-shelf.ts'
 import type { IndexRow } from './index-page.ts'
 import { renderIndexPage } from './index-page.ts'
+
+// An import would also load the `fetch` that Node brings, which takes as long as a third of the host.
+const { createServer } = process.getBuiltinModule('node:http')
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
