@@ -77,9 +77,15 @@ export const Turn = memo(function Turn({
   )
 })
 
-function partsOf(nodes: readonly ChatNode[]): (readonly ChatNode[])[] {
-  const count = Math.ceil(nodes.length / PART_NODES)
-  return Array.from({ length: count }, (_, index) => nodes.slice(index * PART_NODES, (index + 1) * PART_NODES))
+function partsOf(nodes: readonly ChatNode[]): ChatNode[][] {
+  const parts: ChatNode[][] = []
+  for (const node of nodes) {
+    const length = parts.at(-1)?.length ?? Number.POSITIVE_INFINITY
+    // Steps that follow each other stand closer, and a cut between two of them would show.
+    if (length >= (node.kind === 'text' ? PART_NODES : 2 * PART_NODES)) parts.push([])
+    parts.at(-1)!.push(node)
+  }
+  return parts
 }
 
 interface PartProps extends Omit<NodeProps, 'node'> {
