@@ -39,7 +39,9 @@ export class MainView {
   ): Promise<boolean> {
     const reference = this.sessions.retain(sessionId, HOLDER)
     try {
-      await prepare(reference.sessionId)
+      const preparing = prepare(reference.sessionId)
+      // Without a pause the page shows both changes, of this session and of the one before, at once.
+      if (preparing) await preparing
     } catch (error) {
       reference.release()
       throw error

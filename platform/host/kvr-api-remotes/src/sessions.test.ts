@@ -32,7 +32,7 @@ const row = (id: string, change: Partial<SessionSummary> = {}): SessionSummary =
   ...change,
 })
 
-test('the list keeps what did not change, and shows at once who holds a session', () => {
+test('the list keeps what did not change, and shows at once who holds a session', async () => {
   const { sessions, listeners, connect } = pageWith()
   expect(sessions.list.getSnapshot().phase).toBe('pending')
   connect()
@@ -44,13 +44,16 @@ test('the list keeps what did not change, and shows at once who holds a session'
   send(structuredClone(all))
   expect(sessions.list.getSnapshot()).toBe(before)
 
+  await Promise.resolve()
   const heard = vi.fn()
   sessions.list.subscribe(heard)
   const first = sessions.retain('a', { source: 'mainView' })
   const second = sessions.retain('a', { source: 'mainView' })
   expect(sessions.list.getSnapshot().byId.a?.retainedBy).toEqual({ mainView: 2 })
   expect(sessions.list.getSnapshot().byId.b).toBe(before.byId.b)
-  expect(heard).toHaveBeenCalledTimes(2)
+  expect(heard).not.toHaveBeenCalled()
+  await Promise.resolve()
+  expect(heard).toHaveBeenCalledOnce()
 
   const scope = sessions.scope('a')!
   scope.on('ask', () => 'answer')
