@@ -1,6 +1,6 @@
 import type { InputReference } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import type { ComponentProps, PointerEvent, RefObject } from 'react'
-import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react'
 import type { ComposerInput, Writing } from './composer-input.ts'
 import { outsideReferences, type Piece, piecesOf, withoutBrokenReferences } from './draft-text.ts'
 import { ReferenceIcon } from './reference-icon.tsx'
@@ -21,6 +21,12 @@ export function ComposerField({ input, writing, field, onCaret, ...rest }: Compo
   const { text, references } = writing
   const pieces = useMemo(() => piecesOf(text, references), [text, references])
   const hasReferences = pieces.some(({ reference }) => reference)
+  // Not as a property: React would write each letter into the page's source too, and the browser then takes back
+  // letter by letter what was typed in one go.
+  useLayoutEffect(() => {
+    const area = field.current!
+    if (area.value !== text) area.value = text
+  })
   const selection = useRef<[start: number, end: number]>([0, 0])
   useEditing(input, field, pieces)
 
@@ -65,7 +71,7 @@ export function ComposerField({ input, writing, field, onCaret, ...rest }: Compo
         {...rest}
         ref={field}
         rows={1}
-        value={text}
+        defaultValue=""
         onChange={(event) => input.write(withoutBrokenReferences(pieces, event.target.value, references))}
         onSelect={(event) => follow(event.currentTarget)}
         onCopy={copy}

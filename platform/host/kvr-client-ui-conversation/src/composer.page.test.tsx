@@ -114,6 +114,13 @@ test('what is typed while a message is on its way belongs to the next one', asyn
   await soon(() => expect(other.field.value).toBe('first\nsecond'))
 })
 
+test('what was typed in one go is taken back in one go', async () => {
+  const { field } = drawComposer({ id: 'undone' })
+  await userEvent.type(field, 'hello world')
+  document.execCommand('undo')
+  expect(field.value.length).toBeLessThan(3)
+})
+
 test('the arrow up takes up the latest message where nothing is written yet', async () => {
   const takeUpLast = vi.fn()
   const { field } = drawComposer({ id: 'up', takeUpLast })
