@@ -171,6 +171,13 @@ test('an answer that breaks off is asked for again, and stays as it is when that
   endpoint.reply(broken, broken, broken)
   say(agent, 'And now?')
   await expect(agent.whenIdle()).rejects.toThrow(failure)
+  endpoint.reply({ text: ['l.'] })
+  agent.resume()
+  await agent.whenIdle()
+  expect(endpoint.requests.at(-1)!.body.messages.slice(-2)).toEqual([
+    { role: 'assistant', content: 'Wel' },
+    { role: 'user', content: expect.stringContaining('Go on') },
+  ])
   expect(story(agent.session.events)).toEqual([
     'turn/start',
     'user: Hello?',
@@ -181,6 +188,9 @@ test('an answer that breaks off is asked for again, and stays as it is when that
     'user: And now?',
     'assistant: Wel',
     `error: ${failure}`,
+    'turn/start',
+    'assistant: l.',
+    'completed',
   ])
 })
 

@@ -17,7 +17,7 @@ import { ToolStep } from './tool-step.tsx'
 export interface TurnActions {
   /** Sends a message as if it had been typed. */
   send: (text: string) => void
-  /** Takes up a turn that failed. */
+  /** Takes up a turn that failed or was stopped. */
   resume: () => void
   answer: AnswerRequest
   openSettings: () => void
@@ -55,7 +55,16 @@ export const Turn = memo(function Turn({
         />
       ))}
       {!turn.end && last && <Working nodes={turn.nodes} />}
-      {turn.end === 'aborted' && <p className="kvr-turn-note">{t('turn.stopped')}</p>}
+      {turn.end === 'aborted' && (
+        <p className="kvr-turn-note">
+          {t('turn.stopped')}
+          {last && (
+            <Button look="quiet" onClick={actions.resume}>
+              {t('turn.continue')}
+            </Button>
+          )}
+        </p>
+      )}
       {turn.end === 'max-tokens' && (
         <p className="kvr-turn-note">
           {t('turn.cutOff')}

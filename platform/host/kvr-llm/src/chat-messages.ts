@@ -14,6 +14,8 @@ interface ChatToolCall {
   function: { name: string; arguments: string }
 }
 
+/** Where a turn is taken up the model has the last word, and some endpoints refuse to answer that. */
+const GO_ON = '[You were interrupted. Go on where you stopped.]'
 const UNSEEN = '[An image that you cannot see.]'
 
 /** A conversation as endpoints accept it: every call has its result, and no message is empty. */
@@ -28,6 +30,7 @@ export function chatMessages(messages: readonly LlmMessage[], images: ReadonlyMa
     const shown = [...results.values()].flatMap(({ name, content }) => imagesOf(name, content, images))
     if (shown.length) ask(result, shown)
   })
+  if (result.at(-1)?.role === 'assistant') ask(result, GO_ON)
   return result
 }
 
