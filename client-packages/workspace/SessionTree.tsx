@@ -45,19 +45,26 @@ const INDENT = 12
 export function SessionTree(props: SessionTreeProps) {
   const { sessions, statuses, rowState, orders, isNested, isReady, expansion, setExpanded, t } = props
   const { currentId, revealId } = props
+  const parents = useMemo(
+    () => (isNested ? parentWorkspaces(props.workspaces) : NO_PARENTS),
+    [isNested, props.workspaces],
+  )
+  const expandedGroups = useMemo(() => {
+    const withChildren = new Set(parents.values())
+    const keys = [...props.workspaces.map(({ workspaceId }) => workspaceId), UNGROUPED_KEY]
+    return new Set(keys.filter((key) => expansion[key] ?? withChildren.has(key)))
+  }, [props.workspaces, parents, expansion])
+  // Nobody sees the order of a folded group.
   const workspaces = useMemo(
-    () => props.workspaces.map((item) => ({ ...item, sessionIds: orders.of(item.workspaceId) })),
-    [props.workspaces, orders],
+    () =>
+      props.workspaces.map((item) =>
+        expandedGroups.has(item.workspaceId) ? { ...item, sessionIds: orders.of(item.workspaceId) } : item,
+      ),
+    [props.workspaces, expandedGroups, orders],
   )
   const ungroupedOrder = orders.of(UNGROUPED_KEY)
   const keyOf = (id: string | undefined) => (id === undefined || !isReady ? undefined : owningGroupKey(workspaces, id))
   const [currentKey, revealKey] = [keyOf(currentId), keyOf(revealId)]
-  const parents = useMemo(() => (isNested ? parentWorkspaces(workspaces) : NO_PARENTS), [isNested, workspaces])
-  const expandedGroups = useMemo(() => {
-    const withChildren = new Set(parents.values())
-    const keys = [...workspaces.map(({ workspaceId }) => workspaceId), UNGROUPED_KEY]
-    return new Set(keys.filter((key) => expansion[key] ?? withChildren.has(key)))
-  }, [workspaces, parents, expansion])
   const groups = useMemo(
     () => deriveGroups(sessions, workspaces, rowState, statuses, { expandedGroups, ungroupedOrder }),
     [sessions, workspaces, rowState, statuses, expandedGroups, ungroupedOrder],

@@ -137,6 +137,21 @@ test('conversations are dragged among their like, and the order becomes the user
   expect(shown()).toEqual(['s5', 's2', 's3', 's1', 's4'])
 })
 
+test('what was begun first of all stays first in the user’s order once it is written', async () => {
+  const sessions = numbered(3)
+  const workspaces = [workspace('w', ['new', ...ids(sessions)])]
+  const order = ['s3', 's1', 's2']
+  const { sessions: list } = openBrowser(listOf(...sessions), workspaces, {
+    view: { groupBy: 'flat', orderBy: 'manual', sessionOrderByAccount: { __flat_session_order__: order, w: order } },
+  })
+  expect(rows()).toEqual(order)
+  list.set(listOf(session('new', { blank: true, ...SHOWN }), ...sessions))
+  await expect.poll(rows).toEqual(['new', ...order])
+  list.set(listOf(session('new', SHOWN), ...sessions))
+  await expect.poll(() => row('new').query()).not.toBeNull()
+  expect(rows()).toEqual(['new', ...order])
+})
+
 test('workspaces are dragged among those of the same folder', async () => {
   const { insertWorkspaceBefore } = openBrowser(
     listOf(),

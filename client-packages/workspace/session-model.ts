@@ -112,11 +112,22 @@ export function visibleSessionIds(
   archivedIds: readonly string[],
   filter: ArchivedFilter,
 ): string[] {
-  const [current, archived] = [mainSessionId(sessions), new Set(archivedIds)]
-  return sessions.ids.filter((id) => {
+  return visibleAmong(sessions.ids, sessions, new Set(archivedIds), filter).map(({ id }) => id)
+}
+
+function visibleAmong(
+  ids: readonly string[],
+  sessions: SessionList,
+  archived: ReadonlySet<string>,
+  filter: ArchivedFilter,
+): SessionSummary[] {
+  const current = mainSessionId(sessions)
+  const visible: SessionSummary[] = []
+  for (const id of ids) {
     const summary = sessions.byId[id]
-    return summary && sessionVisible(summary, current, archived, filter)
-  })
+    if (summary && sessionVisible(summary, current, archived, filter)) visible.push(summary)
+  }
+  return visible
 }
 
 /** Whoever has a place in the flat list, shown at the moment or not. */
@@ -194,13 +205,7 @@ export function groupByWorkspace(
   filter: ArchivedFilter,
   ungroupedOrder?: readonly string[],
 ): (Group & { sessions: readonly SessionSummary[] })[] {
-  const { byId } = sessions
-  const current = mainSessionId(sessions)
-  const visible = (ids: readonly string[]) =>
-    ids.flatMap((id) => {
-      const summary = byId[id]
-      return summary && sessionVisible(summary, current, archived, filter) ? summary : []
-    })
+  const visible = (ids: readonly string[]) => visibleAmong(ids, sessions, archived, filter)
   const groups = workspaces.map(({ workspaceId, path, title, createdAt, sessionIds }) => ({
     key: workspaceId,
     workspaceId,
@@ -209,7 +214,7 @@ export function groupByWorkspace(
     label: title,
     sessions: visible(sessionIds),
   }))
-  const ungrouped = orderedUngrouped(visible(ungroupedIds(sessions, workspaces)), ungroupedOrder, byId)
+  const ungrouped = orderedUngrouped(visible(ungroupedIds(sessions, workspaces)), ungroupedOrder, sessions.byId)
   return [
     ...(filter === 'only' ? groups.filter((group) => group.sessions.length) : groups),
     ...(ungrouped.length ? [{ key: UNGROUPED_KEY, label: '', sessions: ungrouped }] : []),
@@ -224,6 +229,7 @@ export function deriveGroups(
   view: { expandedGroups: ReadonlySet<string>; ungroupedOrder?: readonly string[] },
 ): WorkspaceGroup[] {
   const [pinned, archived] = [new Set(pinnedSessionIds), new Set(archivedSessionIds)]
+  const lists = { sessions, statuses, pinned, archived }
   const current = mainSessionId(sessions)
   const currentKey = current === undefined ? undefined : owningGroupKey(workspaces, current)
   return groupByWorkspace(sessions, workspaces, archived, archivedFilter, view.ungroupedOrder).map(
@@ -235,20 +241,14 @@ export function deriveGroups(
         sessionCount: members.length,
         expanded,
         containsCurrent: group.key === currentKey,
-        sessions: shown.map((summary) => sessionNode(summary, sessions, statuses, pinned, archived)),
+        sessions: shown.map((summary) => sessionNode(summary, lists)),
       }
     },
   )
 }
 
-export function sessionNode(
-  summary: SessionSummary,
-  sessions: SessionList,
-  statuses: SessionStatuses,
-  pinned: ReadonlySet<string>,
-  archived: ReadonlySet<string>,
-): SessionNode {
-  return new LookedUpNode(summary, { sessions, statuses, pinned, archived })
+export function sessionNode(summary: SessionSummary, lists: Lists): SessionNode {
+  return new LookedUpNode(summary, lists)
 }
 
 interface Lists {
@@ -311,14 +311,9 @@ export function deriveFlat(
   statuses: SessionStatuses,
 ): SessionNode[] {
   const [pinned, archived] = [new Set(pinnedSessionIds), new Set(archivedSessionIds)]
-  const current = mainSessionId(sessions)
-  const members = orderedIds.flatMap((id) => {
-    const summary = sessions.byId[id]
-    return summary && sessionVisible(summary, current, archived, archivedFilter) ? summary : []
-  })
-  return sectionMembers(members, pinned, archived).map((summary) =>
-    sessionNode(summary, sessions, statuses, pinned, archived),
-  )
+  const lists = { sessions, statuses, pinned, archived }
+  const members = visibleAmong(orderedIds, sessions, archived, archivedFilter)
+  return sectionMembers(members, pinned, archived).map((summary) => sessionNode(summary, lists))
 }
 
 /** The group that a session stands in: that of the first workspace that lists it. */

@@ -1,10 +1,11 @@
 import type { SessionList, WorkspacesState } from '@kestrove-ai/kvr-api-remotes/client'
-import { useEffect, useMemo } from 'react'
+import { useEffect, useEffectEvent, useMemo } from 'react'
 import {
   FLAT_SESSION_ORDER_KEY,
   mainSessionId,
   type OrderState,
   orderByRecency,
+  owningGroupKey,
   pinCurrentBlank,
   reconcileManualOrder,
   sessionMemberIds,
@@ -12,7 +13,7 @@ import {
   ungroupedIds,
 } from './session-model.ts'
 import type { BrowserProps } from './surfaces.ts'
-import type { WorkspaceView } from './view-store.ts'
+import { pinOrderAccounts, type WorkspaceView } from './view-store.ts'
 
 /** The order in which each list shows its conversations now. It is worked out when it is asked for. */
 export interface ActiveOrders {
@@ -50,24 +51,38 @@ export function useSessionOrders(
   }, [sessions, items, orderState, orderBy, saved, blankId])
 
   const { retainAccountKeys, syncSessionOrders } = actions
+  // The list of workspaces is another one after each new conversation; their ids seldom are.
+  const workspaceIds = JSON.stringify(items.map(({ workspaceId }) => workspaceId))
   useEffect(() => {
-    if (phase === 'ready')
-      retainAccountKeys([UNGROUPED_KEY, FLAT_SESSION_ORDER_KEY, ...items.map(({ workspaceId }) => workspaceId)])
-  }, [phase, items, retainAccountKeys])
+    if (phase === 'ready') retainAccountKeys([UNGROUPED_KEY, FLAT_SESSION_ORDER_KEY, ...JSON.parse(workspaceIds)])
+  }, [phase, workspaceIds, retainAccountKeys])
 
-  // What is about to be written stands first in the user's own order too, and stays there once it is written.
-  useEffect(() => {
-    if (sessions.phase !== 'ready' || orderBy !== 'manual' || blankId === undefined) return
-    const shown = orders.all()
-    const behind = Object.keys(shown).filter((key) => shown[key]?.[0] === blankId && saved[key]?.[0] !== blankId)
-    if (phase === 'ready' && state !== 'loading') {
-      if (behind.length) syncSessionOrders(shown)
-      return
-    }
+  const isWhole = phase === 'ready' && state !== 'loading'
+  const putFirst = useEffectEvent((id: string) => {
     // The workspaces may still lack conversations whose places are saved.
-    const sure = behind.filter((key) => phase === 'ready' || key === FLAT_SESSION_ORDER_KEY)
-    const synced = sure.map((key) => [key, pinCurrentBlank(saved[key] ?? [], blankId)])
-    if (synced.length) syncSessionOrders(Object.fromEntries(synced))
-  }, [sessions.phase, phase, state, orderBy, blankId, orders, saved, syncSessionOrders])
+    const keys = pinOrderAccounts(items, id).filter((key) => phase === 'ready' || key === FLAT_SESSION_ORDER_KEY)
+    const behind = keys.filter((key) => saved[key]?.[0] !== id)
+    if (!behind.length) return
+    const first = behind.map((key) => [key, pinCurrentBlank(isWhole ? orders.of(key) : (saved[key] ?? []), id)])
+    syncSessionOrders({ ...(isWhole && orders.all()), ...Object.fromEntries(first) })
+  })
+  const newId = sessions.phase === 'ready' && orderBy === 'manual' ? blankId : undefined
+  const newKey = useMemo(() => newId && owningGroupKey(items, newId), [items, newId])
+  // What is about to be written stands first in the user's own order too, and stays there once it is written.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it stands in another list once the workspaces are known.
+  useEffect(() => {
+    if (newId === undefined) return
+    let isWaiting = true
+    const settle = () => {
+      if (isWaiting) putFirst(newId)
+      isWaiting = false
+    }
+    // It is shown first: to save the places of thousands takes a while.
+    const waiting = requestIdleCallback(settle, { timeout: 1000 })
+    return () => {
+      cancelIdleCallback(waiting)
+      settle()
+    }
+  }, [newId, newKey, isWhole])
   return orders
 }

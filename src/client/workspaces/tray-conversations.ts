@@ -76,18 +76,18 @@ export function desktopTrayConversationSnapshot({
   const { byId } = sessions.list.getSnapshot()
   const { items, archivedSessionIds } = workspaces.list.getSnapshot()
   const titleOfDefault = locale.bind(NS)('workspace.defaultName')
-  const passed = new Set(archivedSessionIds)
+  const archived = new Set(archivedSessionIds)
   const newest: DesktopTrayConversation[] = []
   for (const { workspaceId, title, sessionIds } of items) {
     const workspaceTitle = workspaceDisplayTitle(title, titleOfDefault)
     for (const sessionId of sessionIds) {
       const row = byId[sessionId]
-      if (!row || row.blank || row.origin === 'subagent' || passed.has(sessionId)) continue
-      passed.add(sessionId)
+      if (!row || row.blank || row.origin === 'subagent' || archived.has(sessionId)) continue
       const { displayTitle, updatedAt } = row
       // From the end: there may be thousands, and most are older than all of these.
       const place = newest.findLastIndex((one) => one.updatedAt >= updatedAt) + 1
-      if (place === MAX_CONVERSATIONS) continue
+      // Two workspaces may list the same one.
+      if (place === MAX_CONVERSATIONS || newest.some((one) => one.sessionId === sessionId)) continue
       newest.splice(place, 0, { sessionId, title: displayTitle, workspaceId, workspaceTitle, updatedAt })
       newest.length = Math.min(newest.length, MAX_CONVERSATIONS)
     }

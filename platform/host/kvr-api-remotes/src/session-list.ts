@@ -17,6 +17,9 @@ export interface SessionList {
   projectionsBySession: Readonly<Record<string, { values: Readonly<Record<string, unknown>> }>>
 }
 
+/** One for all rows, so that a look through thousands for the current one reads little memory. */
+const NOBODY = {}
+
 /** The list as this page keeps it. A change costs what changed: all other rows stay the same objects. */
 export class SessionListStore implements ExternalStore<SessionList> {
   private list: SessionList = { phase: 'pending', ids: [], byId: {}, projectionsBySession: {} }
@@ -62,7 +65,7 @@ export class SessionListStore implements ExternalStore<SessionList> {
     }
     for (const row of rows) {
       const known = byId[row.id]
-      const next = keepEqualParts(known, { ...row, retainedBy: this.retained.get(row.id) ?? {} })!
+      const next = keepEqualParts(known, { ...row, retainedBy: this.retained.get(row.id) ?? NOBODY })!
       if (next === known) continue
       byId[row.id] = next
       touched.add(row.id)
@@ -110,7 +113,7 @@ function copyOf<T>(entries: Readonly<Record<string, T>>, ids: readonly string[])
 
 /** What is in order already costs little. */
 function newestFirst(ids: readonly string[], byId: SessionList['byId']): string[] {
-  const rows = ids.flatMap((id) => byId[id] ?? [])
+  const rows = ids.filter((id) => byId[id]).map((id) => byId[id]!)
   rows.sort((one, other) => other.updatedAt - one.updatedAt || (one.id < other.id ? -1 : 1))
   return rows.map(({ id }) => id)
 }

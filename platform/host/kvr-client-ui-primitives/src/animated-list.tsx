@@ -23,8 +23,8 @@ export class AnimatedList extends Component<AnimatedListProps> {
   /** Where the rows stood, when that is needed. */
   override getSnapshotBeforeUpdate({ rowKeys, ready, resetKey }: AnimatedListProps): Places | null {
     const now = this.props
-    if (!ready || !now.ready || resetKey !== now.resetKey || sameOrder(rowKeys, now.rowKeys)) return null
-    if (Math.max(rowKeys.length, now.rowKeys.length) > MOST_ROWS) return null
+    if (!ready || !now.ready || resetKey !== now.resetKey) return null
+    if (Math.max(rowKeys.length, now.rowKeys.length) > MOST_ROWS || sameOrder(rowKeys, now.rowKeys)) return null
     return matchMedia('(prefers-reduced-motion: reduce)').matches ? null : this.places()
   }
 
