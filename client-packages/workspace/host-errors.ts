@@ -1,4 +1,5 @@
 import type { RemoteFailure } from '@kestrove-ai/kvr-api-remotes'
+import type { ForkFailure } from './requests.ts'
 
 /** What the host said when it refused, if the error is of this name. */
 export function refusalOf(
@@ -8,6 +9,13 @@ export function refusalOf(
   return error instanceof Error && error.name === name
     ? (error as Error & { rpcError: RemoteFailure }).rpcError
     : undefined
+}
+
+/** What the user is told of a fork that did not come. What nobody could expect is in the log. */
+export function forkFailureOf(error: unknown): ForkFailure {
+  if (refusalOf(error, 'SessionForkError')?.code === 'session/fork-unavailable') return 'unavailable'
+  console.warn('session fork rejected:', error)
+  return 'failed'
 }
 
 export function messageOf(error: unknown): string {

@@ -88,7 +88,8 @@ test('archiving tells what the host has to say, or asks before work is stopped',
   expect([archiveRequest.getSnapshot(), told.mock.calls.length]).toEqual([null, 3])
 })
 
-test('a fork is counted, and what keeps it from coming is told where the user can do something', async () => {
+test('a fork is counted, and what keeps it from coming is told', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined)
   const { ctx, uiWorkspace, actions, told } = sidebar()
   const track = vi.fn()
   ctx.provide('productAnalytics', { track })
@@ -98,13 +99,21 @@ test('a fork is counted, and what keeps it from coming is told where the user ca
   expect(track).toHaveBeenCalledExactlyOnceWith('branch_session_click', event)
   uiWorkspace.forkSession.mockRejectedValueOnce(new Error('anything'))
   actions.forkSession('a')
-  uiWorkspace.forkSession.mockRejectedValueOnce(refusal('SessionForkError', 'session/migration-required'))
-  actions.forkSession('a')
+  for (const code of ['session/fork-unavailable', 'session/migration-required']) {
+    uiWorkspace.forkSession.mockRejectedValueOnce(refusal('SessionForkError', code))
+    actions.forkSession('a')
+  }
   uiWorkspace.pinSession.mockRejectedValueOnce(new Error('anything'))
   actions.pinSession('a')
   await vi.waitFor(() =>
-    expect(told.mock.calls).toEqual([[{ kind: 'forkRequiresOpen', sessionId: 'a' }], [{ kind: 'pinFailed' }]]),
+    expect(told.mock.calls.flat()).toEqual([
+      { kind: 'shortcutForkFailed', reason: 'failed' },
+      { kind: 'shortcutForkFailed', reason: 'unavailable' },
+      { kind: 'forkRequiresOpen', sessionId: 'a' },
+      { kind: 'pinFailed' },
+    ]),
   )
+  expect(warn).toHaveBeenCalledExactlyOnceWith('session fork rejected:', expect.any(Error))
   actions.openForkSource('a')
   actions.openForkSource('b')
   expect(uiWorkspace.openSession.mock.calls).toEqual([['a']])

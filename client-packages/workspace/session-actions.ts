@@ -2,7 +2,7 @@ import { accept } from '@kestrove-ai/kvr-api-remotes'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore, SnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { writeClipboard } from '@kestrove-ai/kvr-client-ui-primitives'
-import { refusalOf } from './host-errors.ts'
+import { forkFailureOf, refusalOf } from './host-errors.ts'
 import type { ArchiveActivityEntry, Notify, SessionArchiveRequest } from './requests.ts'
 import type { WorkspaceShortcutControls } from './shortcut-controls.ts'
 import type { ArchiveDialogActions, RenameDialogActions, SessionActions, ToastActions } from './surfaces.ts'
@@ -64,6 +64,7 @@ export function createSessionActions(
     } catch (error) {
       if (refusalOf(error, 'SessionForkError')?.code === 'session/migration-required')
         notify({ kind: 'forkRequiresOpen', sessionId })
+      else notify({ kind: 'shortcutForkFailed', reason: forkFailureOf(error) })
     }
   }
 

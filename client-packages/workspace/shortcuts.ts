@@ -1,7 +1,7 @@
 import type { PageContext, Shortcut, ShortcutAnswer } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
-import { refusalOf } from './host-errors.ts'
+import { forkFailureOf } from './host-errors.ts'
 import { type ForkFailure, NS } from './requests.ts'
 import { mainSessionId, type SessionSummary } from './session-model.ts'
 import type { WorkspaceShortcutControls } from './shortcut-controls.ts'
@@ -41,9 +41,7 @@ export function installWorkspaceShortcuts(
     try {
       await navigation.forkSession(sessionId)
     } catch (error) {
-      const isUnavailable = refusalOf(error, 'SessionForkError')?.code === 'session/fork-unavailable'
-      if (!isUnavailable) console.warn('session fork rejected:', error)
-      forkFailed(isUnavailable ? 'unavailable' : 'failed')
+      forkFailed(forkFailureOf(error))
     }
   }
 
