@@ -1,5 +1,5 @@
 import { accept } from '@kestrove-ai/kvr-api-remotes'
-import type { SessionBinding, WorkspacesState } from '@kestrove-ai/kvr-api-remotes/client'
+import type { SessionBinding, SessionList, WorkspacesState } from '@kestrove-ai/kvr-api-remotes/client'
 import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
 import type { Connection } from '@kestrove-ai/kvr-client-connection/client'
 import { type ExternalStore, useStore } from '@kestrove-ai/kvr-client-store'
@@ -41,11 +41,14 @@ export interface PanelHooks {
 
 type PanelProps = SlotProps & PanelServices & HooksOf<PanelHooks>
 
+/** The same function each time, so that a list of thousands is looked through once for each change. */
+const inMainView = ({ ids, byId }: SessionList) => ids.find((id) => byId[id]?.retainedBy.mainView)
+
 /** The conversation that the main view shows. */
 export function ConversationPanel(props: PanelProps) {
   const { t, useSessions, useWorkspaces, binding, startSession, renderSlot } = props
   const isHomeless = useWorkspaces(({ phase, items }) => phase === 'ready' && !items.length)
-  const current = useSessions(({ ids, byId }) => ids.find((id) => byId[id]?.retainedBy.mainView))
+  const current = useSessions(inMainView)
   const open = current === undefined ? undefined : binding(current)
   const sources = props.useInputSources()
   return (
