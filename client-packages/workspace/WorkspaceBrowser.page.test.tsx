@@ -83,7 +83,8 @@ test('a search finds titles at once and texts after a moment; what is opened fro
     hasMore: false,
   }))
   await page.getByRole('button', { name: 'Search sessions' }).click()
-  await userEvent.keyboard('Talk 29')
+  // All at once: on a busy machine the letters would come too slowly for one search.
+  await field.fill('Talk 29')
   const found = () => page.getByRole('tree', { name: 'Search results' }).getByRole('treeitem').elements()
   expect(found()).toHaveLength(11)
   await expect.element(page.getByText('about talk 29')).toBeVisible()

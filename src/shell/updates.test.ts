@@ -91,20 +91,25 @@ test('a release is found, fetched and waits; the same one is not fetched twice',
 const half = windowsProgram('1.1.0').subarray(0, 1000)
 test.each<[string, ReturnType<typeof windowsRelease> | object, object, string[]]>([
   ['an older release', windowsRelease('0.9.0'), { phase: 'up-to-date' }, []],
-  ['no feed', {}, { phase: 'error' }, ['check']],
-  ['a feed that is no feed', { 'latest.yml': '<html>' }, { phase: 'error' }, ['check']],
-  ['a trial release', windowsRelease('1.1.0-beta.1'), { phase: 'error' }, ['validation']],
-  ['another installer', windowsRelease('1.1.0', { url: 'other.exe' }), { phase: 'error' }, ['validation']],
+  ['no feed', {}, { phase: 'error', failure: 'check' }, ['check']],
+  ['a feed that is no feed', { 'latest.yml': '<html>' }, { phase: 'error', failure: 'check' }, ['check']],
+  ['a trial release', windowsRelease('1.1.0-beta.1'), { phase: 'error', failure: 'check' }, ['validation']],
+  [
+    'another installer',
+    windowsRelease('1.1.0', { url: 'other.exe' }),
+    { phase: 'error', failure: 'check' },
+    ['validation'],
+  ],
   [
     'a truncated installer',
     { ...windowsRelease('1.1.0'), [installer]: half },
-    { phase: 'error', latestVersion: '1.1.0' },
+    { phase: 'error', failure: 'download', latestVersion: '1.1.0' },
     ['download'],
   ],
   [
     'a wrong digest',
     windowsRelease('1.1.0', { sha512: Buffer.alloc(64).toString('base64') }),
-    { phase: 'error', latestVersion: '1.1.0' },
+    { phase: 'error', failure: 'download', latestVersion: '1.1.0' },
     ['download'],
   ],
 ])('%s is told of as what it is, and nothing of it stays', async (_, files, expected, codes) => {
