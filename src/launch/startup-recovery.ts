@@ -45,6 +45,8 @@ export function createStartupRecovery(options: StartupRecoveryOptions) {
   })
   const actions = new RecoveryActions({ ...options, userDataDir: userData, exportDiagnostics })
   const checkpoint = () => profileCheckpoint({ userDataDir: userData, home, profileName, logger })
+  const profilePatch = path.join(profileDir, PROFILE_PATCH_FILENAME)
+  const formerSettings = path.join(home, 'settings.yaml')
   return {
     controller,
     actions,
@@ -72,8 +74,9 @@ export function createStartupRecovery(options: StartupRecoveryOptions) {
     },
     /** For whoever mends the profile by hand. */
     configurationPaths: {
-      settingsDocument: path.join(home, 'settings.yaml'),
-      profilePatch: path.join(profileDir, PROFILE_PATCH_FILENAME),
+      // The one of earlier versions may still be there to be taken over.
+      settingsDocument: existsSync(formerSettings) ? formerSettings : profilePatch,
+      profilePatch,
       profileManifest: manifestPath(profileDir),
       profileDirectory: profileDir,
     },

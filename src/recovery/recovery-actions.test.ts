@@ -66,7 +66,7 @@ function failedStart(lastKnownGood: string, more: Partial<RecoveryActionsOptions
 }
 
 test('the profile itself comes back as it last started well, without the install that was pending', async () => {
-  const { recovery, log, write, read, selection } = failedStart('work')
+  const { recovery, log, write, read, isThere, selection } = failedStart('work')
   const before = read('profiles/work/package.json')
   write({ 'profiles/work/package.json': manifest('later') })
   const { transactionId } = await log('generation-1').begin({
@@ -77,6 +77,7 @@ test('the profile itself comes back as it last started well, without the install
   write({ 'profiles/work/package.json': manifest('later', 'x'), 'profiles/work/ravlin.patch.yml': '- id: planned' })
   await log('generation-1').seal(transactionId)
   await log('generation-2').claim()
+  write({ 'user/startup-recovery/state.json': '{' })
 
   const aside = await recovery.restoreLastKnownGoodProfile(recovery.token)
   expect(aside.map((file) => path.basename(file))).toEqual(['package.json', 'ravlin.patch.yml'])
@@ -84,6 +85,7 @@ test('the profile itself comes back as it last started well, without the install
   expect(read('profiles/work/package.json')).toBe(before)
   expect(read('profiles/work/installed')).toBe('install --frozen-lockfile')
   expect((await log('generation-3').claim()).action).toBe('terminal')
+  expect(isThere('user/startup-recovery/state.json')).toBe(false)
   expect(selection()).toEqual({ version: 1, active: 'work', lastKnownGood: 'work' })
   expect(() => recovery.switchProfile('good', recovery.token)).toThrow('is no longer valid')
 })

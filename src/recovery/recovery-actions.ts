@@ -5,10 +5,12 @@ import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { messageOf } from '../common/message-of.ts'
 import { materializeProfile, type ProfileMaterializationOptions } from '../packages/profile-materializer.ts'
+import { bundleMarkFiles } from '../plugins/disabled-bundles.ts'
 import { createDesktopWebProfile, isSelectable, listDesktopProfiles } from '../profiles/profile-manager.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import { readDesktopProfileState, selectDesktopProfile } from '../profiles/profile-selection-state.ts'
+import { setDamagedMarksAside } from './damaged-marks.ts'
 import type { DesktopInstallRecoveryStore } from './install-recovery.ts'
 import { DesktopProfileCheckpoint } from './profile-checkpoint.ts'
 import type { DesktopStartupRecoveryProfileEntry } from './startup-recovery-controller-contract.ts'
@@ -147,10 +149,11 @@ export class RecoveryActions {
     { profileName, profileDir, checkpoint }: ReturnType<RecoveryActions['restorable']>,
     attemptId: string,
   ): Promise<string[]> {
-    const { installation, logger, stopHost } = this.options
+    const { installation, logger, stopHost, userDataDir } = this.options
     if (!(await stopHost())) throw new Error(`${APP}: Host could not be stopped safely for Profile recovery`)
     await this.saveDiagnostics()
     await this.takeBackInstall(profileName)
+    for (const file of bundleMarkFiles(userDataDir)) await setDamagedMarksAside(file, profileName, logger)
     // The terminal may be installing something.
     const { status, filesSetAside } = await withFileLock(manifestPath(profileDir), () =>
       checkpoint.restoreLatest(attemptId),

@@ -1,6 +1,4 @@
 import { randomBytes } from 'node:crypto'
-import { rename } from 'node:fs/promises'
-import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { isAbsolutePath } from '../common/absolute-path.ts'
 import { messageOf } from '../common/message-of.ts'
 import {
@@ -8,13 +6,13 @@ import {
   type DesktopPluginStateBootstrap,
   DesktopPluginsError,
   disableDesktopProfileBundle,
-  readDesktopDisabledBundles,
   readDesktopProfileBundleInventory,
   recoverDesktopProfileBundles,
 } from '../plugins/disabled-bundles.ts'
 import { isSafePackageName } from '../profiles/profile-bundles.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import { Confirmations } from './confirmations.ts'
+import { setDamagedMarksAside } from './damaged-marks.ts'
 import { isOpaqueId } from './install-record.ts'
 import type { DesktopInstallRecoveryStore, DesktopInstallRecoveryTransaction } from './install-recovery.ts'
 import type {
@@ -163,11 +161,12 @@ export class DesktopStartupRecoveryController {
 
   /** Answers the folder that keeps the former files. Failures name it too, so they pass unchanged. */
   executeDisableAll(previewId: string): Promise<string> {
-    const { pluginState, userStatePath } = this.options
+    const { logger, pluginState, userStatePath } = this.options
     const work = async () => {
-      await this.setDamagedMarksAside(pluginState.statePath)
+      await setDamagedMarksAside(pluginState.statePath, this.profileName, logger)
       const backup = await recoverDesktopProfileBundles(pluginState, () => this.authorizeDisableAll())
-      if (userStatePath !== undefined) await this.setDamagedMarksAside(userStatePath)
+      // Nobody needs them once all that was added is off.
+      if (userStatePath !== undefined) await setDamagedMarksAside(userStatePath, this.profileName, logger)
       return backup
     }
     return this.execute(this.bulkPreview, previewId, work, 'Another recovery operation is running.')
@@ -252,17 +251,6 @@ export class DesktopStartupRecoveryController {
       'operation-failed',
       'Resolve the protected installation by rollback or retry before resetting third-party plugins.',
     )
-  }
-
-  /** Marks that can't be read fail every start, and nobody needs them once all that was added is off. */
-  private async setDamagedMarksAside(statePath: string): Promise<void> {
-    try {
-      readDesktopDisabledBundles(statePath, this.profileName)
-    } catch (error) {
-      const place = `${statePath}.unreadable`
-      await withFileLock(statePath, () => rename(statePath, place))
-      this.options.logger.error(`kvr-plugin-desktop: plugin marks were put aside (${place}): ${messageOf(error)}`)
-    }
   }
 
   private async requirePendingInstall(recoveryId: string): Promise<DesktopInstallRecoveryTransaction> {
