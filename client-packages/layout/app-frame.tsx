@@ -142,8 +142,7 @@ function useFrameWidth(frame: React.RefObject<HTMLElement | null>, store: (width
     if (width) store(width)
   }, [frame, store])
   useLayoutEffect(() => {
-    measure()
-    // The browser asks once for each picture, before it is drawn.
+    // The browser asks once for each picture, before it is drawn, and so for the first.
     const observer = new ResizeObserver(measure)
     observer.observe(frame.current!)
     return () => observer.disconnect()

@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useSyncExternalStore } from 'react'
+import { type ReactNode, type RefObject, useCallback, useRef, useSyncExternalStore } from 'react'
 
 /** The part of a long list that is worth drawing, in pixels from the list's top. */
 interface SeenPart {
@@ -13,9 +13,22 @@ const STEP = 200
 
 /** Follows what the window shows of a list, whatever scrolls around it. */
 export function useSeenPart(list: RefObject<HTMLElement | null>, kept: ReadonlySet<string>): SeenPart {
-  const offset = () => list.current?.getBoundingClientRect().top ?? 0
-  const first = useSyncExternalStore(followScrolling, () => Math.floor(-offset() / STEP - 0.5))
-  const last = useSyncExternalStore(followScrolling, () => Math.ceil((innerHeight - offset()) / STEP + 0.5))
+  const isPlaced = useRef(false)
+  const offset = () => (isPlaced.current && list.current?.getBoundingClientRect().top) || 0
+  const follow = useCallback((listener: () => void) => {
+    // Asked earlier, the browser would lay out a page that is still being made, and then again for its first picture.
+    const frame = requestAnimationFrame(() => {
+      isPlaced.current = true
+      listener()
+    })
+    const end = followScrolling(listener)
+    return () => {
+      cancelAnimationFrame(frame)
+      end()
+    }
+  }, [])
+  const first = useSyncExternalStore(follow, () => Math.floor(-offset() / STEP - 0.5))
+  const last = useSyncExternalStore(follow, () => Math.ceil((innerHeight - offset()) / STEP + 0.5))
   return { top: first * STEP, bottom: last * STEP, kept }
 }
 

@@ -1,4 +1,5 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
+import { afterStart, installAfter } from './after-start.ts'
 import { startRendererBootReporter } from './boot-health.ts'
 import { installComposerAttachmentDrafts } from './composer/composer-attachment-drafts.ts'
 import { installComposerFilePicker } from './composer/composer-file-picker.ts'
@@ -78,10 +79,15 @@ export function apply(ctx: PageContext): void {
   })
   applyDesktopFeedback(ctx)
   applyDesktopSettings(ctx)
-  applyDesktopUpdates(ctx)
+  const started = afterStart(ctx)
+  const request: typeof fetch = async (...asked) => {
+    await started
+    return await fetch(...asked)
+  }
+  applyDesktopUpdates(ctx, request)
   if (ctx.connection.isLoopback) {
     ctx.effect(
-      () => createWorkspaceAvailability(ctx.sessions, ctx.workspaces).dispose,
+      () => createWorkspaceAvailability(ctx.sessions, ctx.workspaces, request).dispose,
       'desktop: workspace directory availability',
     )
   }
@@ -90,7 +96,10 @@ export function apply(ctx: PageContext): void {
     () => startRendererBootReporter(ctx.loader, undefined, () => ctx.get('modules')?.entries.state().failures ?? []),
     'kvr-plugin-desktop: renderer boot health report',
   )
-  ctx.effect(() => installDesktopTrayConversations(ctx), 'kvr-plugin-desktop: native tray conversations')
+  ctx.effect(
+    () => installAfter(started, () => installDesktopTrayConversations(ctx)),
+    'kvr-plugin-desktop: native tray conversations',
+  )
   ctx.effect(
     () =>
       installWorkspaceFolderDrop({

@@ -8,11 +8,11 @@ import { createDesktopUpdatesApi } from './desktop-updates-api.ts'
 import { DESKTOP_UPDATES_LOCALE_NAMESPACE, desktopUpdatesDictionaries } from './desktop-updates-locales.ts'
 
 /** The page for updates in the settings, and the mark in the sidebar that tells of one. */
-export function applyDesktopUpdates(ctx: PageContext): void {
+export function applyDesktopUpdates(ctx: PageContext, request?: typeof fetch): void {
   const { slots } = ctx
   const locale = DESKTOP_UPDATES_LOCALE_NAMESPACE
   const t = ctx.locale.bind(locale)
-  const api = createDesktopUpdatesApi()
+  const api = createDesktopUpdatesApi(request)
   const fill = (options: SlotOptions, component: ComponentType<any>) =>
     ctx.effect(
       () =>

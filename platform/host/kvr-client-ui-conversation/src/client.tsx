@@ -56,7 +56,7 @@ export function apply(ctx: PageContext): void {
   ctx.provide('fileDrag', fileDrag)
   for (const [name, text] of Object.entries({ conversation: css, composer: composerCss }))
     ctx.effect(() => installStyles(PACKAGE, name, text), `ui-conversation: styles of ${name}`)
-  ctx.effect(prepareTimeline, 'ui-conversation: what draws messages')
+  ctx.effect(() => prepareTimeline(ctx.get('loader')?.await()), 'ui-conversation: what draws messages')
   ctx.effect(() => ctx.locale.register('conversation', dictionaries), 'ui-conversation: texts')
   ctx.inject(['remote.models'], (scope) =>
     scope.effect(() => scope.remote.$watch('models', 'catalog', [], models.set), 'ui-conversation: models'),

@@ -17,10 +17,16 @@ export function Timeline(props: TimelineProps) {
   return View && <View {...props} />
 }
 
-/** Loads it while nothing else is to be done. */
-export function prepareTimeline(): () => void {
-  const idle = requestIdleCallback(() => void load())
+/** Loads it when the page has started and nothing else is to be done. */
+export function prepareTimeline(started: Promise<unknown> | undefined): () => void {
+  let idle = 0
+  let isNeeded = true
+  const prepare = () => {
+    if (isNeeded) idle = requestIdleCallback(() => void load())
+  }
+  Promise.resolve(started).then(prepare, prepare)
   return () => {
+    isNeeded = false
     cancelIdleCallback(idle)
     for (const remove of styles) remove()
     styles = []

@@ -66,7 +66,8 @@ function keepScroll(): () => RefCallback<HTMLElement> {
   let top = 0
   const bind: RefCallback<HTMLElement> = (element) => {
     if (!element) return undefined
-    element.scrollTop = top
+    // Asked for nothing too, the browser would lay out a page that is still being made.
+    if (top) element.scrollTop = top
     const remember = () => {
       top = element.scrollTop
     }
