@@ -54,6 +54,7 @@ export class ChildView implements View {
   #resizing: Promise<void> | undefined
   #narrowed = false
   #native: NativeWindow | undefined
+  #awake = false
   #input: ViewInput | undefined
   #touchedAt = 0
   #answerChoice = (_value: string) => {}
@@ -213,6 +214,9 @@ export class ChildView implements View {
   #rest() {
     const awake = this.#shown || this.#used !== undefined
     this.#native?.rest(!awake)
+    const woke = awake && !this.#awake
+    this.#awake = awake
+    if (woke) this.#resize()
     // Where windows can't be told to rest, only this keeps a page awake. Elsewhere it is for who has the keyboard.
     const focused = this.#focused || this.#used !== undefined || !this.#native
     this.#tell('Emulation.setFocusEmulationEnabled', { enabled: awake && focused })
@@ -256,6 +260,8 @@ export class ChildView implements View {
       height: Math.max(1, Math.round(this.#bounds.height)),
     }
     this.#sizes = [...this.#sizes, size].slice(-20)
+    // A window that is asleep would keep its new size from the next site.
+    if (!this.#awake) return
     // While the user drags the edge of a view, many sizes are asked for that nobody will see.
     this.#resizing ??= this.page.opened
       .then(async ({ session, targetId }) => {
