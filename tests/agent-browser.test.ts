@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Reply, scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { startSite } from '../src/browser/test-site.ts'
 import { testTabwright } from '../src/tabwright/test-tabwright.ts'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine, patience, press } from './desktop.ts'
 
 const site = startSite({
   '/order': `<h1>Order tea</h1><form action=/answer onsubmit="return confirm('Order?')">
@@ -105,6 +105,32 @@ test('an agent orders on a page inside the window, its user watches and takes ov
 
   await desktop.run(({ ctx }) => ctx.sessions.close(ctx.agents.list()[0]!.id))
   await vi.waitFor(async () => expect(await visible()).toEqual([]), patience)
+})
+
+test('the user opens a page of their own beside the conversation, and finds it again', async () => {
+  const desktop = await machine().start()
+  await desktop.healthy()
+  await press(desktop, 'Browser')
+  const goTo = `{
+    const address = document.querySelector('[name=address]')
+    if (address) address.value = '${site.origin}/answer?name=me'
+    address?.form.requestSubmit()
+    !!address
+  }`
+  await vi.waitFor(async () => expect(await ask(desktop, goTo)).toBe(true), patience)
+  const shown = () =>
+    desktop.run(({ windows }) =>
+      Promise.all(
+        windows()[0]!.views.map(async ({ page, visible }) => [
+          visible,
+          await page.runScript('document.body.innerText + (innerWidth > 1)'),
+        ]),
+      ),
+    )
+  for (const isOpen of [true, false, true]) {
+    await vi.waitFor(async () => expect(await shown()).toEqual([[isOpen, 'Tea for metrue']]), patience)
+    await press(desktop, 'Browser')
+  }
 })
 
 test('an agent goes on in its user’s own browser, where that is connected', async () => {

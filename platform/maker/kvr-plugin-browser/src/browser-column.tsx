@@ -5,75 +5,91 @@ import { Button, IconButton, Spinner } from '@kestrove-ai/kvr-client-ui-primitiv
 import ArrowLeft from 'lucide-react/icons/arrow-left'
 import ArrowRight from 'lucide-react/icons/arrow-right'
 import ExternalLink from 'lucide-react/icons/external-link'
+import Globe from 'lucide-react/icons/globe'
 import RotateCw from 'lucide-react/icons/rotate-cw'
 import X from 'lucide-react/icons/x'
 import { type RefObject, useEffect, useRef, useState } from 'react'
-import type { AgentPage, AgentPages } from './agent-pages.ts'
+import type { AgentPage } from './agent-pages.ts'
+import type { PageControls, ShownPage } from './shown-page.ts'
 
-type ColumnProps = SlotProps &
-  HooksOf<{ openPages: ExternalStore<readonly AgentPage[]> }> & {
-    pages: AgentPages
-    layout: Layout
-    width: number
-    canShow: boolean
-  }
+export interface BrowserHooks {
+  agentPages: ExternalStore<readonly AgentPage[]>
+  ownPage: ExternalStore<ShownPage | undefined>
+}
 
-/** The pages of the conversation that is shown, beside it. */
+type ColumnProps = SlotProps & HooksOf<BrowserHooks> & { layout: Layout; width: number; canShow: boolean }
+
+/** The pages of the conversation that is shown, beside it, and the user's own. */
 export function BrowserColumn(props: ColumnProps) {
-  const { t, useSessions, useOpenPages, usePanelInfo, layout, width, canShow } = props
+  const { t, useSessions, useAgentPages, useOwnPage, usePanelInfo, layout, width, canShow } = props
   const conversation = useSessions(({ ids, byId }) => ids.find((id) => byId[id]?.retainedBy.mainView))
   const inFront = usePanelInfo(({ activePanelId }) => activePanelId === null)
-  const open = useOpenPages().filter(({ ownerSessionId }) => inFront && ownerSessionId === conversation)
+  const agentPages = useAgentPages().filter((page) => page.conversation === conversation)
+  const ownPage = useOwnPage()
+  const open: ShownPage[] = inFront ? [...agentPages, ...(ownPage ? [ownPage] : [])] : []
   const [chosen, setChosen] = useState<string>()
-  const page = open.find(({ sessionId }) => sessionId === chosen) ?? open.at(-1)
+  const page = open.find(({ id }) => id === chosen) ?? open.at(-1)
   const isOpen = page !== undefined
   useEffect(() => {
     if (!isOpen) return undefined
     layout.openRightbar(true, false)
     return () => layout.closeRightbar()
   }, [isOpen, layout])
+  // Whoever asks for it wants to see it.
+  const ownId = ownPage?.id
+  useEffect(() => setChosen(ownId), [ownId])
   if (!page || !canShow) return null
   return (
     <section className="kvr-browser" style={{ width }} aria-label={t('label')}>
       {open.length > 1 && (
         <nav className="kvr-browser-pages" aria-label={t('pages')}>
-          {open.map(({ sessionId, title, url }) => (
-            <button
-              key={sessionId}
-              type="button"
-              aria-current={sessionId === page.sessionId}
-              onClick={() => setChosen(sessionId)}
-            >
-              {title || url}
+          {open.map(({ id, title, url }) => (
+            <button key={id} type="button" aria-current={id === page.id} onClick={() => setChosen(id)}>
+              {title || url || t('new')}
             </button>
           ))}
         </nav>
       )}
-      <OpenPage key={page.sessionId} {...props} page={page} />
+      <OpenPage key={page.id} t={t} page={page} />
     </section>
   )
 }
 
-function OpenPage({ t, pages, page }: ColumnProps & { page: AgentPage }) {
-  const { sessionId: id, ownerSessionId: owner, url, loading, history = [], historyIndex = 0 } = page
+/** Opens the user's own page, and puts it away. */
+export function BrowserButton({ t, useOwnPage, openOwnPage }: SlotProps & HooksOf<BrowserHooks> & OpenOwnPage) {
+  const ownPage = useOwnPage()
+  return (
+    <IconButton
+      label={t('label')}
+      side="right"
+      aria-pressed={ownPage !== undefined}
+      onClick={ownPage ? ownPage.controls.close : openOwnPage}
+    >
+      <Globe size={16} aria-hidden />
+    </IconButton>
+  )
+}
+
+export interface OpenOwnPage {
+  openOwnPage: () => void
+}
+
+function OpenPage({ t, page }: Pick<SlotProps, 't'> & { page: ShownPage }) {
+  const { url, loading, canGoBack, canGoForward, owner, controls } = page
   const region = useRef<HTMLDivElement>(null)
-  useShownIn(region, pages, page)
+  useShownIn(region, controls)
   // What can't be done shows on the page itself, or in its address that stays.
-  const act = (done: Promise<unknown>) => void done.catch(() => undefined)
+  const act = (done: Promise<unknown> | undefined) => void done?.catch(() => undefined)
   return (
     <>
       <div className="kvr-browser-bar">
-        <IconButton label={t('back')} disabled={historyIndex < 1} onClick={() => act(pages.back(id, owner))}>
+        <IconButton label={t('back')} disabled={!canGoBack} onClick={() => act(controls.back())}>
           <ArrowLeft size={16} aria-hidden />
         </IconButton>
-        <IconButton
-          label={t('forward')}
-          disabled={historyIndex >= history.length - 1}
-          onClick={() => act(pages.forward(id, owner))}
-        >
+        <IconButton label={t('forward')} disabled={!canGoForward} onClick={() => act(controls.forward())}>
           <ArrowRight size={16} aria-hidden />
         </IconButton>
-        <IconButton label={t('reload')} onClick={() => act(pages.reload(id, owner))}>
+        <IconButton label={t('reload')} onClick={() => act(controls.reload())}>
           {loading ? <Spinner size={14} /> : <RotateCw size={15} aria-hidden />}
         </IconButton>
         <form
@@ -81,40 +97,49 @@ function OpenPage({ t, pages, page }: ColumnProps & { page: AgentPage }) {
           onSubmit={(event) => {
             event.preventDefault()
             const address = String(new FormData(event.currentTarget).get('address'))
-            act(pages.navigate(id, /^[a-z]+:\/\//i.test(address) ? address : `https://${address}`, owner))
+            act(controls.navigate(/^[a-z]+:\/\//i.test(address) ? address : `https://${address}`))
           }}
         >
-          <input name="address" aria-label={t('address')} defaultValue={url} spellCheck={false} />
+          <input
+            // An empty page was opened to go somewhere.
+            ref={(input) => void (url || input?.focus())}
+            name="address"
+            aria-label={t('address')}
+            placeholder={t('address')}
+            defaultValue={url}
+            spellCheck={false}
+          />
         </form>
-        <IconButton label={t('external')} onClick={() => act(pages.external(id, owner))}>
+        <IconButton label={t('external')} onClick={() => act(controls.external())}>
           <ExternalLink size={15} aria-hidden />
         </IconButton>
-        <IconButton label={t('close')} onClick={() => act(pages.close(id, owner))}>
+        <IconButton label={t('close')} onClick={() => act(controls.close())}>
           <X size={16} aria-hidden />
         </IconButton>
       </div>
-      <div className="kvr-browser-control">
-        <span role="status">{t(`owner.${page.owner}`)}</span>
-        <Button onClick={() => act(pages.owner(id, page.owner === 'agent' ? 'human' : 'agent', owner))}>
-          {t(page.owner === 'agent' ? 'takeOver' : 'handBack')}
-        </Button>
-      </div>
+      {owner && (
+        <div className="kvr-browser-control">
+          <span role="status">{t(`owner.${owner}`)}</span>
+          <Button onClick={() => act(controls.passTo?.(owner === 'agent' ? 'human' : 'agent'))}>
+            {t(owner === 'agent' ? 'takeOver' : 'handBack')}
+          </Button>
+        </div>
+      )}
       <div ref={region} className="kvr-browser-page" />
     </>
   )
 }
 
 /** The desktop lays the page over the region, and over everything else that is there: a dialog has to be seen. */
-function useShownIn(region: RefObject<HTMLElement | null>, pages: AgentPages, page: AgentPage): void {
-  const { sessionId: id, ownerSessionId: owner } = page
+function useShownIn(region: RefObject<HTMLElement | null>, controls: PageControls): void {
   useEffect(() => {
     const element = region.current!
     const ignore = () => undefined
     const place = () => {
       const { x, y, width, height } = element.getBoundingClientRect()
-      pages.bounds(id, owner, { x, y, width, height }).catch(ignore)
+      controls.place({ x, y, width, height }).catch(ignore)
     }
-    const show = () => void pages.visible(id, owner, !element.closest('[inert]')).catch(ignore)
+    const show = () => void controls.show(!element.closest('[inert]')).catch(ignore)
     const sizes = new ResizeObserver(place)
     const dialogs = new MutationObserver(show)
     sizes.observe(element)
@@ -127,7 +152,7 @@ function useShownIn(region: RefObject<HTMLElement | null>, pages: AgentPages, pa
       sizes.disconnect()
       dialogs.disconnect()
       document.removeEventListener('transitionend', place)
-      pages.visible(id, owner, false).catch(ignore)
+      controls.show(false).catch(ignore)
     }
-  }, [region, pages, id, owner])
+  }, [region, controls])
 }

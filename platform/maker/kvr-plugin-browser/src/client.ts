@@ -5,26 +5,49 @@ import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import { type AgentPages, followAgentPages } from './agent-pages.ts'
 import css from './browser.css?inline'
-import { BrowserColumn } from './browser-column.tsx'
+import { BrowserButton, BrowserColumn, type BrowserHooks, type OpenOwnPage } from './browser-column.tsx'
+import { followOwnPage, type OwnBrowser } from './own-page.ts'
 
 export const inject = ['slots', 'locale', 'layout']
 
-/** Shows the pages that a conversation's agent has open beside the conversation. Only the desktop has such pages. */
+interface DesktopWindow {
+  kvrDesktopAgentBrowser?: AgentPages
+  kvrDesktopBrowser?: OwnBrowser
+}
+
+/** Shows pages beside the conversation: those that its agent has open, and the user's own. Only the desktop has them. */
 export function apply(ctx: PageContext): void {
-  const pages = (globalThis as { kvrDesktopAgentBrowser?: AgentPages }).kvrDesktopAgentBrowser
-  if (!pages) return
+  const { kvrDesktopAgentBrowser: pages, kvrDesktopBrowser: browser } = globalThis as DesktopWindow
+  if (!pages || !browser) return
   const { slots, layout } = ctx
-  const { open, release } = followAgentPages(pages)
-  ctx.effect(() => release, 'browser: open pages')
+  const agents = followAgentPages(pages)
+  const own = followOwnPage(browser)
+  ctx.effect(() => agents.release, 'browser: pages of agents')
+  ctx.effect(() => own.release, 'browser: own page')
   ctx.effect(() => installStyles('kvr-plugin-browser', 'column', css), 'browser: styles')
   ctx.effect(() => ctx.locale.register('browser', TEXTS), 'browser: texts')
-  const column = { pages, layout, hooks: { openPages: open } }
+  const hooks: BrowserHooks = { agentPages: agents.open, ownPage: own.page }
+  const openOwnPage: OpenOwnPage['openOwnPage'] = () => {
+    layout.selectPanel(null)
+    void own.open()
+  }
   ctx.effect(
     () =>
       slots.inject('rightbar', () =>
-        slots.register({ name: 'rightbar', locale: 'browser', inject: () => column }, BrowserColumn),
+        slots.register(
+          { name: 'rightbar', locale: 'browser', inject: () => ({ layout, hooks: { ...hooks } }) },
+          BrowserColumn,
+        ),
       ),
     'browser: column',
+  )
+  const button = { name: 'sidebar.account.indicator', id: 'browser', locale: 'browser' }
+  ctx.effect(
+    () =>
+      slots.inject(button.name, () =>
+        slots.register({ ...button, inject: () => ({ openOwnPage, hooks: { ...hooks } }) }, BrowserButton),
+      ),
+    'browser: button',
   )
 }
 
@@ -32,6 +55,7 @@ const TEXTS = {
   en: {
     label: 'Browser',
     pages: 'Open pages',
+    new: 'New page',
     back: 'Back',
     forward: 'Forward',
     reload: 'Reload',
@@ -46,6 +70,7 @@ const TEXTS = {
   zh: {
     label: '浏览器',
     pages: '打开的网页',
+    new: '新网页',
     back: '后退',
     forward: '前进',
     reload: '重新加载',
