@@ -1,6 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { packageFile } from './package-paths.ts'
 
+/** Read once: an update may replace the manifest under the running application. */
+export const PRODUCT_VERSION = desktopProductVersion()
+
 export function desktopProductVersion(): string {
   const version = readManifest()?.version
   if (typeof version !== 'string') throw new Error('kvr-plugin-desktop: package.json has no product version')

@@ -5,7 +5,7 @@ import type { ReportingIdentity } from 'kvr-plugin-velquarin-provider'
 import { resolveVelquarinBaseUrl } from 'kvr-plugin-velquarin-provider/contracts'
 import { z } from 'zod'
 import { messageOf } from '../common/message-of.ts'
-import { desktopProductVersion } from '../common/product-version.ts'
+import { PRODUCT_VERSION } from '../common/product-version.ts'
 import { isRecord } from '../common/records.ts'
 import { SESSION_FEEDBACK_PATH } from './session-feedback-contract.ts'
 import type { SessionRequestDiagnostics } from './session-request-diagnostics.ts'
@@ -36,7 +36,7 @@ interface FeedbackDependencies {
 export function applySessionFeedback(ctx: Context, diagnostics: SessionRequestDiagnostics): void {
   const dependencies: FeedbackDependencies = {
     platform: process.platform,
-    clientVersion: desktopProductVersion(),
+    clientVersion: PRODUCT_VERSION,
     identity: () => ctx.get('velquarinProvider')?.auth.reportingIdentity(),
     exportLog: async (sessionId, signal) => {
       const { exportSessionLogWithDiagnostics } = await import('./session-log-zip.ts')

@@ -1,6 +1,6 @@
 import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
-import { desktopProductVersion } from '../common/product-version.ts'
+import { PRODUCT_VERSION } from '../common/product-version.ts'
 import { withinTime } from '../common/within-time.ts'
 import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
 import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
@@ -35,7 +35,7 @@ const BROWSER_ENDS = { tooMany: 3, withinMs: 60_000 }
 export async function start(userData: string, folderOpen: DesktopFolderOpenQueue): Promise<void> {
   const progress: StartupProgress = { stage: 'runtime-ready' }
   const failedBefore = takeFailedStart()
-  const version = desktopProductVersion()
+  const version = PRODUCT_VERSION
   const logFiles = openLogFiles(userData, version)
   const logger = new DesktopStderrLogger(logFiles)
   const generation = new DesktopStartupGeneration(logger)

@@ -8,7 +8,7 @@ import { app, showNotification } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { builtModule } from '../common/package-paths.ts'
-import { desktopProductVersion } from '../common/product-version.ts'
+import { PRODUCT_VERSION } from '../common/product-version.ts'
 import { inUserData } from '../common/user-data.ts'
 import { readDesktopMarketStateForUserData } from '../composition/desktop-market-state.ts'
 import type { PreparedDesktopProfile } from '../composition/profile.ts'
@@ -392,7 +392,7 @@ async function bootHost(
 /** What a report of a failure needs to be understood. */
 function logComposition({ logger }: Startup, { profile }: PreparedDesktopProfile, packages: RuntimePackageResolution) {
   const composition = {
-    appVersion: desktopProductVersion(),
+    appVersion: PRODUCT_VERSION,
     runtimeVersion: app.version,
     node: process.versions.node,
     profile: profile.name,

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Notice, Update } from 'desktop-webview'
 import { app, downloadUpdate, installUpdate, readUpdateFeed } from 'desktop-webview'
-import { desktopMacDeveloperIdDistribution, desktopProductVersion } from '../common/product-version.ts'
+import { desktopMacDeveloperIdDistribution, PRODUCT_VERSION } from '../common/product-version.ts'
 import type { DesktopGenericFeed, DesktopUpdateCheckResult } from './release-feed.ts'
 import { packagedDesktopGenericFeed } from './release-feed.ts'
 import type { DesktopUpdateProgress } from './updates-contract.ts'
@@ -67,7 +67,7 @@ export class DesktopUpdateAdapter {
     this.platform = options.platform ?? process.platform
     this.updater = options.updater ?? webview
     this.isPackaged = options.isPackaged ?? app.isPackaged
-    this.currentVersion = options.currentVersion ?? desktopProductVersion()
+    this.currentVersion = options.currentVersion ?? PRODUCT_VERSION
     this.automaticCheckEligible = this.isPackaged && this.hasDistribution() && this.readFeed() !== undefined
   }
 

@@ -3,12 +3,12 @@ import { app, revealFile, showErrorBox } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopDiagnosticsPrivacyCopy } from '../common/native-texts.ts'
-import { desktopProductVersion } from '../common/product-version.ts'
+import { PRODUCT_VERSION } from '../common/product-version.ts'
 import { exportDesktopDiagnostics } from '../diagnostics/diagnostic-export.ts'
 
 /** Packs the evidence of the application that runs. Answers the archive. */
 export async function exportDiagnostics(signal?: AbortSignal): Promise<string> {
-  const options = { appVersion: desktopProductVersion(), crashDumpsDir: app.path('crashDumps'), signal }
+  const options = { appVersion: PRODUCT_VERSION, crashDumpsDir: app.path('crashDumps'), signal }
   return await exportDesktopDiagnostics(app.path('userData'), options)
 }
 

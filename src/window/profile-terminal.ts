@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { app, showErrorBox } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import { builtModule } from '../common/package-paths.ts'
-import { desktopProductVersion } from '../common/product-version.ts'
+import { PRODUCT_VERSION } from '../common/product-version.ts'
 import { packagedDependencyPath } from '../packages/archive-paths.ts'
 import { desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
 import { desktopTerminalStateDirectory, openDesktopTerminal } from '../terminal/desktop-terminal.ts'
@@ -47,7 +47,7 @@ export class ProfileTerminal {
         kvrBootstrapPath: builtModule('desktop-cli'),
         pnpmBinPath: packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs'),
         runtimeVersion: app.version,
-        productVersion: desktopProductVersion(),
+        productVersion: PRODUCT_VERSION,
         installRecoveryStatePath: desktopInstallRecoveryStatePath(userData),
         stateDir: desktopTerminalStateDirectory(userData, this.profile.profileName),
         spawn,
