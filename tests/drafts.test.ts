@@ -26,9 +26,10 @@ test('what was written and not sent is there after a restart, also where another
   await ask(first, change)
   await first.stop()
 
-  const squatter = createServer().listen(port, '127.0.0.1')
+  const squatter = createServer()
   onTestFinished(() => void squatter.close())
-  await once(squatter, 'listening')
+  // The application of another test may have been quicker; it gives the port back when it ends.
+  await vi.waitFor(() => once(squatter.listen(port, '127.0.0.1'), 'listening'), patience)
   const second = await start()
   await second.healthy()
   const draft = () => ask(second, `document.querySelector('[data-composer-card] textarea')?.value`)
