@@ -147,7 +147,9 @@ test('another profile is chosen for the next start, or made for it', () => {
     { name: 'work', current: true, selectable: true },
   ])
   expect(() => one.recovery.switchProfile('good', 'another token')).toThrow('is no longer valid')
+  one.write({ 'user/plugin-management/state.json': '{' })
   one.recovery.switchProfile('good', one.recovery.token)
+  expect(one.isThere('user/plugin-management/state.json')).toBe(false)
   expect(one.selection()).toMatchObject({ active: 'work', pending: 'good' })
   one.recovery.createProfile('new')
   expect(one.selection().pending).toBe('new')

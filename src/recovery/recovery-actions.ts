@@ -79,6 +79,7 @@ export class RecoveryActions {
     assertDesktopProfileName(name)
     this.lastKnownGood()
     if (!isSelectable(home, name)) throw new Error(`${APP}: Profile ${JSON.stringify(name)} is unavailable`)
+    this.setDamagedMarksAside(name)
     selectDesktopProfile(profileStatePath, home, name)
   }
 
@@ -87,6 +88,7 @@ export class RecoveryActions {
     assertDesktopProfileName(name)
     this.lastKnownGood()
     createDesktopWebProfile(home, name)
+    this.setDamagedMarksAside(name)
     selectDesktopProfile(profileStatePath, home, name)
   }
 
@@ -149,11 +151,11 @@ export class RecoveryActions {
     { profileName, profileDir, checkpoint }: ReturnType<RecoveryActions['restorable']>,
     attemptId: string,
   ): Promise<string[]> {
-    const { installation, logger, stopHost, userDataDir } = this.options
+    const { installation, logger, stopHost } = this.options
     if (!(await stopHost())) throw new Error(`${APP}: Host could not be stopped safely for Profile recovery`)
     await this.saveDiagnostics()
     await this.takeBackInstall(profileName)
-    for (const file of bundleMarkFiles(userDataDir)) await setDamagedMarksAside(file, profileName, logger)
+    this.setDamagedMarksAside(profileName)
     // The terminal may be installing something.
     const { status, filesSetAside } = await withFileLock(manifestPath(profileDir), () =>
       checkpoint.restoreLatest(attemptId),
@@ -162,6 +164,12 @@ export class RecoveryActions {
       throw new Error(`${APP}: healthy Profile snapshot was not restored`)
     }
     return filesSetAside
+  }
+
+  /** They would fail whatever profile starts next. */
+  private setDamagedMarksAside(profileName: string): void {
+    const { logger, userDataDir } = this.options
+    for (const file of bundleMarkFiles(userDataDir)) setDamagedMarksAside(file, profileName, logger)
   }
 
   private async saveDiagnostics(): Promise<void> {

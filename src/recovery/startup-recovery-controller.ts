@@ -163,10 +163,10 @@ export class DesktopStartupRecoveryController {
   executeDisableAll(previewId: string): Promise<string> {
     const { logger, pluginState, userStatePath } = this.options
     const work = async () => {
-      await setDamagedMarksAside(pluginState.statePath, this.profileName, logger)
+      setDamagedMarksAside(pluginState.statePath, this.profileName, logger)
       const backup = await recoverDesktopProfileBundles(pluginState, () => this.authorizeDisableAll())
       // Nobody needs them once all that was added is off.
-      if (userStatePath !== undefined) await setDamagedMarksAside(userStatePath, this.profileName, logger)
+      if (userStatePath !== undefined) setDamagedMarksAside(userStatePath, this.profileName, logger)
       return backup
     }
     return this.execute(this.bulkPreview, previewId, work, 'Another recovery operation is running.')
