@@ -14,16 +14,19 @@ test('what was written and not sent is there after a restart, also where another
   await vi.waitFor(async () => expect(await hasField()).toBe(true), patience)
   await ask(first, `document.execCommand('insertText', false, 'Half a thought')`)
   // The host has its copy a moment later.
-  await vi.waitFor(async () => {
-    const index = await ask<string>(first, `fetch('/').then((answer) => answer.text())`)
-    expect(index).toContain('Half a thought')
-  }, patience)
+  const kept = (text: string) =>
+    vi.waitFor(async () => {
+      const index = await ask<string>(first, `fetch('/').then((answer) => answer.text())`)
+      expect(index).toContain(text)
+    }, patience)
+  await kept('Half a thought')
   const openConversation = `localStorage.getItem('kvr.sessions.current')`
   const shown = await ask(first, openConversation)
   expect(shown).toContain('sessionId')
   const port = Number(await ask(first, 'location.port'))
   const change = `localStorage.setItem('kvr.test', 'last'); dispatchEvent(new CustomEvent('kvr-stored', { detail: 'kvr.test' }))`
   await ask(first, change)
+  await kept('kvr.test')
   await first.stop()
 
   const squatter = createServer()
