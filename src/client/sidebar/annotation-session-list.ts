@@ -33,10 +33,9 @@ export function createAnnotationSessionList(
   function update(): void {
     if (disposed) return
     const list = sessions.list.getSnapshot()
-    const tagged = list.ids.flatMap((id) => {
-      const row = list.byId[id]
-      return row && ANNOTATION.test(row.displayTitle) ? row : []
-    })
+    const tagged = list.ids
+      .filter((id) => list.byId[id] && ANNOTATION.test(list.byId[id].displayTitle))
+      .map((id) => list.byId[id]!)
     const readable = tagged.flatMap((row) => {
       const title = row.projectionValues.desktopAnnotationTitle
       return typeof title === 'string' ? [[row.id, withTitle(row, title)] as const] : []

@@ -89,7 +89,7 @@ export function createWorkspaceAvailability(
   function follow(): void {
     const { ids, byId } = sessions.list.getSnapshot()
     const folders = listed().map(({ workspaceId, path }) => [workspaceId, path])
-    const shown = ids.filter((id) => byId[id]?.retainedBy.mainView)
+    const shown = ids.find((id) => byId[id]?.retainedBy.mainView)
     const next = JSON.stringify([folders, shown])
     if (next === fingerprint) return
     fingerprint = next
