@@ -8,7 +8,7 @@ import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, renameSync,
 import { glob } from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import { build } from 'esbuild'
+import { build, transform } from 'esbuild'
 import { pageScripts, programs } from './programs.mjs'
 
 const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
@@ -85,16 +85,7 @@ async function buildPackage(dir, side) {
   const whole = { platform: 'browser', minify: true, define: { 'process.env.NODE_ENV': '"production"' } }
   const nativePages = dir === '.' ? globSync('native-ui/*/index.{html,css,tsx}', { cwd: root }) : []
   await Promise.all([
-    bundle(dir, entries.client, {
-      format: 'cjs',
-      minify: true,
-      platform: 'browser',
-      external: SHARED_PAGE_MODULES,
-      banner: {
-        js: `__ModuleLoader__.load({id:${JSON.stringify(manifest.name)},factory(require){const module={exports:{}};const exports=module.exports;`,
-      },
-      footer: { js: 'return module.exports}});' },
-    }),
+    bundlePageModule(dir, manifest.name, entries.client),
     bundle(dir, entries.page, { ...whole, format: 'iife' }),
     bundle(dir, nativePages, { ...whole, format: 'esm', outbase: '.', loader: { '.html': 'copy' } }),
   ])
@@ -113,11 +104,75 @@ async function bundle(dir, entryPoints, options) {
     for (const file of result.outputFiles) writeChanged(file.path, file.contents)
     if (options.splitting) removeStaleChunks(path.join(root, dir, 'lib', 'chunks'), result.outputFiles)
   } catch (error) {
-    const texts = (error.errors ?? [{ text: error.message }]).map(
-      ({ text, location }) => `${location ? `${path.join(dir, location.file)}:${location.line}: ` : `${dir}: `}${text}`,
-    )
-    failures.push(texts.join('\n'))
+    failed(dir, error)
   }
+}
+
+function failed(dir, error) {
+  const texts = (error.errors ?? [{ text: error.message }]).map(
+    ({ text, location }) => `${location ? `${path.join(dir, location.file)}:${location.line}: ` : `${dir}: `}${text}`,
+  )
+  failures.push(texts.join('\n'))
+}
+
+/**
+ * A page package is one script. What it imports by `import()` has files of its own, named by their content; what both
+ * need is in the first one, so that it runs once.
+ */
+async function bundlePageModule(dir, name, entryPoints) {
+  if (!Object.keys(entryPoints).length) return
+  try {
+    const lib = path.join(root, dir, 'lib')
+    const { outputFiles, metafile } = await build({
+      ...common,
+      absWorkingDir: path.join(root, dir),
+      entryPoints,
+      outdir: 'lib',
+      sourcemap: false,
+      format: 'esm',
+      splitting: true,
+      metafile: true,
+      minify: true,
+      platform: 'browser',
+      external: SHARED_PAGE_MODULES,
+      chunkNames: 'later/[name]-[hash]',
+    })
+    const outputs = Object.entries(metafile.outputs)
+    const neededBy = (file, found = new Set()) => {
+      if (found.has(file)) return found
+      for (const { path, kind, external } of metafile.outputs[file].imports)
+        if (kind === 'import-statement' && !external) neededBy(path, found)
+      return found.add(file)
+    }
+    const texts = new Map(outputFiles.map((file) => [path.relative(path.join(root, dir), file.path), file.text]))
+    const [first] = outputs.find(([file]) => path.dirname(file) === 'lib')
+    const inFirst = neededBy(first)
+    const written = []
+    for (const [file, { entryPoint }] of outputs) {
+      if (file !== first && (!entryPoint || inFirst.has(file))) continue
+      const parts = [...neededBy(file)].filter((part) => file === first || !inFirst.has(part))
+      const scripts = await Promise.all(
+        parts.map((part) => pageScript(part === first ? name : partName(part), texts.get(part))),
+      )
+      written.push({ path: path.join(root, dir, file) })
+      writeChanged(path.join(root, dir, file), Buffer.from(scripts.join('')))
+    }
+    removeStaleChunks(path.join(lib, 'later'), written)
+  } catch (error) {
+    failed(dir, error)
+  }
+}
+
+function partName(file) {
+  return `later/${path.basename(file)}`
+}
+
+/** Gives a module to the page's loader, which answers what it asks for. */
+async function pageScript(id, text) {
+  const asked = text.replace(/\bimport\("\.[^"]*?([^"/]+)"\)/g, 'require.later("later/$1")')
+  const { code } = await transform(asked, { format: 'cjs', minify: true, target: common.target })
+  const module = code.replace(/\brequire\("\.[^"]*?([^"/]+)"\)/g, 'require("later/$1")')
+  return `__ModuleLoader__.load({id:${JSON.stringify(id)},factory(require){const module={exports:{}};const exports=module.exports;${module}return module.exports}});\n`
 }
 
 /** What would be the same at every start is done here. Whoever finds none of it does it then. */

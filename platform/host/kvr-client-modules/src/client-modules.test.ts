@@ -34,7 +34,8 @@ test('the graph and the index page follow the enabled rows that have a page modu
   expect(await (await fetch(webServer.origin + module!.url)).text()).toBe('ui()')
   const index = await (await fetch(webServer.origin)).text()
   expect(index).toContain(`window["__KVR_CLIENT_GRAPH__"]=${JSON.stringify(clientModules.graph())}`)
-  expect(index).toContain(`src="${module!.url}"`)
+  const [, scripts] = /data-kvr-modules src="(.+?)"/.exec(index)!
+  expect(await (await fetch(webServer.origin + scripts)).text()).toContain('ui()')
 
   const changes: string[][] = []
   const stop = clientModules.onGraphChanged(() => changes.push(clientModules.graph().modules.map(({ row }) => row)))

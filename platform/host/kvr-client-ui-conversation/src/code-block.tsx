@@ -61,10 +61,12 @@ function useHighlight(wanted: boolean): Highlight | undefined {
   useEffect(() => {
     if (!wanted || highlight) return
     let here = true
-    void import('./highlight.ts').then((module) => {
+    const colour = (module: { highlight: Highlight }) => {
       loaded = module.highlight
       if (here) setHighlight(() => module.highlight)
-    })
+    }
+    // Without the host, code keeps one colour.
+    import('./highlight.ts').then(colour, () => undefined)
     return () => {
       here = false
     }

@@ -4,6 +4,8 @@ import type { TimelineProps } from './timeline-view.tsx'
 
 type View = typeof import('./timeline-view.tsx')
 
+const RETRY_MS = 1000
+
 let loading: Promise<void> | undefined
 let loaded: View['TimelineView'] | undefined
 let styles: (() => void)[] = []
@@ -34,11 +36,19 @@ export function prepareTimeline(started: Promise<unknown> | undefined): () => vo
 }
 
 function load(): Promise<void> {
-  loading ??= import('./timeline-view.tsx').then((view) => {
-    styles = Object.entries(view.styles).map(([name, css]) =>
-      installStyles('@kestrove-ai/kvr-client-ui-conversation', name, css),
-    )
-    loaded = view.TimelineView
-  })
+  loading ??= import('./timeline-view.tsx').then(
+    (view) => {
+      styles = Object.entries(view.styles).map(([name, css]) =>
+        installStyles('@kestrove-ai/kvr-client-ui-conversation', name, css),
+      )
+      loaded = view.TimelineView
+    },
+    async () => {
+      // The host is away.
+      await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+      loading = undefined
+      await load()
+    },
+  )
   return loading
 }

@@ -8,6 +8,7 @@ import type { Slots } from './slots.ts'
 export type { ClientEntry, ClientGraph, ClientLoader, ClientModule, Modules } from './client-plugins.ts'
 export type { ContextMenuItem, ContextMenuSource, ContextMenus, ContextMenuTarget } from './context-menus.tsx'
 export { INDEX_PAGE, PAGE_SCRIPT_FILE, PAGE_SCRIPT_PATH } from './index-page.ts'
+export { MODULES_MARK } from './modules-mark.ts'
 export type { Shortcut, ShortcutAnswer, ShortcutRow, Shortcuts } from './shortcuts.ts'
 export type {
   HookSource,

@@ -1,9 +1,16 @@
 import type { Plugin } from '@kestrove-ai/ravlin'
+import { MODULES_MARK } from './modules-mark.ts'
 
 /** What the script of a page module hands over. */
 interface ModuleScript {
   id: string
-  factory: (require: (name: string) => unknown) => unknown
+  factory: (require: Require) => unknown
+}
+
+interface Require {
+  (name: string): unknown
+  /** A part of the package that has a file of its own, beside the package's script. */
+  later: (name: string) => Promise<unknown>
 }
 
 export type PageModule = Extract<Plugin, { apply: unknown }>
@@ -20,30 +27,66 @@ export function createModuleScripts(shared: Readonly<Record<string, unknown>>) {
   const handed = new Map<string, ModuleScript['factory']>()
   globalThis.__ModuleLoader__ = { load: ({ id, factory }) => void handed.set(id, factory) }
 
+  /** Handed over by the script with all first modules, and not asked for yet. */
+  const first = new Set<string>()
+  const begins = document.querySelector<HTMLScriptElement>(`script[${MODULES_MARK}]`)
+  // Without it, or after a mistake in one of them, each module is fetched by itself.
+  const begun = begins && loaded(begins).then(noteFirst, () => undefined)
+
+  function noteFirst(): void {
+    for (const id of handed.keys()) first.add(id)
+  }
+
+  async function factoryOf(id: string, url: string): Promise<ModuleScript['factory']> {
+    await begun
+    if (!first.delete(id)) {
+      handed.delete(id)
+      await runScript(url)
+    }
+    const factory = handed.get(id)
+    if (!factory) throw new Error(`${url} brought no module ${id}`)
+    return factory
+  }
+
   return async function importModule({ name, url }: { name: string; url: string }): Promise<PageModule> {
-    handed.delete(name)
-    await runScript(url)
-    const factory = handed.get(name)
-    if (!factory) throw new Error(`${url} brought no module ${name}`)
-    const exports = factory((wanted) => {
-      if (!Object.hasOwn(shared, wanted)) throw new Error(`${name} asks for ${wanted}, which the page does not share`)
-      return shared[wanted]
-    }) as PageModule
+    /** What runs of the package's own parts, by the names of their files. */
+    const parts = new Map<string, unknown>()
+    const run = (part: string) => {
+      if (!parts.has(part)) parts.set(part, handed.get(part)!(require))
+      return parts.get(part)
+    }
+    const require: Require = Object.assign(
+      (wanted: string) => {
+        if (Object.hasOwn(shared, wanted)) return shared[wanted]
+        if (handed.has(wanted)) return run(wanted)
+        throw new Error(`${name} asks for ${wanted}, which the page does not share`)
+      },
+      {
+        later: async (part: string) => {
+          if (!parts.has(part)) await factoryOf(part, new URL(part, new URL(url, document.baseURI)).href)
+          return run(part)
+        },
+      },
+    )
+    const exports = (await factoryOf(name, url))(require) as PageModule
     if (typeof exports?.apply !== 'function') throw new Error(`${name} has no apply`)
     return exports
   }
 }
 
-/** The index page names the first scripts itself, so that they are fetched while it is still being read. */
 async function runScript(url: string): Promise<void> {
   const address = new URL(url, document.baseURI).href
   const waiting = [...document.scripts].find((element) => element.src === address)
   const script = waiting ?? Object.assign(document.createElement('script'), { src: address })
-  const done = new Promise<void>((resolve, reject) => {
-    script.addEventListener('load', () => resolve())
-    script.addEventListener('error', () => reject(new Error(`cannot load ${url}`)))
-  })
+  const done = loaded(script, url)
   if (!waiting) document.head.append(script)
   // Gone afterwards: another attempt is a new element.
   await done.finally(() => script.remove())
+}
+
+function loaded(script: HTMLScriptElement, url = script.src): Promise<void> {
+  return new Promise((resolve, reject) => {
+    script.addEventListener('load', () => resolve())
+    script.addEventListener('error', () => reject(new Error(`cannot load ${url}`)))
+  })
 }

@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { ClientGraph } from '@kestrove-ai/kvr-client'
@@ -66,6 +66,12 @@ test('the boot page makes way for the frame, and starts in the colours of the la
   expect(await page.evaluate(isDark)).toBe(false)
 })
 
+test('a script that can’t be read takes no other one with it', async () => {
+  const page = await open({ broken: 'not a program', frame })
+  await page.waitForFunction(() => !document.querySelector('[data-kvr-boot]'))
+  expect(await page.textContent('#root')).toBe('the frame')
+})
+
 test('without a frame the boot page says which plugins failed', async () => {
   const page = await open({ fallback, gone: undefined })
   const title = page.locator('[data-kvr-boot] div', { hasText: /^Failed to load plugins$/ }).last()
@@ -73,4 +79,21 @@ test('without a frame the boot page says which plugins failed', async () => {
   expect(await title.locator('..').locator('li').allTextContents()).toEqual(['gone: cannot load /missing.js'])
   const name = page.locator('[data-kvr-boot] > :first-child > :first-child')
   expect(await name.textContent()).toBe('VANTREL')
+})
+
+test('a package brings parts in files of their own, which share what runs already', async () => {
+  const load = (id: string, body: string) => `__ModuleLoader__.load({ id: '${id}', factory(require) { ${body} } });`
+  await mkdir(path.join(dir, 'later'), { recursive: true })
+  await writeFile(path.join(dir, 'later', 'part-1.js'), load('later/part-1.js', "return require('later/common-1.js')"))
+  const apply = "async () => { document.title = String(common === (await require.later('later/part-1.js'))) }"
+  const common = load('later/common-1.js', 'return {}')
+  const file = path.join(dir, 'parted.js')
+  await writeFile(
+    file,
+    common + load('parted', `const common = require('later/common-1.js'); return { apply: ${apply} }`),
+  )
+  graph = { modules: [{ name: 'parted', row: 'parted', url: host.webServer.addressOf(file), inject: [] }] }
+  const page = await browser.newPage()
+  await page.goto(host.webServer.origin)
+  await page.waitForFunction(() => document.title === 'true')
 })

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage } from 'node:http'
 import { request } from 'node:http'
 import { tmpdir } from 'node:os'
@@ -7,6 +7,7 @@ import { text } from 'node:stream/consumers'
 import type { LogRecord } from '@kestrove-ai/ravlin'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { IndexRow } from './index-page.ts'
 import { WebServer } from './web-server.ts'
 
 let root: Context
@@ -106,6 +107,31 @@ test('a file has an address of its content, which browsers may keep', async () =
     expect([changed.headers['cache-control'], await text(changed)]).toEqual(['no-store', 'second!'])
     expect(server.addressOf(file)).not.toBe(address)
     expect((await get('/_kvr/files/0/../../etc/passwd')).statusCode).toBe(404)
+
+    const other = path.join(folder, 'other.js')
+    writeFileSync(other, 'other // at the end')
+    const scripts = [file, other, '/elsewhere.js'].map((url) => (url.startsWith(folder) ? server.addressOf(url) : url))
+    const inject = (rows: IndexRow[]) => void rows.push(...scripts.map((url) => ({ kind: 'module', url }) as const))
+    const release = root.on('webserver/index-inject', inject)
+    const index = await text(await get('/'))
+    release()
+    const [, all = ''] = /data-kvr-modules src="(.+?)"/.exec(index)!
+    expect(index).toContain('src="/elsewhere.js"')
+    const together = await get(all)
+    expect([together.headers['cache-control'], await text(together)]).toEqual([
+      expect.stringContaining('immutable'),
+      ';\nsecond!\n;\nother // at the end\n',
+    ])
+    writeFileSync(other, 'changed')
+    expect((await get(all)).headers['cache-control']).toBe('no-store')
+
+    mkdirSync(path.join(folder, 'later'))
+    writeFileSync(path.join(folder, 'later', 'part-1A.js'), 'a part')
+    const beside = (name: string) => get(address.replace('client.js', name))
+    const part = await beside('later/part-1A.js')
+    expect([part.headers['cache-control'], await text(part)]).toEqual([expect.stringContaining('immutable'), 'a part'])
+    for (const name of ['later/gone.js', 'later/..%2Fclient.js', 'part-1A.js', 'later/'])
+      expect((await beside(name)).statusCode).toBe(404)
   } finally {
     rmSync(folder, { recursive: true })
   }

@@ -94,7 +94,7 @@ export class WebServer extends Service {
   serveIndex(response: ServerResponse): void {
     const rows: IndexRow[] = []
     this.ctx.emit('webserver/index-inject', rows)
-    const page = renderIndexPage(rows, (file) => this.addressOf(file))
+    const page = renderIndexPage(rows, this.files)
     response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' }).end(page)
   }
 
