@@ -14,6 +14,11 @@ declare module '@kestrove-ai/kvr-client' {
   }
 }
 
+declare global {
+  /** Opened by the index page itself, with what came before anybody listened. */
+  var __KVR_CONNECTION__: { socket: WebSocket; heard: MessageEvent[] } | undefined
+}
+
 declare module '@kestrove-ai/ravlin' {
   interface Events {
     /** The host can be reached again after an interruption; watched streams have begun anew. */
@@ -53,7 +58,7 @@ export async function apply(ctx: PageContext): Promise<void> {
   const directory = new RemoteDirectory(ctx)
   ctx.provide('connection', { isLoopback: /^(localhost|127\..*|\[::1\])$/.test(location.hostname), state })
   ctx.effect(() => {
-    const link = new HostLink(() => new WebSocket(new URL('/_kvr/connection', location.href)), {
+    const link = new HostLink(openSocket, {
       host: (host, remotes) => directory.update(link, host, remotes),
       state(next) {
         const reset = next === 'connected' && state.getSnapshot() === 'disconnected'
@@ -74,4 +79,17 @@ export async function apply(ctx: PageContext): Promise<void> {
   }, 'host connection')
   // Plugins that need a remote would count as left behind if the page's start ended before this.
   await firstAttempt
+}
+
+function openSocket(): WebSocket {
+  const opened = globalThis.__KVR_CONNECTION__
+  globalThis.__KVR_CONNECTION__ = undefined
+  if (!opened || opened.socket.readyState > WebSocket.OPEN)
+    return new WebSocket(new URL('/_kvr/connection', location.href))
+  const { socket, heard } = opened
+  // Before anything else that the socket brings.
+  queueMicrotask(() => {
+    for (const event of heard) socket.onmessage?.(event)
+  })
+  return socket
 }

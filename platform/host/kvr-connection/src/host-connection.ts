@@ -19,6 +19,16 @@ declare module '@kestrove-ai/ravlin' {
   }
 }
 
+const SOCKET_PATH = '/_kvr/connection'
+
+/** Connects while the page still reads its scripts, and keeps what it hears until they take it over. */
+const CONNECT = `{
+  const socket = new WebSocket(new URL('${SOCKET_PATH}', location.href))
+  const heard = []
+  socket.onmessage = (event) => heard.push(event)
+  window.__KVR_CONNECTION__ = { socket, heard }
+}`
+
 /**
  * The door for pages: whoever comes in shows the launch token of this process and comes from our own
  * origin. Behind it are the index page, the routes of `fetch` and the one WebSocket of `remotes`.
@@ -39,6 +49,9 @@ export class HostConnection extends Service {
     const hub = new RemoteHub(this.ctx.logger)
     const sockets = new WebSocketServer({ noServer: true })
     this.ctx.effect(() => () => hub.disconnectAll(), 'connection: pages')
+    this.ctx.on('webserver/index-inject', (rows) => {
+      rows.push({ kind: 'script', placement: 'head', text: CONNECT })
+    })
     this.ctx.provide('remotes', hub)
     this.ctx.effect(
       () => webServer.register({ kind: 'prefix', path: '/', handler: this.answer }),
@@ -46,7 +59,7 @@ export class HostConnection extends Service {
     )
     this.ctx.effect(
       () =>
-        webServer.registerUpgrade('/_kvr/connection', (request, socket, head) => {
+        webServer.registerUpgrade(SOCKET_PATH, (request, socket, head) => {
           if (this.admission.admitsSocket(request)) {
             sockets.handleUpgrade(request, socket, head, (page) => hub.connect(page))
           } else {
