@@ -12,7 +12,11 @@ declare module '@kestrove-ai/kvr-client' {
   }
 }
 
+/** Looking for the fonts of other systems takes Linux as long as drawing the page. */
+const SYSTEM_FONTS = /^Linux/.test(navigator.platform) ? 'Inter' : '-apple-system, "Segoe UI Variable Text", "Segoe UI"'
+
 export function apply(ctx: PageContext): void {
-  ctx.effect(() => installStyles('@kestrove-ai/kvr-client-ui-theme', 'base', base), 'ui-theme: base styles')
+  const styles = `:root { --kvr-font-family-system: ${SYSTEM_FONTS} }\n${base}`
+  ctx.effect(() => installStyles('@kestrove-ai/kvr-client-ui-theme', 'base', styles), 'ui-theme: base styles')
   provideTheme(ctx)
 }
