@@ -53,7 +53,8 @@ export class SessionListStream {
   watch(send: Send): () => void {
     this.newPages.add(send)
     this.touched = undefined
-    void this.look()
+    // Thousands of sessions take their time, and a page that starts has requests that should not wait for them.
+    this.lookIn(PAUSE_MS)
     this.refreshing ??= setTimeout(() => this.refresh(), START_MS)
     return () => {
       this.newPages.delete(send)
