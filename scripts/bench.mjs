@@ -4,21 +4,26 @@ import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { measureConversations, writeConversations } from './bench-conversations.mjs'
 import { measureDocument } from './bench-documents.mjs'
+
+const SESSION_MS = 3000
 
 const runs = Number(process.argv[2] ?? 7)
 const folder = mkdtempSync(path.join(tmpdir(), 'velquarin-bench-'))
 const environment = {
   ...process.env,
   XDG_CONFIG_HOME: path.join(folder, 'config'),
+  XDG_CACHE_HOME: path.join(folder, 'cache'),
   KVR_HOME: path.join(folder, 'home'),
 }
 
 try {
-  // The first start makes the profile; what is measured is every start after it.
-  await startApplication()
+  // The first start makes the profile, and the second one keeps the compiled scripts of a page that was used for a
+  // moment. What is measured is every start after them.
+  for (let session = 0; session < 2; session += 1) await startApplication({ stay: SESSION_MS })
   const starts = []
   const empty = []
   for (let run = 0; run < runs; run += 1) {
@@ -31,14 +36,14 @@ try {
   console.log(`empty page         ${page} ms`)
   console.log(`ratio              ${(healthy / page).toFixed(2)}`)
   console.log(`main process       ${median(starts.map(({ memory }) => memory))} MiB`)
-  const { calm, busy } = await startApplication(measurePauses)
+  const { calm, busy } = await startApplication({ work: measurePauses })
   console.log(`longest pause      ${calm.main} ms, of the page ${calm.page} ms (in 3 s)`)
   console.log(
     `while recording    ${busy.main} ms, of the page ${busy.page} ms (1000 log lines and 1000 records a second)`,
   )
   for (const count of [10, 10_000]) {
     writeConversations(environment.KVR_HOME, count)
-    const { drawn, filtered, changed } = await startApplication(measureConversations)
+    const { drawn, filtered, changed } = await startApplication({ work: measureConversations })
     const name = `list of ${count}`.padEnd(18)
     console.log(`${name} ${drawn} ms to draw, ${filtered} ms to filter, ${changed} ms to follow a change`)
   }
@@ -49,7 +54,7 @@ try {
 }
 
 /** Starts the main module itself, as a packaged application does. Answers what `work` finds inside, if it is given. */
-async function startApplication(work) {
+async function startApplication({ work, stay = 0 } = {}) {
   if (work) {
     const probe = { id: 'probe', name: pathToFileURL('tests/window-probe.mjs').href }
     writeFileSync(path.join(environment.KVR_HOME, 'ravlin.patch.yml'), JSON.stringify([{ insert: [probe] }]))
@@ -68,6 +73,7 @@ async function startApplication(work) {
   })
   const ms = Math.round(performance.now() - began)
   try {
+    await sleep(stay)
     return work ? await workInside(child, work) : { ms, memory }
   } finally {
     child.removeAllListeners('exit')
