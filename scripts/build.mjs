@@ -122,7 +122,6 @@ function failed(dir, error) {
 async function bundlePageModule(dir, name, entryPoints) {
   if (!Object.keys(entryPoints).length) return
   try {
-    const lib = path.join(root, dir, 'lib')
     const { outputFiles, metafile } = await build({
       ...common,
       absWorkingDir: path.join(root, dir),
@@ -136,43 +135,44 @@ async function bundlePageModule(dir, name, entryPoints) {
       platform: 'browser',
       external: SHARED_PAGE_MODULES,
       chunkNames: 'later/[name]-[hash]',
+      // The files import each other by these names, which the page's loader knows them by.
+      publicPath: name,
     })
     const outputs = Object.entries(metafile.outputs)
     const neededBy = (file, found = new Set()) => {
       if (found.has(file)) return found
+      found.add(file)
       for (const { path, kind, external } of metafile.outputs[file].imports)
         if (kind === 'import-statement' && !external) neededBy(path, found)
-      return found.add(file)
+      return found
     }
-    const texts = new Map(outputFiles.map((file) => [path.relative(path.join(root, dir), file.path), file.text]))
-    const [first] = outputs.find(([file]) => path.dirname(file) === 'lib')
+    const texts = new Map(outputFiles.map((file) => [path.basename(file.path), file.text]))
+    const [first] = outputs.find(([file]) => path.posix.dirname(file) === 'lib')
     const inFirst = neededBy(first)
     const written = []
     for (const [file, { entryPoint }] of outputs) {
-      if (file !== first && (!entryPoint || inFirst.has(file))) continue
+      if (!entryPoint) continue
       const parts = [...neededBy(file)].filter((part) => file === first || !inFirst.has(part))
       const scripts = await Promise.all(
-        parts.map((part) => pageScript(part === first ? name : partName(part), texts.get(part))),
+        parts.map((part) => {
+          const id = part === first ? name : part.replace(/^lib/, name)
+          return pageScript(name, id, texts.get(path.basename(part)))
+        }),
       )
       written.push({ path: path.join(root, dir, file) })
       writeChanged(path.join(root, dir, file), Buffer.from(scripts.join('')))
     }
-    removeStaleChunks(path.join(lib, 'later'), written)
+    removeStaleChunks(path.join(root, dir, 'lib', 'later'), written)
   } catch (error) {
     failed(dir, error)
   }
 }
 
-function partName(file) {
-  return `later/${path.basename(file)}`
-}
-
 /** Gives a module to the page's loader, which answers what it asks for. */
-async function pageScript(id, text) {
-  const asked = text.replace(/\bimport\("\.[^"]*?([^"/]+)"\)/g, 'require.later("later/$1")')
+async function pageScript(name, id, text) {
+  const asked = text.replaceAll(`import("${name}/later/`, `require.later("${name}/later/`)
   const { code } = await transform(asked, { format: 'cjs', minify: true, target: common.target })
-  const module = code.replace(/\brequire\("\.[^"]*?([^"/]+)"\)/g, 'require("later/$1")')
-  return `__ModuleLoader__.load({id:${JSON.stringify(id)},factory(require){const module={exports:{}};const exports=module.exports;${module}return module.exports}});\n`
+  return `__ModuleLoader__.load({id:${JSON.stringify(id)},factory(require){const module={exports:{}};const exports=module.exports;${code}return module.exports}});\n`
 }
 
 /** What would be the same at every start is done here. Whoever finds none of it does it then. */

@@ -8,33 +8,39 @@ interface ModuleScript {
 }
 
 interface Require {
+  /** What the page shares, or a part that came with the package's script. */
   (name: string): unknown
-  /** A part of the package that has a file of its own, beside the package's script. */
+  /** A part that has a file of its own: `<package>/later/x.js` lies in `later/`, beside the package's script. */
   later: (name: string) => Promise<unknown>
 }
 
 export type PageModule = Extract<Plugin, { apply: unknown }>
 
 declare global {
-  var __ModuleLoader__: { load: (script: ModuleScript) => void } | undefined
+  var __ModuleLoader__: { load(script: ModuleScript): void }
 }
 
 /**
- * Page modules are plain scripts that give themselves to `__ModuleLoader__`. They carry no copy of
- * the shared modules but ask for them by name.
+ * Page modules are classic scripts that hand their factory over. What they ask for with `require` is shared,
+ * so that all of them use the one React and the one plugin container of the page.
  */
 export function createModuleScripts(shared: Readonly<Record<string, unknown>>) {
   const handed = new Map<string, ModuleScript['factory']>()
-  globalThis.__ModuleLoader__ = { load: ({ id, factory }) => void handed.set(id, factory) }
-
   /** Handed over by the script with all first modules, and not asked for yet. */
   const first = new Set<string>()
   const begins = document.querySelector<HTMLScriptElement>(`script[${MODULES_MARK}]`)
   // Without it, or after a mistake in one of them, each module is fetched by itself.
-  const begun = begins && loaded(begins).then(noteFirst, () => undefined)
+  const begun = begins && loaded(begins).catch(() => undefined)
 
-  function noteFirst(): void {
-    for (const id of handed.keys()) first.add(id)
+  globalThis.__ModuleLoader__ = {
+    load({ id, factory }) {
+      if (begins && document.currentScript === begins) {
+        // Of two that use one name, only their own scripts tell which is whose.
+        if (handed.has(id)) first.delete(id)
+        else first.add(id)
+      }
+      handed.set(id, factory)
+    },
   }
 
   async function factoryOf(id: string, url: string): Promise<ModuleScript['factory']> {
@@ -49,7 +55,7 @@ export function createModuleScripts(shared: Readonly<Record<string, unknown>>) {
   }
 
   return async function importModule({ name, url }: { name: string; url: string }): Promise<PageModule> {
-    /** What runs of the package's own parts, by the names of their files. */
+    /** What runs of the package's own parts. Their names say what they hold, so none is ever fetched again. */
     const parts = new Map<string, unknown>()
     const run = (part: string) => {
       if (!parts.has(part)) parts.set(part, handed.get(part)!(require))
@@ -58,12 +64,13 @@ export function createModuleScripts(shared: Readonly<Record<string, unknown>>) {
     const require: Require = Object.assign(
       (wanted: string) => {
         if (Object.hasOwn(shared, wanted)) return shared[wanted]
-        if (handed.has(wanted)) return run(wanted)
+        if (wanted.startsWith(`${name}/`) && handed.has(wanted)) return run(wanted)
         throw new Error(`${name} asks for ${wanted}, which the page does not share`)
       },
       {
         later: async (part: string) => {
-          if (!parts.has(part)) await factoryOf(part, new URL(part, new URL(url, document.baseURI)).href)
+          const file = new URL(part.slice(name.length + 1), new URL(url, document.baseURI))
+          if (!handed.has(part)) await runScript(file.href)
           return run(part)
         },
       },

@@ -1,6 +1,8 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { execFile } from 'node:child_process'
+import { cp, mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { promisify } from 'node:util'
 import type { ClientGraph } from '@kestrove-ai/kvr-client'
 import { WebServer } from '@kestrove-ai/kvr-webserver'
 import { Context } from '@kestrove-ai/ravlin'
@@ -66,8 +68,14 @@ test('the boot page makes way for the frame, and starts in the colours of the la
   expect(await page.evaluate(isDark)).toBe(false)
 })
 
-test('a script that can’t be read takes no other one with it', async () => {
-  const page = await open({ broken: 'not a program', frame })
+test.each([
+  ['can’t be read', 'not a program'],
+  [
+    'uses the name of another',
+    `{ apply() {} }) }); __ModuleLoader__.load({ id: 'frame', factory: () => ({ apply() {} }`,
+  ],
+])('a script that %s takes no other one with it', async (_, other) => {
+  const page = await open({ frame, other })
   await page.waitForFunction(() => !document.querySelector('[data-kvr-boot]'))
   expect(await page.textContent('#root')).toBe('the frame')
 })
@@ -81,19 +89,35 @@ test('without a frame the boot page says which plugins failed', async () => {
   expect(await name.textContent()).toBe('VANTREL')
 })
 
-test('a package brings parts in files of their own, which share what runs already', async () => {
-  const load = (id: string, body: string) => `__ModuleLoader__.load({ id: '${id}', factory(require) { ${body} } });`
-  await mkdir(path.join(dir, 'later'), { recursive: true })
-  await writeFile(path.join(dir, 'later', 'part-1.js'), load('later/part-1.js', "return require('later/common-1.js')"))
-  const apply = "async () => { document.title = String(common === (await require.later('later/part-1.js'))) }"
-  const common = load('later/common-1.js', 'return {}')
-  const file = path.join(dir, 'parted.js')
-  await writeFile(
-    file,
-    common + load('parted', `const common = require('later/common-1.js'); return { apply: ${apply} }`),
-  )
-  graph = { modules: [{ name: 'parted', row: 'parted', url: host.webServer.addressOf(file), inject: [] }] }
+test('a built package brings parts in files of their own, which share what runs already', async () => {
+  const home = path.join(dir, 'parted')
+  const files = {
+    'platform/host/parted/package.json': `{ "name": "@x/parted", "exports": { "./client": { "types": "./client.ts", "default": "./lib/client.js" } } }`,
+    'platform/host/parted/client.ts': `
+      import css from './client.css'
+      import { common } from './common.ts'
+      export async function apply() {
+        const part = await import('./part.ts')
+        const inner = await part.open()
+        document.title = [part.common === common, inner.common === common, css, 'import("./a") require("./a")'].join()
+      }`,
+    'platform/host/parted/client.css': 'a { }',
+    'platform/host/parted/common.ts': 'export const common = {}',
+    'platform/host/parted/part.ts': `export { common } from './common.ts'; export const open = () => import('./inner.ts')`,
+    'platform/host/parted/inner.ts': `export { common } from './part.ts'`,
+  }
+  for (const [name, text] of Object.entries(files)) {
+    await mkdir(path.dirname(path.join(home, name)), { recursive: true })
+    await writeFile(path.join(home, name), text)
+  }
+  await cp('scripts', path.join(home, 'scripts'), { recursive: true })
+  await symlink(path.resolve('node_modules'), path.join(home, 'node_modules'), 'junction')
+  await promisify(execFile)(process.execPath, [path.join(home, 'scripts', 'build.mjs'), 'parted'])
+
+  const url = host.webServer.addressOf(path.join(home, 'platform/host/parted/lib/client.js'))
+  graph = { modules: [{ name: '@x/parted', row: 'parted', url, inject: [] }] }
   const page = await browser.newPage()
   await page.goto(host.webServer.origin)
-  await page.waitForFunction(() => document.title === 'true')
+  await page.waitForFunction(() => document.title.includes(','))
+  expect(await page.title()).toBe('true,true,a { },import("./a") require("./a")')
 })
