@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { Chat } from './chat.ts'
 import { draw, soon, wear } from './test-page.tsx'
+import { prepareTimeline } from './timeline.tsx'
 import { styles, type TimelineHandle, TimelineView } from './timeline-view.tsx'
 import { Turn, type TurnActions } from './turn.tsx'
 
@@ -109,4 +110,15 @@ test('whoever comes back from another conversation finds his place, unless there
   again(<p />)
   again(view(chat(101)))
   expect(place.querySelector('.kvr-timeline-latest')).toBeNull()
+})
+
+test('messages keep their looks when the plugin stops for another one and goes on', async () => {
+  const worn = () => document.querySelectorAll('[data-plugin-css$="/timeline"]').length
+  const stop = prepareTimeline(undefined)
+  await soon(() => expect(worn()).toBe(1))
+  stop()
+  expect(worn()).toBe(0)
+  const stopAgain = prepareTimeline(undefined)
+  expect(worn()).toBe(1)
+  stopAgain()
 })
