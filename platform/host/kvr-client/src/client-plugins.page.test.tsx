@@ -85,12 +85,16 @@ test('a retry renews only what failed', async () => {
   const { loader, modules } = page
   vi.stubGlobal('ready', false)
   const flaky = moduleOf('flaky', `if (!globalThis.ready) throw new Error('not yet'); ${plugin('flaky')}`)
-  await modules.entries.sync({ modules: [moduleOf('good', plugin('good')), flaky] })
-  await expect(loader.await()).rejects.toThrow('flaky: not yet')
+  const late = moduleOf(
+    'late',
+    `return { apply() { if (!globalThis.ready) throw new Error('no'); seen.push('+late') } }`,
+  )
+  await modules.entries.sync({ modules: [moduleOf('good', plugin('good')), flaky, late] })
+  await expect(loader.await()).rejects.toThrow('flaky: not yet; late: no')
   vi.stubGlobal('ready', true)
   await modules.entries.retry()
   await loader.await()
   expect(modules.entries.state().failures).toEqual([])
-  expect(seen).toEqual(['+good', '+flaky'])
+  expect(seen).toEqual(['+good', '+flaky', '+late'])
   vi.unstubAllGlobals()
 })

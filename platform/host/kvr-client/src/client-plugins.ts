@@ -68,9 +68,8 @@ export function createClientPlugins(
   function arrange(keep: (entry: Running) => boolean): Promise<void> {
     const next = work.then(async () => {
       const { modules } = wanted
-      const stays = (entry: Running) => keep(entry) && modules.some((module) => sameModule(module, entry.module))
-      for (const entry of running.toReversed()) if (!stays(entry)) await stop(entry)
-      const kept = running.filter(stays)
+      const kept = running.filter((entry) => keep(entry) && modules.some((module) => sameModule(module, entry.module)))
+      for (const entry of running.toReversed()) if (!kept.includes(entry)) await stop(entry)
       // All scripts first, so that plugins start together and the page is drawn once.
       const imported = await Promise.all(
         modules.map((module) => kept.find((entry) => sameModule(module, entry.module)) ?? fetchModule(module)),
