@@ -17,12 +17,12 @@ interface Require {
 export type PageModule = Extract<Plugin, { apply: unknown }>
 
 declare global {
-  var __ModuleLoader__: { load(script: ModuleScript): void }
+  var __ModuleLoader__: { load: (script: ModuleScript) => void } | undefined
 }
 
 /**
- * Page modules are classic scripts that hand their factory over. What they ask for with `require` is shared,
- * so that all of them use the one React and the one plugin container of the page.
+ * Page modules are plain scripts that give themselves to `__ModuleLoader__`. They carry no copy of
+ * the shared modules but ask for them by name.
  */
 export function createModuleScripts(shared: Readonly<Record<string, unknown>>) {
   const handed = new Map<string, ModuleScript['factory']>()
