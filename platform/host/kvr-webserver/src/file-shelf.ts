@@ -7,7 +7,7 @@ import path from 'node:path'
 const PREFIX = '/_kvr/files/'
 
 /** Beside a script, what it loads later: files that name their content themselves. */
-const LATER = /^(\/_kvr\/files\/[^/]+\/)later\/([\w-]+\.js)$/
+const LATER = /^(\/_kvr\/files\/[^/]+\/)later\/([\w.-]+\.js)$/
 
 const TYPES: Record<string, string> = {
   '.js': 'text/javascript; charset=utf-8',
@@ -15,11 +15,16 @@ const TYPES: Record<string, string> = {
   '.map': 'application/json',
 }
 
+interface Content {
+  file: string
+  /** What the address promises; missing where the file's own name does. */
+  hash?: string
+}
+
 /** Files under addresses that name their content. */
 export class FileShelf {
-  private readonly files = new Map<string, string>()
+  private readonly contents = new Map<string, readonly Content[]>()
   private readonly folders = new Map<string, string>()
-  private readonly together = new Map<string, readonly string[]>()
   private readonly known = new Map<string, { stamp: string; address: string }>()
 
   addressOf(file: string): string {
@@ -27,10 +32,11 @@ export class FileShelf {
     const stamp = `${mtimeMs} ${size}`
     const known = this.known.get(file)
     if (known?.stamp === stamp) return known.address
-    const place = `${PREFIX}${hashOf(readFileSync(file))}/`
+    const hash = hashOf(readFileSync(file))
+    const place = `${PREFIX}${hash}/`
     const address = place + path.basename(file)
     this.known.set(file, { stamp, address })
-    this.files.set(address, file)
+    this.contents.set(address, [{ file, hash }])
     this.folders.set(place, path.dirname(file))
     return address
   }
@@ -38,7 +44,8 @@ export class FileShelf {
   /** One address for the scripts of several, in their order. */
   addressOfAll(addresses: readonly string[]): string {
     const address = `${PREFIX}${hashOf(Buffer.from(addresses.join('\n')))}/client.js`
-    this.together.set(address, addresses)
+    const contents = addresses.flatMap((one) => this.contents.get(one)!)
+    this.contents.set(address, contents)
     return address
   }
 
@@ -47,29 +54,27 @@ export class FileShelf {
   }
 
   has(address: string): boolean {
-    return this.files.has(address)
+    return this.contents.has(address)
   }
 
   async serve(address: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const later = this.later(address)
-    const named = this.together.get(address) ?? (this.files.has(address) ? [address] : [])
-    const files = later ? [later] : named.map((one) => this.files.get(one)!)
-    if (!files.length || (request.method !== 'GET' && request.method !== 'HEAD')) {
-      response.writeHead(files.length ? 405 : 404).end()
+    const wanted = this.contents.get(address) ?? this.later(address)
+    if (!wanted || (request.method !== 'GET' && request.method !== 'HEAD')) {
+      response.writeHead(wanted ? 405 : 404).end()
       return
     }
-    const contents = await Promise.all(files.map((file) => readFile(file))).catch((error: NodeJS.ErrnoException) => {
-      if (!later || error.code !== 'ENOENT') throw error
+    const found = await Promise.all(wanted.map(({ file }) => readFile(file))).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT') throw error
     })
-    if (!contents) {
+    if (!found) {
       response.writeHead(404).end()
       return
     }
-    const unchanged = later || named.every((one, at) => one.startsWith(`${PREFIX}${hashOf(contents[at]!)}/`))
-    const content = contents.length === 1 ? contents[0]! : joined(contents)
+    const unchanged = wanted.every(({ hash }, at) => !hash || hash === hashOf(found[at]!))
+    const content = found.length === 1 ? found[0]! : joined(found)
     response
       .writeHead(200, {
-        'content-type': TYPES[path.extname(files[0]!)] ?? 'application/octet-stream',
+        'content-type': TYPES[path.extname(wanted[0]!.file)] ?? 'application/octet-stream',
         'content-length': content.length,
         'cache-control': unchanged ? 'public, max-age=31536000, immutable' : 'no-store',
         'x-content-type-options': 'nosniff',
@@ -77,10 +82,10 @@ export class FileShelf {
       .end(request.method === 'HEAD' ? undefined : content)
   }
 
-  private later(address: string): string | undefined {
+  private later(address: string): Content[] | undefined {
     const [, place = '', name = ''] = LATER.exec(address) ?? []
     const folder = this.folders.get(place)
-    return folder && path.join(folder, 'later', name)
+    return folder ? [{ file: path.join(folder, 'later', name) }] : undefined
   }
 }
 

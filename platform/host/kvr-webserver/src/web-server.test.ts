@@ -124,13 +124,18 @@ test('a file has an address of its content, which browsers may keep', async () =
     ])
     writeFileSync(other, 'changed')
     expect((await get(all)).headers['cache-control']).toBe('no-store')
+    // An update takes it away and puts it back.
+    rmSync(other)
+    expect((await get(all)).statusCode).toBe(404)
+    writeFileSync(other, 'other // at the end')
+    expect((await get(all)).headers['cache-control']).toContain('immutable')
 
     mkdirSync(path.join(folder, 'later'))
-    writeFileSync(path.join(folder, 'later', 'part-1A.js'), 'a part')
+    writeFileSync(path.join(folder, 'later', 'part.view-1A.js'), 'a part')
     const beside = (name: string) => get(address.replace('client.js', name))
-    const part = await beside('later/part-1A.js')
+    const part = await beside('later/part.view-1A.js')
     expect([part.headers['cache-control'], await text(part)]).toEqual([expect.stringContaining('immutable'), 'a part'])
-    for (const name of ['later/gone.js', 'later/..%2Fclient.js', 'part-1A.js', 'later/'])
+    for (const name of ['later/gone.js', 'later/..%2Fclient.js', 'part.view-1A.js', 'later/'])
       expect((await beside(name)).statusCode).toBe(404)
   } finally {
     rmSync(folder, { recursive: true })
