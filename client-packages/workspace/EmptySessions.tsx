@@ -5,13 +5,16 @@ import type { RowState } from './session-model.ts'
 import { browserStyles as styles } from './style-modules.ts'
 
 interface EmptySessionsProps {
+  isReady: boolean
   rowState: RowState
   onLeaveArchivedOnly: () => void
   t: Translate
 }
 
 /** Stands in place of the conversations where there are none. */
-export function EmptySessions({ rowState, onLeaveArchivedOnly, t }: EmptySessionsProps) {
+export function EmptySessions({ isReady, rowState, onLeaveArchivedOnly, t }: EmptySessionsProps) {
+  // Thousands of conversations are still on their way when the page is drawn for the first time.
+  if (!isReady) return null
   if (rowState.archivedFilter !== 'only')
     return (
       <div className={styles.emptyState} data-row-key="empty">

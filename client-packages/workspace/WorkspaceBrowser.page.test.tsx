@@ -70,6 +70,13 @@ test('of 10,000 conversations those in sight are drawn, and the one that has the
   expect(open).toHaveBeenCalledWith('s2')
 })
 
+test('only a list that has come can be empty', async () => {
+  const { sessions } = openBrowser({ ...listOf(), phase: 'pending' }, [], { view: { groupBy: 'flat' } })
+  expect(rows()).toEqual([])
+  sessions.set(listOf())
+  await expect.element(page.getByText('No sessions yet')).toBeVisible()
+})
+
 test('a search finds titles at once and texts after a moment; what is opened from it comes in sight', async () => {
   const sessions = numbered(300)
   const { open, searchSessions, notifyArchivedNotOpenable, setWide, expandSidebar, controls } = openBrowser(

@@ -71,7 +71,7 @@ export function WorkspaceBrowser(props: BrowserProps) {
     statuses,
     rowState,
     currentId,
-    isReady: phase === 'ready' && state !== 'loading',
+    isReady: sessions.phase === 'ready' && phase === 'ready' && state !== 'loading',
     resetKey: [groupBy, orderBy, archivedFilter].join('/'),
     revealId,
     onRevealed: useCallback(() => setRevealId((now) => (now === revealId ? undefined : now)), [revealId]),
