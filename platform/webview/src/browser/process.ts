@@ -57,8 +57,9 @@ const SWITCHES = [
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--hide-crash-restore-bubble',
-  // A page that starts would run out of the usual room several times, and clean up each time.
-  '--js-flags=--min-semi-space-size=8',
+  // A page that starts would run out of the usual room several times, and clean up each time. More than this costs
+  // memory in every page, and no start is quicker for it.
+  '--js-flags=--min-semi-space-size=4',
   '--password-store=basic',
   '--use-mock-keychain',
   // New windows wait out of sight until they are placed.
