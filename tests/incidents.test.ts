@@ -32,7 +32,7 @@ test('a page that goes blank, one that stops answering, one that can’t sign in
   await desktop.run(({ page }) => void page()!.runScript('document.body.replaceChildren()'))
   const blank = '可见窗口连续 5000ms 没有登录页或工作区'
   await hasReports(blank)
-  expect(reports()[0]!.recentLogs!.join('\n')).toMatch(/主文档 loaded HTTP 200\n[^]*资源 client\.js loaded HTTP 200/)
+  expect(reports()[0]!.recentLogs!.join('\n')).toMatch(/主文档 loaded HTTP 200\n[\s\S]*资源 client\.js loaded HTTP 200/)
 
   await desktop.run(async ({ page }) => {
     const loaded = new Promise((resolve) => page()!.once('loadFinished', resolve))
