@@ -37,6 +37,8 @@ test('away from the window cards take decisions and replies; with the window in 
   const lastSaid = () => endpoint.requests.at(-1)?.body.messages.at(-1).content
   const run = (command: string) => ({ calls: [{ name: 'bash', input: { command } }] })
 
+  // A healthy page may still have to be painted, and shows its window then.
+  await isInFront(desktop, true)
   await desktop.run(({ windows }) => windows()[0]!.hide())
   await isInFront(desktop, false)
   endpoint.reply(run('echo tea'), { text: ['Tea  is\nready.'] })
