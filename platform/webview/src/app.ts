@@ -3,7 +3,6 @@ import { networkInterfaces } from 'node:os'
 import path from 'node:path'
 import { findChromium } from './browser/find.ts'
 import { hasDisplay } from './browser/process.ts'
-import { waitingRoom } from './browser/waiting-room.ts'
 import type { App, PathName, Release } from './contract.ts'
 import { cancelled } from './emitter.ts'
 import { lockInstance } from './instance-lock.ts'
@@ -68,8 +67,6 @@ export const app: App = {
   requestSingleInstanceLock: async (data) => {
     const handOver = { arguments: [...app.arguments], workingDirectory: process.cwd(), data }
     const userData = app.path('userData')
-    // The browser will need it at once.
-    waitingRoom().catch(() => undefined)
     try {
       release = await lockInstance(
         userData,
