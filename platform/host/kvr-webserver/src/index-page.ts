@@ -11,10 +11,10 @@ export type IndexRow =
 
 export function renderIndexPage(rows: readonly IndexRow[], files: FileShelf): string {
   const atEnd = (row: IndexRow) => row.kind === 'module' || (row.kind === 'script' && row.placement === 'body')
-  const ours = (row: IndexRow) => row.kind === 'module' && files.has(row.url)
-  const modules = rows.flatMap((row) => (row.kind === 'module' && ours(row) ? row.url : []))
+  const modules = rows.flatMap((row) => (row.kind === 'module' && files.has(row.url) ? row.url : []))
+  const isAmongThem = (row: IndexRow) => row.kind === 'module' && modules.includes(row.url)
   const head = rows.filter((row) => !atEnd(row)).map(render)
-  const body = rows.filter((row) => atEnd(row) && !ours(row)).map(render)
+  const body = rows.filter((row) => atEnd(row) && !isAmongThem(row)).map(render)
   // One script starts the page sooner than twenty.
   if (modules.length) body.unshift(script(files.addressOfAll(modules), MODULES_MARK))
   return INDEX_PAGE.replace(PAGE_SCRIPT_PATH, () => files.addressOf(PAGE_SCRIPT_FILE))
