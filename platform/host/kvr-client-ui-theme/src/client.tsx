@@ -12,7 +12,7 @@ declare module '@kestrove-ai/kvr-client' {
   }
 }
 
-/** Looking for the fonts of other systems takes Linux as long as drawing the page. */
+/** Linux takes long to find that it lacks the fonts of other systems, and the first drawing would wait for that. */
 const SYSTEM_FONTS = /^Linux/.test(navigator.platform) ? 'Inter' : '-apple-system, "Segoe UI Variable Text", "Segoe UI"'
 
 export function apply(ctx: PageContext): void {
