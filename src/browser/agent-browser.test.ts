@@ -72,9 +72,12 @@ test.each([
   }
   for (const ref of refsOf(form, 'Name'))
     for (const key of ['Home', 'Delete', 'End', 'Backspace', 'x', 'F5']) await browser.press(id, key, ref, 'one')
-  for (const ref of refsOf(form, 'Send')) await browser.click(id, ref, 'one')
   const answer = 'ex, de, tea, 2, none, Home Delete End Backspace x F5'
-  await browser.wait(id, answer, undefined, 'one')
+  for (const ref of refsOf(form, 'Send')) {
+    await browser.click(id, ref, 'one')
+    // A frame that shows its answer takes away what the page asks just then, also in other frames.
+    await browser.wait(id, answer, undefined, 'one')
+  }
   await soon(async () => expect(refsOf(await browser.snapshot(id, 'one'), answer)).toHaveLength(count))
   await expect(browser.click(id, refsOf(form, 'Send')[0]!, 'one')).rejects.toThrow('BROWSER_STALE_SNAPSHOT')
   window.destroy()
