@@ -3,13 +3,13 @@ import type { Display, Rectangle } from './contract.ts'
 import { startedBrowser } from './runtime.ts'
 
 export async function primaryDisplay(): Promise<Display> {
-  return await withPage(primaryOf)
+  return (await allDisplays())[0]!
 }
 
 /** Rejects where nobody tells where the pointer is. */
 export async function displayAtCursor(): Promise<Display> {
   const { x, y } = await (await startedBrowser()).pointer()
-  const displays = await withPage(displaysOf)
+  const displays = await allDisplays()
   const found = displays.find(({ bounds, scaleFactor }) => {
     const [right, down] = [x / scaleFactor - bounds.x, y / scaleFactor - bounds.y]
     return right >= 0 && down >= 0 && right < bounds.width && down < bounds.height
@@ -18,9 +18,8 @@ export async function displayAtCursor(): Promise<Display> {
   return found
 }
 
-/** Every page knows all screens. */
-async function primaryOf(session: ProtocolSession): Promise<Display> {
-  return (await displaysOf(session))[0]!
+async function allDisplays(): Promise<Display[]> {
+  return await (await startedBrowser()).withHiddenPage(displaysOf)
 }
 
 /** The same bounds where they lie within one display, else the next ones that do. */
@@ -43,7 +42,7 @@ function between(lowest: number, value: number, highest: number): number {
   return Math.max(lowest, Math.min(highest, value))
 }
 
-/** The primary one first. */
+/** Every page knows all of them. The primary one comes first. */
 export async function displaysOf(session: ProtocolSession): Promise<Display[]> {
   const { screenInfos } = await session.send('Emulation.getScreenInfos')
   return screenInfos
@@ -53,15 +52,4 @@ export async function displaysOf(session: ProtocolSession): Promise<Display[]> {
       workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
       scaleFactor: screen.devicePixelRatio,
     }))
-}
-
-async function withPage<Value>(work: (session: ProtocolSession) => Promise<Value>): Promise<Value> {
-  const browser = await startedBrowser()
-  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', hidden: true })
-  try {
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
-    return await work(browser.session(sessionId))
-  } finally {
-    browser.tell('Target.closeTarget', { targetId })
-  }
 }

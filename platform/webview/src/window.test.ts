@@ -44,8 +44,11 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     expect(await isMapped('Its own')).toBe(true)
     const hints = await x.ask(20, 0, words(await find('Its own'), 40, 0, 0, 18))
     expect(hints.readUInt32LE(32 + 20)).toBe(600)
+    const opened = vi.fn()
+    window.page.on('newWindow', opened)
     const { workArea } = await primaryDisplay()
     expect(await displayAtCursor()).toMatchObject({ workArea })
+    expect(opened).not.toHaveBeenCalled()
     expect(await window.page.runScript('[innerWidth, innerHeight, screenX]')).toEqual([
       700,
       500,

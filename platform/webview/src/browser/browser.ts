@@ -23,6 +23,8 @@ export interface Browser extends ProtocolSession {
   headless: boolean
   /** Out of sight. One in a storage context of its own has the browser's controls, so it must stay there. */
   openWindow(browserContextId?: string): Promise<OpenedWindow>
+  /** For questions that only a page can answer. Nobody sees this one, and it is gone afterwards. */
+  withHiddenPage<Value>(work: (session: ProtocolSession) => Promise<Value>): Promise<Value>
   /** To be awaited before a window closes: the browser ends with its last one, and the application may go on. */
   outliveWindow(targetId: string): Promise<void>
   /** Rejects where the display can't be asked. */
@@ -158,6 +160,17 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       }
       if (!running.headless && !browserContextId) return await openWindow(running.open)
       return await openUnseen(browserContextId)
+    },
+    withHiddenPage: async (work) => {
+      const { targetId } = await protocol.send('Target.createTarget', { url: 'about:blank', hidden: true })
+      known.add(targetId)
+      try {
+        const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true })
+        return await work(protocol.session(sessionId))
+      } finally {
+        known.delete(targetId)
+        protocol.tell('Target.closeTarget', { targetId })
+      }
     },
     outliveWindow,
     pointer: async () => {
