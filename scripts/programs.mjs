@@ -5,14 +5,14 @@ export const programs = {
   'desktop-cli': './src/runtimes/desktop-cli.ts',
   'diagnostic-export-worker': './src/diagnostics/diagnostic-export-worker.ts',
   'document-extraction-worker': './src/documents/document-extraction-worker.ts',
-  'profile-pnpm-preload': './src/packages/profile-pnpm-preload.ts',
-  'site-node-preload': './src/sites/site-node-preload.ts',
+  'profile-pnpm-preload': './src/profiles/packages/profile-pnpm-preload.ts',
+  'site-node-preload': './src/sites/runtime/site-node-preload.ts',
   'subprocess-runner': './src/system/subprocess-runner.ts',
   'windows-acl-runner': './src/system/windows-acl-runner.ts',
 }
 
 /** Scripts that run inside a page, beside its own. */
 export const pageScripts = {
-  'window-bridge': './src/bridge/window-bridge.ts',
-  'boot-recovery-panel': './src/recovery/boot-recovery-panel.ts',
+  'window-bridge': './src/client/window-bridge.ts',
+  'boot-recovery-panel': './src/client/boot-recovery-panel.ts',
 }

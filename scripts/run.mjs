@@ -25,6 +25,7 @@ const tasks = {
   bench: () => run(node, ['scripts/bench.mjs', ...rest]),
   test: async () => {
     await run(node, ['node_modules/@biomejs/biome/bin/biome', 'check', '.'])
+    await run(node, ['scripts/check-rooms.mjs'])
     await run(node, ['node_modules/typescript/bin/tsc', '--noEmit'])
     await run(node, ['node_modules/vitest/vitest.mjs', 'run', ...rest])
   },

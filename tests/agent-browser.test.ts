@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Reply, scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
+import { testTabwright } from '../src/browser/tabwright/test-tabwright.ts'
 import { startSite } from '../src/browser/test-site.ts'
-import { testTabwright } from '../src/tabwright/test-tabwright.ts'
 import { type Desktop, machine, patience, press } from './desktop.ts'
 
 const site = startSite({

@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { parseStoredException } from '../src/reports/exception-report.ts'
+import { parseStoredException } from '../src/diagnostics/reports/exception-report.ts'
 import { machine, patience } from './desktop.ts'
 
 function reportsIn(userData: string) {

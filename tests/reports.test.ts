@@ -6,7 +6,7 @@ import path from 'node:path'
 import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../src/common/test-folder.ts'
-import type { ClientExceptionReport } from '../src/reports/exception-report.ts'
+import type { ClientExceptionReport } from '../src/diagnostics/reports/exception-report.ts'
 import { machine, patience } from './desktop.ts'
 
 test('why a start failed reaches the gateway once the next start has somebody signed in', async () => {

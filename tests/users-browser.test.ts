@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { testTabwright } from '../src/tabwright/test-tabwright.ts'
+import { testTabwright } from '../src/browser/tabwright/test-tabwright.ts'
 import { machine, patience } from './desktop.ts'
 
 test('an agent works in the browser that its user has open, until the conversation is closed', async () => {

@@ -2,7 +2,7 @@ import type { Translate } from '@kestrove-ai/kvr-client'
 import { flushSync } from 'react-dom'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { draw } from '../workspace/test-page.tsx'
+import { draw } from '../workspace/model/test-page.tsx'
 import './index.ts'
 import { ComposerAttachments, type ComposerAttachmentsProps } from './composer-attachments.tsx'
 

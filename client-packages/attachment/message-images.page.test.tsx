@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { draw } from '../workspace/test-page.tsx'
+import { draw } from '../workspace/model/test-page.tsx'
 import './index.ts'
 import { type ImageDescriptor, type ImageLoader, messageImageLabels, singleFit } from './message-image.tsx'
 import { ImageGallery } from './message-images.tsx'

@@ -1,7 +1,7 @@
 import type { SlotProps } from '@kestrove-ai/kvr-client'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { draw, hook } from '../workspace/test-page.tsx'
+import { draw, hook } from '../workspace/model/test-page.tsx'
 import { dictionaries } from './dictionaries.ts'
 import { FeedbackDialog } from './FeedbackDialog.tsx'
 import { createFeedbackSurface } from './feedback-surface.ts'

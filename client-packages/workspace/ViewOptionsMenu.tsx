@@ -10,8 +10,8 @@ import List from 'lucide-react/icons/list'
 import MessagesSquare from 'lucide-react/icons/messages-square'
 import SlidersHorizontal from 'lucide-react/icons/sliders-horizontal'
 import { type ReactNode, useState } from 'react'
-import { browserStyles as styles } from './style-modules.ts'
-import type { WorkspaceView } from './view-store.ts'
+import { browserStyles as styles } from './kit/style-modules.ts'
+import type { WorkspaceView } from './model/view-store.ts'
 
 type View = Pick<WorkspaceView, 'groupBy' | 'orderBy' | 'archivedFilter'>
 

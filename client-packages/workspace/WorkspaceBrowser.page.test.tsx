@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
+import { listOf, SHOWN, session, workspace } from './model/test-lists.ts'
+import { sanitizeSearchQuery } from './search/use-session-search.ts'
 import { openBrowser } from './test-browser.tsx'
-import { listOf, SHOWN, session, workspace } from './test-lists.ts'
-import { sanitizeSearchQuery } from './use-session-search.ts'
 
 const row = (name: string | RegExp) => page.getByRole('treeitem', { name })
 /** What each row says first, from top to bottom. */

@@ -1,10 +1,10 @@
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import type { SessionArchiveRequest, SessionRenameRequest, WorkspaceActionRequest } from './requests.ts'
-import { SessionArchiveConfirmDialog, SessionRenameDialog } from './SessionDialogs.tsx'
-import { draw, hook, t } from './test-page.tsx'
-import { WorkspaceDialogs } from './WorkspaceDialogs.tsx'
+import type { SessionArchiveRequest, SessionRenameRequest, WorkspaceActionRequest } from './model/requests.ts'
+import { draw, hook, t } from './model/test-page.tsx'
+import { WorkspaceDialogs } from './projects/WorkspaceDialogs.tsx'
+import { SessionArchiveConfirmDialog, SessionRenameDialog } from './sessions/SessionDialogs.tsx'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = page.getByRole('textbox')

@@ -2,27 +2,27 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
-import { derive } from './derive.ts'
 import { dictionaries } from './dictionaries.ts'
-import { registerMenuIcons } from './menu-icons.tsx'
-import { registerSurfaces } from './register-surfaces.ts'
+import { registerMenuIcons } from './kit/menu-icons.tsx'
+import { derive } from './model/derive.ts'
 import {
   type Notify,
   NS,
   type SessionArchiveRequest,
   type WorkspaceActionRequest,
   type WorkspaceToastNotice,
-} from './requests.ts'
-import { createSessionActions } from './session-actions.ts'
-import { registerSessionMenus } from './session-menus.tsx'
-import { createWorkspaceShortcutControls } from './shortcut-controls.ts'
-import { installWorkspaceShortcuts } from './shortcuts.ts'
-import { registerToasts } from './toasts.tsx'
-import { UiWorkspaceService } from './ui-workspace-service.ts'
-import { viewStore } from './view-store.ts'
-import { registerWorkspaceMenu } from './workspace-menu.ts'
+} from './model/requests.ts'
+import { createSessionActions } from './model/session-actions.ts'
+import { createWorkspaceShortcutControls } from './model/shortcut-controls.ts'
+import { installWorkspaceShortcuts } from './model/shortcuts.ts'
+import { UiWorkspaceService } from './model/ui-workspace-service.ts'
+import { viewStore } from './model/view-store.ts'
+import { registerWorkspaceMenu } from './projects/workspace-menu.ts'
+import { registerSurfaces } from './register-surfaces.ts'
+import { registerSessionMenus } from './sessions/session-menus.tsx'
+import { registerToasts } from './sessions/toasts.tsx'
 
-export type { SessionArchiveRequest, WorkspaceActionRequest, WorkspaceToastNotice } from './requests.ts'
+export type { SessionArchiveRequest, WorkspaceActionRequest, WorkspaceToastNotice } from './model/requests.ts'
 export { NS }
 
 export const inject = [

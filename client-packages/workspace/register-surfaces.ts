@@ -3,25 +3,25 @@ import type { PageContext, SlotDeclaration, SlotOptions } from '@kestrove-ai/kvr
 import type {} from '@kestrove-ai/kvr-client-connection/client'
 import { createSnapshotStore, type ExternalStore, type SnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { ComponentType } from 'react'
-import { derive } from './derive.ts'
+import { derive } from './model/derive.ts'
 import {
   type Notify,
   NS,
   type SessionArchiveRequest,
   type WorkspaceActionRequest,
   type WorkspaceToastNotice,
-} from './requests.ts'
-import { SessionArchiveConfirmDialog, SessionRenameDialog } from './SessionDialogs.tsx'
-import { SESSION_MENU_ITEM, SessionMenu } from './SessionMenu.tsx'
-import type { createSessionActions } from './session-actions.ts'
-import { ArchiveSessionRowButton, PinSessionRowButton } from './session-menus.tsx'
-import type { WorkspaceShortcutControls } from './shortcut-controls.ts'
-import type { BrowserActions, BrowserHooks } from './surfaces.ts'
-import { RowActionToast } from './toasts.tsx'
-import type { UiWorkspaceService } from './ui-workspace-service.ts'
-import type { ViewStore } from './view-store.ts'
+} from './model/requests.ts'
+import type { createSessionActions } from './model/session-actions.ts'
+import type { WorkspaceShortcutControls } from './model/shortcut-controls.ts'
+import type { BrowserActions, BrowserHooks } from './model/surfaces.ts'
+import type { UiWorkspaceService } from './model/ui-workspace-service.ts'
+import type { ViewStore } from './model/view-store.ts'
+import { WorkspacePicker, WorkspacePickerFactory } from './projects/WorkspacePicker.tsx'
+import { SessionArchiveConfirmDialog, SessionRenameDialog } from './sessions/SessionDialogs.tsx'
+import { SESSION_MENU_ITEM, SessionMenu } from './sessions/SessionMenu.tsx'
+import { ArchiveSessionRowButton, PinSessionRowButton } from './sessions/session-menus.tsx'
+import { RowActionToast } from './sessions/toasts.tsx'
 import { WorkspaceBrowser } from './WorkspaceBrowser.tsx'
-import { WorkspacePicker, WorkspacePickerFactory } from './WorkspacePicker.tsx'
 
 interface Parts {
   uiWorkspace: UiWorkspaceService

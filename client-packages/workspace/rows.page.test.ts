@@ -1,11 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { WORKSPACE_AVAILABILITY_EVENT } from '../../src/client/workspaces/workspace-folders-contract.ts'
-import { createdLabel, hoverTimeLabel, sessionStatuses, timeLabel } from './row-texts.ts'
-import { browserStyles, pickerStyles, rowStyles } from './style-modules.ts'
+import { browserStyles, pickerStyles, rowStyles } from './kit/style-modules.ts'
+import { listOf, session, workspace } from './model/test-lists.ts'
+import { t } from './model/test-page.tsx'
+import { WORKSPACE_AVAILABILITY_EVENT } from './model/workspace-folders-contract.ts'
+import { createdLabel, hoverTimeLabel, sessionStatuses, timeLabel } from './sessions/row-texts.ts'
 import { openBrowser } from './test-browser.tsx'
-import { listOf, session, workspace } from './test-lists.ts'
-import { t } from './test-page.tsx'
 
 const idle = { running: false, runningSubagentCount: 0, completed: false }
 

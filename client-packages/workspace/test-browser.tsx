@@ -2,12 +2,12 @@ import type { SessionList, SessionStatuses, WorkspacesState } from '@kestrove-ai
 import type { ContextMenuTarget } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { onTestFinished, vi } from 'vitest'
-import type { WorkspaceActionRequest } from './requests.ts'
-import type { WorkspaceListItem } from './session-model.ts'
-import { createWorkspaceShortcutControls } from './shortcut-controls.ts'
-import type { BrowserProps } from './surfaces.ts'
-import { draw, hook, t } from './test-page.tsx'
-import { viewStore, type WorkspaceView } from './view-store.ts'
+import type { WorkspaceActionRequest } from './model/requests.ts'
+import type { WorkspaceListItem } from './model/session-model.ts'
+import { createWorkspaceShortcutControls } from './model/shortcut-controls.ts'
+import type { BrowserProps } from './model/surfaces.ts'
+import { draw, hook, t } from './model/test-page.tsx'
+import { viewStore, type WorkspaceView } from './model/view-store.ts'
 import { WorkspaceBrowser } from './WorkspaceBrowser.tsx'
 
 /** The sidebar's section on the page, as wide and high as in a usual window, with the stores that it reads. */

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import type { DesktopStartupRecoveryActionName } from '../../src/recovery-window/startup-recovery-contract.ts'
+import type { DesktopStartupRecoveryActionName } from '../../src/launch/recovery-window/startup-recovery-contract.ts'
 import { NativeUiLink } from '../kit/button.tsx'
 
 interface ControlProps extends Pick<ComponentProps<typeof NativeUiLink>, 'variant' | 'children' | 'aria-label'> {

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import type {
   DesktopStartupRecoveryConfirmation,
   DesktopStartupRecoveryPageState as PageState,
-} from '../../src/recovery-window/startup-recovery-contract.ts'
+} from '../../src/launch/recovery-window/startup-recovery-contract.ts'
 import { Control } from './control.tsx'
 import type { Texts } from './texts.ts'
 

@@ -1,4 +1,4 @@
-import type { DesktopStartupStage } from '../../src/launch/startup-contract.ts'
+import type { DesktopStartupStage } from '../../src/health/startup-contract.ts'
 
 const STAGES: Record<'en' | 'zh', Record<DesktopStartupStage, string>> = {
   en: {

@@ -1,7 +1,7 @@
 import type { ImageAttachment } from '@kestrove-ai/kvr-session'
 import type { Tool, ToolPart } from '@kestrove-ai/kvr-tools'
-import type { TabwrightSessionState } from '../tabwright/tabwright.ts'
 import type { AgentBrowserState } from './agent-browser.ts'
+import type { TabwrightSessionState } from './tabwright/tabwright.ts'
 
 /** What the browser tools answer, as data and for the model. */
 

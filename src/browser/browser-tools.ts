@@ -3,8 +3,6 @@ import type { Tool, ToolCall } from '@kestrove-ai/kvr-tools'
 import { defineTool } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
-import type { TabwrightRuntime, TabwrightSessionState, TabwrightSnapshot } from '../tabwright/tabwright.ts'
-import { isTabwrightUnavailable } from '../tabwright/tabwright.ts'
 import type { AgentBrowserSnapshot, AgentBrowserState, DesktopAgentBrowserRuntime } from './agent-browser.ts'
 import {
   actionOutput,
@@ -14,6 +12,8 @@ import {
   sessionResult,
   snapshotOutput,
 } from './browser-tool-outputs.ts'
+import type { TabwrightRuntime, TabwrightSessionState, TabwrightSnapshot } from './tabwright/tabwright.ts'
+import { isTabwrightUnavailable } from './tabwright/tabwright.ts'
 
 export const name = 'desktop-browser-tools'
 export const inject = ['tools', 'desktopRuntime', 'attachments']

@@ -3,8 +3,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { createWindow } from 'desktop-webview'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { DesktopBrowserState } from '../bridge/window-bridge-contract.ts'
 import { startWebview } from '../common/test-webview.ts'
+import type { DesktopBrowserState } from './browser-bridge-contract.ts'
 import { DesktopBrowserManager } from './operator-browser.ts'
 
 startWebview()

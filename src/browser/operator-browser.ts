@@ -1,7 +1,7 @@
 import type { Page, Rectangle, View, Window } from 'desktop-webview'
 import { createChildView, openExternal, session } from 'desktop-webview'
-import type { DesktopBrowserState } from '../bridge/window-bridge-contract.ts'
 import { validateAgentBrowserUrl } from './agent-browser-url.ts'
+import type { DesktopBrowserState } from './browser-bridge-contract.ts'
 import { userDialogs } from './user-dialogs.ts'
 
 const PARTITION = 'persist:kvr-browser'

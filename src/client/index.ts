@@ -1,54 +1,54 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
-import { afterStart, installAfter } from './after-start.ts'
-import { startRendererBootReporter } from './boot-health.ts'
-import { installComposerAttachmentDrafts } from './composer/composer-attachment-drafts.ts'
-import { installComposerFilePicker } from './composer/composer-file-picker.ts'
-import { installComposerFolderDrop } from './composer/composer-folder-drop.tsx'
-import { parseDesktopClientEnvironment } from './environment-contract.ts'
-import { applyDesktopFeedback } from './feedback/desktop-feedback.ts'
-import { applyAdvancedShell, applyDesktopShell } from './frame/desktop-shell.tsx'
-import { applyPluginGraph } from './plugin-graph.ts'
-import { applyDesktopSettings } from './settings/desktop-settings.ts'
-import { applyDesktopWorkspace } from './sidebar/workspace-session-titles.tsx'
-import { installSiteEditorRecovery } from './site-editor-recovery.ts'
-import { applyDesktopUpdates } from './updates/desktop-updates.ts'
+import { parseDesktopClientEnvironment } from '../common/environment-contract.ts'
+import { installComposerAttachmentDrafts } from '../composer/page/composer-attachment-drafts.ts'
+import { installComposerFilePicker } from '../composer/page/composer-file-picker.ts'
+import { installComposerFolderDrop } from '../composer/page/composer-folder-drop.tsx'
+import { applyDesktopFeedback } from '../conversations/page/desktop-feedback.ts'
+import { installDesktopTrayConversations } from '../conversations/page/tray-conversations.ts'
+import { applyDesktopWorkspace } from '../conversations/page/workspace-session-titles.tsx'
 import {
   installDesktopDirectoryPickerBridge,
   requestDesktopDirectoryValidation,
-} from './workspaces/directory-picker.ts'
-import { applyMissingWorkspaceRecovery } from './workspaces/missing-workspace.tsx'
-import { installDesktopFolderOpen } from './workspaces/native-folder-open.ts'
-import { installDesktopTrayConversations } from './workspaces/tray-conversations.ts'
-import { createWorkspaceAvailability } from './workspaces/workspace-availability.ts'
-import { installWorkspaceFolderActions } from './workspaces/workspace-folder-actions.ts'
-import { installWorkspaceFolderDrop } from './workspaces/workspace-folder-drop.ts'
-import { installDesktopCreateProjectBridge } from './workspaces/workspace-project-dialog.tsx'
+} from '../folders/page/directory-picker.ts'
+import { applyMissingWorkspaceRecovery } from '../folders/page/missing-workspace.tsx'
+import { installDesktopFolderOpen } from '../folders/page/native-folder-open.ts'
+import { createWorkspaceAvailability } from '../folders/page/workspace-availability.ts'
+import { installWorkspaceFolderActions } from '../folders/page/workspace-folder-actions.ts'
+import { installWorkspaceFolderDrop } from '../folders/page/workspace-folder-drop.ts'
+import { installDesktopCreateProjectBridge } from '../folders/page/workspace-project-dialog.tsx'
+import { startRendererBootReporter } from '../health/page/boot-health.ts'
+import { applyDesktopSettings } from '../settings/page/desktop-settings.ts'
+import { installSiteEditorRecovery } from '../sites/page/site-editor-recovery.ts'
+import { applyDesktopUpdates } from '../updates/page/desktop-updates.ts'
+import { afterStart, installAfter } from './after-start.ts'
+import { applyAdvancedShell, applyDesktopShell } from './frame/desktop-shell.tsx'
+import { applyPluginGraph } from './plugin-graph.ts'
 
-export { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
 export {
   postRendererBootReport,
   rendererBootReport,
   sendRendererBootReport,
   startRendererBootReporter,
-} from './boot-health.ts'
-export { DESKTOP_GLOBAL_MEMORY_MAX_LENGTH, DESKTOP_GLOBAL_MEMORY_PATH } from './global-memory-contract.ts'
-export { DesktopSettingsSection } from './settings/DesktopSettingsSection.tsx'
-export { DesktopTerminalSettingsAction } from './settings/DesktopTerminalSettingsAction.tsx'
+} from '../health/page/boot-health.ts'
+export { RENDERER_BOOT_REPORT_PATH } from '../health/renderer-boot-contract.ts'
+export { DESKTOP_GLOBAL_MEMORY_MAX_LENGTH, DESKTOP_GLOBAL_MEMORY_PATH } from '../settings/global-memory-contract.ts'
+export { DesktopSettingsSection } from '../settings/page/DesktopSettingsSection.tsx'
+export { DesktopTerminalSettingsAction } from '../settings/page/DesktopTerminalSettingsAction.tsx'
 export {
   createDesktopSettingsApi,
   desktopSettingsPaths,
   parseDesktopActionAcceptance,
   parseDesktopRestartAcceptance,
   parseDesktopSettingsView,
-} from './settings/desktop-settings-api.ts'
-export { DesktopUpdateIndicator } from './updates/DesktopUpdateIndicator.tsx'
-export { DesktopUpdatesSection } from './updates/DesktopUpdatesSection.tsx'
-export { createDesktopUpdatesApi, desktopUpdatesPaths } from './updates/desktop-updates-api.ts'
+} from '../settings/page/desktop-settings-api.ts'
+export { DesktopUpdateIndicator } from '../updates/page/DesktopUpdateIndicator.tsx'
+export { DesktopUpdatesSection } from '../updates/page/DesktopUpdatesSection.tsx'
+export { createDesktopUpdatesApi, desktopUpdatesPaths } from '../updates/page/desktop-updates-api.ts'
 export {
   parseDesktopUpdateProgress,
   parseDesktopUpdatesInstall,
   parseDesktopUpdatesView,
-} from './updates/update-answers.ts'
+} from '../updates/page/update-answers.ts'
 export { applyAdvancedShell, applyDesktopSettings, applyDesktopShell, parseDesktopClientEnvironment }
 
 export const inject = [

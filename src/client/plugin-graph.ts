@@ -1,5 +1,5 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
-import { PLUGIN_GRAPH_PATH } from './plugin-graph-contract.ts'
+import { PLUGIN_GRAPH_PATH } from '../shell/plugin-graph-contract.ts'
 
 /** Keeps the page's plugins to what the host wants to run, also after a lost connection. */
 export function applyPluginGraph(ctx: PageContext): void {

@@ -6,7 +6,7 @@ import { startCrashDumps } from 'desktop-webview'
 import { z } from 'zod'
 import { makePrivateFolder, PRIVATE_FILE } from '../common/private-file.ts'
 import { readRegularFile } from '../common/regular-file.ts'
-import { REPORT_OWNER } from '../reports/exception-report.ts'
+import { REPORT_OWNER } from './reports/exception-report.ts'
 
 /** What one run of the application says of itself while it lasts. */
 export interface DesktopRun {

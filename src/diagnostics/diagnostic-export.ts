@@ -3,7 +3,7 @@ import { Worker } from 'node:worker_threads'
 import { builtModule } from '../common/package-paths.ts'
 import { PRIVATE_FOLDER } from '../common/private-file.ts'
 import { inUserData } from '../common/user-data.ts'
-import { unpackedArchivePath } from '../packages/archive-paths.ts'
+import { unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 import type { DiagnosticArchiveInput } from './diagnostic-archive.ts'
 import { flushInteractionLogs } from './interaction-log.ts'
 

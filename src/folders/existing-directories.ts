@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { MAX_DIRECTORY_PATHS } from '../bridge/window-bridge-contract.ts'
+import { MAX_DIRECTORY_PATHS } from './file-paths-contract.ts'
 
 /** The directories among the absolute paths that a page names, each once. What lies in them is never looked at. */
 export async function existingDirectoryPaths(value: unknown): Promise<string[]> {

@@ -4,8 +4,8 @@ import {
   desktopMarketSnapshotWithEffective,
   readDesktopMarketStateForUserData,
   selectDesktopMarketProvider,
-} from '../composition/desktop-market-state.ts'
-import type { DesktopMarketProvider } from '../composition/market-provider-contract.ts'
+} from '../profiles/composition/desktop-market-state.ts'
+import type { DesktopMarketProvider } from '../profiles/composition/market-provider-contract.ts'
 import type { DesktopSettingsBootstrap } from '../settings/desktop-settings-controller.ts'
 import { DesktopSettingsController } from '../settings/desktop-settings-controller.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'

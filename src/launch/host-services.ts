@@ -6,10 +6,10 @@ import { KVR_LAUNCH_ENVIRONMENT_KEY } from '@kestrove-ai/kvr-launch-environment'
 import type { Context } from '@kestrove-ai/ravlin'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { builtModule } from '../common/package-paths.ts'
-import type { PreparedDesktopProfile } from '../composition/profile.ts'
-import { desktopInstallAnchor } from '../composition/profile.ts'
-import { DesktopPluginPackages } from '../packages/plugin-packages.ts'
-import { clearDesktopProfilePluginState, DesktopPluginsService } from '../plugins/desktop-plugins.ts'
+import type { PreparedDesktopProfile } from '../profiles/composition/profile.ts'
+import { desktopInstallAnchor } from '../profiles/composition/profile.ts'
+import { DesktopPluginPackages } from '../profiles/packages/plugin-packages.ts'
+import { clearDesktopProfilePluginState, DesktopPluginsService } from '../profiles/plugins/desktop-plugins.ts'
 import {
   canDeleteDesktopProfile,
   createDesktopWebProfile,

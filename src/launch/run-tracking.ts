@@ -7,7 +7,7 @@ import {
   previousMainCrash,
   startDesktopCrashReporting,
 } from '../diagnostics/crash-evidence.ts'
-import type { ExceptionReporter } from '../reports/exception-reporter.ts'
+import type { ExceptionReporter } from '../diagnostics/reports/exception-reporter.ts'
 
 /** Lets the next start know how this run has ended. Nothing of it may keep the application from running. */
 export function trackRun(userData: string, version: string, logger: { error(text: string): void }) {

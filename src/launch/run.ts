@@ -23,7 +23,7 @@ export async function run(): Promise<void> {
     process.chdir(homedir())
   }
   if (['--verify-recovery-ui', '--interactive'].every((option) => app.arguments.includes(option))) {
-    const { runDevRecovery } = await import('../recovery-window/dev-recovery.ts')
+    const { runDevRecovery } = await import('./recovery-window/dev-recovery.ts')
     return await exitAfter(runDevRecovery)
   }
   const identity = desktopAppIdentity(app.isPackaged, app.name)
@@ -47,7 +47,7 @@ export async function run(): Promise<void> {
   folderOpen.enqueue(folderPaths)
   // The browser starts with the lock, and meanwhile the rest of the program is loaded.
   const { start } = await import('./start.ts')
-  const { publishVelquarinHome } = await import('../environment/published-home.ts')
+  const { publishVelquarinHome } = await import('../system/published-home.ts')
   // Nobody waits for it: every open window may take its time to hear of a change.
   void publishVelquarinHome(process.platform, identity, process.env.KVR_HOME)
   await start(userData, folderOpen)

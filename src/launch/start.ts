@@ -6,16 +6,16 @@ import { installDesktopChildProcessLogging } from '../diagnostics/child-process-
 import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import { createInteractionLog } from '../diagnostics/interaction-log.ts'
 import type { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
+import { createDesktopLifecycleRecorder } from '../health/lifecycle-events.ts'
 import type { PreparedProfileRollback } from '../recovery/recovery-actions.ts'
 import { showProfileCheckpointRestoreNotice } from '../recovery/startup-notices.ts'
-import type { DesktopStartupRecoveryWindow } from '../recovery-window/startup-recovery-window.ts'
 import { DesktopRuntime } from '../window/desktop-runtime.ts'
-import { createDesktopLifecycleRecorder } from '../window/lifecycle-events.ts'
 import type { FailedStart } from './failed-start.ts'
 import { leaveToNextStart, takeFailedStart } from './failed-start.ts'
 import { createIncidentReporting } from './incident-reporting.ts'
 import { openLogFiles } from './log-files.ts'
 import { nativeDialogs, relaunch } from './native-application.ts'
+import type { DesktopStartupRecoveryWindow } from './recovery-window/startup-recovery-window.ts'
 import { trackRun } from './run-tracking.ts'
 import {
   createDesktopExitCoordinator,

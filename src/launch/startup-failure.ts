@@ -1,6 +1,6 @@
-import type { FailedRendererBootReport } from '../window/renderer-boot-contract.ts'
-import type { RendererFailureReason } from '../window/renderer-health.ts'
-import type { DesktopStartupFailureReason } from './startup-contract.ts'
+import type { FailedRendererBootReport } from '../health/renderer-boot-contract.ts'
+import type { RendererFailureReason } from '../health/renderer-health.ts'
+import type { DesktopStartupFailureReason } from '../health/startup-contract.ts'
 
 export type DesktopStartupFailureRoute = 'stderr-only' | 'protected-install-recovery' | 'startup-recovery'
 

@@ -3,15 +3,15 @@ import path from 'node:path'
 import { PROFILE_PATCH_FILENAME } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { messageOf } from '../common/message-of.ts'
-import type { ProfileMaterializationOptions } from '../packages/profile-materializer.ts'
+import type { ProfileMaterializationOptions } from '../profiles/packages/profile-materializer.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { readDesktopProfileState } from '../profiles/profile-selection-state.ts'
 import { listHomeFiles, setHomeFileAside } from '../recovery/home-files.ts'
 import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import { profileCheckpoint, RecoveryActions } from '../recovery/recovery-actions.ts'
 import { DesktopStartupRecoveryController } from '../recovery/startup-recovery-controller.ts'
-import type { NativeFatalRecoveryOperations } from '../recovery-window/native-fatal-recovery.ts'
 import { exportDiagnostics } from '../window/diagnostics-export.ts'
+import type { NativeFatalRecoveryOperations } from './recovery-window/native-fatal-recovery.ts'
 
 interface StartupRecoveryOptions {
   userData: string

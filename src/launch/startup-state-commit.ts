@@ -1,4 +1,5 @@
 import { messageOf } from '../common/message-of.ts'
+import type { DesktopStartupFailureReason } from '../health/startup-contract.ts'
 import type { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import { markDesktopProfileFailed, markDesktopProfileHealthy } from '../profiles/profile-selection-state.ts'
 import type {
@@ -6,7 +7,6 @@ import type {
   DesktopInstallRecoveryStore,
   DesktopInstallRecoveryTransaction,
 } from '../recovery/install-recovery.ts'
-import type { DesktopStartupFailureReason } from './startup-contract.ts'
 import type { DesktopStartupFailureRoute } from './startup-failure.ts'
 import { routeDesktopStartupFailure } from './startup-failure.ts'
 

@@ -1,6 +1,6 @@
 import { renameSync } from 'node:fs'
 import { messageOf } from '../common/message-of.ts'
-import { readDesktopDisabledBundles } from '../plugins/disabled-bundles.ts'
+import { readDesktopDisabledBundles } from '../profiles/plugins/disabled-bundles.ts'
 
 /**
  * Marks of plugins that are switched off fail every start of every profile when nobody can read them. Nobody changes

@@ -8,7 +8,7 @@ import {
   disableDesktopProfileBundle,
   readDesktopProfileBundleInventory,
   recoverDesktopProfileBundles,
-} from '../plugins/disabled-bundles.ts'
+} from '../profiles/plugins/disabled-bundles.ts'
 import { isSafePackageName } from '../profiles/profile-bundles.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import { Confirmations } from './confirmations.ts'

@@ -7,19 +7,19 @@ import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { stackOf } from '../common/message-of.ts'
 import { userDataOf } from '../common/user-data.ts'
-import { packagedDependencyPath, unpackedArchivePath } from '../packages/archive-paths.ts'
-import { repairDanglingProfilePackageLinks } from '../packages/dangling-links.ts'
-import { dependenciesOf, installedPackages } from '../packages/installed-packages.ts'
+import { packagedDependencyPath, unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
+import { repairDanglingProfilePackageLinks } from '../profiles/packages/dangling-links.ts'
+import { dependenciesOf, installedPackages } from '../profiles/packages/installed-packages.ts'
 import {
   ANY_RELEASE_AGE,
   FROZEN_INSTALL,
   isPackageChange,
   isPlainInstall,
   isRemoval,
-} from '../packages/pnpm-commands.ts'
-import { hasMovedProfileVirtualStore } from '../packages/profile-materializer.ts'
-import { installProfilePackageResolver } from '../packages/profile-package-resolver.ts'
-import { bundleMarkFiles, takeBackMarks } from '../plugins/disabled-bundles.ts'
+} from '../profiles/packages/pnpm-commands.ts'
+import { hasMovedProfileVirtualStore } from '../profiles/packages/profile-materializer.ts'
+import { installProfilePackageResolver } from '../profiles/packages/profile-package-resolver.ts'
+import { bundleMarkFiles, takeBackMarks } from '../profiles/plugins/disabled-bundles.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import {
   DESKTOP_INSTALL_RECOVERY_STATE_ENV,

@@ -3,8 +3,8 @@ import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'nod
 import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
-import { packagedDependencyPath } from '../packages/archive-paths.ts'
-import { hasMovedProfileVirtualStore, materializeMovedProfile } from '../packages/profile-materializer.ts'
+import { packagedDependencyPath } from '../profiles/packages/archive-paths.ts'
+import { hasMovedProfileVirtualStore, materializeMovedProfile } from '../profiles/packages/profile-materializer.ts'
 import { installDesktopPnpmRuntime } from './command-runtime.ts'
 
 afterEach(() => vi.unstubAllEnvs())

@@ -1,4 +1,4 @@
-import type { DesktopMarketSnapshot } from '../composition/market-provider-contract.ts'
+import type { DesktopMarketSnapshot } from '../profiles/composition/market-provider-contract.ts'
 
 export const DESKTOP_SETTINGS_PATH = '/api/desktop/settings'
 export const DESKTOP_PROFILE_CREATE_PATH = '/api/desktop/profiles/create'

@@ -1,4 +1,4 @@
-import type { DesktopMarketProvider, DesktopMarketSnapshot } from '../composition/market-provider-contract.ts'
+import type { DesktopMarketProvider, DesktopMarketSnapshot } from '../profiles/composition/market-provider-contract.ts'
 import type { DesktopProfileSummary } from '../profiles/profile-manager.ts'
 import type { DesktopProfileService } from '../profiles/profile-service.ts'
 import type {

@@ -2,7 +2,7 @@ import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
 import { hostWithPage, said } from '../common/test-page.ts'
-import type { DesktopMarketProvider } from '../composition/market-provider-contract.ts'
+import type { DesktopMarketProvider } from '../profiles/composition/market-provider-contract.ts'
 import {
   canDeleteDesktopProfile,
   createDesktopWebProfile,

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isExactRecord } from '../common/desktop-loopback.ts'
 import { answerPrivateRequest, type PrivateAnswer, parseEmptyRequest } from '../common/private-route.ts'
-import { isMarketProvider } from '../composition/market-provider-contract.ts'
+import { isMarketProvider } from '../profiles/composition/market-provider-contract.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import {
   DESKTOP_DIAGNOSTICS_EXPORT_PATH,

@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { isGlobalMemoryTooLong } from '../client/global-memory-contract.ts'
 import { error, isExactRecord } from '../common/desktop-loopback.ts'
 import { answerPrivateRequest } from '../common/private-route.ts'
 import { readGlobalMemoryFile, writeGlobalMemoryFile } from './global-memory.ts'
+import { isGlobalMemoryTooLong } from './global-memory-contract.ts'
 
 const MAX_GLOBAL_MEMORY_BODY_BYTES = 16 * 1024
 

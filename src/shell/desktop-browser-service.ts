@@ -1,9 +1,9 @@
 import { app, openExternal, openPath } from 'desktop-webview'
 import type { DesktopAgentBrowserRuntime } from '../browser/agent-browser.ts'
+import { openChromeExtensions } from '../browser/tabwright/browser-bootstrap-desktop.ts'
+import type { TabwrightRuntime } from '../browser/tabwright/tabwright.ts'
 import type { PermissionPage } from '../system/system-permissions.ts'
 import { openPermissionSettings, systemPermissions } from '../system/system-permissions.ts'
-import { openChromeExtensions } from '../tabwright/browser-bootstrap-desktop.ts'
-import type { TabwrightRuntime } from '../tabwright/tabwright.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {

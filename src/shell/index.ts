@@ -1,28 +1,23 @@
 import { UI_LOCALE_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-locale'
 import type { Context } from '@kestrove-ai/ravlin'
-import { DESKTOP_CLIENT_ENVIRONMENT_GLOBAL } from '../client/environment-contract.ts'
+import { followWorkbenchSignIn } from '../account/workbench-session.ts'
+import { DESKTOP_CLIENT_ENVIRONMENT_GLOBAL } from '../common/environment-contract.ts'
 import { messageOf } from '../common/message-of.ts'
+import { applySessionDiagnostics } from '../conversations/session-diagnostics.ts'
+import { installSessionStop } from '../conversations/session-stop.ts'
 import type { DefaultWorkspaceOptions } from '../folders/default-workspace.ts'
 import { applyDefaultWorkspaceRoute, ensureDefaultWorkspace } from '../folders/default-workspace.ts'
-import { desktopBootRecoveryInjections } from '../recovery/boot-recovery.ts'
 import { provideGlobalMemory } from '../settings/global-memory.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import { desktopBootRecoveryInjections } from './boot-recovery.ts'
 import { browserRouting } from './browser-routing.ts'
 import { createDesktopBrowserService } from './desktop-browser-service.ts'
 import { applyPluginGraph } from './plugin-graph.ts'
 import { registerPrivateRoutes } from './private-routes.ts'
-import { applySessionDiagnostics } from './session-diagnostics.ts'
-import { installSessionStop } from './session-stop.ts'
 import type { DesktopShellConfig } from './shell-settings.ts'
 import { DESKTOP_SETTINGS_NAMESPACE, desktopLocalePreference, watchStartupSettings } from './shell-settings.ts'
 import { desktopClientEnvironment, desktopShellSpec, settingsValue } from './shell-spec.ts'
-import { followWorkbenchSignIn } from './workbench-session.ts'
 
-export {
-  DESKTOP_GLOBAL_MEMORY_MAX_LENGTH,
-  DESKTOP_GLOBAL_MEMORY_PATH,
-  isGlobalMemoryTooLong,
-} from '../client/global-memory-contract.ts'
 export {
   DESKTOP_GLOBAL_MEMORY_SETTINGS_NAMESPACE,
   DesktopGlobalMemorySettingsSchema,
@@ -34,7 +29,12 @@ export {
   validateDesktopGlobalMemory,
   writeGlobalMemoryFile,
 } from '../settings/global-memory.ts'
-export { isDesktopGitBootstrap, isDesktopPnpmBootstrap, isLocalSiteSubprocess } from './service-shapes.ts'
+export {
+  DESKTOP_GLOBAL_MEMORY_MAX_LENGTH,
+  DESKTOP_GLOBAL_MEMORY_PATH,
+  isGlobalMemoryTooLong,
+} from '../settings/global-memory-contract.ts'
+export { isDesktopGitBootstrap, isDesktopPnpmBootstrap, isLocalSiteSubprocess } from '../sites/service-shapes.ts'
 export { Config, DESKTOP_SETTINGS_NAMESPACE, DesktopSettingsSchema } from './shell-settings.ts'
 export { desktopRendererUrl } from './shell-spec.ts'
 

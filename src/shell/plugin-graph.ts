@@ -1,9 +1,9 @@
 import type { ServerResponse } from 'node:http'
 import type {} from '@kestrove-ai/kvr-client-modules'
 import type { Context } from '@kestrove-ai/ravlin'
-import { PLUGIN_GRAPH_PATH } from '../client/plugin-graph-contract.ts'
 import { isSameOriginLoopbackRequest } from '../common/desktop-loopback.ts'
 import { registerPrivateRoute } from '../common/private-route.ts'
+import { PLUGIN_GRAPH_PATH } from './plugin-graph-contract.ts'
 
 /** Tells open pages which plugins they should run, so that one that is switched off leaves them at once. */
 export function applyPluginGraph(ctx: Context): void {

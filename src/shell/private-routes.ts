@@ -1,11 +1,12 @@
 import type { Context } from '@kestrove-ai/ravlin'
 import { openPath } from 'desktop-webview'
 import { VELQUARIN_WORKBENCH_SESSION_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
-import { DESKTOP_GLOBAL_MEMORY_PATH } from '../client/global-memory-contract.ts'
-import { SYSTEM_PERMISSIONS_PATH } from '../client/system-permissions-contract.ts'
+import { signedInAccount } from '../account/signed-in-account.ts'
+import { handleVelquarinWorkbenchSessionRequest } from '../account/workbench-session.ts'
 import { messageOf } from '../common/message-of.ts'
 import type { PrivateHandler } from '../common/private-route.ts'
 import { registerPrivateRoute } from '../common/private-route.ts'
+import { offerSessionDeletion } from '../conversations/session-delete.ts'
 import {
   DESKTOP_DIRECTORY_PICKER_PATH,
   DESKTOP_DIRECTORY_VALIDATOR_PATH,
@@ -16,17 +17,16 @@ import {
 } from '../folders/directory-picker-route.ts'
 import { DESKTOP_WORKSPACE_ACTIONS_PATH } from '../folders/workspace-actions-contract.ts'
 import { handleDesktopWorkspaceActionsRequest } from '../folders/workspace-actions-route.ts'
+import { handleRendererBootRequest } from '../health/renderer-boot.ts'
+import { RENDERER_BOOT_REPORT_PATH } from '../health/renderer-boot-contract.ts'
 import { DESKTOP_SETTINGS_HANDLERS } from '../settings/desktop-settings-route.ts'
+import { DESKTOP_GLOBAL_MEMORY_PATH } from '../settings/global-memory-contract.ts'
 import { handleGlobalMemoryRequest } from '../settings/global-memory-route.ts'
-import { offerSessionDeletion } from '../system/session-delete.ts'
+import { DESKTOP_EDITOR_TOUR_PATH, handleEditorTourRequest } from '../sites/editor-tour-route.ts'
 import { systemPermissions } from '../system/system-permissions.ts'
+import { SYSTEM_PERMISSIONS_PATH } from '../system/system-permissions-contract.ts'
 import { handleSystemPermissions } from '../system/system-permissions-route.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
-import { handleRendererBootRequest } from '../window/renderer-boot.ts'
-import { RENDERER_BOOT_REPORT_PATH } from '../window/renderer-boot-contract.ts'
-import { DESKTOP_EDITOR_TOUR_PATH, handleEditorTourRequest } from './editor-tour-route.ts'
-import { signedInAccount } from './signed-in-account.ts'
-import { handleVelquarinWorkbenchSessionRequest } from './workbench-session.ts'
 
 /** What the routes are answered with. Whoever brings a route adds what its handler needs. */
 export interface PrivateRouteParts {

@@ -1,7 +1,7 @@
 import { UI_LOCALE_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-locale'
 import { UI_THEME_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-ui-theme'
 import type { Context } from '@kestrove-ai/ravlin'
-import type { DesktopClientEnvironment } from '../client/environment-contract.ts'
+import type { DesktopClientEnvironment } from '../common/environment-contract.ts'
 import { packageFile } from '../common/package-paths.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import type { DesktopShellSpec } from '../window/shell-spec.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { SystemPermissionState } from '../client/system-permissions-contract.ts'
 import { hostWithPage, said } from '../common/test-page.ts'
+import type { SystemPermissionState } from './system-permissions-contract.ts'
 import { handleSystemPermissions } from './system-permissions-route.ts'
 
 test('the answer to a wish is what the system says after it', async () => {

@@ -1,11 +1,11 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { answerPrivateRequest } from '../common/private-route.ts'
+import { hasExactKeys } from '../common/records.ts'
 import {
   isSystemPermission,
   type SystemPermission,
   type SystemPermissionsAnswer,
-} from '../client/system-permissions-contract.ts'
-import { answerPrivateRequest } from '../common/private-route.ts'
-import { hasExactKeys } from '../common/records.ts'
+} from './system-permissions-contract.ts'
 
 /** Who asks the operating system. */
 interface SystemPermissions {

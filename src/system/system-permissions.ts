@@ -1,11 +1,7 @@
 import type { Page, Release, Session } from 'desktop-webview'
 import { askForSystemAccess, openExternal, readSystemAccess, showNotification } from 'desktop-webview'
-import type {
-  SystemPermission,
-  SystemPermissionState,
-  SystemPermissionsAnswer,
-} from '../client/system-permissions-contract.ts'
-import { PERMISSION_IDS } from '../client/system-permissions-contract.ts'
+import type { SystemPermission, SystemPermissionState, SystemPermissionsAnswer } from './system-permissions-contract.ts'
+import { PERMISSION_IDS } from './system-permissions-contract.ts'
 
 /** Whoever steers the computer may also lead the user to the page above all the others. */
 export type PermissionPage = SystemPermission | 'privacy'

@@ -3,9 +3,9 @@ import { app, showErrorBox } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import { builtModule } from '../common/package-paths.ts'
 import { PRODUCT_VERSION } from '../common/product-version.ts'
-import { packagedDependencyPath } from '../packages/archive-paths.ts'
+import { packagedDependencyPath } from '../profiles/packages/archive-paths.ts'
 import { desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
-import { desktopTerminalStateDirectory, openDesktopTerminal } from '../terminal/desktop-terminal.ts'
+import { desktopTerminalStateDirectory, openDesktopTerminal } from '../runtimes/terminal/desktop-terminal.ts'
 import type { DesktopPlatform } from './platform-strategy.ts'
 
 export interface DesktopTerminalProfile {

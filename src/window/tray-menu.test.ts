@@ -1,6 +1,6 @@
 import type { MenuItem } from 'desktop-webview'
 import { expect, test, vi } from 'vitest'
-import type { DesktopTrayConversation } from '../bridge/window-bridge-contract.ts'
+import type { DesktopTrayConversation } from '../conversations/tray-conversations-contract.ts'
 import { DesktopMenus } from './tray-menu.ts'
 
 const nothing = () => undefined

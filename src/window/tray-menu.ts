@@ -1,9 +1,12 @@
 import type { MenuItem } from 'desktop-webview'
-import type { DesktopTrayConversation, DesktopTrayConversationAction } from '../bridge/window-bridge-contract.ts'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale, DesktopTrayLabelKey } from '../common/native-texts.ts'
 import { desktopTrayLabel } from '../common/native-texts.ts'
-import { partitionDesktopTrayConversations } from './tray-conversations.ts'
+import { partitionDesktopTrayConversations } from '../conversations/tray-conversations.ts'
+import type {
+  DesktopTrayConversation,
+  DesktopTrayConversationAction,
+} from '../conversations/tray-conversations-contract.ts'
 
 /** A row that a plugin of the host adds to the native menus. */
 export interface DesktopTrayItem {

@@ -2,7 +2,7 @@ import type { RenderSlot } from '@kestrove-ai/kvr-client'
 import type { ComponentType, ReactNode } from 'react'
 import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { FrameProps, LayoutState } from '../../../client-packages/layout/index.ts'
-import type { DesktopClientEnvironment } from '../environment-contract.ts'
+import type { DesktopClientEnvironment } from '../../common/environment-contract.ts'
 
 interface AdvancedFrameProps {
   /** What the host gives the frame. */

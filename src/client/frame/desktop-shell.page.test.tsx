@@ -4,7 +4,7 @@ import { Context } from '@kestrove-ai/ravlin'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { afterEach, expect, test } from 'vitest'
-import type { DesktopClientEnvironment } from '../environment-contract.ts'
+import type { DesktopClientEnvironment } from '../../common/environment-contract.ts'
 import { applyAdvancedShell, applyDesktopShell } from './desktop-shell.tsx'
 
 const releases: (() => unknown)[] = []

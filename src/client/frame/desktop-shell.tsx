@@ -1,6 +1,6 @@
 import type { PageContext, SlotProps, Slots } from '@kestrove-ai/kvr-client'
-import type { DesktopClientEnvironment } from '../environment-contract.ts'
-import { layoutPackage } from '../native-packages.ts'
+import { layoutPackage } from '../../../client-packages/index.ts'
+import type { DesktopClientEnvironment } from '../../common/environment-contract.ts'
 import { AdvancedFrame } from './advanced-frame.tsx'
 import { installAdvancedStyles } from './advanced-styles.ts'
 

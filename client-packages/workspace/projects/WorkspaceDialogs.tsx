@@ -1,0 +1,58 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import { useEffect, useState } from 'react'
+import { ConfirmDialog } from '../kit/ConfirmDialog.tsx'
+import { RenameDialog } from '../kit/RenameDialog.tsx'
+import { useAttempt } from '../kit/use-attempt.ts'
+import type { WorkspaceActionRequest } from '../model/requests.ts'
+import type { BrowserActions } from '../model/surfaces.ts'
+
+interface Props extends Pick<BrowserActions, 'renameWorkspace' | 'deleteWorkspace' | 'settleWorkspaceAction'> {
+  request: WorkspaceActionRequest
+  /** With the titles that are shown. */
+  workspaces: readonly { workspaceId: string; title: string }[]
+  t: Translate
+}
+
+/** Renames or deletes the workspace of the request. Another request needs another `key`. */
+export function WorkspaceDialogs(props: Props) {
+  const { request, workspaces, renameWorkspace, settleWorkspaceAction, t } = props
+  if (request.action === 'delete') return <DeleteWorkspace {...props} />
+  return (
+    <RenameDialog
+      title={t('rename.workspace.title')}
+      label={t('field.workspaceName')}
+      currentName={request.displayTitle}
+      storedName={request.storedTitle}
+      isTaken={(name) =>
+        workspaces.some(({ workspaceId, title }) => workspaceId !== request.workspaceId && title === name)
+      }
+      rename={(name) => renameWorkspace(request.workspaceId, name)}
+      onSettle={settleWorkspaceAction}
+      t={t}
+    />
+  )
+}
+
+function DeleteWorkspace({ request, workspaces, deleteWorkspace, settleWorkspaceAction, t }: Props) {
+  const { workspaceId, displayTitle } = request
+  const [accepted, setAccepted] = useState(false)
+  const { busy, error, attempt } = useAttempt(() => setAccepted(true))
+  const isListed = workspaces.some((workspace) => workspace.workspaceId === workspaceId)
+  useEffect(() => {
+    if (accepted && !isListed) settleWorkspaceAction()
+  }, [accepted, isListed, settleWorkspaceAction])
+
+  return (
+    <ConfirmDialog
+      title={t('delete.workspace')}
+      description={t('delete.desc', { name: displayTitle })}
+      action={t('delete.workspace')}
+      pending={t('delete.pending')}
+      busy={busy}
+      error={error}
+      onConfirm={() => void attempt(() => deleteWorkspace(workspaceId))}
+      onCancel={settleWorkspaceAction}
+      t={t}
+    />
+  )
+}

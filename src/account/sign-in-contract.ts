@@ -1,0 +1,28 @@
+export const WECHAT_BINDING_BEGIN = 'desktop.wechat-binding.begin'
+export const WECHAT_BINDING_CANCEL = 'desktop.wechat-binding.cancel'
+export const WECHAT_BINDING_CALLBACK = 'desktop.wechat-binding.callback'
+export const SOCIAL_OAUTH_OPEN = 'desktop.social-oauth.open'
+
+declare global {
+  interface Window {
+    kvrDesktopWechatBinding?: DesktopWechatBindingBridge
+    kvrDesktopSocialOAuth?: { open(request: unknown): Promise<DesktopSocialOAuthAnswer> }
+  }
+}
+
+export interface DesktopWechatCallback {
+  state: string
+  code: string
+}
+
+export interface DesktopWechatBindingBridge {
+  begin(state: string): Promise<void>
+  cancel(state: string): Promise<void>
+  onCallback(listener: (callback: DesktopWechatCallback) => void): () => void
+}
+
+export interface DesktopSocialOAuthAnswer {
+  platform: string
+  accepted: boolean
+  errorCode?: string
+}

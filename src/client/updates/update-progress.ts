@@ -1,5 +1,0 @@
-import type { DesktopUpdateProgress } from '../../updates/updates-contract.ts'
-
-export function percentOf({ percent }: DesktopUpdateProgress): number {
-  return Math.min(100, Math.max(0, percent))
-}

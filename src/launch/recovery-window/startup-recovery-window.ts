@@ -1,0 +1,192 @@
+import type { Display, Release, Window } from 'desktop-webview'
+import { app, createWindow, displayAtCursor, LoadError, primaryDisplay } from 'desktop-webview'
+import { messageOf } from '../../common/message-of.ts'
+import {
+  applicationNeedsReveal,
+  ensureNativeUiProtocol,
+  NATIVE_UI_ROOT,
+  nativeUiUrl,
+  revealApplication,
+} from '../../window/native-page.ts'
+import { RECOVERY_COPY } from './recovery-copy.ts'
+import { parseDesktopStartupRecoveryAction } from './startup-recovery-action.ts'
+import type { DesktopStartupRecoveryPageState } from './startup-recovery-contract.ts'
+import { PAGE_STATE_EVENT, RECOVERY_READY_TITLE } from './startup-recovery-contract.ts'
+import type { RecoveryDesktop, StartupRecoveryWorkOptions } from './startup-recovery-work.ts'
+import { StartupRecoveryWork } from './startup-recovery-work.ts'
+
+export const RECOVERY_PARTITION = 'kvr-recovery'
+
+const RECOVERY_DOCUMENT = 'recovery/index.html'
+const READY_TIMEOUT_MS = 10_000
+const DEFAULT_RECOVERY_WIDTH = 800
+const DEFAULT_RECOVERY_HEIGHT = 760
+const DEFAULT_RECOVERY_MIN_WIDTH = 680
+const DEFAULT_RECOVERY_MIN_HEIGHT = 560
+const RECOVERY_WORK_AREA_INSET = 48
+
+export type DesktopRecoveryResult = 'restart' | 'quit' | 'unavailable'
+
+export interface DesktopStartupRecoveryWindowOptions extends StartupRecoveryWorkOptions {
+  /** Works, but is never shown. */
+  hidden?: boolean
+}
+
+/**
+ * What a start that failed shows in place of the main window. It needs no host. Its page can only show what it is
+ * given, and answers by the addresses that it turns to.
+ */
+export class DesktopStartupRecoveryWindow {
+  private readonly options: DesktopStartupRecoveryWindowOptions
+  private readonly work: StartupRecoveryWork
+  private readonly result = Promise.withResolvers<DesktopRecoveryResult>()
+  private readonly releases: Release[] = []
+  private window: Window | undefined
+  private begun = false
+  private loaded = false
+  private settled = false
+  private failure: string | undefined
+
+  constructor(options: DesktopStartupRecoveryWindowOptions, desktop?: RecoveryDesktop) {
+    this.options = options
+    this.work = new StartupRecoveryWork(options, () => this.render(), desktop)
+  }
+
+  /** Why nobody could be asked. */
+  get unavailableReason(): string | undefined {
+    return this.failure
+  }
+
+  /** Settles when the user has decided what follows. Later calls share the first one's result. */
+  run(): Promise<DesktopRecoveryResult> {
+    if (!this.begun) {
+      this.begun = true
+      this.open().catch((error) => this.becomeUnavailable(error))
+    }
+    return this.result.promise
+  }
+
+  show(): void {
+    if (this.window && !this.settled) revealApplication(this.window)
+  }
+
+  private async open(): Promise<void> {
+    if (!this.options.hidden && !app.hasDisplay) throw new Error('There is no display.')
+    const late = () => this.becomeUnavailable('Recovery page did not become ready within 10 seconds.')
+    const timer = setTimeout(late, READY_TIMEOUT_MS)
+    this.releases.push(() => clearTimeout(timer))
+    await this.work.refresh()
+    const bounds = await desktopStartupRecoveryWindowBounds()
+    if (this.settled) return
+    ensureNativeUiProtocol(NATIVE_UI_ROOT, RECOVERY_PARTITION)
+    const { title } = RECOVERY_COPY[this.options.locale]
+    const window = createWindow({
+      ...bounds,
+      title,
+      background: '#202124',
+      page: { partition: RECOVERY_PARTITION },
+    })
+    this.window = window
+    window.accessibleTitle = title
+    window.page.on('titleChanged', (event) => {
+      event.cancel()
+      if (event.title === RECOVERY_READY_TITLE) clearTimeout(timer)
+    })
+    window.page.on('rendererGone', ({ reason }) => this.becomeUnavailable(`Recovery renderer exited: ${reason}`))
+    window.page.on('willNavigate', (event) => {
+      event.cancel()
+      this.handleAddress(event.url)
+    })
+    if (!this.options.hidden) this.revealWhenWanted(window)
+    window.once('closed', () => this.finish('quit'))
+    await this.render()
+    // The user hears of a failure in the window.
+    this.work.saveDiagnostics().catch(() => undefined)
+  }
+
+  private revealWhenWanted(window: Window): void {
+    window.once('readyToShow', () => this.show())
+    this.releases.push(
+      app.on('activated', () => {
+        if (applicationNeedsReveal(window)) this.show()
+      }),
+    )
+  }
+
+  private handleAddress(address: string): void {
+    const action = parseDesktopStartupRecoveryAction(address)
+    if (!action) return
+    if (action.action === 'restart' || action.action === 'quit') {
+      if (!this.work.busy) this.finish(action.action)
+    } else void this.work.handle(action)
+  }
+
+  /** Never fails: a page that can't show anything ends the window. */
+  private async render(): Promise<void> {
+    const { window } = this
+    if (!window || this.settled) return
+    const query = `?state=${encodePageState(this.work.pageState)}`
+    try {
+      // Loaded anew, the page would lose the place and the keyboard's focus that its user has in it.
+      if (this.loaded) await window.page.runScript(turnTo(query))
+      else await window.page.load(`${nativeUiUrl(NATIVE_UI_ROOT, RECOVERY_DOCUMENT)}${query}`)
+      this.loaded = true
+    } catch (error) {
+      this.becomeUnavailable(error)
+    }
+  }
+
+  private becomeUnavailable(cause: unknown): void {
+    if (this.settled) return
+    // A load error's own text has the whole address in it.
+    this.failure = cause instanceof LoadError ? `${cause.description} (${cause.code})` : messageOf(cause)
+    this.finish('unavailable')
+  }
+
+  private finish(result: DesktopRecoveryResult): void {
+    if (this.settled) return
+    this.settled = true
+    for (const release of this.releases) release()
+    this.work.close()
+    this.window?.destroy()
+    this.result.resolve(result)
+  }
+}
+
+interface Screen {
+  displayAtCursor(): Promise<Pick<Display, 'workArea'>>
+  primaryDisplay(): Promise<Pick<Display, 'workArea'>>
+}
+
+/** As large as the window should be, or as the display that the user looks at has room for. */
+export async function desktopStartupRecoveryWindowBounds(screen: Screen = { displayAtCursor, primaryDisplay }) {
+  const area = (await workAreaOf(screen.displayAtCursor)) ?? (await workAreaOf(screen.primaryDisplay))
+  const within = (wanted: number, room = Number.POSITIVE_INFINITY) =>
+    Math.min(wanted, Math.max(1, room - RECOVERY_WORK_AREA_INSET))
+  const width = within(DEFAULT_RECOVERY_WIDTH, area?.width)
+  const height = within(DEFAULT_RECOVERY_HEIGHT, area?.height)
+  return {
+    width,
+    height,
+    minWidth: Math.min(DEFAULT_RECOVERY_MIN_WIDTH, width),
+    minHeight: Math.min(DEFAULT_RECOVERY_MIN_HEIGHT, height),
+  }
+}
+
+async function workAreaOf(display: Screen['primaryDisplay']): Promise<{ width: number; height: number } | undefined> {
+  try {
+    const { workArea } = await display()
+    const [width, height] = [Math.trunc(workArea.width), Math.trunc(workArea.height)]
+    return width >= 1 && height >= 1 && Number.isFinite(width + height) ? { width, height } : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function encodePageState(state: DesktopStartupRecoveryPageState): string {
+  return Buffer.from(JSON.stringify(state)).toString('base64url')
+}
+
+function turnTo(query: string): string {
+  return `history.replaceState(null, '', '${query}'); void dispatchEvent(new Event('${PAGE_STATE_EVENT}'))`
+}

@@ -1,0 +1,349 @@
+import path from 'node:path'
+import type { MessageBoxOptions } from 'desktop-webview'
+import { revealFile, showMessageBox } from 'desktop-webview'
+import { maskSecrets } from '../../common/mask-secrets.ts'
+import { messageOf } from '../../common/message-of.ts'
+import type { DesktopLocale } from '../../common/native-texts.ts'
+import type { DesktopStartupStage } from '../../health/startup-contract.ts'
+import type { DesktopStartupRecoveryController } from '../../recovery/startup-recovery-controller.ts'
+import type { DesktopStartupRecoveryProfileEntry } from '../../recovery/startup-recovery-controller-contract.ts'
+import type { DesktopConfigurationPaths } from './configuration-files.ts'
+import { openConfigurationPath } from './configuration-files.ts'
+import { RECOVERY_COPY } from './recovery-copy.ts'
+import type { DesktopStartupRecoveryAction } from './startup-recovery-action.ts'
+import type {
+  DesktopStartupRecoveryConfirmation,
+  DesktopStartupRecoveryNotice,
+  DesktopStartupRecoveryPageState,
+} from './startup-recovery-contract.ts'
+
+/** What the launcher lets the recovery do. Whatever is absent isn't offered. */
+export interface StartupRecoveryWorkOptions {
+  /** There when no host can be in the way of a change. */
+  controller?: Pick<
+    DesktopStartupRecoveryController,
+    'snapshot' | 'previewDisable' | 'executeDisable' | 'previewRollback' | 'previewRetry' | 'executeInstallAction'
+  >
+  locale: DesktopLocale
+  failureStage: DesktopStartupStage
+  /** Without secrets. */
+  failureDetail: string
+  /** Makes everything ready; what it answers switches the plugins off, and says where the former files are. */
+  prepareDisableThirdPartyPlugins?: () => Promise<() => Promise<string>>
+  /** Answers the archive. */
+  exportDiagnostics(signal: AbortSignal): Promise<string>
+  openTerminal?: () => void
+  profileActions?: {
+    /** For the one switch or restore that a start allows. */
+    token: string
+    list(): DesktopStartupRecoveryProfileEntry[]
+    switchProfile(name: string, token: string): void
+    /** Hears of each profile that was created, which is then the next one. */
+    openCreator(created: (name: string) => void): void
+  }
+  /** Answers the copies of what was replaced. */
+  rollbackLastKnownGood?: (token: string) => Promise<string[]>
+  configurationPaths?: DesktopConfigurationPaths
+  /** Those that every profile starts with. */
+  homeFiles?: {
+    list(): string[]
+    /** Answers its new place. */
+    setAside(name: string): string
+  }
+}
+
+export interface RecoveryDesktop {
+  /** Answers the index of the chosen button. */
+  ask(box: MessageBoxOptions): Promise<number>
+  reveal(file: string): Promise<void>
+  openConfiguration: typeof openConfigurationPath
+}
+
+const DESKTOP: RecoveryDesktop = {
+  ask: async (box) => (await showMessageBox(box)).response,
+  reveal: revealFile,
+  openConfiguration: openConfigurationPath,
+}
+
+/** The page's address has no room for a whole build log, nor for every name of a list without end. */
+const MAX_DETAIL = 32_000
+const MAX_ROWS = 1000
+
+/** What the recovery window shows and does, apart from the window. */
+export class StartupRecoveryWork {
+  private readonly options: StartupRecoveryWorkOptions
+  /** Shows the state as it is now. */
+  private readonly show: () => Promise<void>
+  private readonly desktop: RecoveryDesktop
+  private readonly closing = new AbortController()
+  private readonly state: Pick<
+    DesktopStartupRecoveryPageState,
+    | 'snapshot'
+    | 'snapshotError'
+    | 'profiles'
+    | 'homeFiles'
+    | 'diagnostics'
+    | 'confirmation'
+    | 'notice'
+    | 'busy'
+    | 'restartReady'
+  >
+  private archive: Promise<string> | undefined
+  private profileActionUsed = false
+
+  constructor(options: StartupRecoveryWorkOptions, show: () => Promise<void>, desktop = DESKTOP) {
+    this.options = options
+    this.show = show
+    this.desktop = desktop
+    this.state = { diagnostics: { status: 'saving' }, busy: false, restartReady: false }
+  }
+
+  get pageState(): DesktopStartupRecoveryPageState {
+    const { options, state } = this
+    const { snapshot, profiles } = state
+    const { profileActions } = options
+    return {
+      locale: options.locale,
+      failureStage: options.failureStage,
+      failureDetail: withinLength(options.failureDetail),
+      ...state,
+      snapshot: snapshot && { ...snapshot, bundles: snapshot.bundles.slice(0, MAX_ROWS) },
+      bulkRecoveryAvailable: options.prepareDisableThirdPartyPlugins !== undefined && !snapshot?.pendingInstall,
+      configurationAvailable: options.configurationPaths !== undefined,
+      profiles: profiles?.slice(0, MAX_ROWS),
+      profileActionToken: this.profileActionUsed ? undefined : profileActions?.token,
+      terminalAvailable: options.openTerminal && true,
+      profileCreatorAvailable: profileActions && true,
+      rollbackLastKnownGoodAvailable: options.rollbackLastKnownGood && true,
+    }
+  }
+
+  get busy(): boolean {
+    return this.state.busy
+  }
+
+  /** Looks at what there is to recover. A failure is shown like everything else. */
+  async refresh(): Promise<void> {
+    const { controller, homeFiles, profileActions } = this.options
+    try {
+      this.state.snapshot = await controller?.snapshot()
+      this.state.snapshotError = undefined
+    } catch (error) {
+      this.state.snapshotError = reasonOf(error)
+    }
+    try {
+      this.state.profiles = profileActions?.list()
+    } catch {
+      this.state.profiles = undefined
+    }
+    this.state.homeFiles = homeFiles?.list()
+  }
+
+  /** The archive is written once. After a failure the next call tries again; the user is told of it here. */
+  saveDiagnostics(): Promise<string> {
+    this.archive ??= this.export()
+    return this.archive
+  }
+
+  /** Carries out what the user has chosen. One change at a time: what comes meanwhile is dropped. */
+  async handle(action: DesktopStartupRecoveryAction): Promise<void> {
+    if (this.state.busy || this.closing.signal.aborted) return
+    try {
+      await this.carryOut(action)
+    } catch (error) {
+      this.tell('error', this.copy.title, reasonOf(error))
+    }
+    await this.show()
+  }
+
+  close(): void {
+    this.closing.abort(new DOMException('Recovery window closed.', 'AbortError'))
+  }
+
+  private async carryOut({ action, id = '', name = '' }: DesktopStartupRecoveryAction): Promise<void> {
+    const { options, state } = this
+    switch (action) {
+      case 'home':
+        state.confirmation = undefined
+        state.notice = undefined
+        return
+      case 'preview-disable':
+        return this.confirm({ kind: 'disable', preview: await this.controller.previewDisable(id) })
+      case 'preview-rollback':
+        return this.confirm({ kind: 'rollback', preview: await this.controller.previewRollback(id) })
+      case 'preview-retry':
+        return this.confirm({ kind: 'retry', preview: await this.controller.previewRetry(id) })
+      case 'confirm-disable':
+        return await this.change(() => this.disable(id))
+      case 'confirm-rollback':
+      case 'confirm-retry':
+        return await this.change(() => this.settleInstall(id))
+      case 'disable-all':
+        return await this.change(() => this.disableAll())
+      case 'switch-profile':
+        return await this.change(async () => this.switchProfile(name, id))
+      case 'rollback-last-known-good':
+        return await this.change(() => this.restoreProfile(id))
+      case 'export-diagnostics':
+        // The failure is shown already.
+        await this.saveDiagnostics().catch(() => undefined)
+        return
+      case 'show-diagnostics':
+        if (this.archive) await this.desktop.reveal(await this.archive)
+        return
+      case 'open-settings-document':
+        return await this.openConfiguration('settingsDocument')
+      case 'open-profile-patch':
+        return await this.openConfiguration('profilePatch')
+      case 'open-profile-manifest':
+        return await this.openConfiguration('profileManifest')
+      case 'open-profile-directory':
+        return await this.openConfiguration('profileDirectory')
+      case 'set-file-aside':
+        return await this.change(async () => this.setFileAside(name))
+      case 'open-terminal':
+        return available(options.openTerminal, 'KVR Terminal is')()
+      case 'open-profile-creator':
+        return available(options.profileActions, 'Profile creation is').openCreator((created) => {
+          this.profileChosen(created)
+          void this.refresh().then(() => this.show())
+        })
+    }
+  }
+
+  private get controller() {
+    return available(this.options.controller, 'Desktop plugin recovery actions are')
+  }
+
+  private get copy() {
+    return RECOVERY_COPY[this.options.locale]
+  }
+
+  private confirm(confirmation: DesktopStartupRecoveryConfirmation): void {
+    this.state.confirmation = confirmation
+    // It was about something else.
+    this.state.notice = undefined
+  }
+
+  private async change(work: () => Promise<void>): Promise<void> {
+    this.state.busy = true
+    try {
+      await this.show()
+      // Nobody would hear how it ends.
+      this.closing.signal.throwIfAborted()
+      await work()
+    } finally {
+      await this.refresh()
+      this.state.busy = false
+    }
+  }
+
+  private async disable(previewId: string): Promise<void> {
+    const { controller, copy, state } = this
+    const isInstallPending = state.snapshot?.pendingInstall !== undefined
+    // Spent, whatever follows.
+    state.confirmation = undefined
+    const { packageName } = await controller.executeDisable(previewId)
+    this.tell('success', packageName, isInstallPending ? copy.disabledPending : copy.disabledSuccess)
+    state.restartReady = !isInstallPending
+  }
+
+  private async settleInstall(previewId: string): Promise<void> {
+    const { controller, copy, state } = this
+    const isSaved = await this.saveDiagnostics().catch(() => false)
+    if (isSaved === false) return this.tell('error', copy.diagnostics, copy.diagnosticsRequired)
+    state.confirmation = undefined
+    const result = await controller.executeInstallAction(previewId)
+    if (result.action === 'rollback') {
+      const { filesSetAside, packageName } = result
+      const tone = filesSetAside.length ? 'warning' : 'success'
+      this.tell(tone, packageName, this.withFiles(copy.rollbackSuccess, filesSetAside))
+    } else this.tell('success', result.packageName, copy.retrySuccess)
+    state.restartReady = true
+  }
+
+  private async disableAll(): Promise<void> {
+    const { copy, state } = this
+    const disable = await this.options.prepareDisableThirdPartyPlugins?.()
+    if (!disable) return
+    const box = { ...copy.confirmDisableAll, type: 'warning', defaultId: 0, cancelId: 0 } as const
+    if ((await this.desktop.ask(box)) !== 1) return
+    this.tell('success', copy.plugins, [copy.disabledSuccess, copy.backup, await disable()].join('\n'))
+    state.restartReady = true
+  }
+
+  private switchProfile(name: string, token: string): void {
+    const { switchProfile } = available(this.options.profileActions, 'Profile switching is')
+    this.profileActionUsed = true
+    switchProfile(name, token)
+    this.profileChosen(name)
+  }
+
+  private profileChosen(name: string): void {
+    this.tell('success', name, this.copy.profileChosen)
+    this.state.restartReady = true
+  }
+
+  private async restoreProfile(token: string): Promise<void> {
+    const restore = available(this.options.rollbackLastKnownGood, 'Last-known-good Profile recovery is')
+    this.profileActionUsed = true
+    const { title, body } = this.copy.restored
+    this.tell('success', title, this.withFiles(body, await restore(token)))
+    this.state.restartReady = true
+  }
+
+  private setFileAside(name: string): void {
+    const place = available(this.options.homeFiles, 'Desktop home configuration is').setAside(name)
+    this.tell('success', name, [this.copy.fileSetAside, place].join('\n'))
+    // Otherwise the install is to be decided about first.
+    this.state.restartReady ||= !this.state.snapshot?.pendingInstall
+  }
+
+  private async openConfiguration(kind: keyof DesktopConfigurationPaths): Promise<void> {
+    const paths = available(this.options.configurationPaths, 'Desktop profile configuration is')
+    await this.desktop.openConfiguration(paths, kind)
+  }
+
+  private async export(): Promise<string> {
+    const { options, state } = this
+    state.diagnostics = { status: 'saving' }
+    await this.show()
+    try {
+      const archive = await options.exportDiagnostics(this.closing.signal)
+      state.diagnostics = { status: 'saved', filename: path.basename(archive) }
+      return archive
+    } catch (error) {
+      this.archive = undefined
+      state.diagnostics = { status: 'failed' }
+      this.tell('error', this.copy.diagnostics, reasonOf(error))
+      throw error
+    } finally {
+      await this.show()
+    }
+  }
+
+  private withFiles(text: string, filesSetAside: readonly string[]): string {
+    return filesSetAside.length ? [text, this.copy.filesSetAside, ...filesSetAside].join('\n') : text
+  }
+
+  private tell(tone: DesktopStartupRecoveryNotice['tone'], title: string, body: string): void {
+    this.state.notice = { tone, title, body }
+  }
+}
+
+function available<T>(value: T | undefined, what: string): T {
+  if (value === undefined) throw new Error(`${what} unavailable for this startup stage.`)
+  return value
+}
+
+/** With what lies behind it, such as a full disk: the user may be able to do something about that. */
+function reasonOf(error: unknown): string {
+  const reasons = error instanceof Error && error.cause ? [error, error.cause] : [error]
+  return reasons.map((reason) => maskSecrets(messageOf(reason))).join('\n')
+}
+
+/** The cause stands at one end of a long text, often with its reason at the other. */
+function withinLength(text: string): string {
+  if (text.length <= MAX_DETAIL) return text
+  return `${text.slice(0, MAX_DETAIL / 2)}\n…\n${text.slice(-MAX_DETAIL / 2)}`
+}

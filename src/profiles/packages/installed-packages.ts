@@ -1,0 +1,24 @@
+import path from 'node:path'
+import { readProfileManifest } from '@kestrove-ai/kvr-app-boot'
+import { DESKTOP_PACKAGE_NAME } from '../product-bundles.ts'
+
+/** The packages that somebody has added to a profile, each with where it comes from. */
+type Dependencies = Readonly<Record<string, string>>
+
+export function dependenciesOf(profileDir: string): Dependencies {
+  return readProfileManifest(DESKTOP_PACKAGE_NAME, profileDir).dependencies ?? {}
+}
+
+/** The packages that an install has brought, those included that were there already. */
+export function installedPackages(profileDir: string, before: Dependencies, targets: readonly string[]): string[] {
+  const isTarget = (name: string, source: string) => (target: string) =>
+    target === name || target.startsWith(`${name}@`) || placeOf(target) === placeOf(source, profileDir)
+  return Object.entries(dependenciesOf(profileDir))
+    .filter(([name, source]) => before[name] !== source || targets.some(isTarget(name, source)))
+    .map(([name]) => name)
+}
+
+/** An archive or a folder; pnpm writes it relative to the profile. */
+function placeOf(source: string, from = process.cwd()): string {
+  return path.resolve(from, source.replace(/^(?:file|link):/, ''))
+}

@@ -1,0 +1,74 @@
+import path from 'node:path'
+import { RUNTIME_NAME } from 'desktop-webview/constants'
+import { replacePrivateFileSync } from '../../common/private-file.ts'
+import { assertDesktopProfileName } from '../../profiles/profile-name.ts'
+import { preparePrivateDirectory } from '../command-files.ts'
+import { macTerminalScripts } from './mac-terminal-scripts.ts'
+import { windowsTerminalScripts } from './windows-terminal-scripts.ts'
+
+/** What one terminal is bound to. */
+export interface DesktopTerminalBinding {
+  platform: string
+  appExecutable: string
+  kvrBootstrapPath: string
+  pnpmBinPath: string
+  runtimeVersion: string
+  profileName: string
+  productVersion: string
+  profileDir: string
+  homeDir: string
+  installRecoveryStatePath: string
+  /** Where the generated files go: a private directory of this profile's terminals. */
+  stateDir: string
+}
+
+export interface DesktopTerminalFiles {
+  /** First on the terminal's search path. */
+  shimDir: string
+  kvrShimPath: string
+  pnpmShimPath: string
+  nodeShimPath: string
+  welcomePath: string
+  windowsCmdWelcomePath?: string
+}
+
+/** Writes the commands, start-up files and welcome scripts of a profile's terminal anew. */
+export function prepareDesktopTerminalFiles(binding: DesktopTerminalBinding): DesktopTerminalFiles {
+  const { platform, stateDir } = binding
+  if (platform !== 'darwin' && platform !== 'win32') {
+    throw new Error(`kvr-plugin-desktop: terminal is unsupported on ${platform}`)
+  }
+  assertDesktopProfileName(binding.profileName)
+  assertScriptValue('application executable', binding.appExecutable)
+  assertScriptValue('kvr bootstrap', binding.kvrBootstrapPath)
+  assertScriptValue('pnpm entry', binding.pnpmBinPath)
+  assertScriptValue(`${RUNTIME_NAME} version`, binding.runtimeVersion)
+  assertScriptValue('profile directory', binding.profileDir)
+  assertScriptValue('Vantrel home', binding.homeDir)
+  assertScriptValue('install recovery state', binding.installRecoveryStatePath)
+  assertScriptValue('state directory', stateDir)
+  assertScriptValue('product version', binding.productVersion)
+
+  const shimDir = path.join(stateDir, 'bin')
+  for (const directory of [stateDir, shimDir]) preparePrivateDirectory(directory, 'terminal state')
+  const scripts = platform === 'win32' ? windowsTerminalScripts() : macTerminalScripts(binding, shimDir)
+  for (const { name, text, mode } of scripts) replacePrivateFileSync(path.join(stateDir, name), text, mode)
+
+  const suffix = platform === 'win32' ? '.cmd' : ''
+  return {
+    shimDir,
+    kvrShimPath: path.join(shimDir, `kvr${suffix}`),
+    pnpmShimPath: path.join(shimDir, `pnpm${suffix}`),
+    nodeShimPath: path.join(shimDir, `node${suffix}`),
+    welcomePath: path.join(stateDir, platform === 'win32' ? 'welcome.ps1' : 'welcome.command'),
+    ...(platform === 'win32' && { windowsCmdWelcomePath: path.join(stateDir, 'welcome.cmd') }),
+  }
+}
+
+/** Admits a value into a generated file or the environment: one line, and not nothing. */
+export function assertScriptValue(label: string, value: string): void {
+  if (!value) throw new Error(`kvr-plugin-desktop: terminal ${label} must not be empty`)
+  if (/[\0\r\n]/.test(value)) {
+    throw new Error(`kvr-plugin-desktop: terminal ${label} must not contain NUL or newlines`)
+  }
+}
