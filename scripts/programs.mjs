@@ -2,13 +2,13 @@
 export const programs = {
   main: './src/launch/main.ts',
   bin: './src/launch/bin.ts',
-  'desktop-cli': './src/runtimes/desktop-cli.ts',
-  'diagnostic-export-worker': './src/diagnostics/diagnostic-export-worker.ts',
-  'document-extraction-worker': './src/documents/document-extraction-worker.ts',
-  'profile-pnpm-preload': './src/profiles/packages/profile-pnpm-preload.ts',
-  'site-node-preload': './src/sites/runtime/site-node-preload.ts',
-  'subprocess-runner': './src/system/subprocess-runner.ts',
-  'windows-acl-runner': './src/system/windows-acl-runner.ts',
+  'desktop-cli': './src/runtimes/desktop-cli.program.ts',
+  'diagnostic-export-worker': './src/diagnostics/diagnostic-export.program.ts',
+  'document-extraction-worker': './src/documents/document-extraction.program.ts',
+  'profile-pnpm-preload': './src/profiles/packages/profile-pnpm-preload.program.ts',
+  'site-node-preload': './src/sites/runtime/site-node-preload.program.ts',
+  'subprocess-runner': './src/system/subprocess.program.ts',
+  'windows-acl-runner': './src/system/windows-acl.program.ts',
 }
 
 /** Scripts that run inside a page, beside its own. */

@@ -6,6 +6,7 @@ import { installComposerFolderDrop } from '../composer/page/composer-folder-drop
 import { applyDesktopFeedback } from '../conversations/page/desktop-feedback.ts'
 import { installDesktopTrayConversations } from '../conversations/page/tray-conversations.ts'
 import { applyDesktopWorkspace } from '../conversations/page/workspace-session-titles.tsx'
+import { installDesktopCreateProjectBridge } from '../folders/page/create-project-bridge.tsx'
 import {
   installDesktopDirectoryPickerBridge,
   requestDesktopDirectoryValidation,
@@ -15,7 +16,6 @@ import { installDesktopFolderOpen } from '../folders/page/native-folder-open.ts'
 import { createWorkspaceAvailability } from '../folders/page/workspace-availability.ts'
 import { installWorkspaceFolderActions } from '../folders/page/workspace-folder-actions.ts'
 import { installWorkspaceFolderDrop } from '../folders/page/workspace-folder-drop.ts'
-import { installDesktopCreateProjectBridge } from '../folders/page/workspace-project-dialog.tsx'
 import { startRendererBootReporter } from '../health/page/boot-health.ts'
 import { applyDesktopSettings } from '../settings/page/desktop-settings.ts'
 import { installSiteEditorRecovery } from '../sites/page/site-editor-recovery.ts'

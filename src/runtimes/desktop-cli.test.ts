@@ -7,7 +7,7 @@ import { afterEach, expect, test } from 'vitest'
 import { packageFile } from '../common/package-paths.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
-import { runDesktopKvrCli } from './desktop-cli.ts'
+import { runDesktopKvrCli } from './desktop-cli.program.ts'
 
 afterEach(() => {
   process.exitCode = undefined
@@ -166,7 +166,7 @@ test('only an add needs the install log', async () => {
 
 test('a host that ends the process anywhere ends it once the log is settled', () => {
   const { dir, env, phase } = terminal()
-  const module = JSON.stringify(new URL('./desktop-cli.ts', import.meta.url))
+  const module = JSON.stringify(new URL('./desktop-cli.program.ts', import.meta.url))
   const end = (code: number, how: string) => {
     const script = `import { writeFileSync } from 'node:fs'
       import { runDesktopKvrCli } from ${module}
@@ -240,7 +240,7 @@ test('the program adds a local package with the shipped package manager', () => 
   const { folder, env, read, phase } = terminal()
   const manifest = { name: 'extra', version: '1.0.0', kvr: { bundle: { patch: 'patch.yml' } } }
   writeFiles(folder, { 'extra/package.json': manifest, 'extra/patch.yml': '[]' })
-  const program = packageFile('src/runtimes/desktop-cli.ts')
+  const program = packageFile('src/runtimes/desktop-cli.program.ts')
 
   expect(start(program, ['plugin', 'add', './missing'], folder, env)).toMatchObject({ status: 1 })
   expect(phase()).toBe('none')
@@ -280,7 +280,12 @@ test('a host in the packed archive finds the packages of the profile', () => {
       export const runCli = async () => console.log(createRequire(${JSON.stringify(path.join(dir, 'ravlin.yml'))}).resolve('semver'))
     `,
   })
-  const { stdout, stderr } = start(path.join(installation, 'src/runtimes/desktop-cli.ts'), ['list'], folder, env)
+  const { stdout, stderr } = start(
+    path.join(installation, 'src/runtimes/desktop-cli.program.ts'),
+    ['list'],
+    folder,
+    env,
+  )
   expect(stderr).toBe('')
   expect(stdout).toContain(path.join('semver', 'index.js'))
 })

@@ -89,7 +89,7 @@ test('the shipped pnpm installs a plugin, which can be verified or taken back by
   })
   for (const name of ['XDG_DATA_HOME', 'XDG_CACHE_HOME', 'XDG_STATE_HOME']) vi.stubEnv(name, path.join(folder, name))
   const pnpmBinPath = packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs')
-  const kvrBootstrapPath = packageFile('src/runtimes/desktop-cli.ts')
+  const kvrBootstrapPath = packageFile('src/runtimes/desktop-cli.program.ts')
   const { pnpm, files, statePath } = await start({ pnpmBinPath, kvrBootstrapPath }, folder)
   const before = files()
   const marked = (...disabledBundles: string[]) => [{ profileName: 'work', disabledBundles }]

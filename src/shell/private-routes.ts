@@ -6,7 +6,7 @@ import { handleVelquarinWorkbenchSessionRequest } from '../account/workbench-ses
 import { messageOf } from '../common/message-of.ts'
 import type { PrivateHandler } from '../common/private-route.ts'
 import { registerPrivateRoute } from '../common/private-route.ts'
-import { offerSessionDeletion } from '../conversations/session-delete.ts'
+import { offerSessionDeletion } from '../conversations/session-delete-route.ts'
 import {
   DESKTOP_DIRECTORY_PICKER_PATH,
   DESKTOP_DIRECTORY_VALIDATOR_PATH,

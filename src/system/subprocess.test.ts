@@ -51,7 +51,7 @@ test('the runner lies beside the start-up script of sites, or the host chooses',
 })
 
 test('the runner passes everything through', () => {
-  const runner = packageFile('src/system/subprocess-runner.ts')
+  const runner = packageFile('src/system/subprocess.program.ts')
   const run = (...argv: string[]) => {
     const { status, stdout } = spawnSync(process.execPath, [runner, ...argv], { input: 'in', encoding: 'utf8' })
     return [status, stdout]

@@ -85,7 +85,7 @@ test("the way round leads to the host's own runner alone, without plain-script m
       ? { url: ${JSON.stringify(pathToFileURL(runner).href)}, shortCircuit: true } : next(name, context) })`
   const run = (requested: string) => {
     const start = ['--import', `data:text/javascript,${encodeURIComponent(hooks)}`]
-    const args = [...start, packageFile('src/system/windows-acl-runner.ts'), requested, 'a b']
+    const args = [...start, packageFile('src/system/windows-acl.program.ts'), requested, 'a b']
     const env = { ...process.env, [PLAIN_SCRIPT_SWITCH]: '1' }
     const { status, stdout, stderr } = spawnSync(process.execPath, args, { env, encoding: 'utf8' })
     return [status, stdout || stderr]

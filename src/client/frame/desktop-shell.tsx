@@ -1,8 +1,8 @@
 import type { PageContext, SlotProps, Slots } from '@kestrove-ai/kvr-client'
 import { layoutPackage } from '../../../client-packages/index.ts'
 import type { DesktopClientEnvironment } from '../../common/environment-contract.ts'
-import { AdvancedFrame } from './advanced-frame.tsx'
-import { installAdvancedStyles } from './advanced-styles.ts'
+import { DesktopFrame } from './desktop-frame.tsx'
+import { installFrameStyles } from './frame-styles.ts'
 
 const FALLBACK = 'desktop-reload-fallback'
 
@@ -13,7 +13,7 @@ export function applyDesktopShell(ctx: PageContext, environment: DesktopClientEn
     const { dataset } = document.body
     dataset.kvrDesktopMode = environment.mode
     dataset.kvrDesktopPlatform = environment.platform
-    const removeStyles = installAdvancedStyles()
+    const removeStyles = installFrameStyles()
     return () => {
       removeStyles()
       delete dataset.kvrDesktopMode
@@ -49,7 +49,7 @@ function wrapFrame(slots: Slots, environment: DesktopClientEnvironment): Slots {
         name: 'root',
         children: { ...options.children, 'desktop.visual-editor': { kind: 'single', scope: 'root' } },
       },
-      (props) => <AdvancedFrame native={props} NativeFrame={NativeFrame} environment={environment} />,
+      (props) => <DesktopFrame native={props} NativeFrame={NativeFrame} environment={environment} />,
     )
   return Object.assign(Object.create(slots), { register })
 }

@@ -57,7 +57,7 @@ test('what is no profile of its own is left alone', () => {
 })
 
 test('every pnpm run on a profile begins with the repair', () => {
-  const preloader = pathToFileURL(packageFile('src', 'profiles', 'packages', 'profile-pnpm-preload.ts')).href
+  const preloader = pathToFileURL(packageFile('src', 'profiles', 'packages', 'profile-pnpm-preload.program.ts')).href
   // Stands in for pnpm, which has worker threads too: they inherit the preloader.
   const pnpm = `import { once } from 'node:events'
 import { Worker } from 'node:worker_threads'

@@ -14,7 +14,7 @@ import {
   siteRunChallenge,
 } from './site-run-identity.ts'
 
-const preload = pathToFileURL(path.join(import.meta.dirname, 'site-node-preload.ts')).href
+const preload = pathToFileURL(path.join(import.meta.dirname, 'site-node-preload.program.ts')).href
 const never = new AbortController().signal
 
 /** A dev server whose handler knows nothing of run ids and answers every path like a framework's error page. */

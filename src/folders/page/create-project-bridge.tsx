@@ -7,8 +7,8 @@ import {
 import { requestDesktopDirectorySelection, requestDesktopDirectoryValidation } from './directory-picker.ts'
 import { publishGlobal } from './page-global.ts'
 import type { ProjectFolders } from './project-draft.ts'
+import css from './WorkspaceProjectDialog.css?inline'
 import { WorkspaceProjectDialog } from './WorkspaceProjectDialog.tsx'
-import css from './workspace-project-dialog.css?inline'
 
 const SYSTEM: ProjectFolders = {
   pickDirectory: () => requestDesktopDirectorySelection(),

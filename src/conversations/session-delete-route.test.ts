@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { hostWithPage, said } from '../common/test-page.ts'
-import { handleDesktopSessionDeleteRequest } from './session-delete.ts'
+import { handleDesktopSessionDeleteRequest } from './session-delete-route.ts'
 
 test('the user hears what he can do something about, and nothing of the rest', async () => {
   const failures: Record<string, Error> = {

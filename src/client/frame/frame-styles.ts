@@ -3,9 +3,9 @@ import browserTab from './browser-tab.css?inline'
 import desktopFrame from './desktop-frame.css?inline'
 import questionCards from './question-cards.css?inline'
 
-const ADVANCED_STYLES = [questionCards, browserTab, desktopFrame].join('\n')
+const FRAME_STYLES = [questionCards, browserTab, desktopFrame].join('\n')
 
 /** The one style sheet of the desktop's frame and of what stands in it. */
-export function installAdvancedStyles(): () => void {
-  return installStyles('kvr-plugin-desktop', 'advanced-shell', ADVANCED_STYLES)
+export function installFrameStyles(): () => void {
+  return installStyles('kvr-plugin-desktop', 'advanced-shell', FRAME_STYLES)
 }

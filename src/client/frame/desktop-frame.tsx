@@ -4,7 +4,7 @@ import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { FrameProps, LayoutState } from '../../../client-packages/layout/index.ts'
 import type { DesktopClientEnvironment } from '../../common/environment-contract.ts'
 
-interface AdvancedFrameProps {
+interface DesktopFrameProps {
   /** What the host gives the frame. */
   native: FrameProps
   NativeFrame: ComponentType<FrameProps>
@@ -12,7 +12,7 @@ interface AdvancedFrameProps {
 }
 
 /** The page's frame with what the desktop window adds: room for the site editor, and captions where the system draws none. */
-export function AdvancedFrame({ native, NativeFrame, environment: { mode, platform } }: AdvancedFrameProps) {
+export function DesktopFrame({ native, NativeFrame, environment: { mode, platform } }: DesktopFrameProps) {
   const { useStore, renderSlot } = native
   const [sidebarPanelHidden, setSidebarPanelHidden] = useState(false)
   const [conversationClaimed, setConversationClaimed] = useState(false)

@@ -1,6 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { installDesktopCreateProjectBridge } from './workspace-project-dialog.tsx'
+import { installDesktopCreateProjectBridge } from './create-project-bridge.tsx'
 
 const pickDirectory = vi.fn()
 const validateDirectory = vi.fn()
