@@ -33,7 +33,7 @@ const tasks = {
 if (!tasks[task]) fail(`usage: node scripts/run.mjs ${Object.keys(tasks).join('|')}`)
 
 await once('node_modules', ['package-lock.json', 'package.json'], () =>
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']),
+  npm('ci', '--no-audit', '--no-fund', '--loglevel=error'),
 )
 const chromium = findChromium() ?? installChromium()
 await once('lib', sources(), () => run(node, ['scripts/build.mjs']))
@@ -125,6 +125,12 @@ function executable(file) {
   } catch {
     return false
   }
+}
+
+/** The npm that started this: the project has one of its own for sites, which can't replace itself while it runs. */
+function npm(...args) {
+  const started = process.env.npm_execpath
+  return started?.endsWith('.js') ? run(process.execPath, [started, ...args]) : run('npm', args)
 }
 
 /** Goes on when the program has succeeded, and ends as it ended otherwise. */

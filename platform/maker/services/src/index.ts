@@ -1,0 +1,59 @@
+import { type Fault, ServiceServer } from './server.ts'
+import { Store } from './store.ts'
+
+export { type Fault, Refusal } from './server.ts'
+
+export interface ServicesOptions {
+  /** Where everything is kept; in memory without one. */
+  folder?: string
+  /** Any free one without it. */
+  port?: number
+  /** Hears what a person would get by phone: codes, mostly. */
+  tell?(line: string): void
+}
+
+/** What every part of the services stands on. */
+export interface ServicesBase {
+  server: ServiceServer
+  store: Store
+  tell(line: string): void
+  /** Ends with the services. */
+  release(work: () => unknown): void
+  /** The address of the services. Known once they listen. */
+  url(): string
+}
+
+export interface Services {
+  /** For `VELQUARIN_BASE_URL`. */
+  url: string
+  /** Every request whose path begins so meets the fault until the answer is called. */
+  fail(path: string, fault: Fault): () => void
+  close(): Promise<void>
+}
+
+/** The maker's services on this machine. They end with their starter. */
+export async function startServices(options: ServicesOptions = {}): Promise<Services> {
+  const server = new ServiceServer()
+  const releases: (() => unknown)[] = []
+  let url = ''
+  const base: ServicesBase = {
+    server,
+    store: new Store(options.folder),
+    tell: options.tell ?? (() => undefined),
+    release: (work) => releases.push(work),
+    url: () => url,
+  }
+  for (const part of PARTS) await part(base)
+  url = await server.listen(options.port)
+  return {
+    url,
+    fail: (path, fault) => server.fail(path, fault),
+    async close() {
+      await server.close()
+      for (const release of releases.reverse()) await release()
+    },
+  }
+}
+
+/** In the order in which they are set up. */
+const PARTS: ((base: ServicesBase) => void | Promise<void>)[] = []
