@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { isAbsolutePath } from '../common/absolute-path.ts'
 import { messageOf } from '../common/message-of.ts'
+import { Confirmations } from '../profiles/plugins/confirmations.ts'
 import {
   type DesktopBundleInventoryItem,
   type DesktopPluginStateBootstrap,
@@ -11,7 +12,6 @@ import {
 } from '../profiles/plugins/disabled-bundles.ts'
 import { isSafePackageName } from '../profiles/profile-bundles.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
-import { Confirmations } from './confirmations.ts'
 import { setDamagedMarksAside } from './damaged-marks.ts'
 import { isOpaqueId } from './install-record.ts'
 import type { DesktopInstallRecoveryStore, DesktopInstallRecoveryTransaction } from './install-recovery.ts'

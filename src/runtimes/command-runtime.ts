@@ -12,7 +12,7 @@ import {
   replaceCommandFile,
 } from './command-files.ts'
 import { posixNodeShim, posixPnpmShim, windowsKvrShim, windowsNodeShim, windowsPnpmShim } from './command-shims.ts'
-import { assertScriptValue } from './script-values.ts'
+import { assertScriptValues } from './script-values.ts'
 import { installPathDirectory } from './search-path.ts'
 
 export interface DesktopPnpmRuntimeOptions {
@@ -58,10 +58,12 @@ export function installDesktopPnpmRuntime(options: DesktopPnpmRuntimeOptions): D
   if (platform !== 'darwin' && platform !== 'linux' && platform !== 'win32') {
     throw new Error(`kvr-plugin-desktop: pnpm runtime is unsupported on ${platform}`)
   }
-  assertScriptValue('application executable', appExecutable)
-  assertScriptValue('pnpm entry', options.pnpmBinPath)
-  assertScriptValue(`${RUNTIME_NAME} version`, options.runtimeVersion)
-  assertScriptValue('state directory', stateDir)
+  assertScriptValues('command runtime', {
+    'application executable': appExecutable,
+    'pnpm entry': options.pnpmBinPath,
+    [`${RUNTIME_NAME} version`]: options.runtimeVersion,
+    'state directory': stateDir,
+  })
 
   const windows = platform === 'win32'
   const suffix = windows ? '.cmd' : ''
@@ -97,11 +99,13 @@ export function installDesktopKvrRuntime(options: DesktopKvrRuntimeOptions): Des
   const { platform, stateDir, environment = process.env } = options
   if (platform !== 'win32') throw new Error(`kvr-plugin-desktop: kvr runtime is unsupported on ${platform}`)
   assertDesktopProfileName(options.profileName)
-  assertScriptValue('application executable', options.appExecutable)
-  assertScriptValue('KVR bootstrap', options.kvrBootstrapPath)
-  assertScriptValue('Vantrel home', options.homeDir)
-  assertScriptValue('install recovery state', options.installRecoveryStatePath)
-  assertScriptValue('state directory', stateDir)
+  assertScriptValues('command runtime', {
+    'application executable': options.appExecutable,
+    'KVR bootstrap': options.kvrBootstrapPath,
+    'Vantrel home': options.homeDir,
+    'install recovery state': options.installRecoveryStatePath,
+    'state directory': stateDir,
+  })
 
   const pathDir = path.join(stateDir, 'bin')
   preparePrivateDirectory(stateDir)

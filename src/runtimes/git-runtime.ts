@@ -3,7 +3,7 @@ import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { packageFile } from '../common/package-paths.ts'
 import { type GitRuntimeAlias, type GitViewFileSystem, resolveGitRuntimeAlias } from './git-runtime-alias.ts'
-import { assertScriptValue } from './script-values.ts'
+import { assertScriptValues } from './script-values.ts'
 import { installPathDirectory } from './search-path.ts'
 
 export interface DesktopGitRuntimeOptions {
@@ -49,7 +49,7 @@ export function resolveDesktopGitRuntimeDir(
 /** Makes the shipped Git and its credential manager commands of this process and its children. */
 export function installDesktopGitRuntime(options: DesktopGitRuntimeOptions): DesktopGitRuntime {
   const { platform, environment = process.env, run = runGit } = options
-  assertScriptValue('runtime directory', options.runtimeDir)
+  assertScriptValues('command runtime', { 'runtime directory': options.runtimeDir })
   const layout = gitRuntimeLayout(platform)
   const alias = resolveGitRuntimeAlias({
     platform,

@@ -4,7 +4,7 @@ import type { SubprocessService, SubprocessSpec } from '@kestrove-ai/kvr-subproc
 import { PRIVATE_PROGRAM, replacePrivateFile } from '../common/private-file.ts'
 import { isRecord } from '../common/records.ts'
 import { npmShims } from './npm-shims.ts'
-import { type CommandOutput, runToEnd, type SiteCommand } from './site-command.ts'
+import { type CommandOutput, runSiteCommand, type SiteCommand } from './site-command.ts'
 import { siteEnvironment } from './site-environment.ts'
 
 export { WINDOWS_NODE_ARGV_TRAMPOLINE } from './npm-shims.ts'
@@ -106,7 +106,7 @@ export class DesktopNpmRuntime {
       throw new Error('Invalid npm arguments')
     }
     if (!(timeoutMs > 0 && timeoutMs <= MAX_RUN_MS)) throw new Error('Invalid npm timeout')
-    return runToEnd(command, subprocess, this.spec(command, args, cwd), { timeoutMs, signal, onOutput })
+    return runSiteCommand(command, subprocess, this.spec(command, args, cwd), { timeoutMs, signal, onOutput })
   }
 
   runNpm(subprocess: SubprocessService, request: DesktopNpmRequest): Promise<CommandOutput> {

@@ -1,8 +1,10 @@
-/** Admits a value into a generated file: one line, and not nothing. */
-export function assertScriptValue(label: string, value: string): void {
-  if (!value) throw new Error(`kvr-plugin-desktop: command runtime ${label} must not be empty`)
-  if (/[\0\r\n]/.test(value)) {
-    throw new Error(`kvr-plugin-desktop: command runtime ${label} must not contain NUL or newlines`)
+/** Admits values into generated files and the environment: each is one line, and not nothing. */
+export function assertScriptValues(owner: 'command runtime' | 'terminal', values: Record<string, string>): void {
+  for (const [label, value] of Object.entries(values)) {
+    if (!value) throw new Error(`kvr-plugin-desktop: ${owner} ${label} must not be empty`)
+    if (/[\0\r\n]/.test(value)) {
+      throw new Error(`kvr-plugin-desktop: ${owner} ${label} must not contain NUL or newlines`)
+    }
   }
 }
 

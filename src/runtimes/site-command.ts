@@ -31,7 +31,7 @@ interface Limits {
  * Runs one command and answers only when nothing of its process tree is left. When that can't be
  * confirmed, the failure has `processTreeExited` false: a second run could meet the first.
  */
-export async function runToEnd(
+export async function runSiteCommand(
   command: SiteCommand,
   subprocess: SubprocessService,
   spec: SubprocessSpec,

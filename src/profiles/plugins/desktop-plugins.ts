@@ -3,6 +3,7 @@ import { type Context, Service } from '@kestrove-ai/ravlin'
 import { isAbsolutePath } from '../../common/absolute-path.ts'
 import { REMOTE_CONTROL_PACKAGE_NAME } from '../product-bundles.ts'
 import { checkedProfileDir, isSafePackageName } from '../profile-bundles.ts'
+import { Confirmations } from './confirmations.ts'
 import {
   type DesktopBundleInventoryItem,
   type DesktopPluginStateBootstrap,
@@ -60,16 +61,13 @@ export interface DesktopBundlePreview {
 
 type Action = 'disable' | 'enable'
 
-/** A change that waits for its confirmation. Its id begins with its action. */
+/** A change that waits for its confirmation. */
 interface Preview {
   packageName: string
   /** The file that takes or loses the mark. */
   statePath: string
-  expiresAt: number
 }
 
-const PREVIEW_TTL_MS = 300_000
-const MAX_PREVIEWS = 256
 const BUNDLE_ID_PATTERN = /^bundle_[\w-]{32}$/
 const PREVIEW_ID_PATTERNS = { disable: /^disable_[\w-]{43}$/, enable: /^enable_[\w-]{43}$/ }
 const CHANGES = { disable: disableDesktopProfileBundle, enable: enableDesktopProfileBundle }
@@ -81,7 +79,7 @@ const CHANGES = { disable: disableDesktopProfileBundle, enable: enableDesktopPro
 export class DesktopPluginsService extends Service {
   private readonly bootstrap: DesktopPluginsBootstrap
   private readonly bundleIds = new Map<string, string>()
-  private readonly previews = new Map<string, Preview>()
+  private readonly previews: Confirmations<Preview>
   private changing = false
   private disposed = false
 
@@ -89,6 +87,7 @@ export class DesktopPluginsService extends Service {
     assertBootstrap(bootstrap)
     super(ctx, 'desktopPlugins')
     this.bootstrap = bootstrap
+    this.previews = new Confirmations(bootstrap.now ?? Date.now)
     ctx.effect(
       () => () => {
         this.disposed = true
@@ -144,27 +143,10 @@ export class DesktopPluginsService extends Service {
     if (!BUNDLE_ID_PATTERN.test(bundleId)) throw new DesktopPluginsError('invalid-target')
     const row = this.list().find((other) => other.bundleId === bundleId)
     assertChangeable(action, row)
-    return this.mintPreview(action, row.packageName)
-  }
-
-  private mintPreview(action: Action, packageName: string): DesktopBundlePreview {
-    const { profileName, statePath } = this.bootstrap
-    const previewId = `${action}_${randomBytes(32).toString('base64url')}`
-    const preview = {
-      packageName,
-      statePath: action === 'enable' ? this.disabledStatePath(packageName) : statePath,
-      expiresAt: this.now() + PREVIEW_TTL_MS,
-    }
-    this.prunePreviews()
-    this.previews.set(previewId, preview)
-    return { previewId, profileName, packageName, expiresAt: new Date(preview.expiresAt).toISOString() }
-  }
-
-  /** Makes room for one more: the expired ones go, and the oldest when that is not enough. */
-  private prunePreviews(): void {
-    for (const [id, { expiresAt }] of this.previews) if (expiresAt <= this.now()) this.previews.delete(id)
-    const [oldest] = this.previews.keys()
-    if (oldest !== undefined && this.previews.size >= MAX_PREVIEWS) this.previews.delete(oldest)
+    const { packageName } = row
+    const statePath = action === 'enable' ? this.disabledStatePath(packageName) : this.bootstrap.statePath
+    const { profileName } = this.bootstrap
+    return { profileName, packageName, ...this.previews.add(action, { packageName, statePath }) }
   }
 
   private async execute(action: Action, previewId: string): Promise<{ packageName: string }> {
@@ -173,9 +155,8 @@ export class DesktopPluginsService extends Service {
     if (this.changing) {
       throw new DesktopPluginsError('persistence-failed', 'Another Desktop plugin change is already running.')
     }
-    const preview = this.previews.get(previewId)
-    this.previews.delete(previewId)
-    if (!preview || preview.expiresAt <= this.now()) throw new DesktopPluginsError('preview-expired')
+    const preview = this.previews.take(previewId)
+    if (!preview) throw new DesktopPluginsError('preview-expired')
     this.changing = true
     try {
       return await this.persist(action, preview)
@@ -217,10 +198,6 @@ export class DesktopPluginsService extends Service {
     return recoveryStatePath !== undefined && !marks(statePath) && marks(recoveryStatePath)
       ? recoveryStatePath
       : statePath
-  }
-
-  private now(): number {
-    return (this.bootstrap.now ?? Date.now)()
   }
 
   private assertLive(): void {

@@ -6,9 +6,9 @@ import { messageOf } from '../../common/message-of.ts'
 import { replacePrivateFileSync } from '../../common/private-file.ts'
 import { inUserData } from '../../common/user-data.ts'
 import { assertDesktopProfileName } from '../../profiles/profile-name.ts'
+import { assertScriptValues } from '../script-values.ts'
 import { terminalEnvironment } from './terminal-environment.ts'
 import {
-  assertScriptValue,
   type DesktopTerminalBinding,
   type DesktopTerminalFiles,
   prepareDesktopTerminalFiles,
@@ -46,7 +46,7 @@ interface DesktopTerminalLaunch extends DesktopTerminalFiles {
 
 /** Names become digests, as a profile may be called what no file can be called. */
 export function desktopTerminalStateDirectory(userDataDir: string, profileName: string): string {
-  assertScriptValue('user data directory', userDataDir)
+  assertScriptValues('terminal', { 'user data directory': userDataDir })
   assertDesktopProfileName(profileName)
   return path.join(inUserData(userDataDir, 'terminals'), createHash('sha256').update(profileName).digest('hex'))
 }
@@ -70,7 +70,7 @@ export function openDesktopTerminal(options: DesktopTerminalOptions): DesktopTer
   const resolve = options.windowsExecutableResolver ?? defaultWindowsExecutableResolver
   const find = (command: string) => {
     const executable = resolve(command, env, exists)
-    if (executable !== undefined) assertScriptValue(`${command} executable`, executable)
+    if (executable !== undefined) assertScriptValues('terminal', { [`${command} executable`]: executable })
     return executable
   }
   const shell = resolveWindowsShell(find)

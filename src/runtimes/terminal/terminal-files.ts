@@ -3,6 +3,7 @@ import { RUNTIME_NAME } from 'desktop-webview/constants'
 import { replacePrivateFileSync } from '../../common/private-file.ts'
 import { assertDesktopProfileName } from '../../profiles/profile-name.ts'
 import { preparePrivateDirectory } from '../command-files.ts'
+import { assertScriptValues } from '../script-values.ts'
 import { macTerminalScripts } from './mac-terminal-scripts.ts'
 import { windowsTerminalScripts } from './windows-terminal-scripts.ts'
 
@@ -39,15 +40,17 @@ export function prepareDesktopTerminalFiles(binding: DesktopTerminalBinding): De
     throw new Error(`kvr-plugin-desktop: terminal is unsupported on ${platform}`)
   }
   assertDesktopProfileName(binding.profileName)
-  assertScriptValue('application executable', binding.appExecutable)
-  assertScriptValue('kvr bootstrap', binding.kvrBootstrapPath)
-  assertScriptValue('pnpm entry', binding.pnpmBinPath)
-  assertScriptValue(`${RUNTIME_NAME} version`, binding.runtimeVersion)
-  assertScriptValue('profile directory', binding.profileDir)
-  assertScriptValue('Vantrel home', binding.homeDir)
-  assertScriptValue('install recovery state', binding.installRecoveryStatePath)
-  assertScriptValue('state directory', stateDir)
-  assertScriptValue('product version', binding.productVersion)
+  assertScriptValues('terminal', {
+    'application executable': binding.appExecutable,
+    'kvr bootstrap': binding.kvrBootstrapPath,
+    'pnpm entry': binding.pnpmBinPath,
+    [`${RUNTIME_NAME} version`]: binding.runtimeVersion,
+    'profile directory': binding.profileDir,
+    'Vantrel home': binding.homeDir,
+    'install recovery state': binding.installRecoveryStatePath,
+    'state directory': stateDir,
+    'product version': binding.productVersion,
+  })
 
   const shimDir = path.join(stateDir, 'bin')
   for (const directory of [stateDir, shimDir]) preparePrivateDirectory(directory, 'terminal state')
@@ -62,13 +65,5 @@ export function prepareDesktopTerminalFiles(binding: DesktopTerminalBinding): De
     nodeShimPath: path.join(shimDir, `node${suffix}`),
     welcomePath: path.join(stateDir, platform === 'win32' ? 'welcome.ps1' : 'welcome.command'),
     ...(platform === 'win32' && { windowsCmdWelcomePath: path.join(stateDir, 'welcome.cmd') }),
-  }
-}
-
-/** Admits a value into a generated file or the environment: one line, and not nothing. */
-export function assertScriptValue(label: string, value: string): void {
-  if (!value) throw new Error(`kvr-plugin-desktop: terminal ${label} must not be empty`)
-  if (/[\0\r\n]/.test(value)) {
-    throw new Error(`kvr-plugin-desktop: terminal ${label} must not contain NUL or newlines`)
   }
 }
