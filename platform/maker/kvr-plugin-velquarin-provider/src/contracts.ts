@@ -6,6 +6,18 @@ export const VELQUARIN_SITE_CLOUD_SETUP_ROUTE = '/api/velquarin-site-cloud-setup
 export const VELQUARIN_SERVER_FEE_ROUTE = '/api/velquarin-server-fee'
 export const SITE_PUBLISH_CONFIG_ROUTE = '/api/velquarin-site-publish-config'
 
+export const VELQUARIN_ACCOUNT_ROUTE = '/api/velquarin-account'
+export const VELQUARIN_USAGE_ROUTE = '/api/velquarin-usage'
+export const VELQUARIN_WECHAT_LOGIN_ROUTE = '/api/velquarin-wechat-login'
+export const VELQUARIN_LOGIN_BANNER_ROUTE = '/assets/velquarin-login-banner.jpg'
+export const VELQUARIN_LOGIN_LOGO_ROUTE = '/assets/velquarin-login-logo.png'
+
+declare global {
+  var __VELQUARIN_PUBLIC_SITE__: string | undefined
+}
+/** The origin of the maker's web application, for the page: the host has written it there. */
+export const VELQUARIN_PUBLIC_SITE = globalThis.__VELQUARIN_PUBLIC_SITE__ ?? 'https://velquarin.invalid'
+
 export const GATEWAY_API_KEY_VARIABLE = 'VELQUARIN_GATEWAY_API_KEY'
 /** The credential with which the gateway knows the signed-in account. */
 export const VELQUARIN_GATEWAY_API_KEY_REF = `env:${GATEWAY_API_KEY_VARIABLE}`
