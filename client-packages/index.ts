@@ -2,4 +2,5 @@
 export * as attachmentPackage from './attachment/index.ts'
 export * as layoutPackage from './layout/index.ts'
 export * as messageFeedbackPackage from './message-feedback/index.ts'
+export { withChanges } from './with-changes.ts'
 export * as workspacePackage from './workspace/index.ts'

@@ -1,10 +1,9 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
-import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import { createSnapshotStore, derive } from '@kestrove-ai/kvr-client-store'
 import { dictionaries } from './dictionaries.ts'
 import { registerMenuIcons } from './kit/menu-icons.tsx'
-import { derive } from './model/derive.ts'
 import {
   type Notify,
   NS,

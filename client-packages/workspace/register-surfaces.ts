@@ -1,9 +1,8 @@
 import { accept } from '@kestrove-ai/kvr-api-remotes'
 import type { PageContext, SlotDeclaration, SlotOptions } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
-import { createSnapshotStore, type ExternalStore, type SnapshotStore } from '@kestrove-ai/kvr-client-store'
+import { createSnapshotStore, derive, type ExternalStore, type SnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { ComponentType } from 'react'
-import { derive } from './model/derive.ts'
 import {
   type Notify,
   NS,

@@ -1,5 +1,5 @@
 import type { PageContext, SlotProps, Slots } from '@kestrove-ai/kvr-client'
-import { layoutPackage } from '../../../client-packages/index.ts'
+import { layoutPackage, withChanges } from '../../../client-packages/index.ts'
 import type { DesktopClientEnvironment } from '../../common/environment-contract.ts'
 import { DesktopFrame } from './desktop-frame.tsx'
 import { installFrameStyles } from './frame-styles.ts'
@@ -51,5 +51,5 @@ function wrapFrame(slots: Slots, environment: DesktopClientEnvironment): Slots {
       },
       (props) => <DesktopFrame native={props} NativeFrame={NativeFrame} environment={environment} />,
     )
-  return Object.assign(Object.create(slots), { register })
+  return withChanges(slots, { register })
 }

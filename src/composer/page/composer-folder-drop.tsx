@@ -5,7 +5,7 @@ import type {} from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { type ComponentType, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import type { ComposerAttachmentsProps } from '../../../client-packages/attachment/composer-attachments.tsx'
 import { droppedDirectories } from '../../../client-packages/attachment/document-drop.ts'
-import { attachmentPackage } from '../../../client-packages/index.ts'
+import { attachmentPackage, withChanges } from '../../../client-packages/index.ts'
 import type { DesktopFilePathBridge } from '../../folders/file-paths-contract.ts'
 import { installComposerFolderPicker } from './composer-folder-picker.ts'
 import { folderReferenceSource } from './composer-references.ts'
@@ -60,7 +60,7 @@ function onlyComposer(ctx: PageContext): Slots {
       />
     ))
   }
-  return Object.assign(Object.create(slots), {
+  return withChanges(slots, {
     register,
     registerFactory: none,
     inject: (name: string, setup: () => () => void) => (name === SLOT ? slots.inject(name, setup) : none()),

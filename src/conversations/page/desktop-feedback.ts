@@ -1,6 +1,6 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { Remote } from '@kestrove-ai/kvr-client-connection/client'
-import { messageFeedbackPackage } from '../../../client-packages/index.ts'
+import { messageFeedbackPackage, withChanges } from '../../../client-packages/index.ts'
 import { isRecord } from '../../common/records.ts'
 import { SESSION_FEEDBACK_PATH } from '../session-feedback-contract.ts'
 
@@ -36,9 +36,9 @@ export function desktopFeedbackRemote(
     const isUploaded = await upload({ sessionId, feedbackType, category, text }, request)
     return isUploaded ? messageFeedback.put(rating) : NOT_UPLOADED
   }
-  return Object.assign(Object.create(remote), {
-    sessionFeedback: Object.assign(Object.create(sessionFeedback), { record }),
-    messageFeedback: Object.assign(Object.create(messageFeedback), { put }),
+  return withChanges(remote, {
+    sessionFeedback: withChanges(sessionFeedback, { record }),
+    messageFeedback: withChanges(messageFeedback, { put }),
   })
 }
 

@@ -1,7 +1,7 @@
 import type { Sessions } from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext, SlotProps, Slots } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
-import { workspacePackage } from '../../../client-packages/index.ts'
+import { withChanges, workspacePackage } from '../../../client-packages/index.ts'
 import { type AnnotationSessionList, createAnnotationSessionList } from './annotation-session-list.ts'
 
 /** Puts the sidebar's conversations on the page, under titles that can be read. */
@@ -42,5 +42,5 @@ function withTitles(slots: Slots, { source }: AnnotationSessionList): Slots {
       ),
     )
   }
-  return Object.assign(Object.create(slots), { register })
+  return withChanges(slots, { register })
 }

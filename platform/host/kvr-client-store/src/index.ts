@@ -1,5 +1,6 @@
 export type { ActionsOf, Store, StoreDefinition } from './define-store.ts'
 export { defineStore, keepEqualParts } from './define-store.ts'
+export { derive } from './derive.ts'
 export type { ExternalStore, SnapshotStore, StoreOptions } from './snapshot-store.ts'
 export { createSnapshotStore } from './snapshot-store.ts'
 export { useStore } from './use-store.ts'

@@ -1,5 +1,5 @@
 import type { SessionBinding, SessionList } from '@kestrove-ai/kvr-api-remotes/client'
-import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
+import { createSnapshotStore, derive, type ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { InputReference, InputSource, InputSpan } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import type { ContentPart } from '@kestrove-ai/kvr-session'
 import { admitFiles, type DraftAttachments, type Refusal, type StoredFile } from './draft-attachments.ts'
@@ -124,7 +124,7 @@ export class ComposerInput implements ConversationInput {
       attachmentIds: (draft?.attachments ?? []).map((stored) => attachments.restore(stored, sessionId).id),
     })
     this.writing = this.store
-    this.state = derived(this.store, (writing) => this.describe(writing))
+    this.state = derive(this.store, (writing) => this.describe(writing))
   }
 
   begin(other: ComposerInput | undefined): void {
@@ -325,16 +325,4 @@ export class ComposerInput implements ConversationInput {
 function mentionOf({ path, relativePath, sessionId }: StoredFile, here: string): string {
   const way = sessionId === here ? relativePath : path
   return /\s/.test(way) ? `@"${way}"` : `@${way}`
-}
-
-function derived<T, R>(source: ExternalStore<T>, read: (snapshot: T) => R): ExternalStore<R> {
-  let last: { snapshot: T; value: R } | undefined
-  return {
-    subscribe: source.subscribe,
-    getSnapshot() {
-      const snapshot = source.getSnapshot()
-      if (last?.snapshot !== snapshot) last = { snapshot, value: read(snapshot) }
-      return last.value
-    },
-  }
 }

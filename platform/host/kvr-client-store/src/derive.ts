@@ -1,4 +1,4 @@
-import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
+import type { ExternalStore } from './snapshot-store.ts'
 
 /** A view of a store, worked out once for each of its snapshots. */
 export function derive<T, R>(source: ExternalStore<T>, project: (snapshot: T) => R): ExternalStore<R> {
