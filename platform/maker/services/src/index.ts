@@ -1,6 +1,9 @@
+import { accountRoutes } from './account-routes.ts'
+import { Accounts, DEMO_ACCOUNT, type DemoAccount } from './accounts.ts'
 import { type Fault, ServiceServer } from './server.ts'
 import { Store } from './store.ts'
 
+export { Accounts, DEMO_ACCOUNT, type DemoAccount } from './accounts.ts'
 export { type Fault, Refusal } from './server.ts'
 
 export interface ServicesOptions {
@@ -10,12 +13,16 @@ export interface ServicesOptions {
   port?: number
   /** Hears what a person would get by phone: codes, mostly. */
   tell?(line: string): void
+  /** Who can sign in from the start. */
+  demo?: DemoAccount
 }
 
 /** What every part of the services stands on. */
 export interface ServicesBase {
   server: ServiceServer
   store: Store
+  /** Says who calls, too: `accounts.authorize(call)`. */
+  accounts: Accounts
   tell(line: string): void
   /** Ends with the services. */
   release(work: () => unknown): void
@@ -26,6 +33,7 @@ export interface ServicesBase {
 export interface Services {
   /** For `VELQUARIN_BASE_URL`. */
   url: string
+  accounts: Accounts
   /** Every request whose path begins so meets the fault until the answer is called. */
   fail(path: string, fault: Fault): () => void
   close(): Promise<void>
@@ -36,10 +44,15 @@ export async function startServices(options: ServicesOptions = {}): Promise<Serv
   const server = new ServiceServer()
   const releases: (() => unknown)[] = []
   let url = ''
+  const tell = options.tell ?? (() => undefined)
+  const store = new Store(options.folder)
+  const accounts = new Accounts(store, tell)
+  await accounts.addDemo(options.demo ?? DEMO_ACCOUNT)
   const base: ServicesBase = {
     server,
-    store: new Store(options.folder),
-    tell: options.tell ?? (() => undefined),
+    store,
+    accounts,
+    tell,
     release: (work) => releases.push(work),
     url: () => url,
   }
@@ -47,6 +60,7 @@ export async function startServices(options: ServicesOptions = {}): Promise<Serv
   url = await server.listen(options.port)
   return {
     url,
+    accounts,
     fail: (path, fault) => server.fail(path, fault),
     async close() {
       await server.close()
@@ -56,4 +70,4 @@ export async function startServices(options: ServicesOptions = {}): Promise<Serv
 }
 
 /** In the order in which they are set up. */
-const PARTS: ((base: ServicesBase) => void | Promise<void>)[] = []
+const PARTS: ((base: ServicesBase) => void | Promise<void>)[] = [accountRoutes]
