@@ -8,7 +8,7 @@ import { installDesktopKvrRuntime, installDesktopPnpmRuntime } from '../runtimes
 import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
 import { installDesktopGitRuntime, resolveDesktopGitRuntimeDir } from '../runtimes/git-runtime.ts'
 import { desktopGitRuntimeAliasRoots, isAsciiGitRuntimePath } from '../runtimes/git-runtime-alias.ts'
-import type { DesktopNpmRuntime } from '../runtimes/npm.ts'
+import type { DesktopNpmRuntime, DesktopNpmRuntimeOptions } from '../runtimes/npm.ts'
 import { prepareDesktopNpmRuntime } from '../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
 import type { DesktopStartupGeneration } from './startup-generation.ts'
@@ -86,26 +86,44 @@ function installGit(logger: Logger): DesktopGitRuntime | undefined {
 }
 
 /** The shipped Node and npm of site commands. Linux has none. */
-export async function prepareSiteRuntime(options: {
-  userData: string
-  home: string
-  logger: Logger
-}): Promise<DesktopNpmRuntime | undefined> {
+export async function prepareSiteRuntime(
+  options: NpmPlace & { logger: Logger },
+): Promise<DesktopNpmRuntime | undefined> {
   const { platform, arch } = process
   if (platform === 'linux') return undefined
   const resources = app.isPackaged ? app.resourcesPath : packageFile('.local')
   const nodeRoot = path.join(resources, 'site-node', ...(app.isPackaged ? [arch] : [platform, arch]))
   try {
-    return await prepareDesktopNpmRuntime({
-      platform,
+    return await setUpNpm(options, {
       nodeExecutable: path.join(nodeRoot, platform === 'win32' ? 'node.exe' : 'node'),
       npmCli: path.join(resources, 'site-npm', 'bin', 'npm-cli.js'),
-      preloadPath: unpackedArchivePath(builtModule('site-node-preload')),
-      stateDir: inUserData(options.userData, 'siteRuntime'),
-      homeDir: options.home,
     })
   } catch (error) {
     options.logger.error(`kvr-plugin-desktop: site Node/npm is unavailable: ${messageOf(error)}`)
     return undefined
   }
+}
+
+export type DesktopNpmSetup = (files: NpmFiles) => Promise<DesktopNpmRuntime>
+
+/** For a package beside the product that brings Node and npm where none are shipped. A release takes them from nobody. */
+export function developmentNpmSetup(place: NpmPlace): DesktopNpmSetup | undefined {
+  return app.isPackaged ? undefined : (files) => setUpNpm(place, files)
+}
+
+type NpmFiles = Pick<DesktopNpmRuntimeOptions, 'nodeExecutable' | 'npmCli'>
+
+interface NpmPlace {
+  userData: string
+  home: string
+}
+
+function setUpNpm({ userData, home }: NpmPlace, files: NpmFiles): Promise<DesktopNpmRuntime> {
+  return prepareDesktopNpmRuntime({
+    platform: process.platform,
+    ...files,
+    preloadPath: unpackedArchivePath(builtModule('site-node-preload')),
+    stateDir: inUserData(userData, 'siteRuntime'),
+    homeDir: home,
+  })
 }

@@ -27,6 +27,8 @@ import type { DesktopSettingsBootstrap } from '../settings/desktop-settings-cont
 import { DesktopActionsService } from '../shell/desktop-actions.ts'
 import { installDesktopWebSearchPolicy } from '../shell/web-search-policy.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import type { DesktopNpmSetup } from './command-runtimes.ts'
+import { developmentNpmSetup } from './command-runtimes.ts'
 import { provideDesktopSettings } from './desktop-settings.ts'
 import type { FileExporter } from './file-exporter.ts'
 import type { IncidentReporting } from './incident-reporting.ts'
@@ -36,6 +38,8 @@ declare module '@kestrove-ai/ravlin' {
   interface Services {
     /** The packaged Git; absent where it could not be installed. */
     desktopGitBootstrap: { gitExecutable: string; pathDirs: string[] }
+    /** Only in a development start. */
+    desktopNpmSetup: DesktopNpmSetup
   }
 }
 
@@ -93,6 +97,8 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
   ctx.provide('desktopPnpmBootstrap', pnpmBootstrap)
   if (git) ctx.provide('desktopGitBootstrap', { gitExecutable: git.gitExecutable, pathDirs: git.pathDirs })
   if (start.npm) ctx.provide('desktopNpm', start.npm)
+  const npmSetup = developmentNpmSetup({ userData: start.userData, home: homeDir })
+  if (npmSetup) ctx.provide('desktopNpmSetup', npmSetup)
   await ctx.plugin(DesktopActionsService, runtime)
 
   const pluginState = {

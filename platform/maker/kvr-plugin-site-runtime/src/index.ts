@@ -1,1 +1,48 @@
+import { mkdir, rm, symlink, writeFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import path from 'node:path'
+import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import type {} from '@kestrove-ai/kvr-subprocess'
+import type { Context } from '@kestrove-ai/ravlin'
+import { lendFolderDialog } from './folder-dialog.ts'
+import { offerGit } from './git.ts'
+
+export type { GitCredentialSource, GitQuestion } from './git.ts'
+
 export const name = 'site-runtime'
+
+export const inject = ['subprocess']
+
+/**
+ * Sites need Git, Node, npm and a dialog for folders, which no start on Linux has. A development start gets them from
+ * the machine and from this package. Only such a start has `desktopNpmSetup`: a release is never changed by this.
+ */
+export async function apply(ctx: Context): Promise<void> {
+  const setUpNpm = ctx.get('desktopNpmSetup')
+  if (!setUpNpm) return
+  const folder = path.join(resolveKvrHome(), 'site-tools')
+  const runtime = ctx.get('desktopRuntime')
+  if (runtime) ctx.effect(() => lendFolderDialog(runtime), 'site-runtime: folder dialog')
+  const offers = [
+    !ctx.get('desktopNpm') &&
+      nodeFolder(path.join(folder, 'node'))
+        .then((nodeExecutable) => setUpNpm({ nodeExecutable, npmCli }))
+        .then((npm) => ctx.provide('desktopNpm', npm)),
+    !ctx.get('desktopGitBootstrap') && offerGit(ctx, path.join(folder, 'git')),
+  ]
+  for (const { reason } of (await Promise.allSettled(offers)).filter((offer) => offer.status === 'rejected'))
+    ctx.logger.warn('sites lack a part of their runtime:', reason)
+}
+
+const npmCli = path.join(path.dirname(createRequire(import.meta.url).resolve('npm/package.json')), 'bin', 'npm-cli.js')
+
+/** A folder for the search path of sites, with nothing in it but the Node that runs this, and what a release says of its own. */
+async function nodeFolder(folder: string): Promise<string> {
+  const { platform, arch, versions, execPath } = process
+  const executable = path.join(folder, 'node')
+  await mkdir(folder, { recursive: true })
+  await rm(executable, { force: true })
+  await symlink(execPath, executable)
+  await writeFile(path.join(folder, 'version.json'), JSON.stringify({ version: versions.node, platform, arch }))
+  return executable
+}

@@ -1,0 +1,60 @@
+import { randomBytes } from 'node:crypto'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import { createRequire } from 'node:module'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { text } from 'node:stream/consumers'
+import type { Context } from '@kestrove-ai/ravlin'
+
+/** What Git wants to know, in the words of its credential protocol. */
+export interface GitQuestion {
+  protocol: string
+  host: string
+  path?: string
+  username?: string
+}
+
+/** The part of the service `velquarinProvider` that answers it: nothing for a host that isn't the user's code platform. */
+export interface GitCredentialSource {
+  gitCredential(question: GitQuestion): Promise<{ username: string; password: string } | undefined>
+}
+
+const helper = createRequire(import.meta.url).resolve('kvr-plugin-site-runtime/credential-helper')
+
+/** Offers the machine's Git, with a credential manager that asks the provider. */
+export async function offerGit(ctx: Context, folder: string): Promise<void> {
+  const gitExecutable = await ctx.subprocess.resolveExecutable('git')
+  const provider = () => ctx.get('velquarinProvider') as Partial<GitCredentialSource> | undefined
+  const address = await answerGit(ctx, async (question) => await provider()?.gitCredential?.(question))
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  // Git finds its credential manager by this name. The address is a secret: it may stand in no argument.
+  const script = [
+    '#!/bin/sh',
+    `export GIT_CREDENTIAL_ADDRESS='${address}' NODE_OPTIONS= NODE_USE_ENV_PROXY=`,
+    `exec ${quoted(process.execPath)} ${quoted(helper)} "$@"\n`,
+  ]
+  await writeFile(path.join(folder, 'git-credential-manager'), script.join('\n'), { mode: 0o700 })
+  ctx.provide('desktopGitBootstrap', { gitExecutable, pathDirs: [folder] })
+}
+
+/** Listens on this machine for whoever knows the whole address. */
+async function answerGit(ctx: Context, find: GitCredentialSource['gitCredential']): Promise<string> {
+  const secret = `/${randomBytes(32).toString('hex')}`
+  const server = createServer(async (request, response) => {
+    if (request.url !== secret) return void response.writeHead(404).end()
+    const lines = (await text(request)).split('\n').map((line) => /^(\w+)=(.*)$/.exec(line) ?? [])
+    const question = Object.fromEntries(lines.map(([, name, value]) => [name, value]))
+    const found = await find(question as unknown as GitQuestion).catch((cause) => {
+      ctx.logger.warn('no credential for Git:', cause)
+    })
+    response.end(found && `username=${found.username}\npassword=${found.password}\n`)
+  })
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve))
+  ctx.effect(() => () => void server.close().closeAllConnections(), 'site-runtime: credentials for Git')
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}${secret}`
+}
+
+function quoted(file: string): string {
+  return `'${file.replaceAll("'", String.raw`'\''`)}'`
+}
