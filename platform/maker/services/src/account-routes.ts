@@ -1,8 +1,7 @@
-import { z } from 'zod'
 import type { ServicesBase } from './index.ts'
+import { read, text } from './read-body.ts'
 import { type Call, Refusal } from './server.ts'
 
-const text = z.string().max(1000)
 const LOGIN = 'login'
 
 /** Signing in and out, registration and the choice of an organisation. */
@@ -81,10 +80,4 @@ export function accountRoutes({ server, accounts, tell, url }: ServicesBase): vo
   function tellOfApplication(id: string, phone: string): void {
     tell(`${phone} applies for an organisation. To approve, open ${url()}/applications/${id}/approve`)
   }
-}
-
-async function read<S extends z.ZodRawShape>(call: Call, shape: S): Promise<z.output<z.ZodObject<S>>> {
-  const { data } = z.object(shape).safeParse(await call.json())
-  if (!data) throw new Refusal(400, '请求参数不正确。')
-  return data
 }

@@ -1,7 +1,11 @@
 import { accountRoutes } from './account-routes.ts'
+import { accountSecurity } from './account-security.ts'
 import { Accounts, DEMO_ACCOUNT, type DemoAccount } from './accounts.ts'
+import { agreements } from './agreements.ts'
 import { type Fault, ServiceServer } from './server.ts'
 import { Store } from './store.ts'
+import { usage } from './usage.ts'
+import { wechat } from './wechat.ts'
 
 export { Accounts, DEMO_ACCOUNT, type DemoAccount } from './accounts.ts'
 export { type Fault, Refusal } from './server.ts'
@@ -70,4 +74,10 @@ export async function startServices(options: ServicesOptions = {}): Promise<Serv
 }
 
 /** In the order in which they are set up. */
-const PARTS: ((base: ServicesBase) => void | Promise<void>)[] = [accountRoutes]
+const PARTS: ((base: ServicesBase) => void | Promise<void>)[] = [
+  accountRoutes,
+  accountSecurity,
+  wechat,
+  usage,
+  agreements,
+]
