@@ -175,7 +175,7 @@ async function pageScript(name, id, text) {
   return `__ModuleLoader__.load({id:${JSON.stringify(id)},factory(require){const module={exports:{}};const exports=module.exports;${code}return module.exports}});\n`
 }
 
-/** What would be the same at every start is done here. Whoever finds none of it does it then. */
+/** What would be the same at every start is done here. A start that finds none of it does it then. */
 async function prepareStart() {
   await Promise.all([bundleOutside(), readPatchFiles()])
   writeKnownModules()

@@ -137,7 +137,7 @@ function npm(...args) {
 async function run(command, args) {
   const shell = process.platform === 'win32' && command === 'npm'
   const child = spawn(command, args, { cwd: root, stdio: 'inherit', shell })
-  // A terminal interrupts both. Whoever waits here must not be back at the prompt before the program has ended.
+  // A terminal interrupts both. The user must not be back at the prompt before the program has ended.
   const interrupted = () => undefined
   const terminated = () => child.kill('SIGTERM')
   process.on('SIGINT', interrupted)

@@ -33,7 +33,7 @@ test('what is dropped on the composer reaches the agent, and is still there afte
     async () => expect(await script(first, `!!document.querySelector('[data-composer-card]')`)).toBe(true),
     patience,
   )
-  // At once: nobody waits until a page that has just come knows where files lie.
+  // At once: a user doesn't wait until a page that has just come knows where files lie.
   await drop(first, '[data-composer-card]', folder, report, notes, image)
   await vi.waitFor(async () => expect(await shown(first)).toBe(2), patience)
   await vi.waitFor(

@@ -32,7 +32,7 @@ export function machine(environment: NodeJS.ProcessEnv = {}) {
     HOME: home,
     XDG_CONFIG_HOME: path.join(home, 'config'),
     KVR_HOME: '',
-    // Whoever runs the tests may have the real one, and a browser that it steers.
+    // The developer who runs the tests may have the real one, and a browser that it steers.
     TABWRIGHT_COMMAND: path.join(home, 'no-twk'),
     ...environment,
   }
@@ -46,7 +46,7 @@ export function machine(environment: NodeJS.ProcessEnv = {}) {
 
 export const hasScreen = existsSync('/usr/bin/Xvfb')
 
-/** A screen that nobody has to look at, by the name that programs know it by. */
+/** A screen without a monitor, by the name that programs know it by. */
 export async function startScreen(): Promise<string> {
   const screen = spawn('Xvfb', ['-displayfd', '1'], { stdio: ['ignore', 'pipe', 'ignore'] })
   onTestFinished(() => void screen.kill())
@@ -117,7 +117,7 @@ async function startDesktop(env: NodeJS.ProcessEnv, program: string) {
   let last = 0
   return {
     output: () => output,
-    /** Nobody reads the output any more, as when a terminal closes. */
+    /** Leaves the output unread from now on, as when a terminal closes. */
     stopReading() {
       child.stdout!.destroy()
       child.stderr!.destroy()

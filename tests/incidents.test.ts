@@ -11,7 +11,7 @@ function reportsIn(userData: string) {
 }
 
 test('a page that goes blank, one that stops answering, one that can’t sign in and one that dies are one report each', async () => {
-  // On a display, the windows of other tests would take the focus, and nobody would miss this one's page.
+  // On a display, the windows of other tests would take the focus, and a page in the background is not reported.
   const { start, userData } = machine({ DISPLAY: '', WAYLAND_DISPLAY: '' })
   const read = (...names: string[]) => globSync(path.join(userData, ...names)).map((file) => readFileSync(file, 'utf8'))
   const reports = () => reportsIn(userData)

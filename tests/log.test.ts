@@ -33,7 +33,7 @@ test('the log tells what the host says, without its secrets, from the level on t
   expect(JSON.parse(evidence.at(-1)!)).toMatchObject({ eventName: 'startup.run.completed' })
 })
 
-test('the application goes on when nobody reads its output any more', async () => {
+test('the application goes on when the terminal that read its output has closed', async () => {
   const { start, userData } = machine()
   const desktop = await start()
   await desktop.booting()

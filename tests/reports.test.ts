@@ -42,7 +42,7 @@ test('why a start failed reaches the gateway once the next start has somebody si
   await vi.waitFor(() => expect(globSync(path.join(userData, 'exception-reports/*.json'))).toEqual([]), patience)
 })
 
-test('a plugin that tells of a failure in a way that nobody understands ends nothing', async () => {
+test('a plugin that tells of a failure in a way that the reporter doesn’t understand ends nothing', async () => {
   const desktop = await machine().start()
   await desktop.healthy()
   await desktop.run(({ ctx }) => ctx.get('desktopExceptionEnvironment')!.capturePluginFailure(undefined as never))

@@ -85,7 +85,7 @@ test('conversations are begun, left and archived by keys, and the list is as it 
   await click(first, 'undo')
   await vi.waitFor(async () => expect(await names(first)).toEqual(['Default workspace', 'Coffee', 'Tea']), patience)
 
-  // What the host calls its own workspace is nobody's language.
+  // What the host calls its own workspace is an id, which the sidebar puts into the user's language.
   await first.run(({ ctx }) => ctx.workspaceRegistry.rename(ctx.workspaceRegistry.list()[0]!.id, 'default-workspace'))
   await first.stop()
   const second = await start()

@@ -43,7 +43,7 @@ test('without log files, what the host logs reaches the terminal, but no secret 
   expect(desktop.output()).not.toContain('hunter2')
 })
 
-test('an error that nobody caught ends the application in its recovery', async () => {
+test('an uncaught error ends the application in its recovery', async () => {
   const desktop = await machine().start()
   await desktop.healthy()
   await desktop.run(() => void setTimeout(() => Promise.reject(new Error('stray'))))

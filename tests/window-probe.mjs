@@ -6,7 +6,7 @@ export const name = 'window-probe'
 
 let host
 
-// After a restart nobody can talk to it any more.
+// After a restart no test is connected to it any more.
 if (process.send) {
   process.on('message', async ({ id, source, args }) => {
     try {

@@ -96,7 +96,7 @@ test('the sign of a drag goes with the drag, also where elements vanish or other
   expect(onAddFiles).not.toHaveBeenCalled()
 })
 
-test('a composer that refuses files leaves the word to whoever takes them', () => {
+test('a composer that refuses files leaves the word to the dialog that takes them', () => {
   show({ canAcceptDrop: false })
   const dialog = place()
   dialog.addEventListener('dragover', (event) => {

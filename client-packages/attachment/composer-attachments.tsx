@@ -8,7 +8,7 @@ import { DropOverlay, dropOverlayLabels } from './drop-overlay.tsx'
 import { FileCard, fileCardLabels } from './file-card.tsx'
 import { ImageThumbnail } from './image-thumbnail.tsx'
 
-/** What the composer gives to whoever shows its attachments. */
+/** What the composer gives to the component that shows its attachments. */
 export interface ComposerAttachmentsOwner {
   attachments: readonly DraftAttachment[]
   uploads: ReadonlyMap<string, UploadRecord>

@@ -19,8 +19,8 @@ export function useDocumentDrop(target: DropTarget): boolean {
 }
 
 /**
- * `entered` are the elements under the drag, from the outside in. Whoever else takes files, such as a dialog that
- * asks for a folder, has its own word with the user: `setDragging` hears false there.
+ * `entered` are the elements under the drag, from the outside in. Another element that takes files, such as a dialog
+ * that asks for a folder, has its own word with the user: `setDragging` hears false there.
  */
 export function installDocumentDropEvents(
   target: () => DropTarget,
@@ -65,10 +65,10 @@ export function installDocumentDropEvents(
     const files = dragged ? [dragged] : [...data.files]
     if (files.length) onAddFiles(files, droppedDirectories(data, files))
   })
-  // Whoever else takes the drop may keep it from the document.
+  // Another element that takes the drop may keep it from the document.
   window.addEventListener('drop', reset, { capture: true, signal: installed.signal })
   window.addEventListener('dragend', reset, { signal: installed.signal })
-  // Nobody tells of the end of a drag whose program has died, but no pointer moves during one.
+  // The browser tells nothing of the end of a drag whose program has died, but no pointer moves during one.
   window.addEventListener('pointermove', reset, { signal: installed.signal })
   return () => installed.abort()
 }

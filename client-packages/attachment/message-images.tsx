@@ -9,7 +9,7 @@ import {
   type Variant,
 } from './message-image.tsx'
 
-/** Where the images of a message are drawn, whoever asks for them. */
+/** The slot in which the images of a message are drawn. */
 export const IMAGES_CONTENT = 'conversation.images.content'
 
 interface ImagesOwner {

@@ -1,6 +1,6 @@
 import X from 'lucide-react/icons/x'
 
-/** Along the lower edge of what is on its way; endless while nobody knows how far it is. */
+/** Along the lower edge of what is on its way; endless while the upload does not tell how far it is. */
 export function UploadProgress({ value }: { value: number | undefined }) {
   return (
     <span className="kvrAttachment_progress" data-endless={value === undefined || undefined} aria-hidden>

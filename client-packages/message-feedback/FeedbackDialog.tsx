@@ -60,7 +60,7 @@ export function FeedbackDialog(props: Props) {
 }
 
 function Thanks({ t, seq, card, dismissToast }: Props & { seq: number; card?: HTMLElement | null }) {
-  // Whoever comes back to this conversation has been thanked.
+  // A user who comes back to this conversation has been thanked.
   useEffect(() => () => dismissToast(seq), [dismissToast, seq])
   return <Toast look="success" text={t('toast.recorded')} anchor={card} onDone={() => dismissToast(seq)} />
 }

@@ -15,7 +15,7 @@ const TEXTS = {
 }
 const OPEN = 'open'
 const MAX_REPLY_LENGTH = 1200
-/** Nobody has read a card by then: a click that comes so early was meant for what was there before. */
+/** The user can't have read a card by then: a click that comes so early was meant for what was there before. */
 const UNREAD_MS = 500
 
 const locale = new URLSearchParams(location.search).get('locale') === 'zh' ? 'zh' : 'en'
@@ -47,7 +47,7 @@ addEventListener('keydown', ({ key, isComposing }) => {
   if (key === 'Escape' && !isComposing) answer('dismiss')
 })
 
-/** Whoever opened this window stops every navigation and reads its address. */
+/** The main process stops every navigation of this window and reads its address. */
 function answer(decision: string, query?: Record<string, string>) {
   location.href = `kvr-attention://${decision}${query ? `?${new URLSearchParams(query)}` : ''}`
 }

@@ -47,7 +47,7 @@ function ProfileCreate() {
     return () => removeEventListener('kvr-profile-create-error', fail)
   }, [])
 
-  // Whoever opened this window stops every navigation and reads its address.
+  // The main process stops every navigation of this window and reads its address.
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     const name = input.current!.value.trim()

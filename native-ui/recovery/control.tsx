@@ -9,7 +9,7 @@ interface ControlProps extends Pick<ComponentProps<typeof NativeUiLink>, 'varian
   name?: string
 }
 
-/** Whoever opened this window stops every navigation and reads its address. */
+/** The main process stops every navigation of this window and reads its address. */
 export function Control({ action, id, name, variant = 'outline', ...rest }: ControlProps) {
   const query = new URLSearchParams()
   if (id !== undefined) query.set('id', id)

@@ -7,7 +7,7 @@ import { readPageState } from './page-state.ts'
 import { Confirmation, HomeFilesSection, RecoverySections } from './sections.tsx'
 import { TEXTS } from './texts.ts'
 
-/** Shows what its address says, which whoever opened the window changes in place. */
+/** Shows what its address says, which the main process changes in place. */
 export function RecoveryPage() {
   const [state, setState] = useState(() => readPageState(location.search))
   useEffect(() => {

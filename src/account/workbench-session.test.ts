@@ -44,7 +44,7 @@ function host() {
   return { ctx, state, sync, errors, cookie: () => cookie }
 }
 
-test('the cookie carries the credential of whoever is signed in', async () => {
+test('the cookie carries the credential of the account that is signed in', async () => {
   const { state, sync, cookie } = host()
   expect(await sync()).toBe(true)
   expect(cookie()).toEqual({
@@ -65,7 +65,7 @@ test('the cookie carries the credential of whoever is signed in', async () => {
 type State = ReturnType<typeof host>['state']
 
 test.each<[string, (state: State) => void]>([
-  ['nobody is signed in', (state) => (state.status = 'signed-out')],
+  ['no account is signed in', (state) => (state.status = 'signed-out')],
   ['the credential is blank', (state) => (state.credential = ' \n')],
   ['the user leaves while it is read', (state) => (state.reading = () => (state.status = 'signed-out'))],
   ['another user comes while it is stored', (state) => (state.storing = () => (state.identity = {}))],
@@ -76,7 +76,7 @@ test.each<[string, (state: State) => void]>([
   expect([await sync(), cookie()]).toEqual([false, undefined])
 })
 
-test('it follows the credential, in order, and a failure holds up nobody', async () => {
+test('it follows the credential, in order, and a failure doesn’t hold up the next change', async () => {
   const { ctx, state, sync, errors, cookie } = host()
   state.reading = () => {
     throw new Error('damaged')

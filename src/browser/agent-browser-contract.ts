@@ -8,7 +8,7 @@ export interface AgentBrowserState {
   readonly tabId?: string
   /** Rises whenever the page shows something else, so that what was read of it before no longer counts. */
   readonly generation: number
-  /** Whoever may act on the page now. */
+  /** Which of the two may act on the page now. */
   readonly owner: 'agent' | 'human'
   /** "pending" until there is a window for the page. */
   readonly status: 'pending' | 'loading' | 'ready' | 'paused' | 'crashed'

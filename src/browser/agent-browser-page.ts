@@ -116,7 +116,7 @@ export class AgentBrowserPage {
     }
   }
 
-  /** For a page that was given up; nobody waits for that. */
+  /** For a page that was given up; the caller doesn't wait for that. */
   stopLoading(): void {
     this.protocol.send('Page.stopLoading').catch(() => undefined)
   }

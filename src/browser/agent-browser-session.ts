@@ -165,13 +165,13 @@ export class AgentBrowserSession {
       page.on('willNavigate', (event) => {
         if (event.mainFrame && !/^https?:/.test(event.url)) event.cancel()
       }),
-      // The agent has asked for what it did, and nobody may be there to ask.
+      // The agent has asked for what it did, and the user may not be there to ask.
       page.on('dialog', (dialog) => {
         if (this.state.owner === 'agent') dialog.answer(true, dialog.suggestion)
         else void askUser(dialog)
       }),
       page.on('newWindow', ({ url }) => void this.openWindow(url)),
-      // With its window, or by itself. The next window, or whoever goes on, gives the session another page.
+      // With its window, or by itself. The next window, or the next operation, gives the session another page.
       page.once('destroyed', () => {
         this.place = undefined
         this.markCrashed()

@@ -110,7 +110,7 @@ test('only who has opened a page may use it, and no agent while its user has con
   await browser.close('agent-none')
   browser.setVisible('agent-none', 'one', false)
 
-  // What was asked for before the user took over is refused in its turn, and nobody waits any more for a text.
+  // What was asked for before the user took over is refused in its turn, and no operation waits any more for a text.
   const early = browser.wait(id, 'nothing', undefined, 'one')
   const late = browser.navigate(id, `${site.origin}/form`, 'one')
   await setImmediate()
@@ -240,7 +240,7 @@ test('a page goes its own ways, but only to web pages', async () => {
     await page.runScript(`navigator.permissions.query({ name: 'notifications' }).then(({ state }) => state)`),
   ).toBe('denied')
 
-  // Where nobody answers.
+  // Where no server answers.
   const dead = 'http://127.0.0.1:1/'
   await expect(browser.navigate(id, dead, 'one')).rejects.toThrow('ERR_UNSAFE_PORT')
   expect(current()).toMatchObject({ status: 'crashed', crashed: true, loading: false, url: dead })

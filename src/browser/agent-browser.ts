@@ -34,10 +34,10 @@ export interface AgentBrowserContext {
 }
 
 interface Operation {
-  /** The user asks for it, who may do so whoever has control. */
+  /** The user asks for it, who may do so while the agent has control, too. */
   allowHuman?: boolean
   signal?: AbortSignal
-  /** Unless it only looks, whoever gives it up while it runs can't know what has become of the page. */
+  /** Unless it only looks, a caller who gives it up while it runs can't know what has become of the page. */
   closeOnAbort?: boolean
 }
 
@@ -216,7 +216,7 @@ export class DesktopAgentBrowserRuntime {
       const deadline = Date.now() + Math.min(Math.max(timeoutMs ?? LONGEST_WAIT_MS, 0), LONGEST_WAIT_MS)
       while (Date.now() <= deadline) {
         failIfCancelled(signal)
-        // Whoever has taken over would wait too.
+        // A user who has taken over would wait too.
         this.allowed(id, ownerSessionId, false)
         const looking = session.content.shows(text)
         if (await withinTime(looking, Math.max(deadline - Date.now(), SHORTEST_LOOK_MS))) return session.state

@@ -73,7 +73,7 @@ export const AGENT_BROWSER_OPERATIONS = [
 export const AGENT_BROWSER_CHANGED = 'desktop.agent-browser.changed'
 export const AGENT_BROWSER_CLOSED = 'desktop.agent-browser.closed'
 
-/** `owner` is the conversation that has opened the page `id`. The user may do all of this whoever has control. */
+/** `owner` is the conversation that has opened the page `id`. The user may do all of this at any time. */
 export interface DesktopAgentBrowserBridge {
   /** Settles when the page has loaded. */
   open(url: string, owner: string, tabId: string): Promise<AgentBrowserState>

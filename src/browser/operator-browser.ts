@@ -105,7 +105,7 @@ export class DesktopBrowserManager {
     const view = createChildView({ partition: PARTITION })
     this.follow(view.page)
     view.page.on('dialog', userDialogs(view.page, window))
-    // It goes with its window, too, and whoever comes back to another one must not hear that it is there.
+    // It goes with its window, too, and the page of the next one must not hear that it is there.
     view.page.once('destroyed', () => {
       if (this.view === view) this.destroy()
     })

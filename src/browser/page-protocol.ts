@@ -22,7 +22,7 @@ export class PageProtocol {
   private readonly page: Page
   private readonly sessions = new Set<string>()
   private attached: Promise<void> | undefined
-  /** Rejects when nobody is there who could answer. */
+  /** Rejects when the page is gone and can't answer. */
   private gone = Promise.withResolvers<never>()
 
   constructor(page: Page) {

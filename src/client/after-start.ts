@@ -1,6 +1,6 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 
-/** The page asks the main process for what nobody sees at first only when it has time for it. */
+/** The page asks the main process for what the user doesn't see at first only when it has time for it. */
 const LATEST_MS = 1000
 
 /** Settles when the page has started, well or not, and nothing else is to be done. */

@@ -8,7 +8,7 @@ import {
   DESKTOP_TERMINAL_OPEN_PATH,
 } from '../settings/desktop-settings-contract.ts'
 
-// Runs inside the host's index page, before any plugin: nobody has chosen a language yet.
+// Runs inside the host's index page, before any plugin, and so before the user's language is known.
 const TEXTS = {
   terminal: '打开 KVR 终端 / Open KVR Terminal',
   diagnostics: '导出诊断 / Export Diagnostics',

@@ -6,7 +6,7 @@ import { parseYaml } from './yaml-document.ts'
 /** The host renames its old document once it has taken over what it knows. */
 const DOCUMENTS = ['settings.yaml', 'settings.yaml.imported']
 
-/** What an earlier version kept under this key, when the settings were those of the whole home. Nobody writes there. */
+/** What an earlier version kept under this key, when the settings were those of the whole home. Only read. */
 export async function readLegacySettings(
   home: string,
   key: string,

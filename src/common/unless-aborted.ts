@@ -1,4 +1,4 @@
-/** Settles like the task, or fails as soon as the signal aborts. The task goes on then, and nobody hears of its end. */
+/** Settles like the task, or fails as soon as the signal aborts. The task goes on then, and its end goes unheard. */
 export async function unlessAborted<Value>(
   task: Promise<Value>,
   signal: AbortSignal | undefined,

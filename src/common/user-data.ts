@@ -18,7 +18,7 @@ const NAMES = {
   exceptionReports: 'exception-reports',
   crashEvidence: 'crash-evidence/active-run.json',
   windowInteraction: 'window-interaction',
-  /** What the user may hand to whoever helps. */
+  /** What the user may hand to support. */
   diagnosticArchives: 'diagnostics',
   runtimeCommands: 'runtime-commands',
   /** One folder for each profile. */

@@ -1,4 +1,4 @@
-/** What the task answers, or nothing when it takes longer. It goes on then, and nobody hears of its end. */
+/** What the task answers, or nothing when it takes longer. It goes on then, and its end goes unheard. */
 export async function withinTime<T>(task: Promise<T>, timeoutMs: number): Promise<T | undefined> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const late = new Promise<undefined>((resolve) => {

@@ -30,7 +30,7 @@ const CONFLICTS = [
   '会话被定时任务引用，请先删除该定时任务或更换目标会话。',
 ]
 
-/** Decides whether a session may go, and names whoever besides its user may hold it. */
+/** Decides whether a session may go, and names the owner that may hold it besides its user. */
 export type SessionDeletionGuard = (sessionId: string, remove: (owner?: unknown) => Promise<void>) => Promise<void>
 
 /** The service and the route for deleting sessions, once what a former process has begun is finished. */
@@ -105,7 +105,7 @@ export async function deleteDesktopSession(
   await sessionController.deleteSession(id, remove, owner)
 }
 
-/** A search looks at what has changed before it looks for anything. Nobody needs what it finds, so nobody waits for long. */
+/** A search looks at what has changed before it looks for anything. What it finds isn't needed, nor worth a wait. */
 async function forgetInSearch(sessionQuery: SessionQuery, sessionId: string): Promise<void> {
   const signal = AbortSignal.timeout(LONGEST_SEARCH_MS)
   try {

@@ -28,7 +28,7 @@ export type RemoveSession = (sessionId: string, recordIntent: () => Promise<void
 
 /**
  * Sessions that are deleted for good: what a crash or a failure has interrupted is finished at the next
- * start, and whoever keeps something of a session learns of its end, however late he asks.
+ * start, and a plugin that keeps something of a session learns of its end, however late it asks.
  */
 export class SessionDeletionJournal {
   private readonly file: string
@@ -98,7 +98,7 @@ export class SessionDeletionJournal {
     return () => void this.listeners.delete(listener)
   }
 
-  /** Without the lock, as `write`. One record that can't be understood makes nobody guess at the others. */
+  /** Without the lock, as `write`. With one record that can't be understood the others count for nothing. */
   async read(): Promise<SessionDeletionRecord[]> {
     const text = await readTextIfPresent(this.file)
     const { data, success } = Journal.safeParse(text === undefined ? [] : JSON.parse(text))

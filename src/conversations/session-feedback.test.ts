@@ -53,7 +53,7 @@ test.each([
   expect(await submit(GOOD, answer)).toEqual([status, message])
 })
 
-test('nothing is exported for nobody, and no log that is too large is sent', async () => {
+test('nothing is exported without an account, and no log that is too large is sent', async () => {
   const never = () => Promise.reject(new Error('never'))
   expect(await submit(GOOD, {}, { identity: () => undefined, exportLog: never })).toEqual([
     401,

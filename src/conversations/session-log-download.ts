@@ -16,7 +16,7 @@ export function applySessionLogDiagnosticsDownload(ctx: Context, diagnostics: Se
     try {
       await answer(ctx, diagnostics, new URLSearchParams(query), request, response)
     } catch (error) {
-      // Whoever asked has left.
+      // The page that asked has left.
       if (response.destroyed) return undefined
       ctx.logger.warn(`kvr-plugin-desktop: session log export failed: ${messageOf(error)}`)
       // The page sees a download that broke off, not one that is whole.

@@ -97,7 +97,7 @@ async function* withDiagnostics(
   }
 }
 
-/** For whoever wonders why a model did not see an image. */
+/** Tells the reader of a log why a model did not see an image. */
 function imagePolicy(sessionId: string, diagnostics: unknown) {
   return {
     schema: 1,

@@ -73,7 +73,7 @@ test('a line that a crash has torn is cut off, and the session knows of it', asy
   expect(readFileSync(path.join(folder, 'elsewhere'), 'utf8')).toBe(content)
 })
 
-test('whoever records too much, or where nothing can be written, is not held up', async () => {
+test('a caller that records too much, or where nothing can be written, is not held up', async () => {
   const folder = testFolder()
   const diagnostics = new SessionRequestDiagnostics(path.join(folder, 'file'))
   for (let index = 0; index < 1030; index += 1) diagnostics.record({ sessionId: 's', requestId: `${index}` })

@@ -62,7 +62,7 @@ export interface RequestDiagnostics {
 
 /**
  * Keeps how each session's requests to models fared, never what was in them: the newest in one file, which becomes the
- * one before it when it is full. Whoever records waits for nothing and hears of no failure.
+ * one before it when it is full. Its caller waits for nothing and hears of no failure.
  */
 export class SessionRequestDiagnostics {
   private readonly directory: string

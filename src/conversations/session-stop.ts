@@ -16,7 +16,7 @@ interface Owner {
 const EVERYWHERE = { global: true }
 
 /**
- * Whoever stops an agent stops everybody who works for it. What those still report would wake it again, so
+ * An agent that is stopped takes its subagents with it. What those still report would wake it again, so
  * it never hears of that.
  */
 export function installSessionStop(ctx: Context): void {

@@ -101,7 +101,7 @@ function readStoredRun(file: string): StoredRun | 'unreadable' | undefined {
   }
 }
 
-/** Whole or not at all, but nobody waits for the disk: after a loss of power nothing more than this is missing. */
+/** Whole or not at all, but without a wait for the disk: a loss of power costs nothing more than this. */
 function writeCurrentRun(file: string, run: StoredRun): void {
   const folder = path.dirname(file)
   const partial = path.join(folder, `.${path.basename(file)}.tmp`)

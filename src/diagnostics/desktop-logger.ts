@@ -24,7 +24,7 @@ export class DesktopStderrLogger implements DesktopLogger {
     try {
       this.sink?.write('error', text)
     } catch {
-      // A full disk must not stop whoever logs, and standard error is still there.
+      // A full disk must not stop the code that logs, and standard error is still there.
     }
     this.stderr.write(`${text}\n`)
   }

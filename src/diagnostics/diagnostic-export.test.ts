@@ -41,7 +41,7 @@ test('the newest evidence is packed first, and of a log that has no room its end
   })
 })
 
-test('what stands in the place of a folder keeps nobody from the rest', async () => {
+test('what stands in the place of a folder costs the archive nothing else', async () => {
   const userData = testFolder({ Crashpad: '', 'logs/kvr-2026-01-01.log': 'said' })
   const { 'about.json': about, ...files } = contentsOf(await exportDesktopDiagnostics(userData, { appVersion: '1' }))
   expect(files).toEqual({ 'logs/kvr-2026-01-01.log': 'said' })

@@ -22,7 +22,7 @@ type DiagnosticsZipOptions = DesktopDiagnosticsOptions &
   Partial<Omit<DiagnosticArchiveInput, 'logsDir' | 'userDataDir'>>
 
 /**
- * Writes the archive that a user can hand to whoever helps, and answers the file. Needs neither the host nor
+ * Writes the archive that a user can hand to support, and answers the file. Needs neither the host nor
  * a window: it may be all that still works.
  */
 export async function exportDesktopDiagnostics(
@@ -31,7 +31,7 @@ export async function exportDesktopDiagnostics(
 ): Promise<string> {
   const interactionFlushTimedOut = !(await flushInteractionLogs(userData))
   const logsDir = inUserData(userData, 'logs')
-  // Whatever stands in its place keeps nobody from looking at the rest.
+  // Whatever stands in its place, the archive gets the rest.
   await mkdir(logsDir, { recursive: true, mode: PRIVATE_FOLDER }).catch(() => undefined)
   return await exportDiagnosticsZip(logsDir, userData, {
     ...options,

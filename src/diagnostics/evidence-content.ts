@@ -18,8 +18,8 @@ export function readEnd(file: string, length: number): Buffer {
 }
 
 /**
- * The lines of a log, some at a time: what was written may be from before somebody knew better. Of a line that is
- * cut off nothing is left, as nobody could know the rest of a secret.
+ * The lines of a log, some at a time: an older version may have written secrets that it didn't know. Of a line that
+ * is cut off nothing is left, as the rest of a secret can't be recognised.
  */
 export function* textWithoutSecrets(log: Buffer, isCutOff: boolean): Generator<Uint8Array> {
   const first = isCutOff ? log.indexOf(LINE_FEED) + 1 || log.length : 0

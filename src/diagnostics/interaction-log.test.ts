@@ -24,7 +24,7 @@ function newLog() {
   }
 }
 
-test('what is recorded is on the disk, readable by nobody else, once it was waited for', async () => {
+test('what is recorded is on the disk, readable by this user alone, once it was waited for', async () => {
   const { userData, directory, record, files, records } = newLog()
   expect(await flushInteractionLogs(userData)).toBe(true)
   record('window-state', { window: 1, focused: true })

@@ -9,7 +9,7 @@ const BATCH = 16
 const MAX_LINE_BYTES = 2048
 const PATIENCE_MS = 1500
 
-/** Without these nobody could say later why the window did not answer. */
+/** Without these the log could not tell later why the window did not answer. */
 const CRITICAL = /^(?:native-dialog-.*|renderer-probe-.*|window-unresponsive|window-responsive|renderer-gone)$/
 
 export type RecordInteraction = (event: string, details?: Record<string, unknown>) => void
@@ -25,7 +25,7 @@ export type NativeDialog =
 /** What every log of this process is still to write, by its user-data folder. */
 const pendingWrites = new Map<string, Set<Promise<void>>>()
 
-/** Evidence for a window that does not answer its user. Whoever records waits for nothing, and never hears of a failure. */
+/** Evidence for a window that does not answer its user. Its caller waits for nothing, and never hears of a failure. */
 export function createInteractionLog(userData: string): InteractionLog {
   const segments = new InteractionSegments(inUserData(userData, 'windowInteraction'))
   const run = randomUUID()

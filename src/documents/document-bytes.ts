@@ -11,7 +11,7 @@ export function bytesInMemory(bytes: Uint8Array): DocumentBytes {
   return { size: bytes.length, read: async (offset, length) => bytes.subarray(offset, offset + length) }
 }
 
-/** One piece after the other, so that nobody has to hold them all. */
+/** One piece after the other, so that the reader never holds them all. */
 export async function* piecesOf({ size, read }: DocumentBytes): AsyncGenerator<Uint8Array> {
   for (let offset = 0; offset < size; offset += PIECE) yield await read(offset, Math.min(PIECE, size - offset))
 }

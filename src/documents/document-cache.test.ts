@@ -10,7 +10,7 @@ const content = (size: number, units = 1) => ({
   extractionComplete: true,
 })
 
-test('what has been read goes first, and what nobody comes back for', () => {
+test('what has been read goes first, and what its agent doesn’t come back for', () => {
   let now = 0
   const cache = new DocumentCache(() => now)
   const owner = {}

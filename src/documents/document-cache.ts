@@ -76,7 +76,7 @@ export class DocumentCache {
     return { units: units.slice(position, next), nextCursor: next < units.length ? `${document.id}:${next}` : null }
   }
 
-  /** What has been read to its end goes first; what has not only goes when nobody comes back for it. */
+  /** What has been read to its end goes first; what has not only goes when its agent doesn't come back for it. */
   prune(): void {
     const oldest = this.now() - MAX_AGE_MS
     for (const { id, touched } of this.documents.values()) if (touched < oldest) this.documents.delete(id)

@@ -3,7 +3,7 @@ import { DocumentCalls } from './document-calls.ts'
 
 const never = new AbortController().signal
 
-test('one call works at a time, in the order of their coming, and whoever gives up lets the others by', async () => {
+test('one call works at a time, in the order of their coming, and a call given up lets the others by', async () => {
   const calls = new DocumentCalls()
   const order: string[] = []
   const gates = new Map(['a', 'b', 'c'].map((name) => [name, Promise.withResolvers<void>()]))
@@ -27,7 +27,7 @@ test('one call works at a time, in the order of their coming, and whoever gives 
   expect(order).toEqual(['a', 'a done', 'c', 'c done'])
 })
 
-test('nobody waits or works without end', async () => {
+test('no call waits or works without end', async () => {
   const calls = new DocumentCalls({ waitMs: 20, workMs: 40 })
   const work = () =>
     calls.run({}, never, async ({ enter, signal }) => {

@@ -44,7 +44,7 @@ export async function openDocument(
   const { size, version }: FileInfo = info
   if (size > DOCUMENT_MAX_BYTES) throw new Error('DOCUMENT_TOO_LARGE: maximum file size is 500 MiB')
   const read = (offset: number, length: number) => fs.read(target, { offset, length }, signal)
-  // Whoever may not read it hears of that now.
+  // An agent that may not read it hears of that now.
   await read(0, 1)
   const check = async () => {
     if ((await fs.stat(target, signal))?.version === version) return
@@ -53,7 +53,7 @@ export async function openDocument(
   return { target, version, path: fs.displayPath(target), extension, isMatched: Boolean(match), size, read, check }
 }
 
-/** Names may have spaces that look like any other, and that nobody types. */
+/** Names may have spaces that look like any other, and that no keyboard types. */
 async function matchSpaces(
   fs: FileSystem,
   filePath: string,

@@ -82,7 +82,7 @@ test('a long document is read on where it was left, by the same conversation and
   expect(await read({ file_path: 'letter.docx' }, agent)).toMatchObject({ cacheHit: false, totalUnits: 1 })
 })
 
-test('spaces that nobody can type are found, unless they leave a choice', async () => {
+test('spaces that no keyboard types are found, unless they leave a choice', async () => {
   copyFileSync(path.join(samples, 'form.pdf'), path.join(folder, 'my\u00a0form 1.pdf'))
   for (const name of ['my form 1.pdf', 'my\\u00A0form 1.pdf', path.join(folder, 'my form 1.pdf')]) {
     const { path: found, warnings } = await read({ file_path: name })

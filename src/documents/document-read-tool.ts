@@ -190,7 +190,7 @@ async function readOn(
   if (known) return await deliver(known, 0, true)
   await call.enter()
   await file.check()
-  // Whoever was at work before may have read the same.
+  // The call before this one may have read the same.
   const late = cache.find(key)
   return await deliver(late ?? cache.add(key, await extract(file, call.signal)), 0, Boolean(late))
 }

@@ -4,7 +4,7 @@ import type { Parts } from './office-markup.ts'
 const MAX_BYTES = 256 * 1024 * 1024
 const MAX_FILES = 10_000
 
-/** The parts of a document that hold text, by their path. Media stay packed: nobody reads them here. */
+/** The parts of a document that hold text, by their path. Media stay packed. */
 export function openArchive(bytes: Uint8Array): Parts {
   let [files, size] = [0, 0]
   const parts = unzipSync(bytes, {

@@ -125,7 +125,7 @@ function slidesOf({ content, pages = [], metadata }: Answer): EnginePage[] {
   })
 }
 
-/** What is known of the document, without what is not, and without places in a text that nobody sees as a whole. */
+/** What is known of the document, without places in the whole text, of which the agent only ever sees a piece. */
 function describe({ metadata: { pages: _, ...metadata } }: Answer): EngineMetadata {
   return JSON.parse(JSON.stringify(metadata, (_name, value) => value ?? undefined))
 }

@@ -43,7 +43,7 @@ test.each<[string, Partial<PdfRenderRequest>, string]>([
 test.each<[string, () => Promise<Uint8Array>]>([
   ['PDF_READ_FAILED: the document has become shorter', async () => new Uint8Array()],
   ['PDF_READ_FAILED: Failed to fetch', () => Promise.reject(new Error('The disk has gone.'))],
-])('nobody waits for what can’t be read any more: %s', async (reason, readRest) => {
+])('no call waits for what can’t be read any more: %s', async (reason, readRest) => {
   const start = readFileSync(path.join(import.meta.dirname, 'test-documents', 'report.pdf'))
   const read = (offset: number, length: number) => (offset ? readRest() : bytesInMemory(start).read(0, length))
   await expect(renderPdf({ size: 200_000, read }, pages, AbortSignal.timeout(10_000))).rejects.toThrow(reason)

@@ -27,8 +27,8 @@ export const PDF_READER_CSP = [
 ].join('; ')
 
 /**
- * Draws a few pages of a PDF. Foreign documents meet the library in a page of its own, which nobody sees, which
- * reaches nothing but the document, and which is gone afterwards.
+ * Draws a few pages of a PDF. Foreign documents meet the library in a hidden page of its own, which reaches nothing
+ * but the document, and which is gone afterwards.
  */
 export async function renderPdf(
   document: DocumentBytes,
@@ -119,7 +119,7 @@ function collectWarnings(page: Page): Set<string> {
   return warnings
 }
 
-/** Fails when the page can't answer any more, or nobody waits for it. */
+/** Fails when the page can't answer any more, or the call is given up. */
 function endOf(page: Page, signal: AbortSignal, releases: Releases): Promise<never> {
   const { promise, reject } = Promise.withResolvers<never>()
   const abort = () => reject(signal.reason)

@@ -21,7 +21,7 @@ function registry(...paths: string[]) {
 const refuse = async () => false
 const allow = async () => true
 
-test('whoever has no workspace gets one; a refusal, a full disk and somebody who was faster end in a start all the same', async () => {
+test('a user without a workspace gets one; a refusal, a full disk and another that was faster stop no start', async () => {
   const home = testFolder({ file: '' })
   const folder = path.join(home, 'workspaces', 'default')
   const reportError = vi.fn()

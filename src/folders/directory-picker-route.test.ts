@@ -37,7 +37,7 @@ const ofBytes = (size: number) => {
 test.each<[string, unknown, unknown, number]>([
   ['a folder that may be a workspace', { path: '/work' }, [200, { allowed: true }], 0],
   ['one that may not', { path: ' /other' }, [200, { allowed: false }], 0],
-  ['one that nobody can look at', { path: '/broken' }, [500, { error: 'directory validation failed' }], 1],
+  ['one that can’t be looked at', { path: '/broken' }, [500, { error: 'directory validation failed' }], 1],
   ['the largest body', ofBytes(16384), [200, { allowed: true }], 0],
   ['a larger one', ofBytes(16385), INVALID, 1],
   ['no JSON', '{', INVALID, 1],

@@ -64,7 +64,7 @@ export class FolderLaunches {
     if (error !== undefined) await showError(this.texts.failed, error)
   }
 
-  /** The page has gone, and whether it had opened the folder by then nobody knows. */
+  /** The page has gone, and with it the answer whether it had opened the folder. */
   interrupt(): void {
     const { queue, showError, logError } = this.options
     if (!queue.interrupt()) return

@@ -7,7 +7,7 @@ import { directoryStatus, handleDesktopWorkspaceActionsRequest } from './workspa
 
 test('the page learns which folders are there, and opens them by their workspace', async () => {
   const folder = testFolder({ 'file.exe': '', 'here/a': '' })
-  // Nobody can say what is behind a link to itself.
+  // What is behind a link to itself can't be said.
   symlinkSync('loop', path.join(folder, 'loop'))
   const opened: string[] = []
   const workspaces = {

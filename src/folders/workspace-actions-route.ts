@@ -41,7 +41,7 @@ export async function handleDesktopWorkspaceActionsRequest(
 /** Every look at a folder that does not answer keeps one of the few threads that all files of the process share. */
 const looking = new Map<string, Promise<DirectoryStatus>>()
 
-/** Looks through links, as whoever works in the folder does. One on a network that is gone may never answer. */
+/** Looks through links, as an agent that works in the folder does. One on a network that is gone may never answer. */
 export async function directoryStatus(
   workspace: { workspaceId: string; path: string },
   look: Look = stat,

@@ -49,7 +49,7 @@ test('a folder on a removable disk is the decision of its user, one on an unsuit
   expect([suitable.logged, suitable.showMessageBox.mock.calls]).toEqual([[], []])
 })
 
-test('whoever asks for a folder while another asks shares the answer', async () => {
+test('a caller who asks for a folder while another asks shares the answer', async () => {
   const { workspaces, showOpenDialog } = admission('win32')
   const site = { path: 'C:\\work\\Site', name: 'Site' }
   expect(await Promise.all([workspaces.pickDirectory(), workspaces.pickDirectory()])).toEqual([site, site])

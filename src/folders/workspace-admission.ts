@@ -61,7 +61,7 @@ export class DesktopWorkspaceAdmission {
     this.options = options
   }
 
-  /** One dialog at a time: whoever asks meanwhile gets its answer too. The choice is not validated. */
+  /** One dialog at a time: a caller who asks meanwhile gets its answer too. The choice is not validated. */
   async pickDirectory(): Promise<PickedDirectory | null> {
     const { canPickDirectory, platform } = this.options
     if (!canPickDirectory) throw new Error(`kvr-plugin-desktop: native workspace picker is unavailable on ${platform}`)

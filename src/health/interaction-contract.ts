@@ -12,7 +12,7 @@ export const INTERACTION_REPLY = 'desktop.interaction.reply'
 
 declare global {
   interface Window {
-    /** For whoever signs the user in: a request of it got no usable answer. */
+    /** For the sign-in page: a request of it got no usable answer. */
     velquarinLoginTransportFailure?(failure: LoginTransportFailure): void
   }
 }
@@ -21,7 +21,7 @@ export type Surface = 'login' | 'workspace' | 'empty'
 
 export type SurfaceEvidence =
   | { event: 'surface'; surface: Surface }
-  /** Nobody caught it. */
+  /** One that was not caught. */
   | { event: 'error'; message: string; stack: string }
 
 export interface LoginTransportFailure {
@@ -36,7 +36,7 @@ export interface LoginTransportFailure {
   stackTrace: string
 }
 
-/** What an element is to whoever clicks or types. */
+/** What an element is to a user who clicks or types. */
 export const targetTypes = [
   'none',
   'dialog',

@@ -47,7 +47,7 @@ test.each([
   expect(gate.failureReason).toBe(failureReason)
 })
 
-test('a stop or a failing commit rejects whoever waits', async () => {
+test('a stop or a failing commit rejects the verdict', async () => {
   const stopped = new DesktopRendererHealthGate({ commitHealthy: () => undefined })
   const verdict = stopped.begin(1000)
   stopped.stop(new Error('mount failed'))

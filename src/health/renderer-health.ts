@@ -79,7 +79,7 @@ export class DesktopRendererHealthGate {
     if (!this.nativeMounted || !this.rendererHealthy) return
     this.phase = 'committing'
     clearTimeout(this.timer)
-    // The commit starts after whoever completed the pair has returned.
+    // The commit starts after the call that completed the pair has returned.
     void Promise.resolve()
       .then(() => this.commitHealthy())
       .then(

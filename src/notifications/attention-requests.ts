@@ -37,7 +37,7 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
         key: `approval:${cards}`,
         title: copy.approvalTitle,
         body,
-        // Nobody can allow here what the card has no room for.
+        // The user can't allow here what the card has no room for.
         actions: decisions(runtime, body === text && detail.length <= text.length),
         timeoutMs: APPROVAL_CARD_TIMEOUT_MS,
       }

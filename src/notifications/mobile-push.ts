@@ -24,7 +24,7 @@ export type MobilePushSender = (notice: MobilePushNotice, signal: AbortSignal) =
 
 export type DesktopMobilePush = ReturnType<typeof createMobilePush>
 
-/** The service `desktopMobilePush`: where whoever can reach the user's phone meets whoever has something to say. */
+/** The service `desktopMobilePush`: through it, plugins reach the user's phone by the one plugin that can. */
 export function createMobilePush() {
   let current: { send: MobilePushSender; lifetime: AbortController } | undefined
   let isDisposed = false
@@ -55,7 +55,7 @@ export function createMobilePush() {
   }
 }
 
-/** A sender that doesn't mind the signal keeps nobody waiting. */
+/** A sender that doesn't mind the signal doesn't keep its caller waiting. */
 async function push(send: MobilePushSender, notice: MobilePushNotice, signal: AbortSignal): Promise<MobilePushResult> {
   const cancelled = Promise.withResolvers<void>()
   signal.addEventListener('abort', () => cancelled.resolve(), { once: true })

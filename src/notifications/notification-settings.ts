@@ -31,7 +31,7 @@ export function currentSettings(config: ConfigOf<typeof Config>): DesktopNotific
   return eachField((name) => config[name].get())
 }
 
-/** For whoever has a notice and is no part of the plugin. */
+/** For the notices of automations, which are no part of the plugin. */
 const readers = new WeakMap<object, () => DesktopNotificationSettings>()
 
 export function shareSettings(runtime: DesktopRuntime, read: () => DesktopNotificationSettings): () => void {

@@ -82,7 +82,7 @@ test('the end of what the user has asked for brings a card, and nothing else doe
   expect(said).toEqual(['Background Task Failed: An error occurred while running the background task.'])
 })
 
-test('where no card can be shown there is a notice, and a reply that reaches nobody leads to the window', async () => {
+test('where no card can be shown there is a notice, and a reply without a conversation leads to the window', async () => {
   const inFront = await host({}, null)
   await inFront.turn('user', 'a', 'completed')
   const plain = await host({ quickReplyOnTurnCompletion: false, notifyOnTurnFailure: false })

@@ -21,7 +21,7 @@ export interface TaskNotificationOwner {
   ownsReplyTarget?(target: string): boolean
 }
 
-/** Nothing when nobody has answered, or nobody may answer any more. */
+/** Nothing when the user has not answered, or may not answer any more. */
 type Present = (notice: TaskNotice, signal: AbortSignal) => Promise<DesktopAttentionOutcome | undefined>
 
 export type DesktopTaskNotifications = ReturnType<typeof createTaskNotifications>

@@ -141,7 +141,7 @@ function action<T>({ operation, parse, invalid, run, failure, ...more }: Desktop
             try {
               await afterResponse()
             } catch (cause) {
-              // Nobody waits for it any more, and thrown it would end the application.
+              // The page has its answer already, and thrown it would end the application.
               reportError(more.restart ?? `${operation} restart`, cause)
             }
           }

@@ -28,7 +28,7 @@ import { SYSTEM_PERMISSIONS_PATH } from '../system/system-permissions-contract.t
 import { handleSystemPermissions } from '../system/system-permissions-route.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 
-/** What the routes are answered with. Whoever brings a route adds what its handler needs. */
+/** What the routes are answered with. A new route adds what its handler needs. */
 export interface PrivateRouteParts {
   runtime: DesktopRuntime
   globalMemoryFile: string

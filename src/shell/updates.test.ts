@@ -221,7 +221,7 @@ test('plugin updates of the Market are looked for beside each check', async () =
   expect(await view()).not.toHaveProperty('pluginUpdate')
 })
 
-test('a build that does not update itself says so, and asks nobody', async () => {
+test('a build that does not update itself says so, and asks no server', async () => {
   for (const options of [{ isPackaged: false }, { platform: 'linux' }, { platform: 'darwin' }] as const) {
     const { feed, post, view, clickTray, tray } = await windowsPage(options)
     const expected = { ...idle, phase: 'unavailable', canDownload: false }

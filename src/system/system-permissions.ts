@@ -3,7 +3,7 @@ import { askForSystemAccess, openExternal, readSystemAccess, showNotification } 
 import type { SystemPermission, SystemPermissionState, SystemPermissionsAnswer } from './system-permissions-contract.ts'
 import { PERMISSION_IDS } from './system-permissions-contract.ts'
 
-/** Whoever steers the computer may also lead the user to the page above all the others. */
+/** A plugin that steers the computer may also lead the user to the page above all the others. */
 export type PermissionPage = SystemPermission | 'privacy'
 
 const MAC_PRIVACY = 'x-apple.systempreferences:com.apple.preference.security?Privacy_'

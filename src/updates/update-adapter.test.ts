@@ -66,7 +66,7 @@ test('a silent feed holds the end of the application up for three seconds, not f
   expect([installUpdate.mock.calls, logged]).toEqual([[], []])
 })
 
-test('a wish to install asks nobody again, and when that fails the old release starts', async () => {
+test('a wish to install doesn’t ask the user again, and when that fails the old release starts', async () => {
   const { adapter, end, feed, installUpdate, relaunch, logged } = await withReadyUpdate()
   feed.publish({})
   adapter.requestInstallAndRestart()

@@ -161,7 +161,7 @@ export class DesktopUpdateAdapter {
       return this.platform === 'darwin'
     } catch {
       this.recordFailure({ code: 'install' })
-      // Whoever asked for a new start gets one of the old release.
+      // A user who asked for a new start gets one of the old release.
       if (restartRequested) this.updater.relaunch()
       return false
     }

@@ -25,7 +25,7 @@ interface TrayItem {
 
 export interface DesktopUpdateLifecycleOptions {
   adapter: DesktopUpdateAdapter
-  /** Beside each check. Nothing when there is nobody who could tell. */
+  /** Beside each check. Nothing without an installed market that could tell. */
   checkPluginUpdates?(signal: AbortSignal): Promise<PluginUpdateStatus | undefined>
   policy: DesktopUpdatePolicy
   locale(): DesktopLocale

@@ -118,7 +118,7 @@ test('the user has the pages of agents through the bridge, and nothing passes fo
   await vi.waitFor(async () => expect(await ask('last')).toBe('59'))
   expect(await ask('said.length')).toBeLessThan(40)
 
-  // Whoever closes a page waits for nothing that goes on there.
+  // A user who closes a page waits for nothing that goes on there.
   void ask(`${browser}.navigate('${id}', '${origin}/?silent=1', 'talk')`)
   await vi.waitFor(async () =>
     expect(await ask(`${browser}.state('${id}', 'talk').then((page) => page.loading)`)).toBe(true),

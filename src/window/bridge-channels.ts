@@ -126,7 +126,7 @@ function answerBrowser(page: Page, answer: Answer, browser: DesktopBrowserManage
     forward: () => browser.forward(),
     reload: () => browser.reload(),
     external: () => browser.openExternal(),
-    // The page sends these all the time while its layout moves, and nobody reads an answer.
+    // The page sends these all the time while its layout moves, and reads no answer.
     bounds: (value) => {
       const area = Area.safeParse(value).data
       if (area) browser.setBounds(area)

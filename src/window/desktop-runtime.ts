@@ -59,7 +59,7 @@ export interface DesktopRuntimeOptions {
   /** Folders that the system hands over, which outlive every window. */
   folderOpen?: DesktopFolderOpenQueue
   workspaceVolumeQuery?: WindowsVolumeQuery
-  /** Hears of what the user of the main window can't use. Without it nobody watches the window. */
+  /** Hears of what the user of the main window can't use. Without it the window is not watched. */
   captureIncident?(incident: DesktopIncident): void
   recordInteraction?: RecordInteraction
 }
@@ -156,7 +156,7 @@ export class DesktopRuntime {
     })
     this.shell = shell
     this.trayConversations = []
-    // The start mounts the first one; a plugin that is loaded anew later finds nobody else who would.
+    // The start mounts the first one, and is over when the plugin is loaded anew.
     if (this.hasMounted) setImmediate(() => shell.mountUnwatched())
     return async () => {
       if (this.shell !== shell) return

@@ -18,7 +18,7 @@ export class NewestStates<State> {
     if (!this.pause) this.flush()
   }
 
-  /** Nobody needs to hear of it any more. */
+  /** Drops what was still to be said of it. */
   forget(name: string): void {
     this.waiting.delete(name)
   }

@@ -46,7 +46,7 @@ interface Card {
   request: DesktopAttentionRequest
   end(outcome: DesktopAttentionOutcome): void
   releases: Release[]
-  /** Ends it when nobody decides. */
+  /** Ends it when the user doesn't decide. */
   timer?: NodeJS.Timeout
   /** The page shows this card and no longer the one before, so what is chosen there is meant for it. */
   answerable: boolean
@@ -158,7 +158,7 @@ export class DesktopAttentionWindow {
       const decision = parseAttentionDecision(event.url)
       if (decision && this.opened?.window === window) this.handleDecision(decision)
     })
-    // Nobody may lose a reply that they are still writing.
+    // The user must not lose a reply that they are still writing.
     window.page.on('keyDown', () => {
       if (this.visible?.request.reply) this.startLifetime(this.visible, WRITING_PAUSE_MS)
     })

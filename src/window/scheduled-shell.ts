@@ -29,7 +29,7 @@ export class ScheduledShell {
     return this.mountTask
   }
 
-  /** For whom nobody waits: a failure is logged, and whoever asks for the window next brings another try. */
+  /** Its caller doesn't wait: a failure is logged, and the next wish for the window brings another try. */
   mountUnwatched(): void {
     if (this.disposed) return
     this.mount().catch((error) => {

@@ -36,10 +36,10 @@ export interface DesktopShellGenerationOptions {
   buildTrayTemplate(): MenuItem[]
   buildApplicationMenuItems(): MenuItem[]
   bridge: Omit<WindowBridgeOptions, 'origin' | 'showWindow' | 'logError'>
-  /** Hears of what the user can't use. Without it nobody watches. */
+  /** Hears of what the user can't use. Without it the window is not watched. */
   captureIncident?(incident: DesktopIncident): void
   recordInteraction?: RecordInteraction
-  /** Whoever waits for the page's report fails with the cause, if there is one, instead of by the deadline. */
+  /** The start, which waits for the page's report, fails with the cause, if there is one, and not by the deadline. */
   stopRendererBootMonitoring(cause?: unknown): void
   failRendererBoot(detail: string): void
   logError(text: string): void
@@ -201,7 +201,7 @@ export class DesktopShellGeneration {
     if (appearance === 'minimized') window.minimize()
   }
 
-  /** Whoever looks for the window finds it working. One whose page has died can't be kept from closing, too. */
+  /** A user who looks for the window finds it working. One whose page has died can't be kept from closing, too. */
   private async reopen(): Promise<void> {
     if (!this.mounted || this.reopening) return
     this.reopening = true

@@ -8,7 +8,7 @@ export interface Preset {
   agentPreset?: string
 }
 
-/** Conversations that nobody has written in yet. A workspace needs one of them at a time. */
+/** Conversations without a message. A workspace needs one of them at a time. */
 export class BlankSessions {
   private readonly sessions: Sessions
   private readonly workspaces: Workspaces
@@ -19,7 +19,7 @@ export class BlankSessions {
     this.workspaces = workspaces
   }
 
-  /** Answers the one that is there, else a new one. Whoever asks while it is being made gets the same. */
+  /** Answers the one that is there, else a new one. A caller who asks while it is being made gets the same. */
   async connect(workspaceId: string, { agentPreset }: Preset): Promise<string> {
     const workspace = this.workspaces.list.getSnapshot().items.find((item) => item.workspaceId === workspaceId)
     if (!workspace) throw new Error(`uiWorkspace.connectWorkspace: unknown workspace ${workspaceId}`)

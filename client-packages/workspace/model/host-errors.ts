@@ -11,7 +11,7 @@ export function refusalOf(
     : undefined
 }
 
-/** What the user is told of a fork that did not come. What nobody could expect is in the log. */
+/** What the user is told of a fork that did not come. An unexpected error is in the log. */
 export function forkFailureOf(error: unknown): ForkFailure {
   if (refusalOf(error, 'SessionForkError')?.code === 'session/fork-unavailable') return 'unavailable'
   console.warn('session fork rejected:', error)

@@ -130,7 +130,7 @@ function visibleAmong(
   return visible
 }
 
-/** Whoever has a place in the flat list, shown at the moment or not. */
+/** The conversations that have a place in the flat list, shown at the moment or not. */
 export function sessionMemberIds(sessions: SessionList): string[] {
   return visibleSessionIds(sessions, [], 'show')
 }

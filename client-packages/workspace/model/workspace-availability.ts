@@ -9,7 +9,7 @@ type Folders = ReadonlyMap<string, WorkspaceDirectoryAvailability>
 
 const EMPTY_DESKTOP_WORKSPACE_STATUS: Folders = new Map()
 
-/** What the desktop knows of the workspaces' folders; nothing where nobody looks at them. */
+/** What the desktop knows of the workspaces' folders; nothing in a browser, where no desktop looks at them. */
 export function useDesktopWorkspaces(): Folders {
   return useSyncExternalStore(subscribeDesktopWorkspaces, desktopWorkspaceSnapshot)
 }

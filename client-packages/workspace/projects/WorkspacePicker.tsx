@@ -19,7 +19,7 @@ import type { CreateWorkspace, PickerProps } from '../model/surfaces.ts'
 import { desktopWorkspaceReason, useDesktopWorkspaces } from '../model/workspace-availability.ts'
 import { useDesktopCreateProject, useDesktopCreateProjectAvailable } from './desktop-create-project.ts'
 
-/** What whoever finds a folder for us gets. */
+/** What the component that finds a folder gets. */
 export interface DirectoryFlowOwner {
   open: boolean
   /** The folder that was picked is being made a workspace. */
@@ -29,7 +29,7 @@ export interface DirectoryFlowOwner {
   onError: (message: string) => void
 }
 
-/** What whoever shows a picker decides. */
+/** What the component around a picker decides. */
 interface PickerOwner {
   open: boolean
   anchorRef?: RefObject<HTMLElement | null>

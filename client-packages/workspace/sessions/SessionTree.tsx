@@ -54,7 +54,7 @@ export function SessionTree(props: SessionTreeProps) {
     const keys = [...props.workspaces.map(({ workspaceId }) => workspaceId), UNGROUPED_KEY]
     return new Set(keys.filter((key) => expansion[key] ?? withChildren.has(key)))
   }, [props.workspaces, parents, expansion])
-  // Nobody sees the order of a folded group.
+  // A folded group shows no order.
   const workspaces = useMemo(
     () =>
       props.workspaces.map((item) =>

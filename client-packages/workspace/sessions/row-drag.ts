@@ -29,7 +29,7 @@ export interface SessionRowDrag {
   marker?: Half
 }
 
-/** The one drag of a list. Whoever takes it first, the drop or the drag's end, has it alone. */
+/** The one drag of a list. The drop or the drag's end, whichever takes it first, has it alone. */
 export function useRowDrag<Dragged extends object>() {
   const [store] = useState(() => createSnapshotStore<(Dragged & { over?: DropTarget }) | null>(null))
   const drag = useStore(store)

@@ -14,7 +14,7 @@ interface SharedAttempt {
 
 const CANCELLED = 'Browser bootstrap was cancelled.'
 
-/** Callers at the same time share one attempt. Whoever gives up leaves the others theirs; the last one ends it. */
+/** Callers at the same time share one attempt. One that gives up leaves it to the others; the last one ends it. */
 export function createConcurrentBrowserBootstrap(source: BrowserBootstrap): ConcurrentBrowserBootstrap {
   let current: SharedAttempt | undefined
 
@@ -43,7 +43,7 @@ export function createConcurrentBrowserBootstrap(source: BrowserBootstrap): Conc
       } finally {
         attempt.callers -= 1
         if (!attempt.callers && current === attempt) {
-          // Whoever comes now begins anew.
+          // A caller who comes now begins anew.
           current = undefined
           attempt.cancellation.abort()
         }

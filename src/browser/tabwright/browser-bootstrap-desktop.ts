@@ -143,7 +143,7 @@ async function findOnWindows({ browser, file, environment, exists }: Search) {
 
 async function findOnMac({ browser, file, environment, exists }: Search) {
   const appPath = file ?? (browser && usualMacApplication(browser))
-  // Whoever reads a backslash as a folder's end sees another name.
+  // A program that reads a backslash as a folder's end sees another name.
   if (!appPath || path.posix.basename(appPath) !== path.win32.basename(appPath)) return undefined
   const found = macBrowserOf(appPath)
   if (!found || (browser && found !== browser)) return undefined

@@ -18,7 +18,7 @@ export interface TabwrightProbe {
   extensionInstalled?: boolean
 }
 
-/** Whoever can do without the user's own browser goes on then. */
+/** A tool that can do without the user's own browser goes on then. */
 export class TabwrightUnavailableError extends TabwrightError {
   override readonly name = 'TabwrightUnavailableError'
   readonly probe: TabwrightProbe

@@ -11,7 +11,7 @@ function program(source: string, files: Record<string, string> = {}) {
   return { command, folder }
 }
 
-test('a command that nobody wants any more is asked to end, and nobody waits for it', async () => {
+test('a command that was given up is asked to end, and its caller doesn’t wait for that', async () => {
   const { command, folder } = program(`
     const { writeFileSync } = require('node:fs')
     process.on('SIGINT', () => { writeFileSync(__dirname + '/asked', ''); process.exit() })

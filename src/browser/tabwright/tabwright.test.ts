@@ -77,7 +77,7 @@ test('a conversation opens a page of the user’s browser, reads it and acts on 
   await vi.waitFor(() => expect(runtime.snapshot('s1', 'talk')).rejects.toThrow('Unknown Tabwright session: s1'))
 })
 
-test('a picture of the page passes through a file that nobody else can read, and that is gone afterwards', async () => {
+test('a picture of the page passes through a file for this user alone, which is gone afterwards', async () => {
   const pictures = () => readdirSync(tmpdir()).filter((name) => name.startsWith('kvr-tabwright-'))
   const before = pictures()
   const { tool, runtime } = connected()

@@ -100,7 +100,7 @@ export class TabwrightRuntime {
       return await this.navigate(sessionId, url, owner, signal)
     } catch (error) {
       this.sessions.delete(sessionId)
-      // Also when the caller has given up: nobody else knows of the page.
+      // Also when the caller has given up: only this runtime knows of the page.
       await this.ask(sessionId, ['session', 'stop', sessionId]).catch(() => undefined)
       throw error
     }

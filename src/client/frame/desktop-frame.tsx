@@ -92,7 +92,7 @@ function withHiddenSidebar(useStore: FrameProps['useStore']): FrameProps['useSto
     useStore((state) => select(project(state)))) as FrameProps['useStore']
 }
 
-/** The same copy for the same state, so that whoever selects from it sees no change where there is none. */
+/** The same copy for the same state, so that a component that selects from it sees no change where there is none. */
 function createHiddenSidebarProjection(): (state: LayoutState) => LayoutState {
   let last: { state: LayoutState; copy: LayoutState } | undefined
   return (state) => {

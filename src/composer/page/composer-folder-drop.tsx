@@ -112,7 +112,7 @@ export function FolderDropAttachments(props: FolderDropProps) {
     })
   }, [folderInput, bridge])
 
-  // The composer itself would send what is pasted, and nobody can send a folder.
+  // The composer itself would send what is pasted, and a folder can't be sent.
   const onPaste = useEffectEvent((event: ClipboardEvent) => {
     const { clipboardData: data, target } = event
     const isHere = wrapper.current?.closest('[data-composer-card]')?.contains(target as Node)

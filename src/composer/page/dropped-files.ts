@@ -33,7 +33,7 @@ export async function addDropped(
     const folders = new Set(await bridge.directoryPathsForFiles(staying))
     // Not before: a page that has just loaded learns of paths only there.
     const paths = new Map(staying.map((file) => [file, bridge.getPathForFile(file)]))
-    // Nobody can send a folder.
+    // A folder can't be sent.
     if ([...directories].some((file) => !folders.has(paths.get(file)!))) throw new Error('a folder lies nowhere')
     if (!isCurrent()) return
     const added = !draft.isStale() && available() && addReferences(input, files, paths, folders)

@@ -24,7 +24,7 @@ export interface ReportSender {
 
 interface DeliveryOptions {
   queue: ExceptionReportQueue
-  /** Nothing while nobody is signed in. */
+  /** Nothing while no account is signed in. */
   sender(): ReportSender | undefined
   warn(reason?: DeliveryWarning): void
   now(): number
@@ -32,7 +32,7 @@ interface DeliveryOptions {
   fetch: typeof fetch
 }
 
-/** Sends the reports of whoever is signed in, some at a time, until the gateway has taken or refused each of them. */
+/** Sends the reports of the signed-in account, some at a time, until the gateway has taken or refused each of them. */
 export class ExceptionDelivery {
   private readonly options: DeliveryOptions
   private closed = false
@@ -74,7 +74,7 @@ export class ExceptionDelivery {
     await this.running
   }
 
-  /** Whoever is signed in now may be somebody else. */
+  /** The account that is signed in now may be another. */
   interrupt(): void {
     this.request?.abort()
   }
@@ -103,7 +103,7 @@ export class ExceptionDelivery {
     if (!sender) return
     const batch = this.nextBatch(sender)
     if (!batch.size) return
-    // Written before anything is sent, so that an attempt whose end nobody hears of counts too.
+    // Written before anything is sent, so that an attempt whose end this process doesn't live to see counts too.
     const attempted = await queue.change(() => this.countAttempt([...batch.keys()]))
     const reports = attempted?.filter((report) => queue.isCurrent(report)) ?? []
     const { token, owner } = this.sender() ?? {}

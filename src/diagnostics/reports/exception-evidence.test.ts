@@ -30,7 +30,7 @@ test.each([
   ['a plugin on one line', `SyntaxError ${'/a b.js,'.repeat(250_000)}`],
   ['nothing but slashes', ' /'.repeat(1_000_000)],
   ['a value of blank lines', `body:${'\n '.repeat(1_000_000)}`],
-])('%s, two megabytes long, holds nobody up', (_name, text) => {
+])('%s, two megabytes long, doesn’t hold up the report', (_name, text) => {
   const began = performance.now()
   expect(technicalText(text).length).toBeLessThanOrEqual(8192)
   safeReportLogs(Array(20).fill(text))

@@ -99,7 +99,7 @@ export function errorEvidence(thrown: unknown): ErrorEvidence {
 }
 
 function evidenceOf(error: NodeJS.ErrnoException) {
-  // Whoever throws may have put anything there.
+  // The code that threw it may have put anything there.
   const text = (key: 'name' | 'code' | 'message' | 'syscall' | 'stack') => textOf(error[key])
   const [code, message, syscall] = [text('code'), text('message'), text('syscall')]
   const ofSystem = [

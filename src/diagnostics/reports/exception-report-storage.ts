@@ -70,7 +70,7 @@ async function readReport(file: string): Promise<StoredExceptionReport | undefin
   return parseStoredException(JSON.parse(await read(file, MAX_REPORT_BYTES)))
 }
 
-/** Only a file that has no other name, and that nobody exchanges meanwhile. */
+/** Only a file that has no other name, and that no other program exchanges meanwhile. */
 async function read(file: string, limit: number): Promise<string> {
   const isSafe = (found: Stats) => found.isFile() && found.nlink === 1 && found.size <= limit
   const seen = await lstat(file)

@@ -53,7 +53,7 @@ test.each([
   ['no object', []],
   ['another version', { ...STORED, version: 3 }],
   ['an incident without a summary', { ...STORED, summary: undefined }],
-  ['a plugin failure of nobody', { ...STORED, version: 1, owner: `pending-${STORED.owner}` }],
+  ['a plugin failure without an account', { ...STORED, version: 1, owner: `pending-${STORED.owner}` }],
   ['a name that leads elsewhere', { ...STORED, id: '../../x' }],
   ['a time that no date has', { ...STORED, time: 1e16 }],
   ['too many events', { ...STORED, events: Array(21).fill('turn_failed') }],

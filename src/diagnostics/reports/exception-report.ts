@@ -7,7 +7,7 @@ import { safePluginSummary, safeReportLogs, technicalText } from './exception-ev
 export const REPORT_ENDPOINT = '/api/client-exception/reports/batch'
 export const MAX_REPORT_BYTES = 64 * 1024
 export const REPORT_ID = /^desktop-[0-9a-f]{64}$/
-/** Whose report it is; pending while nobody was signed in. */
+/** The account whose report it is; pending if none was signed in. */
 export const REPORT_OWNER = /^(?:pending-)?[0-9a-f]{64}$/
 
 const CODES = [

@@ -184,7 +184,7 @@ test('a gateway is left alone for as long as it asks, and a token that it refuse
   expect(stored()).toEqual([])
 })
 
-test('what happened while nobody was signed in is sent as the first who signs in, and only as them', async () => {
+test('what happened while no account was signed in is sent as the first that signs in, and as no other', async () => {
   const { requests } = await gateway()
   const { start, state, stored, deliver } = machine()
   const reporter = start()
@@ -292,7 +292,7 @@ test('a plugin that fails all the time makes one report a minute, without the to
   expect(log[0]).toBe('2027-01-02 08:00:00.000 [E] [plugin-error] [redacted] was refused')
 })
 
-test('a full disk keeps no report from its delivery, and unreadable reports nobody from work', async () => {
+test('a full disk keeps no report from its delivery, and unreadable reports stop no work', async () => {
   const { taken } = await gateway()
   const { folder, start, state, warnings } = machine(account('me'))
   const storage = new FileExceptionReportStorage(folder)

@@ -23,7 +23,7 @@ const WARNING_INTERVAL_MS = 60_000
 export type ReportingPrincipal = Pick<ReportingIdentity, 'accountId' | 'tenantId'>
 
 export interface IncidentOrigin {
-  /** Whom it happened to, if that is known; null for whoever is signed in. */
+  /** Whom it happened to, if that is known; null for the account that is signed in. */
   principal?: ReportingPrincipal | null
   recovered?: RecoveredRun
 }
@@ -104,7 +104,7 @@ export class ExceptionReporter {
     })
   }
 
-  /** Dropped while nobody is signed in: nobody else may send it later. */
+  /** Dropped while no account is signed in: none that signs in later may send it. */
   async capturePluginFailure(failure: PluginFailure): Promise<void> {
     const isTimeKnown = Number.isSafeInteger(failure.time)
     await this.keep(isTimeKnown ? failure.time : undefined, (surroundings, identity, profile) => {
@@ -186,7 +186,7 @@ export class ExceptionReporter {
     await this.queue.prune()
   }
 
-  /** What happened while nobody was signed in belongs to the first who signs in, and stays theirs. */
+  /** What happened while no account was signed in belongs to the first that signs in, and stays its own. */
   private async claim(identity: ReportingIdentity, profile: string): Promise<void> {
     const owner = this.ownerOf(identity, profile)
     const orphans = this.queue.ofOwner(this.ownerOf(undefined, profile))
@@ -237,7 +237,7 @@ export class ExceptionReporter {
     try {
       this.options.warn(`${REPORTER_NAME}: ${reason}; local diagnostics retained`)
     } catch {
-      // Whoever can't write it has no other place for it.
+      // A warning that can't be written has no other place.
     }
   }
 }

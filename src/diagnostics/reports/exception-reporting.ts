@@ -6,7 +6,7 @@ import type { PluginFailure } from './exception-reporter.ts'
 /** What the launcher lets the host know of its exception reporter. */
 export interface DesktopExceptionEnvironment {
   capturePluginFailure(failure: PluginFailure): void
-  /** Reports go out as whoever this provider has signed in, until the answer is called. */
+  /** Reports go out as the account that this provider has signed in, until the answer is called. */
   attach(provider: VelquarinProvider): () => void
 }
 

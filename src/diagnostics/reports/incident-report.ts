@@ -56,7 +56,7 @@ export interface Surroundings {
   time: number
   client: ReportClient
   online: boolean
-  /** Of whoever is signed in: it must appear nowhere. */
+  /** Of the signed-in account: it must appear nowhere. */
   token: string | undefined
 }
 

@@ -55,7 +55,7 @@ export function WorkspaceProjectDialog({ returnFocusTo, finish, ...options }: Pr
     if (event.key === 'Tab') keepFocusInside(event, dialog.current!)
   }
   const clickBeside = ({ target, currentTarget }: MouseEvent) => {
-    // Whoever selects text with the pointer may let go of it outside.
+    // A user who selects text with the pointer may let go of it outside.
     if (target === currentTarget && !pressedInside.current) cancel()
     pressedInside.current = false
   }

@@ -30,7 +30,7 @@ export function installDesktopCreateProjectBridge(folders = SYSTEM): () => void 
   }
 }
 
-/** One dialog at a time. Whoever asks for a second one gets nothing. */
+/** One dialog at a time. A caller who asks for a second one gets nothing. */
 export function createProjectDialog(folders: ProjectFolders): DesktopCreateProject & { dispose(): void } {
   const portal = document.createElement('div')
   portal.dataset.kvrDesktopProjectPortal = ''

@@ -39,7 +39,7 @@ test.each([
   await expect(requestDesktopDirectoryValidation('/a', request)).rejects.toThrow(validating)
 })
 
-test('the newest bridge counts, and nobody brings back one that has gone', () => {
+test('the newest bridge counts, and its end doesn’t bring back one that has gone', () => {
   const page = globalThis as Record<string, unknown>
   const now = () => [page.__KVR_DESKTOP_PICK_DIRECTORY__, page.__KVR_DESKTOP_VALIDATE_DIRECTORY__]
   const install = () => ({ remove: installDesktopDirectoryPickerBridge(), globals: now() })

@@ -9,7 +9,7 @@ export interface DesktopDirectorySelection {
 }
 
 declare global {
-  /** For whoever else on the page looks for folders. There only where the system has a dialog for it. */
+  /** For the host's own picker of folders. There only where the system has a dialog for it. */
   var __KVR_DESKTOP_PICK_DIRECTORY__: (() => Promise<string | null>) | undefined
   var __KVR_DESKTOP_VALIDATE_DIRECTORY__: ((path: string) => Promise<boolean>) | undefined
 }

@@ -10,7 +10,7 @@ export function mayContainSingleDroppedDirectory(data: DataTransfer): boolean {
   return items.length === 1 && !items[0]!.webkitGetAsEntry()?.isFile
 }
 
-/** The one folder that was dropped. `allowAmbiguous` also takes what may be none, for whoever asks elsewhere. */
+/** The one folder that was dropped. `allowAmbiguous` also takes what may be none: the caller asks the main process. */
 export function singleDroppedDirectory(
   data: DataTransfer,
   { allowAmbiguous }: { allowAmbiguous: boolean },
@@ -23,7 +23,7 @@ export function singleDroppedDirectory(
   return entry.isDirectory ? (items[0]!.getAsFile() ?? only) : undefined
 }
 
-/** "" where nobody can tell. */
+/** "" in a browser, which doesn't tell. */
 export async function pathOfDropped(folder: File): Promise<string> {
   const bridge = window.__KVR_DESKTOP_FILE_PATH__
   // A page that has just loaded knows no paths before this has answered.

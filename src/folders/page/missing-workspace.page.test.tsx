@@ -22,7 +22,7 @@ test.each([
   ['something else went wrong first', chat(['other', lost('/a')]), undefined],
   ['the path cannot be read', chat([lost('/a').slice(0, -1)]), undefined],
   ['there is no path', chat([lost('')]), undefined],
-  ['nobody has said anything', chat(), undefined],
+  ['nothing was said yet', chat(), undefined],
 ])('%s', (_, conversation, path) => {
   expect(latestMissingWorkspace(conversation)).toBe(path)
 })
@@ -42,7 +42,7 @@ function notice(folder?: Partial<WorkspaceDirectoryAvailability>, running = fals
   return recover
 }
 
-test('whoever has looked at the folder knows better than the last turn', async () => {
+test('a look at the folder counts for more than the last turn', async () => {
   notice({ status: 'available', path: '/a' })
   notice(undefined, true)
   expect(document.body.textContent).not.toContain('重新选择目录')

@@ -40,7 +40,7 @@ export function WorkspaceRecovery({ recoverySessionId, recover, useRecoveryChat,
   const folder = useWorkspaceDirectory(recoverySessionId)
   const reported = useRecoveryChat(latestMissingWorkspace)
   const isRunning = useRecoverySession(({ running }) => running)
-  // Whoever has looked at the folder knows better than the last turn.
+  // The desktop's look at the folder is newer than the last turn.
   const path = folder ? folder.reason && folder.path : reported
   if (!path || isRunning) return null
   return <MissingWorkspaceNotice key={path} path={path} reason={folder?.reason} recover={recover} />

@@ -23,7 +23,7 @@ export function publishGlobal<Name extends keyof typeof globalThis>(
     const at = publications.indexOf(publication)
     if (at < 0) return
     publications.splice(at, 1)
-    // Whoever came later must not bring it back.
+    // Values that came later must not bring it back.
     for (const later of publications) {
       if (later.name === name && later.before === value) later.before = publication.before
     }

@@ -45,7 +45,7 @@ export function useProjectDraft({ pickDirectory, validateDirectory, commit, clos
     setPhase('validating')
     if (!(await validateDirectory(path))) throw new Error('该文件夹位置不受支持，请选择其他文件夹')
     setDirectory({ path, name })
-    // Nobody is asked to type again what he has typed.
+    // The user never has to type a title twice.
     setTitle((before) => (before.isTyped ? before : { text: name, isTyped: false }))
   }
 

@@ -76,7 +76,7 @@ test('every folder is looked at, again when the list changes, and what came mean
   await vi.waitFor(() => expect(seen()).toEqual({ a: 'available', b: 'missing' }))
 })
 
-test('whoever needs a folder waits for the answer of now', async () => {
+test('a caller who needs a folder waits for the answer of now', async () => {
   const { availability, workspaces, host, waiting, answer, seen } = start(a)
   const wanted = availability.ensure('a')
   workspaces.set({ items: [a, b] })

@@ -68,7 +68,7 @@ test('what cannot become a workspace is told for a while', async () => {
   expect(drag('dragover', ['one'])).toBe(false)
 })
 
-test('where nobody else can tell, only a known folder is taken', async () => {
+test('where the main process can’t tell, only a known folder is taken', async () => {
   const { drag, said, create } = start()
   drag('drop', ['one'])
   await vi.waitFor(() => expect(said()).toBe('Drop exactly one folder'))

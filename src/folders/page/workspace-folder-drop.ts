@@ -8,7 +8,7 @@ import {
 } from './dragged-directory.ts'
 import css from './workspace-folder-drop.css?inline'
 
-/** Whoever shows workspaces marks the element that takes folders. */
+/** The sidebar marks the element that takes folders. */
 const TARGET = '[data-kvr-workspace-drop-target]'
 const ERROR_MS = 3000
 /** A sidebar that is folded has no room for words. */
@@ -52,7 +52,7 @@ export function installWorkspaceFolderDrop(actions: WorkspaceFolderDropActions):
     const isAcceptable = !busy && mayContainSingleDroppedDirectory(data)
     data.dropEffect = isAcceptable ? 'copy' : 'none'
     if (isAcceptable) feedback.show(target, 'ready', copy().ready)
-    // Said now: the browser tells nobody of a drop that it was to refuse.
+    // Said now: the browser sends no drop that it was to refuse.
     else if (!busy) feedback.fail(target, copy().invalid)
   }
 

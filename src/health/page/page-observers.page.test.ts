@@ -34,7 +34,7 @@ test('the page tells whenever something else is in sight', async () => {
   expect(surfaces()).toEqual(['empty', 'empty'])
 })
 
-test('errors that nobody caught are told of, where their stack is known with it', async () => {
+test('uncaught errors are told of, where their stack is known with it', async () => {
   const told: SurfaceEvidence[] = []
   // As the page gets it.
   const observe = new Function(`return (${observePageErrors})`)() as typeof observePageErrors

@@ -3,7 +3,7 @@ import type { Surface, SurfaceEvidence } from '../interaction-contract.ts'
 const CONTROLS = 'button, input, textarea, [contenteditable="true"], [role="button"], iframe'
 
 /**
- * Tells of every error that nobody caught. It runs in the page's own script world, where errors still have their
+ * Tells of every uncaught error. It runs in the page's own script world, where errors still have their
  * stacks, and is sent there as text: it may use nothing but its argument and what a page offers.
  */
 export function observePageErrors(send: (evidence: SurfaceEvidence) => void): void {

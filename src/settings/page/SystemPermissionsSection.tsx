@@ -52,7 +52,7 @@ export function SystemPermissionsSection({
   useEffect(() => {
     const follow = () => void read()
     follow()
-    // Whoever comes back from the system's settings sees what changed there.
+    // A user who comes back from the system's settings sees what changed there.
     window.addEventListener('focus', follow)
     return () => window.removeEventListener('focus', follow)
   }, [])

@@ -35,7 +35,7 @@ const market = { requested: 'disabled', effective: 'kvr-market', legacyDefaulted
 const view = { current: 'desktop', profiles: [profile('desktop'), profile('web')], market }
 const many = (count: number) => Array.from({ length: count }, (_, index) => profile(`p${index}`))
 
-test('each operation has its request, and its answer without what nobody asked for', async () => {
+test('each operation has its request, and its answer without what the page didn’t ask for', async () => {
   const json = 'application/json'
   const chosen = { accepted: true, restartRequired: true }
   const extra = { ...view, path: '/home', profiles: view.profiles.map((entry) => ({ ...entry, dir: '/home' })) }

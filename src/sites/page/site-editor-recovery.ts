@@ -11,7 +11,7 @@ const NOT_RECOVERED = '网站已启动，但编辑器组件自动恢复未成功
 const FAILED = '编辑器组件恢复失败。请重试；若仍失败，请复制诊断信息联系支持人员。'
 const UNINSTALLED = '客户端组件已重新加载，请重新进入站点。'
 
-/** What whoever opens a site asks with, as the detail of the event. */
+/** What the page that opens a site asks with, as the detail of the event. */
 interface RecoveryRequest {
   signal: AbortSignal
   onDiagnostic: (record: Diagnostic) => void

@@ -2,8 +2,8 @@ import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 
 /**
  * Every Node process of a site loads this before its own code. A dev server that got a run id proves it
- * to whoever asks; any other process stays as it is. This is shipped as a file of its own outside the
- * application, so it shares no code with the asking side in `site-run-identity.ts`.
+ * to the application, which asks for it; any other process stays as it is. This is shipped as a file of its own
+ * outside the application, so it shares no code with the asking side in `site-run-identity.ts`.
  */
 const runId = process.env.VLQ_DESKTOP_SITE_RUN
 

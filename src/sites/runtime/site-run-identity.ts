@@ -14,7 +14,7 @@ export function createSiteRunId(): string {
   return randomBytes(32).toString('hex')
 }
 
-/** Asks whoever answers a request to prove that it knows the run id, which itself never travels. */
+/** Asks the server on a port to prove that it knows the run id, which itself never travels. */
 export function siteRunChallenge(runId: string): {
   headers: Headers
   matches(response: Pick<Response, 'headers'>): boolean

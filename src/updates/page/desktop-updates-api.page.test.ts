@@ -44,7 +44,7 @@ beforeEach(() => {
   onTestFinished(() => void vi.useRealTimers())
 })
 
-test('one reading serves all who watch, and none is made for nobody', async () => {
+test('one reading serves all who watch, and none is made when none watches', async () => {
   const { api, says, asked } = mainProcess(view('idle'))
   const seen: string[] = []
   const watch = (name: string) => api.subscribe(({ phase }) => void seen.push(`${name} ${phase}`))

@@ -58,7 +58,7 @@ export function createDesktopUpdatesApi(fetcher: Request = (path, options) => fe
     const current = new AbortController()
     reading = current
     const view = await read(current.signal).catch(() => undefined)
-    // Something newer was said meanwhile, or nobody listens any more.
+    // Something newer was said meanwhile, or the last subscriber has left.
     if (reading !== current) return
     reading = undefined
     if (view) publish(view)

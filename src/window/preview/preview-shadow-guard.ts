@@ -19,7 +19,7 @@ interface DomNode {
 }
 
 export interface PreviewShadowGuard {
-  /** Rejects unless the preview shows the page that is meant, and nothing in it is closed to whoever chose the masks. */
+  /** Rejects unless the preview shows the page that is meant, and its caller could see all that needs a mask. */
   check(request: PreviewCaptureRequest): Promise<void>
   dispose(): void
 }
