@@ -2,6 +2,9 @@ import { accountRoutes } from './account-routes.ts'
 import { accountSecurity } from './account-security.ts'
 import { Accounts, DEMO_ACCOUNT, type DemoAccount } from './accounts.ts'
 import { agreements } from './agreements.ts'
+import { offerMarket } from './market.ts'
+import { offerRegistry } from './registry.ts'
+import { takeReports } from './reports.ts'
 import { type Fault, ServiceServer } from './server.ts'
 import { Store } from './store.ts'
 import { usage } from './usage.ts'
@@ -80,4 +83,7 @@ const PARTS: ((base: ServicesBase) => void | Promise<void>)[] = [
   wechat,
   usage,
   agreements,
+  offerMarket,
+  takeReports,
+  offerRegistry,
 ]
