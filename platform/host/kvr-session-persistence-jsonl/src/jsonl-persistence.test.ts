@@ -198,6 +198,30 @@ test('what a full disk refuses is said, and written once there is room', async (
   expect(lines.map((line) => JSON.parse(line).seq)).toEqual([undefined, 1, 2, 3])
 })
 
+test('a log of the former version is listed and goes on in a new one, and itself stays as it is', async () => {
+  const folder = path.join(root, '_no-cwd', 'former')
+  const [former, current] = ['session.v2.jsonl', 'session.v4.jsonl'].map((name) => path.join(folder, name))
+  const first = { type: 'session', version: 2, id: 'former', createdAt: 1, isSeeded: false, agentPreset: 'code' }
+  const text = `${JSON.stringify(first)}\n${JSON.stringify(titled(1, 'one'))}\n`
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(former!, text)
+  await life(async (persistence) => {
+    expect(await persistence.list()).toMatchObject([{ header: { id: 'former' }, title: 'one' }])
+    const log = await persistence.open('former')
+    expect(log.header).toMatchObject({ version: 4, createdAt: '1970-01-01T00:00:00.001Z', agentPreset: 'ptc' })
+    log.append(titled(2, 'two'))
+    expect(await persistence.flush()).toBe(true)
+    expect(readFileSync(current!, 'utf8').trim().split('\n')).toHaveLength(3)
+    await log.close()
+  })
+  expect(readFileSync(former!, 'utf8')).toBe(text)
+  await life(async (persistence) => {
+    expect(await persistence.list()).toMatchObject([{ title: 'two' }])
+    await persistence.deleteSession('former')
+    expect(await persistence.list()).toEqual([])
+  })
+})
+
 test('a session belongs to one process until that process ends', async () => {
   await store('shared')
   const other = await startHost("await ctx.sessionPersistence.open('shared')")

@@ -12,11 +12,15 @@ import type { StoredLog } from './stored-log.ts'
 import { parseLog } from './stored-log.ts'
 
 const LOG_NAME = 'session.v4.jsonl'
+const FORMER_LOG_NAME = 'session.v2.jsonl'
 const OWNER_NAME = 'owner.lock'
 /** Logs can be large, and only some of them should be in memory at once. */
 const READ_AT_ONCE = 16
 
-/** Keeps each session in `<root>/<working directory>/<session id>/session.v4.jsonl`. */
+/**
+ * Keeps each session in `<root>/<working directory>/<session id>/session.v4.jsonl`. A log of the former version
+ * counts until somebody opens it, and stays as it is beside the one that then goes on.
+ */
 export class JsonlPersistence implements SessionPersistence {
   private readonly root: string
   private readonly logger: Logger
@@ -91,10 +95,16 @@ export class JsonlPersistence implements SessionPersistence {
 
   async open(id: string): Promise<SessionLog> {
     const directory = await this.locate(id)
-    const file = path.join(directory ?? '', LOG_NAME)
-    if (!directory || !(await exists(file))) throw new Error('This conversation no longer exists.')
+    const file = directory && (await logIn(directory))
+    if (!file || !(await exists(file))) throw new Error('This conversation no longer exists.')
     await this.claim(id)
-    return this.keep(id, directory, LogFile.open(file, this.logger, this.openFile))
+    const opening = file.endsWith(FORMER_LOG_NAME) ? this.renew(file) : LogFile.open(file, this.logger, this.openFile)
+    return this.keep(id, directory, opening)
+  }
+
+  async flush(): Promise<boolean> {
+    const stored = await Promise.all([...this.logs.values()].map((log) => log.flush()))
+    return stored.every(Boolean)
   }
 
   async claim(id: string): Promise<() => void> {
@@ -127,7 +137,8 @@ export class JsonlPersistence implements SessionPersistence {
     await this.logs.get(id)?.close()
     // Whatever stops this midway, the next host looks what is left.
     await this.index.mark(id)
-    await rm(path.join(directory, LOG_NAME), { force: true, maxRetries: 5 })
+    // The former log first, or it would count again.
+    for (const name of [FORMER_LOG_NAME, LOG_NAME]) await rm(path.join(directory, name), { force: true, maxRetries: 5 })
     this.known?.delete(id)
     // Windows removes no file that is open.
     this.release(id)
@@ -176,6 +187,13 @@ export class JsonlPersistence implements SessionPersistence {
     }
   }
 
+  private async renew(former: string): Promise<LogFile> {
+    const stored = parseLog(await readFile(former), (problem) => this.logger.warn(`${former}: ${problem}`))
+    if (!stored) throw new Error(`the session log ${former} has no readable first line`)
+    const file = path.join(path.dirname(former), LOG_NAME)
+    return LogFile.create(file, stored.info.header, stored.events, this.logger, this.openFile)
+  }
+
   private async keep(id: string, directory: string, opening: Promise<LogFile>): Promise<SessionLog> {
     try {
       const log = await opening
@@ -201,7 +219,7 @@ export class JsonlPersistence implements SessionPersistence {
   private async readBytes(id: string): Promise<Buffer | undefined> {
     const directory = await this.locate(id)
     await this.logs.get(id)?.flush()
-    return directory === undefined ? undefined : readIfThere(path.join(directory, LOG_NAME))
+    return directory === undefined ? undefined : readIfThere(await logIn(directory))
   }
 
   private async locate(id: string): Promise<string | undefined> {
@@ -233,7 +251,7 @@ export class JsonlPersistence implements SessionPersistence {
 
   /** The session as its log says, which is read when it is not as long as it was. */
   private async look(folder: string, id: string, known?: Listed): Promise<Listed | undefined> {
-    const file = path.join(this.root, folder, id, LOG_NAME)
+    const file = await logIn(path.join(this.root, folder, id))
     try {
       const { size } = await stat(file)
       if (known?.bytes === size) return known
@@ -291,6 +309,11 @@ async function folders(directory: string): Promise<string[]> {
     throw error
   })
   return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name)
+}
+
+async function logIn(directory: string): Promise<string> {
+  const [file, former] = [path.join(directory, LOG_NAME), path.join(directory, FORMER_LOG_NAME)]
+  return !(await exists(file)) && (await exists(former)) ? former : file
 }
 
 function exists(file: string): Promise<boolean> {

@@ -17,7 +17,7 @@ export function parseLog(bytes: Buffer, warn: (problem: string) => void): Stored
   const unfinished = parseLine(rest) ? `${rest}\n` : ''
   const lines = (bytes.toString('utf8', 0, end) + unfinished).split('\n')
   const { type, ...first } = parseLine(lines[0]!) ?? {}
-  const header = type === 'session' ? readSessionHeader(first) : undefined
+  const header = type === 'session' ? readSessionHeader(first.version === 2 ? renewedHeader(first) : first) : undefined
   if (!header) return undefined
   const events: SessionEvent[] = []
   for (const [index, line] of lines.entries()) {
@@ -27,6 +27,13 @@ export function parseLog(bytes: Buffer, warn: (problem: string) => void): Stored
     else warn(`line ${index + 1} cannot be read and is passed over`)
   }
   return { events, info: events.reduce(followSession, newSessionInfo(header)), end, unfinished }
+}
+
+function renewedHeader({ id, createdAt, cwd, agentPreset, parentSession }: Record<string, unknown>) {
+  const time = typeof createdAt === 'number' ? new Date(createdAt).toISOString() : createdAt
+  // This preset has another name now.
+  const preset = agentPreset === 'code' ? 'ptc' : agentPreset
+  return { version: 4, id, createdAt: time, cwd, agentPreset: preset, parentSession }
 }
 
 function parseLine(line: string): Record<string, unknown> | undefined {

@@ -9,6 +9,8 @@ export interface SessionPersistence {
   create(header: SessionHeader, events: readonly SessionEvent[]): Promise<SessionLog>
   /** Opens a log for writing. Fails with `SessionAlreadyOwnedError` while another process has it open. */
   open(id: string): Promise<SessionLog>
+  /** Whether everything that was said in open sessions is stored. */
+  flush(): Promise<boolean>
   /** Keeps the session from everybody else, whether it is stored or not; the answer lets it go. */
   claim(id: string): Promise<() => void>
   /** The log as it is stored, or nothing. */
