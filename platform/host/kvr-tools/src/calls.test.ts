@@ -69,6 +69,23 @@ test('a tool makes calls of its own among the tools that it was found in, and ha
   expect(seen).toMatchObject([{ callId: 'call:inner', rootCallId: 'call', agent }])
 })
 
+test('an object with named members takes others only where its tool allows them', async () => {
+  const properties = { mode: { type: 'string', required: true } } as const
+  const parameters = {
+    strict: { type: 'object', properties },
+    open: { type: 'object', properties, additionalProperties: true },
+  } as const
+  add('plan', () => 'planned', { parameters })
+  const plan = async (input: object) => (await root.tools.execute(request('plan', { input }))).result.failed
+  const target = { mode: 'new', path: '/' }
+  expect(await plan({ open: target })).toBe(false)
+  expect(await plan({ open: { path: '/' } })).toBe(true)
+  expect(await plan({ strict: target })).toBe(true)
+  expect(root.tools.describe(agent)[0]!.parameters).toMatchObject({
+    properties: { strict: { additionalProperties: false }, open: { additionalProperties: true } },
+  })
+})
+
 test('a call ends with the one that made it', async () => {
   let left: Promise<plugin.CompletedCall> | undefined
   add('slow', ({ signal }) => new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason))))

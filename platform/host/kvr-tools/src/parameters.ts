@@ -11,9 +11,9 @@ export interface Parameter {
   enum?: readonly string[]
   /** The items of an array. */
   items?: Parameter
-  /** The members of an object; there are never others. */
+  /** The members of an object. There are others only where `additionalProperties` allows them. */
   properties?: Parameters
-  additionalProperties?: false
+  additionalProperties?: boolean
 }
 
 export type ArgumentsOf<P extends Parameters> = {
@@ -40,18 +40,18 @@ export interface ObjectSchema extends Record<string, unknown> {
   type: 'object'
   properties: Record<string, unknown>
   required: string[]
-  additionalProperties: false
+  additionalProperties: boolean
 }
 
-/** The same as a JSON schema. Nothing beyond the named members is allowed. */
-export function schemaOf(parameters: Parameters): ObjectSchema {
+/** The same as a JSON schema. */
+export function schemaOf(parameters: Parameters, additionalProperties = false): ObjectSchema {
   return {
     type: 'object',
     properties: Object.fromEntries(
       Object.entries(parameters).map(([name, parameter]) => [name, schemaOfValue(parameter)]),
     ),
     required: Object.keys(parameters).filter((name) => parameters[name]!.required),
-    additionalProperties: false,
+    additionalProperties,
   }
 }
 
@@ -63,6 +63,6 @@ export function shapeProblem(schema: Record<string, unknown>, value: unknown): s
 
 /** One parameter, or the answer of a tool, as a JSON schema. */
 export function schemaOfValue({ required: _, items, properties, ...rest }: Parameter): Record<string, unknown> {
-  if (properties) return { ...rest, ...schemaOf(properties) }
+  if (properties) return { ...rest, ...schemaOf(properties, rest.additionalProperties) }
   return items ? { ...rest, items: schemaOfValue(items) } : rest
 }
