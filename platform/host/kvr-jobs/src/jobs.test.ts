@@ -138,3 +138,17 @@ test('a deleted conversation takes its jobs along, and those of its subagents', 
   for (const handle of handles) expect(await handle.waitForExit()).toBe(true)
   expect(events.slice(2)).toEqual(['removed stopping', 'removed stopping'])
 })
+
+test('a command is ended when its agent may not leave it behind', async () => {
+  const { root, home, agent, events } = await start({}, call('bash', { command: 'sleep 60 & echo $! > pid' }), {
+    text: ['Well.'],
+  })
+  root.jobs.deliverWith('stamp', () => {
+    throw new Error('signed out')
+  })
+  say(agent, 'Start the server.')
+  await agent.whenIdle()
+  expect(results(agent)).toEqual(['signed out'])
+  expect(events).toEqual([])
+  await vi.waitFor(() => expect(runs(Number(readFileSync(path.join(home, 'pid'), 'utf8')))).toBe(false))
+})

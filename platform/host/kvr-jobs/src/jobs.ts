@@ -68,8 +68,16 @@ export class JobRegistry implements Jobs {
   }
 
   adopt(newJob: NewJob): Job {
+    let deliveryContext: Record<string, object>
+    try {
+      deliveryContext = this.deliveryContextOf(newJob.agent)
+    } catch (error) {
+      // Nobody would take care of the process any more.
+      newJob.handle.terminate()
+      throw error
+    }
     // An id never comes again: a conversation may speak of jobs of an earlier start.
-    const job = new RunningJob(`job-${randomUUID().slice(0, 8)}`, newJob, this.deliveryContextOf(newJob.agent))
+    const job = new RunningJob(`job-${randomUUID().slice(0, 8)}`, newJob, deliveryContext)
     this.jobs.set(job.id, job)
     this.tell('registered', job)
     void job.gone.then(() => {
