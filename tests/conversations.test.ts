@@ -127,7 +127,7 @@ test('a stop ends everybody who works for the conversation, and nothing wakes it
     agent.followup(later as never)
     const family = ctx.agents.list().filter(({ status }) => status === 'running')
     agent.cancel({ kind: 'user' }, { keepInbox: true })
-    await Promise.all(family.map((one) => one.whenIdle()))
+    await Promise.all(family.map((one) => one.whenStopped()))
     await new Promise((resolve) => setImmediate(resolve))
     const running = ctx.agents.list().filter(({ status }) => status === 'running')
     return {
@@ -187,7 +187,7 @@ test('the model names a conversation after its first message, also where that is
   endpoint.titles.push('**Tea for two**')
   await converse(desktop, 'Make tea')
   await vi.waitFor(async () => expect(await titles()).toContain('Tea for two'), patience)
-  // Nobody names this one.
+  // The model has no title for this one.
   await converse(desktop, 'Look: <visual_annotations count="2">…</visual_annotations>')
   await vi.waitFor(async () => expect(await titles()).toContain('网页修改 · 2 条批注：Look:'), patience)
 })

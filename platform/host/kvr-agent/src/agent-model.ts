@@ -1,4 +1,5 @@
-import type { AgentOptions, ModelChoice, Session } from '@kestrove-ai/kvr-session'
+import type { LlmModel } from '@kestrove-ai/kvr-llm'
+import type { AgentOptions, AnsweringModel, ModelChoice, Session } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 
 /** Which model answers in one session. */
@@ -30,14 +31,23 @@ export class AgentModel {
   }
 
   /** Without a choice a conversation keeps the model that it began with. A model that is gone keeps nobody waiting. */
-  async require(): Promise<AgentOptions> {
+  async require(): Promise<AnsweringModel> {
     const { llm, agentDefaultModel } = this.ctx
     const next = this.atFailure && agentDefaultModel.current()
     if (next && (next.provider !== this.atFailure?.provider || next.model !== this.atFailure.model)) this.choose(next)
     this.atFailure = undefined
-    for (const model of [this.current(), this.session.request]) {
-      if (model && (await llm.resolveModel(model))) return model
+    const { request } = this.session
+    const last = request && { provider: request.provider, model: request.model }
+    for (const choice of [this.current(), last]) {
+      const known = choice && (await llm.resolveModel(choice))
+      if (known) return withEffort(choice, known)
     }
-    return agentDefaultModel.require()
+    const usual = agentDefaultModel.require()
+    return withEffort(usual, await llm.resolveModel(usual))
   }
+}
+
+function withEffort(choice: AgentOptions, known: LlmModel | undefined): AnsweringModel {
+  if (choice.reasoningEffort !== undefined || !known?.defaultEffort) return choice
+  return { ...choice, reasoningEffort: known.defaultEffort, isDefaultEffort: true }
 }

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
 import type { SessionEvent } from '@kestrove-ai/kvr-session'
@@ -67,6 +68,54 @@ test('an agent is prepared before it wakes, and answers with its own model, also
   expect(endpoint.requests[1]!.body.reasoning_effort).toBeUndefined()
   again.model.choose(null)
   expect(again.model.current()).toEqual(agentOptions)
+})
+
+test('an answer tells which effort was asked of its model, and whether anybody chose that', async () => {
+  const { endpoint } = await scriptedHome()
+  endpoint.answer(() => ({ text: ['Yes.'] }))
+  const { root } = await startHost()
+  const llm = [...root.registry].find(({ name }) => name === 'llm')!.fibers[0]!
+  const models = [{ id: 'deep', reasoningEfforts: ['low', 'high'], defaultEffort: 'high' }]
+  const current = { provider: 'own', model: 'deep' }
+  await llm.update({ providers: [{ id: 'own', name: 'Own', baseUrl: endpoint.baseUrl, models }], current })
+  const { agent } = await root.agents.create({ meta: {} })
+  const ask = async () => {
+    agent.followup(message('Go'))
+    await agent.whenIdle()
+    return [endpoint.requests.at(-1)!.body.reasoning_effort, agent.session.request]
+  }
+  expect(await ask()).toEqual(['high', { ...current, reasoningEffort: 'high', isDefaultEffort: true }])
+  agent.model.choose({ ...current, reasoningEffort: 'low' })
+  expect(await ask()).toEqual(['low', { ...current, reasoningEffort: 'low' }])
+  agent.model.choose(null)
+  expect(await ask()).toEqual(['high', { ...current, reasoningEffort: 'high', isDefaultEffort: true }])
+})
+
+test('a turn is told of before its first step is prepared, and its message once the step has kept it', async () => {
+  await scriptedHome({ text: ['Yes.'] }, { text: ['Yes.'] })
+  const { root } = await startHost()
+  const { agent } = await root.agents.create({ meta: {} })
+  const told: string[] = []
+  const tell = (what: string) => void told.push(what)
+  root.on('session/event', (_, { type }) => (/^(turn|user)/.test(type) ? tell(type) : undefined))
+  root.on('agent/pre-step', (_, next) => next().finally(() => tell('agent/pre-step')), { global: true })
+  root.on('agent/inbox/claimed', () => tell('agent/inbox/claimed'), { global: true })
+  for (const text of ['One', 'Two']) agent.followup(message(text))
+  await agent.whenIdle()
+  const turn = ['turn/start', 'agent/pre-step', 'agent/inbox/claimed', 'user/message', 'turn/end']
+  expect(told).toEqual([...turn, ...turn])
+})
+
+test('work on behalf of nobody knows nothing of its caller, nor does what it starts', async () => {
+  await scriptedHome()
+  const { root } = await startHost()
+  const caller = new AsyncLocalStorage<string>()
+  const look = async () => {
+    await null
+    return caller.getStore()
+  }
+  expect(await caller.run('a tool', look)).toBe('a tool')
+  expect(await caller.run('a tool', () => root.agents.withoutInitiator(look))).toBeUndefined()
 })
 
 test('whoever sets another model because one has failed goes on with that', async () => {
@@ -143,9 +192,14 @@ test('what waits when the user stops goes on waiting, also after a restart, unti
   for (const text of ['Long', 'Second', 'Third']) agent.followup(message(text))
   await speaks(agent)
   agent.cancel({ kind: 'user' }, { keepInbox: true })
-  await agent.whenIdle()
-  expect([agent.status, agent.inbox.nextTurn.length]).toEqual(['idle', 2])
+  let isIdle = false
+  const idle = agent.whenIdle().then(() => {
+    isIdle = true
+  })
+  await agent.whenStopped()
+  expect([agent.status, agent.inbox.nextTurn.length, isIdle]).toEqual(['idle', 2, false])
   await first.fiber.dispose()
+  await idle
 
   const { root: second } = await startHost()
   const again = await second.agents.open(agent.id)

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { randomUUID } from 'node:crypto'
 import type {} from '@kestrove-ai/kvr-agent-preset-registry'
 import type {
@@ -22,7 +23,7 @@ export interface Agents {
   create(options: NewAgent): Promise<{ agent: Agent }>
   /** The agent of a stored session, which is opened when it is not open yet. */
   open(id: string): Promise<Agent>
-  /** Runs `work` on behalf of nobody. An agent's tools may call it: what they start is never theirs by itself here. */
+  /** Runs `work` on behalf of nobody: outside the asynchronous context of whoever calls, such as an agent's tool. */
   withoutInitiator<T>(work: () => T): T
 }
 
@@ -58,8 +59,10 @@ export interface Agent {
   cancel(reason: StopReason, options?: { keepInbox?: boolean }): void
   /** Goes on after a stop or a failure: with what waits, else with the last turn, which nobody has to ask for again. */
   resume(): void
-  /** Settles when no turn runs and nothing is queued; fails when the last turn failed. */
+  /** Settles when no turn runs and nothing is queued, or the agent is gone; fails when the last turn failed. */
   whenIdle(): Promise<void>
+  /** The same, but does not wait for what a stop has left in the queue. */
+  whenStopped(): Promise<void>
 }
 
 export type AgentStatus = 'idle' | 'running'
@@ -75,6 +78,9 @@ export interface AgentStep {
 }
 
 export type StepAnswer = { kind: 'continue' | 'reject' }
+
+/** That of the host's start, on which nobody's call has left anything. */
+const outsideOfCalls = AsyncLocalStorage.snapshot()
 
 export class AgentRegistry implements Agents {
   private readonly ctx: Context
@@ -120,7 +126,7 @@ export class AgentRegistry implements Agents {
   }
 
   withoutInitiator<T>(work: () => T): T {
-    return work()
+    return outsideOfCalls(work)
   }
 
   async disposeAll(): Promise<void> {

@@ -148,7 +148,7 @@ test('a failed turn is taken up again without asking twice; what a stop left wai
   say(agent, 'A short one.')
   await speaking
   agent.cancel({ kind: 'user' }, { keepInbox: true })
-  await agent.whenIdle()
+  await agent.whenStopped()
   expect(agent.inbox.nextTurn).toHaveLength(1)
   agent.resume()
   await agent.whenIdle()

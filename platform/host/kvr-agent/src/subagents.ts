@@ -66,7 +66,7 @@ export class Subagents {
   }
 
   private async report(parent: Agent, child: Agent, title: string, deliveryContext: DeliveryContext): Promise<void> {
-    const text = await child.whenIdle().then(
+    const text = await child.whenStopped().then(
       () =>
         `The subagent "${title}" ${wasStopped(child) ? 'was stopped' : 'has ended'}. Its last words:\n\n${lastWords(child)}`,
       (error) => `The subagent "${title}" has failed: ${error.message}`,

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { LlmMessage, LlmRequest } from '@kestrove-ai/kvr-llm'
 import { Answer, AnswerError, createUserMessage } from '@kestrove-ai/kvr-llm'
 import type {
+  AnsweringModel,
   AssistantMessage,
   AssistantPart,
   Session,
@@ -35,6 +36,8 @@ export class TurnAgent implements Agent {
   private stop = new AbortController()
   private work: Promise<void> | undefined
   private disposed = false
+  /** The next one, or the agent's end. */
+  private inboxChange = Promise.withResolvers<void>()
   /** The next turn takes up the last one and has no message of its own. */
   private resumes = false
 
@@ -43,7 +46,11 @@ export class TurnAgent implements Agent {
     this.sessions = host.sessions
     this.ctx = ctx
     this.session = session
-    this.inbox = new Inbox(session, () => this.ctx.emit('agent/inbox/changed', { agent: this }))
+    this.inbox = new Inbox(session, () => {
+      this.ctx.emit('agent/inbox/changed', { agent: this })
+      this.inboxChange.resolve()
+      this.inboxChange = Promise.withResolvers()
+    })
     this.model = new AgentModel(ctx, session)
   }
 
@@ -84,13 +91,22 @@ export class TurnAgent implements Agent {
   }
 
   async whenIdle(): Promise<void> {
+    await this.whenStopped()
+    while (!this.disposed && this.inbox.nextTurn.length + this.inbox.nextStep.length) {
+      await this.inboxChange.promise
+      await this.whenStopped()
+    }
+  }
+
+  async whenStopped(): Promise<void> {
     while (this.work) await this.work
   }
 
   async dispose(): Promise<void> {
     this.disposed = true
     this.cancel({ kind: 'shutdown' })
-    await this.whenIdle().catch(() => undefined)
+    await this.whenStopped().catch(() => undefined)
+    this.inboxChange.resolve()
     await this.ctx.fiber.dispose()
   }
 
@@ -188,9 +204,10 @@ export class TurnAgent implements Agent {
 
   private async askModel(turn: string, signal: AbortSignal): Promise<Answer> {
     const { systemPrompt, tools } = this.ctx
-    const { reasoningEffort, ...model } = await this.model.require()
+    const answering = await this.model.require()
+    const { provider, model, reasoningEffort } = answering
     const request: LlmRequest = {
-      model,
+      model: { provider, model },
       reasoningEffort,
       system: systemPrompt.assemble(this),
       messages: this.session.events.flatMap(messageOf),
@@ -205,15 +222,20 @@ export class TurnAgent implements Agent {
       },
     }
     for (let breaks = 0; ; breaks += 1) {
-      const answer = await this.hear(request, turn, breaks < MOST_BREAKS)
+      const answer = await this.hear(request, answering, turn, breaks < MOST_BREAKS)
       if (answer) return answer
     }
   }
 
   /** Answers nothing when the model has to be asked once more, where that is possible. */
-  private async hear(request: LlmRequest, turn: string, canAskAgain: boolean): Promise<Answer | undefined> {
+  private async hear(
+    request: LlmRequest,
+    answering: AnsweringModel,
+    turn: string,
+    canAskAgain: boolean,
+  ): Promise<Answer | undefined> {
     const answer = new Answer()
-    const message: AssistantMessage = { id: randomUUID(), role: 'assistant', ...request.model, content: answer.parts }
+    const message: AssistantMessage = { id: randomUUID(), role: 'assistant', ...answering, content: answer.parts }
     let failure: unknown
     this.partial = message
     try {

@@ -28,6 +28,7 @@ export interface EndpointModel {
   /** Nothing when nobody has said it yet. */
   inputModalities?: InputModality[]
   reasoningEfforts: string[]
+  defaultEffort?: string
 }
 
 type Provider = ModelSettings['providers'][number]
@@ -97,6 +98,7 @@ function settingsEndpoint(provider: Provider): Endpoint {
       name: model.name ?? model.id,
       inputModalities: model.inputModalities,
       reasoningEfforts: model.reasoningEfforts ?? [],
+      defaultEffort: model.defaultEffort,
     })),
     keyReference: keyReferenceOf(provider),
     editable: true,

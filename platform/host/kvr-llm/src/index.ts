@@ -42,6 +42,7 @@ export const Config = defineConfig({
                 name: z.string().optional(),
                 inputModalities: z.array(z.enum(['text', 'image'])).optional(),
                 reasoningEfforts: z.array(z.string().min(1)).optional(),
+                defaultEffort: z.string().min(1).optional(),
               }),
             )
             .default([]),

@@ -32,6 +32,8 @@ export interface LlmModel {
   inputModalities: InputModality[]
   /** The efforts that can be asked of it, in its own words; none when it knows no such thing. */
   reasoningEfforts: string[]
+  /** The one for whoever has no opinion. */
+  defaultEffort?: string
 }
 
 export interface LlmRequest {
@@ -193,9 +195,9 @@ export class EndpointLlm implements Llm {
     return leases
   }
 
-  private describe(endpoint: Endpoint, { id, name, inputModalities, reasoningEfforts }: EndpointModel): LlmModel {
+  private describe(endpoint: Endpoint, { id, name, inputModalities, ...efforts }: EndpointModel): LlmModel {
     const found: InputModality[] = this.blind.has(modelName(endpoint, id)) ? ['text'] : ['text', 'image']
-    return { id, name, inputModalities: inputModalities ?? found, reasoningEfforts }
+    return { id, name, inputModalities: inputModalities ?? found, ...efforts }
   }
 
   /** The latest images. A long conversation cannot send all of its own again with every request. */

@@ -37,6 +37,8 @@ export interface SessionHeader {
   /** A child session names the session that started it. */
   parentSession?: string
   origin?: 'subagent'
+  /** Where the session went on from another one, whose events are those below. */
+  firstOwnSeq?: number
 }
 
 export interface UserMessage {
@@ -46,11 +48,9 @@ export interface UserMessage {
   source: { kind: string; [key: string]: unknown }
 }
 
-export interface AssistantMessage {
+export interface AssistantMessage extends AnsweringModel {
   id: string
   role: 'assistant'
-  provider: string
-  model: string
   content: AssistantPart[]
 }
 
@@ -287,6 +287,12 @@ export interface AgentOptions extends ModelChoice {
   reasoningEffort?: string
 }
 
+/** What an answer was asked of. */
+export interface AnsweringModel extends AgentOptions {
+  /** Nobody chose the effort: it is that of the model's settings. */
+  isDefaultEffort?: true
+}
+
 /** The settings namespace "llm": endpoints of the chat-completions kind. */
 export interface ModelSettings {
   providers: {
@@ -301,6 +307,8 @@ export interface ModelSettings {
       inputModalities?: InputModality[]
       /** The efforts that can be asked of the model, in its own words. */
       reasoningEfforts?: string[]
+      /** The one that is asked of it where nobody chooses. */
+      defaultEffort?: string
     }[]
     /** Where the key is kept, when not under the provider's own name and address. */
     keyReference?: string

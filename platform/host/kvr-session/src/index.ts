@@ -15,7 +15,7 @@ export { followSession, newSessionInfo, SessionAlreadyOwnedError } from './persi
 export type { UserRequests } from './services.ts'
 export type { SessionController } from './session-controller.ts'
 export { SessionId } from './session-id.ts'
-export type { SessionProjection, SessionProjections } from './session-projections.ts'
+export type { RegisteredProjection, SessionProjection, SessionProjections } from './session-projections.ts'
 export type { SessionSearch } from './session-query.ts'
 export { type SessionQuery, SessionQueryError } from './session-query.ts'
 export type {

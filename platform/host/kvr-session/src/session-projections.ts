@@ -1,6 +1,7 @@
 import type { Context } from '@kestrove-ai/ravlin'
 import type { SessionEvent, SessionHeader } from './contract.ts'
 import type { SessionInfo } from './persistence.ts'
+import type { Session } from './sessions.ts'
 
 /** One value of every session that a plugin derives from its log. It is plain data; null stands for none. */
 export interface SessionProjection<S = any> {
@@ -14,6 +15,13 @@ export interface SessionProjection<S = any> {
   follow(state: S, event: SessionEvent): S
 }
 
+export interface RegisteredProjection<S> {
+  /** Takes the projection back. */
+  (): void
+  /** The value of an open session. It counts an event before anybody hears of that. */
+  read(session: Session): S
+}
+
 type States = NonNullable<SessionInfo['projections']>
 
 /**
@@ -22,7 +30,7 @@ type States = NonNullable<SessionInfo['projections']>
  * read for the list.
  */
 export interface SessionProjections {
-  register(projection: SessionProjection): () => void
+  register<S>(projection: SessionProjection<S>): RegisteredProjection<S>
   /** Derives what is missing and answers what pages get. */
   refresh(id: string): Promise<Record<string, unknown>>
   /** One value of every session; a log is read only where nothing is kept. */
@@ -37,12 +45,14 @@ export class ProjectionRegistry implements SessionProjections {
     this.ctx = ctx
   }
 
-  register(projection: SessionProjection): () => void {
-    if (this.projections.some(({ name }) => name === projection.name)) {
-      throw new Error(`session projection ${projection.name} is already registered`)
+  register<S>(projection: SessionProjection<S>): RegisteredProjection<S> {
+    const { name } = projection
+    if (this.projections.some((other) => other.name === name)) {
+      throw new Error(`session projection ${name} is already registered`)
     }
     this.change([...this.projections, projection])
-    return () => this.change(this.projections.filter((other) => other !== projection))
+    const release = () => this.change(this.projections.filter((other) => other !== projection))
+    return Object.assign(release, { read: ({ info }: Session) => info.projections?.[name]?.state as S })
   }
 
   async refresh(id: string): Promise<Record<string, unknown>> {

@@ -108,6 +108,26 @@ test('a plugin adds values to the rows of the list, also to those of old session
   await vi.waitFor(() => expect(values()).toEqual({ [open]: undefined, [old]: undefined }))
 })
 
+test('a plugin reads its value of a session, which an event has changed before anybody hears of it', async () => {
+  const { root, sessions } = await start({ text: ['Yes.'] })
+  const { read } = root.sessionProjections.register({
+    name: 'turns',
+    version: 1,
+    schema: z.object({ from: z.number(), own: z.number() }),
+    initial: ({ firstOwnSeq = 0 }) => ({ from: firstOwnSeq, own: 0 }),
+    follow: (turns, { type, seq }) =>
+      type === 'turn/start' && seq >= turns.from ? { ...turns, own: turns.own + 1 } : turns,
+  })
+  const heard: number[] = []
+  root.on('session/event', (session, { type }) => void (type === 'turn/start' && heard.push(read(session).own)))
+  const id = await sessions.call('create', {})
+  await sessions.call('prompt', id, { text: 'One' })
+  await root.agents.get(id)!.whenIdle()
+  expect(heard).toEqual([1])
+  const fork = await sessions.call('fork', { sessionId: id })
+  expect(read(root.sessions.get(fork)!).own).toBe(0)
+})
+
 test('what was said is found again', async () => {
   const { root, sessions } = await start({ text: ['In "C:\\Temp" lies the Schlüssel, behind the door.'] })
   const id = await sessions.call('create', {})

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Context } from '@kestrove-ai/ravlin'
-import type { ModelChoice, SessionEvent, SessionEventBody, SessionHeader } from './contract.ts'
+import type { AnsweringModel, SessionEvent, SessionEventBody, SessionHeader } from './contract.ts'
 import type { SessionInfo, SessionLog } from './persistence.ts'
 import type { ProjectionRegistry } from './session-projections.ts'
 
@@ -10,8 +10,8 @@ export interface Session {
   readonly header: SessionHeader
   readonly events: readonly SessionEvent[]
   readonly info: SessionInfo
-  /** The model that answered last. */
-  readonly request: ModelChoice | undefined
+  /** The model that answered last, as it was asked. */
+  readonly request: AnsweringModel | undefined
   /** Why the last events are not on disk yet, in one sentence. */
   readonly unsaved: string | undefined
   /** Writes an event to the log and tells "session/event". */
@@ -34,7 +34,7 @@ export interface Sessions {
   without(id: string, work: () => Promise<void>): Promise<void>
 }
 
-export type NewSession = Omit<SessionHeader, 'version' | 'id' | 'createdAt'> & { id?: string }
+export type NewSession = Omit<SessionHeader, 'version' | 'id' | 'createdAt' | 'firstOwnSeq'> & { id?: string }
 
 interface Entry {
   opening: Promise<LiveSession>
@@ -66,7 +66,9 @@ export class SessionStore implements Sessions {
 
   async create({ id = randomUUID(), ...rest }: NewSession, past: readonly SessionEvent[] = []): Promise<Session> {
     if (this.entries.has(id)) throw new Error(`session ${id} exists already`)
-    const header: SessionHeader = { version: 4, id, createdAt: new Date().toISOString(), ...rest }
+    const last = past.at(-1)
+    const firstOwnSeq = last && last.seq + 1
+    const header: SessionHeader = { version: 4, id, createdAt: new Date().toISOString(), ...rest, firstOwnSeq }
     const session = await this.enter(id, () => this.ctx.sessionPersistence.create(header, past))
     this.ctx.emit('sessions/changed')
     return session
@@ -161,9 +163,11 @@ class LiveSession implements Session {
     return this.log.unsaved
   }
 
-  get request(): ModelChoice | undefined {
+  get request(): AnsweringModel | undefined {
     const last = this.events.findLast((event) => event.type === 'assistant/message')
-    return last && { provider: last.data.message.provider, model: last.data.message.model }
+    if (!last) return undefined
+    const { provider, model, reasoningEffort, isDefaultEffort } = last.data.message
+    return { provider, model, reasoningEffort, isDefaultEffort }
   }
 
   append(body: SessionEventBody): SessionEvent {

@@ -14,6 +14,7 @@ const Header = z.looseObject({
   agentOptions: AgentOptions.optional(),
   parentSession: text.optional(),
   origin: z.literal('subagent').optional(),
+  firstOwnSeq: z.number().optional(),
 })
 
 const TextPart = z.looseObject({ type: z.literal('text'), text })
@@ -22,10 +23,8 @@ const content = z.array(
   z.discriminatedUnion('type', [TextPart, z.looseObject({ type: z.literal('image'), attachment: Image })]),
 )
 const UserMessage = z.looseObject({ id: text, content, source: z.looseObject({ kind: text }) })
-const AssistantMessage = z.looseObject({
+const AssistantMessage = AgentOptions.extend({
   id: text,
-  provider: text,
-  model: text,
   content: z.array(
     z.discriminatedUnion('type', [
       TextPart,
