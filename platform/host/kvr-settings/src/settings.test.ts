@@ -92,14 +92,19 @@ test('an update reaches live readers, the event, the file and the next start', a
   const heard: unknown[] = []
   root.on('settings/document-updated', (ns) => void heard.push([ns, config.port.get()]))
 
-  const first = root.settings.update('shell', { port: 8, tags: ['mine'] })
+  const tags = [{ title: 'mine', until: null }]
+  const first = root.settings.update('shell', { port: 8, tags })
   await Promise.all([first, root.settings.update('shell', { port: 9 })])
   expect(heard).toEqual([
     ['shell', 8],
     ['shell', 9],
   ])
   expect(root.get('shell')).toBe(config)
-  expect(shell()).toMatchObject({ value: { port: 9, tags: ['mine'], width: 5 }, user: { port: 9, tags: ['mine'] } })
+  expect(shell()).toMatchObject({ value: { port: 9, tags, width: 5 }, user: { port: 9, tags } })
+
+  await root.fiber.dispose()
+  root = await start()
+  expect(shell().value.tags).toEqual(tags)
 
   await root.settings.update('shell', { tags: null, width: 6 })
   expect(root.get('shell').width).toBe(6)
