@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { selectDesktopProfile } from '../src/profiles/profile-selection-state.ts'
-import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../src/recovery/install-recovery.ts'
+import { DesktopInstallRecoveryStore } from '../src/recovery/install-recovery.ts'
 import { type Desktop, machine, patience } from './desktop.ts'
 
 const GREETING = 'kvr-plugin-greeting'
@@ -47,14 +47,13 @@ const greeting = (desktop: Desktop) => desktop.run(({ ctx }) => ctx.get('greetin
 
 test('a plugin comes into a profile, is switched off and on, and goes with the profile', async () => {
   const { start, home, hostHome, userData } = machine()
-  const selection = path.join(userData, 'profile-selection', 'state.json')
   const plugin = writePlugin(path.join(home, 'greeting'))
 
   const first = await start()
   await first.healthy()
   await first.run(({ ctx }) => void ctx.get('desktopProfiles')!.create('work'))
   expect(await first.stop()).toBe(143)
-  selectDesktopProfile(selection, hostHome, 'work')
+  selectDesktopProfile(userData, hostHome, 'work')
 
   const installing = await start()
   await installing.healthy()
@@ -83,7 +82,7 @@ test('a plugin comes into a profile, is switched off and on, and goes with the p
   expect(await greeting(last)).toBe('hello')
   await last.stop()
 
-  selectDesktopProfile(selection, hostHome, 'desktop')
+  selectDesktopProfile(userData, hostHome, 'desktop')
   const desktop = await start()
   await desktop.healthy()
   await desktop.run(({ ctx }) => ctx.get('desktopProfiles')!.delete('work'))
@@ -114,7 +113,7 @@ test('an update that breaks the start can be taken back whole', async () => {
   expect(failing.output()).toContain('broken update')
 
   const log = new DesktopInstallRecoveryStore({
-    statePath: desktopInstallRecoveryStatePath(userData),
+    userData,
     profileName: 'desktop',
     profileDir: path.join(hostHome, 'profiles', 'desktop'),
     generationId: 'recovery',

@@ -50,7 +50,7 @@ export function installDesktopRuntimes({ userData, pnpmBinPath, generation, logg
         profileName: bootstrap.activeProfileName,
         homeDir: bootstrap.homeDir,
         stateDir: path.join(inUserData(userData, 'hostCommands'), bootstrap.activeProfileName),
-        installRecoveryStatePath: bootstrap.installRecoveryStatePath,
+        userData,
       })
       return generation.own(() => kvr.dispose())
     },

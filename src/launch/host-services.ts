@@ -61,10 +61,6 @@ export interface DesktopHostServices {
   releases: { pnpm: Release; git?: Release; kvr?: Release; packageResolver: () => void }
   logExporter: FileExporter
   incidents: IncidentReporting
-  profileStatePath: string
-  /** Bundles that the user, and bundles that a recovery switched off. */
-  pluginStatePath: string
-  recoveryStatePath: string
   prepareProfileRollback: DesktopSettingsBootstrap['prepareProfileRollback']
   requestQuit(code: number): void
 }
@@ -101,12 +97,8 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
   if (npmSetup) ctx.provide('desktopNpmSetup', npmSetup)
   await ctx.plugin(DesktopActionsService, runtime)
 
-  const pluginState = {
-    profileName,
-    statePath: start.pluginStatePath,
-    recoveryStatePath: start.recoveryStatePath,
-    installRecovery: start.installRecovery,
-  }
+  const { userData, installRecovery } = start
+  const pluginState = { profileName, userData, installRecovery }
   ctx.provide('desktopPluginState', pluginState)
   if (prepared.market.effective === 'community-market') {
     await ctx.plugin(DesktopPluginsService, { ...pluginState, homeDir, installAnchor: desktopInstallAnchor })
@@ -116,7 +108,7 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
   const profiles = profileOperations(start, profileName, homeDir)
   await ctx.plugin(DesktopProfileService, profiles)
   provideDesktopSettings(ctx, {
-    userData: start.userData,
+    userData,
     runtime,
     effectiveMarket: prepared.market.effective,
     persistProfileSelection: profiles.persistSelection,
@@ -150,15 +142,12 @@ function profileOperations(start: DesktopHostServices, currentProfileName: strin
           home,
           currentProfileName,
           installRecovery: start.installRecovery,
-          clearDisabledState: async () => {
-            await clearDesktopProfilePluginState(start.pluginStatePath, name)
-            await clearDesktopProfilePluginState(start.recoveryStatePath, name)
-          },
+          clearDisabledState: () => clearDesktopProfilePluginState(start.userData, name),
           clearCheckpoint: () => clearDesktopProfileCheckpoint(start.userData, resolveProfileDir(name, home)),
         },
         name,
       ),
-    persistSelection: (name: string) => void selectDesktopProfile(start.profileStatePath, home, name),
+    persistSelection: (name: string) => void selectDesktopProfile(start.userData, home, name),
     requestRestart: () => start.runtime.requestRestart(),
   }
 }

@@ -35,7 +35,7 @@ export function createIncidentReporting(options: IncidentReportingOptions) {
   let profile: string | undefined
   const reporter = new ExceptionReporter({
     profile: () => {
-      profile ??= nextProfile(inUserData(userData, 'profileSelection'))
+      profile ??= nextProfile(userData)
       return profile
     },
     storage: new FileExceptionReportStorage(inUserData(userData, 'exceptionReports')),
@@ -109,9 +109,9 @@ export function createIncidentReporting(options: IncidentReportingOptions) {
 }
 
 /** The profile that a start begins with, as far as anybody knows before it is chosen. */
-function nextProfile(statePath: string): string {
+function nextProfile(userData: string): string {
   try {
-    const { pending, active } = readDesktopProfileState(statePath)
+    const { pending, active } = readDesktopProfileState(userData)
     return pending ?? active
   } catch {
     return 'unresolved-profile'

@@ -1,5 +1,5 @@
+import type { RendererFailureReason } from '../health/healthy-start.ts'
 import type { FailedRendererBootReport } from '../health/renderer-boot-contract.ts'
-import type { RendererFailureReason } from '../health/renderer-health.ts'
 import type { DesktopStartupFailureReason } from '../health/startup-contract.ts'
 
 export type DesktopStartupFailureRoute = 'stderr-only' | 'protected-install-recovery' | 'startup-recovery'

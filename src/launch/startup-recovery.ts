@@ -19,10 +19,6 @@ interface StartupRecoveryOptions {
   home: string
   profileName: string
   profileDir: string
-  profileStatePath: string
-  /** The bundles that the user, and those that a recovery has switched off. */
-  pluginStatePath: string
-  recoveryStatePath: string
   installRecovery: DesktopInstallRecoveryStore
   installation: Omit<ProfileMaterializationOptions, 'profileDir'>
   /** Answers whether the host is stopped. */
@@ -34,17 +30,16 @@ interface StartupRecoveryOptions {
 export type StartupRecovery = ReturnType<typeof createStartupRecovery>
 
 export function createStartupRecovery(options: StartupRecoveryOptions) {
-  const { userData, generationId, home, profileName, profileDir, profileStatePath, stopHost, logger } = options
+  const { userData, generationId, home, profileName, profileDir, stopHost, logger } = options
   const controller = new DesktopStartupRecoveryController({
-    pluginState: { profileName, homeDir: home, statePath: options.recoveryStatePath },
-    userStatePath: options.pluginStatePath,
+    pluginState: { profileName, homeDir: home, userData },
     generationId,
     installRecovery: options.installRecovery,
-    currentGeneration: () => ({ profileName: readDesktopProfileState(profileStatePath).active, generationId }),
+    currentGeneration: () => ({ profileName: readDesktopProfileState(userData).active, generationId }),
     logger,
   })
-  const actions = new RecoveryActions({ ...options, userDataDir: userData, exportDiagnostics })
-  const checkpoint = () => profileCheckpoint({ userDataDir: userData, home, profileName, logger })
+  const actions = new RecoveryActions({ ...options, exportDiagnostics })
+  const checkpoint = () => profileCheckpoint({ userData, home, profileName, logger })
   const profilePatch = path.join(profileDir, PROFILE_PATCH_FILENAME)
   const formerSettings = path.join(home, 'settings.yaml')
   return {

@@ -9,7 +9,6 @@ import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { builtModule } from '../common/package-paths.ts'
 import { PRODUCT_VERSION } from '../common/product-version.ts'
-import { inUserData } from '../common/user-data.ts'
 import type { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import type { LogFileSink } from '../diagnostics/log-file-sink.ts'
 import { diagnoseWindowsVolumes, formatWindowsVolumeConcern } from '../folders/windows-volume.ts'
@@ -24,7 +23,7 @@ import { materializeMovedProfile } from '../profiles/packages/profile-materializ
 import { installProfilePackageResolver } from '../profiles/packages/profile-package-resolver.ts'
 import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } from '../recovery/install-recovery.ts'
-import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
+import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import type { PreparedProfileRollback } from '../recovery/recovery-actions.ts'
 import { installRestoredPackages } from '../recovery/recovery-actions.ts'
 import {
@@ -165,21 +164,19 @@ async function selectProfile(
   const runtimes = installDesktopRuntimes({ userData, pnpmBinPath, generation, logger })
 
   enter(start, progress, 'profile-selection')
-  const profileStatePath = inUserData(userData, 'profileSelection')
-  const profile = beginDesktopProfileStartup(profileStatePath, home)
+  const profile = beginDesktopProfileStartup(userData, home)
   const { profileName } = profile
   start.incidents.startsProfile(profileName)
   const profileDir = resolveProfileDir(profileName, home)
-  const installRecoveryStatePath = desktopInstallRecoveryStatePath(userData)
   const installRecovery = new DesktopInstallRecoveryStore({
-    statePath: installRecoveryStatePath,
+    userData,
     profileName,
     profileDir,
     generationId: generation.id,
   })
   const stateCommit = new DesktopStartupStateCommit({
     profile,
-    profileStatePath,
+    userData,
     installRecovery,
     quiesceForRecovery: () => generation.quiesceForRecovery(),
     logger,
@@ -194,17 +191,12 @@ async function selectProfile(
     homeDir: home,
     runtimeVersion: app.version,
   }
-  const pluginStatePath = inUserData(userData, 'pluginManagement')
-  const recoveryStatePath = inUserData(userData, 'startupRecovery')
   const recovery = createStartupRecovery({
     userData,
     generationId: generation.id,
     home,
     profileName,
     profileDir,
-    profileStatePath,
-    pluginStatePath,
-    recoveryStatePath,
     installRecovery,
     installation,
     stopHost: start.stopHost,
@@ -220,10 +212,6 @@ async function selectProfile(
     profileName,
     profileDir,
     rolledBackFrom: profile.rolledBackFrom,
-    profileStatePath,
-    pluginStatePath,
-    recoveryStatePath,
-    installRecoveryStatePath,
     installRecovery,
     stateCommit,
     installation,
@@ -283,20 +271,11 @@ async function composeProfile(
   const market = readDesktopMarketStateForUserData(userData)
   // Composition may bring the manifest into order, which must not look like a change by hand.
   const prepared = await installRecovery.rewriteProfile(() =>
-    prepareDesktopProfile(
-      process.env.KVR_TELEMETRY_DISABLED,
-      home,
-      process.platform,
-      profileName,
-      selected.pluginStatePath,
-      market,
-      selected.recoveryStatePath,
-      {
-        onSettingsDocumentResolved: (file) => {
-          recovery.configurationPaths.settingsDocument = file
-        },
+    prepareDesktopProfile(process.env.KVR_TELEMETRY_DISABLED, home, process.platform, profileName, userData, market, {
+      onSettingsDocumentResolved: (file) => {
+        recovery.configurationPaths.settingsDocument = file
       },
-    ),
+    }),
   )
   if (prepared.marketFailure) {
     logger.error(
@@ -313,7 +292,7 @@ async function prepareHostServices(start: Startup, selected: SelectedProfile, pr
     activeProfileName: selected.profileName,
     activeProfileDir: prepared.profile.dir,
     kvrBootstrapPath: builtModule('desktop-cli'),
-    installRecoveryStatePath: selected.installRecoveryStatePath,
+    userData,
     generationId: generation.id,
     externalMarketInstallEnabled: prepared.market.effective === 'kvr-market',
   }

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { beginDesktopProfileStartup, readDesktopProfileState } from '../profiles/profile-selection-state.ts'
-import { DesktopInstallRecoveryStore, desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
+import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import { DesktopStartupStateCommit } from './startup-state-commit.ts'
 
 const manifest = { kvr: { profile: { bundles: ['@kestrove-ai/kvr-base', '@kestrove-ai/kvr-web-app'] } } }
@@ -11,13 +11,13 @@ const manifest = { kvr: { profile: { bundles: ['@kestrove-ai/kvr-base', '@kestro
 /** A start of the profile "work" that has to verify a plugin install. */
 async function startWithInstall(stopped = true) {
   const home = testFolder({ 'profiles/work/package.json': manifest })
-  const profileStatePath = path.join(home, 'selection', 'state.json')
+  const userData = path.join(home, 'user')
   writeFiles(home, {
-    'selection/state.json': { version: 1, active: 'desktop', pending: 'work', lastKnownGood: 'desktop' },
+    'user/profile-selection/state.json': { version: 1, active: 'desktop', pending: 'work', lastKnownGood: 'desktop' },
   })
   const store = (generationId: string) =>
     new DesktopInstallRecoveryStore({
-      statePath: desktopInstallRecoveryStatePath(path.join(home, 'user')),
+      userData,
       profileName: 'work',
       profileDir: path.join(home, 'profiles', 'work'),
       generationId,
@@ -33,8 +33,8 @@ async function startWithInstall(stopped = true) {
   const installRecovery = store('generation-2')
   const lines: string[] = []
   const commit = new DesktopStartupStateCommit({
-    profile: beginDesktopProfileStartup(profileStatePath, home),
-    profileStatePath,
+    profile: beginDesktopProfileStartup(userData, home),
+    userData,
     installRecovery,
     quiesceForRecovery: async () => stopped,
     logger: { error: (text) => lines.push(text) },
@@ -44,8 +44,8 @@ async function startWithInstall(stopped = true) {
     commit,
     installRecovery,
     lines,
-    selection: () => readDesktopProfileState(profileStatePath),
-    profileStatePath,
+    selection: () => readDesktopProfileState(userData),
+    userData,
   }
 }
 
@@ -57,11 +57,11 @@ test('a healthy start confirms the install, then promotes the profile, then forg
 })
 
 test('an install that cannot be confirmed leaves the profile unpromoted', async () => {
-  const { commit, installRecovery, profileStatePath } = await startWithInstall()
+  const { commit, installRecovery, userData } = await startWithInstall()
   await installRecovery.recordFailure((await installRecovery.read())!.transactionId, 'renderer-timeout')
-  const before = readFileSync(profileStatePath, 'utf8')
+  const before = readFileSync(path.join(userData, 'profile-selection/state.json'), 'utf8')
   await expect(commit.commitHealthy()).rejects.toThrow('is not verifying in this generation')
-  expect(readFileSync(profileStatePath, 'utf8')).toBe(before)
+  expect(readFileSync(path.join(userData, 'profile-selection/state.json'), 'utf8')).toBe(before)
 })
 
 test('a failed start charges the install only when the host has stopped', async () => {

@@ -12,7 +12,7 @@ import { routeDesktopStartupFailure } from './startup-failure.ts'
 
 export interface DesktopStartupStateCommitOptions {
   profile: ReturnType<typeof beginDesktopProfileStartup>
-  profileStatePath: string
+  userData: string
   installRecovery: Pick<DesktopInstallRecoveryStore, 'markHealthy' | 'recordFailure' | 'clear'>
   /** Answers whether the host is stopped. */
   quiesceForRecovery(): Promise<boolean>
@@ -36,12 +36,12 @@ export class DesktopStartupStateCommit {
 
   /** Confirms the install first, so that a profile is never promoted with an install that isn't. */
   async commitHealthy(): Promise<void> {
-    const { profile, profileStatePath, installRecovery, logger } = this.options
+    const { profile, userData, installRecovery, logger } = this.options
     if (this.verifying) {
       this.verifiedToClear = await installRecovery.markHealthy(this.verifying.transactionId)
       this.verifying = undefined
     }
-    markDesktopProfileHealthy(profileStatePath, profile.profileName)
+    markDesktopProfileHealthy(userData, profile.profileName)
     const verified = this.verifiedToClear
     if (!verified) return
     try {
@@ -82,6 +82,6 @@ export class DesktopStartupStateCommit {
 
   /** Makes the last good profile the one that starts next; the caller has stopped the host. */
   restoreLastKnownGoodProfile(): string {
-    return markDesktopProfileFailed(this.options.profileStatePath, this.options.profile.profileName).active
+    return markDesktopProfileFailed(this.options.userData, this.options.profile.profileName).active
   }
 }

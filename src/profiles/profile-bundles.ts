@@ -8,11 +8,11 @@ import { readRegularFile } from '../common/regular-file.ts'
 import { DESKTOP_BASE_BUNDLES, DESKTOP_PACKAGE_NAME, IMAGEGEN_PACKAGE_NAME } from './product-bundles.ts'
 import { assertDesktopProfileName } from './profile-name.ts'
 
-/** One profile, with the file that keeps which of its bundles are switched off. */
+/** One profile, with the user data in which it is kept which of its bundles are switched off. */
 export interface DesktopPluginStateBootstrap {
   profileName: string
   homeDir: string
-  statePath: string
+  userData: string
 }
 
 const MAX_PROFILE_MANIFEST_BYTES = 1024 * 1024
@@ -48,9 +48,9 @@ export function activeDesktopProfileLayers<Layer extends { packageName: string }
 }
 
 /** The profile's directory, after a check of everything that becomes a path. */
-export function checkedProfileDir({ profileName, homeDir, statePath }: DesktopPluginStateBootstrap): string {
+export function checkedProfileDir({ profileName, homeDir, userData }: DesktopPluginStateBootstrap): string {
   assertDesktopProfileName(profileName)
-  for (const [what, value] of Object.entries({ 'Vantrel home': homeDir, 'state path': statePath })) {
+  for (const [what, value] of Object.entries({ 'Vantrel home': homeDir, 'user data directory': userData })) {
     if (isAbsolutePath(value)) continue
     throw new Error(`kvr-plugin-desktop: desktop plugins ${what} must be an absolute path without NUL`)
   }

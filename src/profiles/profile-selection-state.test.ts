@@ -22,7 +22,7 @@ function setUp(state?: { active: string; pending?: string; lastKnownGood: string
     'profiles/x/package.json': NOT_WEB,
     ...(state && { 'user/profile-selection/state.json': { version: 1, ...state } }),
   })
-  return { home, statePath: path.join(home, 'user/profile-selection/state.json') }
+  return { home, userData: path.join(home, 'user') }
 }
 
 test.each([
@@ -40,18 +40,18 @@ test.each([
   ['no choice', { active: 'b', lastKnownGood: 'a' }, 'b', 'a', undefined],
   ['an active profile that went away', { active: 'x', lastKnownGood: 'a' }, 'desktop', 'a', 'x'],
 ])('a start with %s', (_name, before, active, lastKnownGood, rolledBackFrom) => {
-  const { home, statePath } = setUp(before)
+  const { home, userData } = setUp(before)
   const state = { version: 1, active, lastKnownGood }
-  const decision = beginDesktopProfileStartup(statePath, home)
+  const decision = beginDesktopProfileStartup(userData, home)
   expect(decision).toEqual({ profileName: active, state, ...(rolledBackFrom && { rolledBackFrom }) })
-  expect(readDesktopProfileState(statePath)).toEqual(state)
+  expect(readDesktopProfileState(userData)).toEqual(state)
 })
 
 test('a choice becomes the good profile only after a healthy start', () => {
-  const { home, statePath } = setUp({ active: 'a', lastKnownGood: 'a' })
-  selectDesktopProfile(statePath, home, 'b')
-  expect(beginDesktopProfileStartup(statePath, home).profileName).toBe('b')
-  expect(selectDesktopProfile(statePath, home, 'b')).toEqual({
+  const { home, userData } = setUp({ active: 'a', lastKnownGood: 'a' })
+  selectDesktopProfile(userData, home, 'b')
+  expect(beginDesktopProfileStartup(userData, home).profileName).toBe('b')
+  expect(selectDesktopProfile(userData, home, 'b')).toEqual({
     version: 1,
     active: 'b',
     pending: 'b',
@@ -59,28 +59,28 @@ test('a choice becomes the good profile only after a healthy start', () => {
   })
 
   // Choosing during the start keeps the choice and leaves the start unconfirmed.
-  expect(() => markDesktopProfileHealthy(statePath, 'b')).toThrow('cannot confirm inactive profile "b"')
-  beginDesktopProfileStartup(statePath, home)
-  expect(() => markDesktopProfileHealthy(statePath, 'a')).toThrow('cannot confirm inactive profile "a"')
-  expect(markDesktopProfileHealthy(statePath, 'b')).toEqual({ version: 1, active: 'b', lastKnownGood: 'b' })
+  expect(() => markDesktopProfileHealthy(userData, 'b')).toThrow('cannot confirm inactive profile "b"')
+  beginDesktopProfileStartup(userData, home)
+  expect(() => markDesktopProfileHealthy(userData, 'a')).toThrow('cannot confirm inactive profile "a"')
+  expect(markDesktopProfileHealthy(userData, 'b')).toEqual({ version: 1, active: 'b', lastKnownGood: 'b' })
 
-  selectDesktopProfile(statePath, home, 'a')
-  expect(selectDesktopProfile(statePath, home, 'b')).toEqual({ version: 1, active: 'b', lastKnownGood: 'b' })
-  const text = readFileSync(statePath, 'utf8')
-  expect(() => selectDesktopProfile(statePath, home, 'x')).toThrow('must directly include')
-  expect(readFileSync(statePath, 'utf8')).toBe(text)
+  selectDesktopProfile(userData, home, 'a')
+  expect(selectDesktopProfile(userData, home, 'b')).toEqual({ version: 1, active: 'b', lastKnownGood: 'b' })
+  const text = readFileSync(path.join(userData, 'profile-selection/state.json'), 'utf8')
+  expect(() => selectDesktopProfile(userData, home, 'x')).toThrow('must directly include')
+  expect(readFileSync(path.join(userData, 'profile-selection/state.json'), 'utf8')).toBe(text)
 })
 
 test('a failed start returns to the good profile', () => {
-  const { statePath } = setUp({ active: 'b', pending: 'x', lastKnownGood: 'a' })
-  expect(() => markDesktopProfileFailed(statePath, 'a')).toThrow('cannot fail inactive profile "a"')
-  expect(markDesktopProfileFailed(statePath, 'b')).toEqual({ version: 1, active: 'a', lastKnownGood: 'a' })
+  const { userData } = setUp({ active: 'b', pending: 'x', lastKnownGood: 'a' })
+  expect(() => markDesktopProfileFailed(userData, 'a')).toThrow('cannot fail inactive profile "a"')
+  expect(markDesktopProfileFailed(userData, 'b')).toEqual({ version: 1, active: 'a', lastKnownGood: 'a' })
 })
 
 test('a file that cannot be used reads as the default, and the next write replaces it', () => {
-  const { home, statePath } = setUp()
-  expect(readDesktopProfileState(statePath)).toEqual(DEFAULT)
-  expect(existsSync(path.dirname(statePath))).toBe(false)
+  const { home, userData } = setUp()
+  expect(readDesktopProfileState(userData)).toEqual(DEFAULT)
+  expect(existsSync(path.join(userData, 'profile-selection'))).toBe(false)
 
   const good = { version: 1, active: 'a', lastKnownGood: 'b', extra: true }
   const contents = [
@@ -93,19 +93,19 @@ test('a file that cannot be used reads as the default, and the next write replac
     JSON.stringify(good).padEnd(4097),
   ]
   for (const content of contents) {
-    writeFiles(path.dirname(statePath), { 'state.json': content })
-    expect(readDesktopProfileState(statePath)).toEqual(DEFAULT)
+    writeFiles(userData, { 'profile-selection/state.json': content })
+    expect(readDesktopProfileState(userData)).toEqual(DEFAULT)
   }
-  writeFiles(path.dirname(statePath), { 'state.json': JSON.stringify(good).padEnd(4096) })
-  expect(readDesktopProfileState(statePath)).toEqual({ version: 1, active: 'a', lastKnownGood: 'b' })
+  writeFiles(userData, { 'profile-selection/state.json': JSON.stringify(good).padEnd(4096) })
+  expect(readDesktopProfileState(userData)).toEqual({ version: 1, active: 'a', lastKnownGood: 'b' })
 
   const other = path.join(home, 'elsewhere.json')
   writeFileSync(other, JSON.stringify(good))
-  const linked = path.join(home, 'user/linked/state.json')
-  mkdirSync(path.dirname(linked), { mode: 0o755 })
+  const linked = path.join(home, 'linked/profile-selection/state.json')
+  mkdirSync(path.dirname(linked), { recursive: true, mode: 0o755 })
   symlinkSync(other, linked)
-  expect(readDesktopProfileState(linked)).toEqual(DEFAULT)
-  selectDesktopProfile(linked, home, 'a')
+  expect(readDesktopProfileState(path.join(home, 'linked'))).toEqual(DEFAULT)
+  selectDesktopProfile(path.join(home, 'linked'), home, 'a')
   expect(readFileSync(other, 'utf8')).toBe(JSON.stringify(good))
   expect(readFileSync(linked, 'utf8')).toBe(
     '{\n  "version": 1,\n  "active": "desktop",\n  "pending": "a",\n  "lastKnownGood": "desktop"\n}\n',
@@ -116,6 +116,6 @@ test('a file that cannot be used reads as the default, and the next write replac
 test('the state is never written through a linked directory', () => {
   const { home } = setUp()
   mkdirSync(path.join(home, 'real'))
-  symlinkSync(path.join(home, 'real'), path.join(home, 'link'))
-  expect(() => selectDesktopProfile(path.join(home, 'link/state.json'), home, 'a')).toThrow('is not private')
+  symlinkSync(path.join(home, 'real'), path.join(home, 'profile-selection'))
+  expect(() => selectDesktopProfile(home, home, 'a')).toThrow('is not private')
 })

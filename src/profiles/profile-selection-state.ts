@@ -2,6 +2,7 @@ import path from 'node:path'
 import { makePrivateFolder, replacePrivateFileSync } from '../common/private-file.ts'
 import { isRecord } from '../common/records.ts'
 import { readRegularFile } from '../common/regular-file.ts'
+import { inUserData } from '../common/user-data.ts'
 import { isSelectable, selectableProfile } from './profile-manager.ts'
 import { assertDesktopProfileName } from './profile-name.ts'
 
@@ -19,49 +20,49 @@ const FALLBACK_PROFILE = 'desktop'
 const MAX_STATE_BYTES = 4096
 
 /** A file that can't be used counts as none: whatever happens to it, "desktop" starts. */
-export function readDesktopProfileState(statePath: string): DesktopProfileSelectionState {
-  return parseState(readText(statePath)) ?? stateOf(FALLBACK_PROFILE, FALLBACK_PROFILE)
+export function readDesktopProfileState(userData: string): DesktopProfileSelectionState {
+  return parseState(readText(userData)) ?? stateOf(FALLBACK_PROFILE, FALLBACK_PROFILE)
 }
 
 /** Records the choice for the next start. */
-export function selectDesktopProfile(statePath: string, home: string, name: string): DesktopProfileSelectionState {
+export function selectDesktopProfile(userData: string, home: string, name: string): DesktopProfileSelectionState {
   selectableProfile(home, name)
-  const { active, lastKnownGood } = readDesktopProfileState(statePath)
+  const { active, lastKnownGood } = readDesktopProfileState(userData)
   const isConfirmed = name === active && name === lastKnownGood
-  return writeState(statePath, stateOf(active, lastKnownGood, isConfirmed ? undefined : name))
+  return writeState(userData, stateOf(active, lastKnownGood, isConfirmed ? undefined : name))
 }
 
 /** Decides which profile this start runs; `rolledBackFrom` is the one that should have, but can't. */
 export function beginDesktopProfileStartup(
-  statePath: string,
+  userData: string,
   home: string,
 ): { profileName: string; state: DesktopProfileSelectionState; rolledBackFrom?: string } {
-  const { active, pending, lastKnownGood } = readDesktopProfileState(statePath)
+  const { active, pending, lastKnownGood } = readDesktopProfileState(userData)
   const good = isSelectable(home, lastKnownGood) ? lastKnownGood : FALLBACK_PROFILE
   const wanted = pending ?? active
   if (isSelectable(home, wanted)) {
-    return { profileName: wanted, state: writeState(statePath, stateOf(wanted, good)) }
+    return { profileName: wanted, state: writeState(userData, stateOf(wanted, good)) }
   }
   const profileName = pending === undefined ? FALLBACK_PROFILE : good
-  return { profileName, state: writeState(statePath, stateOf(profileName, good)), rolledBackFrom: wanted }
+  return { profileName, state: writeState(userData, stateOf(profileName, good)), rolledBackFrom: wanted }
 }
 
 /** Confirms the running profile after a healthy start. */
-export function markDesktopProfileHealthy(statePath: string, name: string): DesktopProfileSelectionState {
+export function markDesktopProfileHealthy(userData: string, name: string): DesktopProfileSelectionState {
   assertDesktopProfileName(name)
-  const { active, pending } = readDesktopProfileState(statePath)
+  const { active, pending } = readDesktopProfileState(userData)
   if (active !== name || pending !== undefined) {
     throw new Error(`kvr-plugin-desktop: cannot confirm inactive profile ${JSON.stringify(name)}`)
   }
-  return writeState(statePath, stateOf(name, name))
+  return writeState(userData, stateOf(name, name))
 }
 
 /** Returns to the profile that was healthy last. */
-export function markDesktopProfileFailed(statePath: string, name: string): DesktopProfileSelectionState {
+export function markDesktopProfileFailed(userData: string, name: string): DesktopProfileSelectionState {
   assertDesktopProfileName(name)
-  const { active, lastKnownGood } = readDesktopProfileState(statePath)
+  const { active, lastKnownGood } = readDesktopProfileState(userData)
   if (active !== name) throw new Error(`kvr-plugin-desktop: cannot fail inactive profile ${JSON.stringify(name)}`)
-  return writeState(statePath, stateOf(lastKnownGood, lastKnownGood))
+  return writeState(userData, stateOf(lastKnownGood, lastKnownGood))
 }
 
 function stateOf(active: string, lastKnownGood: string, pending?: string): DesktopProfileSelectionState {
@@ -69,9 +70,13 @@ function stateOf(active: string, lastKnownGood: string, pending?: string): Deskt
 }
 
 /** Empty when there is no file that may be used. */
-function readText(statePath: string): string {
+function readText(userData: string): string {
   try {
-    return readRegularFile(statePath, MAX_STATE_BYTES, 'profile selection state').toString()
+    return readRegularFile(
+      inUserData(userData, 'profileSelection'),
+      MAX_STATE_BYTES,
+      'profile selection state',
+    ).toString()
   } catch (error) {
     // Refusals have no code, and neither a link nor a book was written here.
     const { code = 'ENOENT' } = error as NodeJS.ErrnoException
@@ -94,7 +99,8 @@ function parseState(text: string): DesktopProfileSelectionState | undefined {
   }
 }
 
-function writeState(statePath: string, state: DesktopProfileSelectionState): DesktopProfileSelectionState {
+function writeState(userData: string, state: DesktopProfileSelectionState): DesktopProfileSelectionState {
+  const statePath = inUserData(userData, 'profileSelection')
   const directory = path.dirname(statePath)
   makePrivateFolder(directory, `kvr-plugin-desktop: profile selection state directory is not private: ${directory}`)
   replacePrivateFileSync(statePath, `${JSON.stringify(state, null, 2)}\n`)

@@ -57,8 +57,7 @@ function change(name: string, text: string): Promise<void> {
 }
 
 function storeOf(generationId: string): DesktopInstallRecoveryStore {
-  const statePath = path.join(home, 'plugin-install-recovery/state.json')
-  return new DesktopInstallRecoveryStore({ statePath, profileName: 'work', profileDir, generationId })
+  return new DesktopInstallRecoveryStore({ userData: home, profileName: 'work', profileDir, generationId })
 }
 
 for (const name of ['rename', 'rm'] as const) {

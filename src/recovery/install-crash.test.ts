@@ -20,9 +20,8 @@ async function nextStartAfter(course: string, deadline = 0): Promise<{ outcome: 
     )
   })
 
-  const statePath = path.join(home, 'plugin-install-recovery/state.json')
   const store = new DesktopInstallRecoveryStore({
-    statePath,
+    userData: home,
     profileName: 'work',
     profileDir,
     generationId: 'next-start',

@@ -32,9 +32,11 @@ function setUp(files: Record<string, unknown> = BEFORE) {
   const profileDir = path.join(home, 'profiles/work')
   mkdirSync(profileDir, { recursive: true })
   writeFiles(profileDir, files)
-  const statePath = desktopInstallRecoveryStatePath(path.join(home, 'user'))
+  const userData = path.join(home, 'user')
+  const statePath = desktopInstallRecoveryStatePath(userData)
   return {
     profileDir,
+    userData,
     statePath,
     backups: path.join(path.dirname(statePath), 'backups'),
     write: (changed: Record<string, unknown>) => writeFiles(profileDir, changed),
@@ -44,7 +46,7 @@ function setUp(files: Record<string, unknown> = BEFORE) {
       ),
     /** The log as one start of the application, or one run of the command line, sees it. */
     start: (generationId: string, more: { profileName?: string; profileDir?: string } = {}) =>
-      new DesktopInstallRecoveryStore({ statePath, profileName: 'work', profileDir, generationId, ...more }),
+      new DesktopInstallRecoveryStore({ userData, profileName: 'work', profileDir, generationId, ...more }),
   }
 }
 
@@ -255,15 +257,15 @@ test('a damaged backup stops a rollback before it writes, and the next start tri
 })
 
 test('an install that still runs in another process is left to it', async () => {
-  const { start, statePath, profileDir, profile } = setUp()
+  const { start, userData, statePath, profileDir, profile } = setUp()
   const script = `
     import { DesktopInstallRecoveryStore } from ${JSON.stringify(new URL('./install-recovery.ts', import.meta.url))}
-    const [statePath, profileDir] = process.argv.slice(1)
-    const store = new DesktopInstallRecoveryStore({ statePath, profileDir, profileName: 'work', generationId: 'terminal:1' })
+    const [userData, profileDir] = process.argv.slice(1)
+    const store = new DesktopInstallRecoveryStore({ userData, profileDir, profileName: 'work', generationId: 'terminal:1' })
     await store.begin(${JSON.stringify(INSTALL)})
     console.log('begun')
     setInterval(() => undefined, 1000)`
-  const installer = spawn(process.execPath, ['--input-type=module', '-e', script, statePath, profileDir], {
+  const installer = spawn(process.execPath, ['--input-type=module', '-e', script, userData, profileDir], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   await once(installer.stdout, 'data')
@@ -363,14 +365,13 @@ test('the log has one place, which only the environment can move', () => {
   }
   expect(() => desktopInstallRecoveryStatePath('user')).toThrow('user data directory must be an absolute path')
   const good = {
-    statePath: '/x/plugin-install-recovery/state.json',
+    userData: '/x',
     profileName: 'work',
     profileDir: '/p',
     generationId: 'g-1234567',
   }
   const refused: [object, string][] = [
-    [{ statePath: '/x/plugin-install-recovery/log.json' }, 'state path must end in state.json'],
-    [{ statePath: '/x/state.json' }, 'state path must use the fixed private directory'],
+    [{ userData: 'x' }, 'user data directory must be an absolute path without NUL'],
     [{ profileName: 'a/b' }, 'invalid desktop profile name'],
     [{ profileDir: 'p' }, 'profile directory must be an absolute path without NUL'],
     [{ generationId: 'short' }, 'invalid plugin install recovery generation id'],

@@ -16,7 +16,7 @@ import {
   readInstallRecord,
   writeInstallRecord,
 } from './install-record.ts'
-import { checkedStatePath, resolveAbsolute } from './install-state-path.ts'
+import { desktopInstallRecoveryStatePath, resolveAbsolute } from './install-state-path.ts'
 import { isInstallerRunning, noteInstaller } from './installer-process.ts'
 import { adoptImages, backUpProfile, knownFiles, readBackups, readImages, restoreProfile } from './protected-files.ts'
 
@@ -29,7 +29,7 @@ export type {
 export { DESKTOP_INSTALL_RECOVERY_STATE_ENV, desktopInstallRecoveryStatePath } from './install-state-path.ts'
 
 interface StoreOptions {
-  statePath: string
+  userData: string
   profileName: string
   profileDir: string
   /** One start of the application, or one run of the command line. */
@@ -53,8 +53,8 @@ export class DesktopInstallRecoveryStore {
   private readonly now: () => number
   private readonly backups: BackupFolders
 
-  constructor({ statePath, profileName, profileDir, generationId, now = Date.now }: StoreOptions) {
-    this.statePath = checkedStatePath(statePath)
+  constructor({ userData, profileName, profileDir, generationId, now = Date.now }: StoreOptions) {
+    this.statePath = desktopInstallRecoveryStatePath(userData)
     this.backups = new BackupFolders(this.statePath)
     assertDesktopProfileName(profileName)
     this.profileName = profileName

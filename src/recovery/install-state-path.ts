@@ -12,21 +12,9 @@ export function desktopInstallRecoveryStatePath(
 ): string {
   const given = environment[DESKTOP_INSTALL_RECOVERY_STATE_ENV]
   if (given === undefined) return inUserData(resolveAbsolute(userDataDir, 'user data directory'), 'installRecovery')
-  return inFixedPlace(given, 'plugin install recovery environment state path')
-}
-
-/** Refuses every path that is not an install log's, so that nothing else is ever overwritten. */
-export function checkedStatePath(value: string): string {
-  const what = 'plugin install recovery state path'
-  const name = path.basename(inUserData('', 'installRecovery'))
-  if (path.basename(resolveAbsolute(value, what)) !== name) {
-    throw new Error(`kvr-plugin-desktop: ${what} must end in ${name}`)
-  }
-  return inFixedPlace(value, what)
-}
-
-function inFixedPlace(value: string, what: string): string {
-  const statePath = resolveAbsolute(value, what)
+  const what = 'plugin install recovery environment state path'
+  const statePath = resolveAbsolute(given, what)
+  // Nothing else may ever be overwritten.
   if (userDataOf(statePath, 'installRecovery') !== undefined) return statePath
   throw new Error(`kvr-plugin-desktop: ${what} must use the fixed private directory`)
 }

@@ -17,27 +17,24 @@ function failedStart(lastKnownGood: string, more: Partial<RecoveryActionsOptions
     'profiles/work/pnpm-lock.yaml': '',
     'profiles/good/package.json': manifest(),
     'profiles/broken/package.json': '{',
-    'state.json': { version: 1, active: 'work', lastKnownGood },
+    'user/profile-selection/state.json': { version: 1, active: 'work', lastKnownGood },
     'preload.mjs': '',
     'pnpm.mjs': `import { writeFileSync } from 'node:fs'; writeFileSync('installed', process.argv.slice(2).join(' '))`,
-    'user/x': '',
   })
-  const userDataDir = path.join(home, 'user')
-  const profileStatePath = path.join(home, 'state.json')
+  const userData = path.join(home, 'user')
   const log = (generationId: string) =>
     new DesktopInstallRecoveryStore({
-      statePath: path.join(userDataDir, 'plugin-install-recovery/state.json'),
+      userData,
       profileName: 'work',
       profileDir: path.join(home, 'profiles/work'),
       generationId,
     })
   const lines: string[] = []
   const logger = { error: (text: string) => lines.push(text) }
-  profileCheckpoint({ userDataDir, home, profileName: lastKnownGood, logger }).captureHealthy()
+  profileCheckpoint({ userData, home, profileName: lastKnownGood, logger }).captureHealthy()
   const recovery = new RecoveryActions({
-    userDataDir,
+    userData,
     home,
-    profileStatePath,
     profileName: 'work',
     generationId: 'generation-2',
     installRecovery: log('generation-2'),
@@ -61,7 +58,7 @@ function failedStart(lastKnownGood: string, more: Partial<RecoveryActionsOptions
     write: (files: Record<string, unknown>) => writeFiles(home, files),
     read: (name: string) => readFileSync(path.join(home, name), 'utf8'),
     isThere: (name: string) => existsSync(path.join(home, name)),
-    selection: () => readDesktopProfileState(profileStatePath),
+    selection: () => readDesktopProfileState(userData),
   }
 }
 
@@ -121,7 +118,7 @@ test('what can not be done safely, or whole, is refused', async () => {
 
   const changed = failedStart('good')
   const { run } = changed.recovery.prepareRollback()
-  changed.write({ 'state.json': { version: 1, active: 'good', lastKnownGood: 'good' } })
+  changed.write({ 'user/profile-selection/state.json': { version: 1, active: 'good', lastKnownGood: 'good' } })
   await expect(run()).rejects.toThrow('Profile selection changed before recovery')
   expect(() => changed.recovery.createProfile('new')).toThrow('active Profile changed before recovery')
   expect(changed.isThere('profiles/new')).toBe(false)
@@ -134,7 +131,7 @@ test.each([
 ])('there is no way back to the profile "%s"', (lastKnownGood, message) => {
   const { recovery, write } = failedStart('good')
   expect(recovery.canRestore).toBe(true)
-  write({ 'state.json': { version: 1, active: 'work', lastKnownGood } })
+  write({ 'user/profile-selection/state.json': { version: 1, active: 'work', lastKnownGood } })
   expect(recovery.canRestore).toBe(false)
   expect(() => recovery.prepareRollback()).toThrow(message)
 })

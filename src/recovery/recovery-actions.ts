@@ -16,9 +16,8 @@ import { DesktopProfileCheckpoint } from './profile-checkpoint.ts'
 import type { DesktopStartupRecoveryProfileEntry } from './startup-recovery-controller-contract.ts'
 
 export interface RecoveryActionsOptions {
-  userDataDir: string
+  userData: string
   home: string
-  profileStatePath: string
   /** The profile that this start runs. */
   profileName: string
   generationId: string
@@ -74,44 +73,44 @@ export class RecoveryActions {
   }
 
   switchProfile(name: string, token: string): void {
-    const { home, profileStatePath } = this.options
+    const { home, userData } = this.options
     this.use(token)
     assertDesktopProfileName(name)
     this.lastKnownGood()
     if (!isSelectable(home, name)) throw new Error(`${APP}: Profile ${JSON.stringify(name)} is unavailable`)
     this.setDamagedMarksAside(name)
-    selectDesktopProfile(profileStatePath, home, name)
+    selectDesktopProfile(userData, home, name)
   }
 
   createProfile(name: string): void {
-    const { home, profileStatePath } = this.options
+    const { home, userData } = this.options
     assertDesktopProfileName(name)
     this.lastKnownGood()
     createDesktopWebProfile(home, name)
     this.setDamagedMarksAside(name)
-    selectDesktopProfile(profileStatePath, home, name)
+    selectDesktopProfile(userData, home, name)
   }
 
   /** From the recovery window. Answers the copies of what was replaced. */
   async restoreLastKnownGoodProfile(token: string): Promise<string[]> {
     this.use(token)
-    const { generationId, home, profileStatePath } = this.options
+    const { generationId, home, userData } = this.options
     const target = this.restorable()
     const filesSetAside = await this.restore(target, `manual-${generationId}-${randomUUID()}`)
-    selectDesktopProfile(profileStatePath, home, target.profileName)
+    selectDesktopProfile(userData, home, target.profileName)
     return filesSetAside
   }
 
   /** For the settings page. Refuses at once what can't be done. */
   prepareRollback(): PreparedProfileRollback {
     if (this.rollbackPrepared) throw new Error(`${APP}: a last-known-good Profile restore is already pending`)
-    const { generationId, profileName, profileStatePath } = this.options
+    const { generationId, profileName, userData } = this.options
     const target = this.restorable()
     this.rollbackPrepared = true
     return {
       targetProfile: target.profileName,
       run: async () => {
-        const { active, lastKnownGood } = readDesktopProfileState(profileStatePath)
+        const { active, lastKnownGood } = readDesktopProfileState(userData)
         if (active !== profileName || lastKnownGood !== target.profileName) {
           throw new Error(`${APP}: Profile selection changed before recovery`)
         }
@@ -129,18 +128,18 @@ export class RecoveryActions {
 
   /** Nothing is done to a profile that this start does not run. */
   private lastKnownGood(): string {
-    const { active, lastKnownGood } = readDesktopProfileState(this.options.profileStatePath)
+    const { active, lastKnownGood } = readDesktopProfileState(this.options.userData)
     if (active !== this.options.profileName) throw new Error(`${APP}: active Profile changed before recovery`)
     return lastKnownGood
   }
 
   /** The profile's own files may be what is broken, so they are not asked: a restore mends them. */
   private restorable() {
-    const { userDataDir, home, logger } = this.options
+    const { userData, home, logger } = this.options
     const profileName = this.lastKnownGood()
     const profile = listDesktopProfiles(home).find(({ name }) => name === profileName)
     if (!profile) throw new Error(`${APP}: last-known-good Profile is unavailable`)
-    const checkpoint = profile.exists ? profileCheckpoint({ userDataDir, home, profileName, logger }) : undefined
+    const checkpoint = profile.exists ? profileCheckpoint({ userData, home, profileName, logger }) : undefined
     if (!checkpoint?.inspectRestore().snapshotExists) {
       throw new Error(`${APP}: no healthy configuration snapshot is available`)
     }
@@ -168,8 +167,8 @@ export class RecoveryActions {
 
   /** They would fail whatever profile starts next. */
   private setDamagedMarksAside(profileName: string): void {
-    const { logger, userDataDir } = this.options
-    for (const file of bundleMarkFiles(userDataDir)) setDamagedMarksAside(file, profileName, logger)
+    const { logger, userData } = this.options
+    for (const file of bundleMarkFiles(userData)) setDamagedMarksAside(file, profileName, logger)
   }
 
   private async saveDiagnostics(): Promise<void> {
@@ -198,14 +197,14 @@ export class RecoveryActions {
 
 /** The checkpoint that the desktop keeps of a profile. */
 export function profileCheckpoint(profile: {
-  userDataDir: string
+  userData: string
   home: string
   profileName: string
   logger: Logger
 }): DesktopProfileCheckpoint {
-  const { home, ...options } = profile
-  const profileDir = resolveProfileDir(profile.profileName, home)
-  return new DesktopProfileCheckpoint({ ...options, profileDir, provider: 'desktop-profile' })
+  const { userData: userDataDir, home, profileName, logger } = profile
+  const profileDir = resolveProfileDir(profileName, home)
+  return new DesktopProfileCheckpoint({ userDataDir, profileDir, profileName, provider: 'desktop-profile', logger })
 }
 
 /** A restored profile names its earlier packages again, but others may still be in their place. */

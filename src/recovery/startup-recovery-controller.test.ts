@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
-import { readDesktopDisabledBundles } from '../profiles/plugins/disabled-bundles.ts'
+import { bundleMarkFiles, readDesktopDisabledBundles } from '../profiles/plugins/disabled-bundles.ts'
 import { DesktopInstallRecoveryStore } from './install-recovery.ts'
 import type { DesktopStartupRecoveryControllerOptions } from './startup-recovery-controller.ts'
 import { DesktopStartupRecoveryController } from './startup-recovery-controller.ts'
@@ -14,11 +14,12 @@ const manifest = (...bundles: string[]) => ({ kvr: { profile: { bundles } } })
 function failedStart(more: Partial<DesktopStartupRecoveryControllerOptions> = {}) {
   const folder = testFolder({
     [MANIFEST]: manifest('@kestrove-ai/kvr-base', 'x', 'y', 'off'),
-    'data/user.json': { version: 1, profiles: [{ profileName: 'work', disabledBundles: ['off'] }] },
+    'data/plugin-management/state.json': { version: 1, profiles: [{ profileName: 'work', disabledBundles: ['off'] }] },
   })
+  const userData = path.join(folder, 'data')
   const log = (generationId: string) =>
     new DesktopInstallRecoveryStore({
-      statePath: path.join(folder, 'plugin-install-recovery/state.json'),
+      userData,
       profileName: 'work',
       profileDir: path.join(folder, 'home/profiles/work'),
       generationId,
@@ -26,10 +27,8 @@ function failedStart(more: Partial<DesktopStartupRecoveryControllerOptions> = {}
   const clock = { now: Date.parse('2027-01-01') }
   const current = { profileName: 'work', generationId: 'generation-2' }
   const lines: string[] = []
-  const statePath = path.join(folder, 'data/state.json')
   const controller = new DesktopStartupRecoveryController({
-    pluginState: { profileName: 'work', homeDir: path.join(folder, 'home'), statePath },
-    userStatePath: path.join(folder, 'data/user.json'),
+    pluginState: { profileName: 'work', homeDir: path.join(folder, 'home'), userData },
     generationId: 'generation-2',
     installRecovery: log('generation-2'),
     currentGeneration: () => current,
@@ -44,7 +43,7 @@ function failedStart(more: Partial<DesktopStartupRecoveryControllerOptions> = {}
     lines,
     manifestText: () => readFileSync(path.join(folder, MANIFEST), 'utf8'),
     write: (files: Record<string, unknown>) => writeFiles(folder, files),
-    marks: () => [...readDesktopDisabledBundles(statePath, 'work')],
+    marks: () => [...readDesktopDisabledBundles(bundleMarkFiles(userData)[1], 'work')],
     bundle: async (name: string) =>
       (await controller.snapshot()).bundles.find(({ packageName }) => packageName === name)!.bundleId,
     /** An install whose first start has failed. */
@@ -156,12 +155,12 @@ test('all that was added goes at once, and a copy stays', async () => {
 
 test('damaged marks fail no start for good', async () => {
   const { controller, marks, write, lines } = failedStart()
-  write({ 'data/state.json': '{', 'data/user.json': '{' })
+  write({ 'data/startup-recovery/state.json': '{', 'data/plugin-management/state.json': '{' })
   await expect(controller.snapshot()).rejects.toMatchObject({ code: 'state-unavailable' })
   await controller.executeDisableAll(await controller.previewDisableAll())
   expect(marks()).toEqual(['off', 'x', 'y'])
   expect((await controller.snapshot()).bundles.every(({ owner }) => owner === 'core')).toBe(true)
-  expect(lines.at(-1)).toContain('user.json.unreadable')
+  expect(lines.at(-1)).toContain('plugin-management/state.json.unreadable')
 })
 
 test('nothing is changed for a start that is over', async () => {

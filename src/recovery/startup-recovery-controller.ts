@@ -3,6 +3,7 @@ import { isAbsolutePath } from '../common/absolute-path.ts'
 import { messageOf } from '../common/message-of.ts'
 import { Confirmations } from '../profiles/plugins/confirmations.ts'
 import {
+  bundleMarkFiles,
   type DesktopBundleInventoryItem,
   type DesktopPluginStateBootstrap,
   DesktopPluginsError,
@@ -27,10 +28,7 @@ import type {
 export type * from './startup-recovery-controller-contract.ts'
 
 export interface DesktopStartupRecoveryControllerOptions {
-  /** Its state file takes the marks of bundles that a recovery switches off. */
   pluginState: DesktopPluginStateBootstrap
-  /** The bundles that the user has switched off; a recovery only reads it. */
-  userStatePath?: string
   generationId: string
   installRecovery: Pick<
     DesktopInstallRecoveryStore,
@@ -104,7 +102,7 @@ export class DesktopStartupRecoveryController {
     if (!isOpaqueId(generationId)) throw new Error('kvr-plugin-desktop: invalid startup recovery generation id')
     for (const [what, value] of Object.entries({
       'Vantrel home': pluginState.homeDir,
-      'plugin state path': pluginState.statePath,
+      'user data directory': pluginState.userData,
     })) {
       if (isAbsolutePath(value)) continue
       throw new Error(`kvr-plugin-desktop: startup recovery ${what} must be an absolute path without NUL`)
@@ -146,7 +144,12 @@ export class DesktopStartupRecoveryController {
         await this.authorizeDisable(packageName)
         // Remote control is switched in the profile's manifest, which the install log watches.
         await this.options.installRecovery.rewriteProfile(() =>
-          disableDesktopProfileBundle(this.options.pluginState, packageName, () => this.authorizeDisable(packageName)),
+          disableDesktopProfileBundle(
+            this.options.pluginState,
+            packageName,
+            () => this.authorizeDisable(packageName),
+            'startupRecovery',
+          ),
         )
         return { action: 'disable', packageName }
       }),
@@ -161,12 +164,13 @@ export class DesktopStartupRecoveryController {
 
   /** Answers the folder that keeps the former files. Failures name it too, so they pass unchanged. */
   executeDisableAll(previewId: string): Promise<string> {
-    const { logger, pluginState, userStatePath } = this.options
+    const { logger, pluginState } = this.options
+    const [own, recovery] = bundleMarkFiles(pluginState.userData)
     const work = async () => {
-      setDamagedMarksAside(pluginState.statePath, this.profileName, logger)
+      setDamagedMarksAside(recovery, this.profileName, logger)
       const backup = await recoverDesktopProfileBundles(pluginState, () => this.authorizeDisableAll())
       // Nobody needs them once all that was added is off.
-      if (userStatePath !== undefined) setDamagedMarksAside(userStatePath, this.profileName, logger)
+      setDamagedMarksAside(own, this.profileName, logger)
       return backup
     }
     return this.execute(this.bulkPreview, previewId, work, 'Another recovery operation is running.')
@@ -266,7 +270,7 @@ export class DesktopStartupRecoveryController {
   }
 
   private inventory(): DesktopBundleInventoryItem[] {
-    return readDesktopProfileBundleInventory(this.options.pluginState, this.options.userStatePath)
+    return readDesktopProfileBundleInventory(this.options.pluginState)
   }
 
   /** Says only whose a bundle is, so a list that can't be used counts as none. */

@@ -38,7 +38,7 @@ function kvrRuntime(options: Partial<Parameters<typeof installDesktopKvrRuntime>
     appExecutable: 'C:\\Velquarin.exe',
     kvrBootstrapPath: 'C:\\lib\\desktop-cli.js',
     homeDir: 'C:\\home',
-    installRecoveryStatePath: 'C:\\state.json',
+    userData: 'C:\\data',
     stateDir: path.join(testFolder(), 'host-commands', 'work'),
     environment: {},
     ...options,
@@ -103,7 +103,7 @@ test('the Windows commands', () => {
       `set "${PLAIN_SCRIPT_SWITCH}=1"`,
       'set "KVR_DESKTOP_DEFAULT_PROFILE=50%%"',
       'set "KVR_HOME=C:\\home"',
-      'set "KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH=C:\\state.json"',
+      'set "KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH=C:\\data/plugin-install-recovery/state.json"',
       '"C:\\100%% mine\\Velquarin.exe" --expose-internals "C:\\lib\\desktop-cli.js" %*',
     ),
   )

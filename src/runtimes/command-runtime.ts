@@ -41,7 +41,7 @@ export interface DesktopKvrRuntimeOptions {
   appExecutable: string
   kvrBootstrapPath: string
   homeDir: string
-  installRecoveryStatePath: string
+  userData: string
   stateDir: string
   environment?: NodeJS.ProcessEnv
 }
@@ -103,7 +103,7 @@ export function installDesktopKvrRuntime(options: DesktopKvrRuntimeOptions): Des
     'application executable': options.appExecutable,
     'KVR bootstrap': options.kvrBootstrapPath,
     'Vantrel home': options.homeDir,
-    'install recovery state': options.installRecoveryStatePath,
+    'user data directory': options.userData,
     'state directory': stateDir,
   })
 

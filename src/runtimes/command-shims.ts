@@ -1,4 +1,5 @@
 import { NATIVE_HEADERS_URL, PLAIN_SCRIPT_SWITCH, RUNTIME_NAME } from 'desktop-webview/constants'
+import { inUserData } from '../common/user-data.ts'
 import { DESKTOP_INSTALL_RECOVERY_STATE_ENV } from '../recovery/install-recovery.ts'
 import type { DesktopKvrRuntimeOptions, DesktopPnpmRuntimeOptions } from './command-runtime.ts'
 import { escapeBatchSetValue, quoteBatchWord, quoteSh } from './script-values.ts'
@@ -57,7 +58,7 @@ export function windowsKvrShim(options: DesktopKvrRuntimeOptions): string {
     batchSet(PLAIN_SCRIPT_SWITCH, '1'),
     batchSet('KVR_DESKTOP_DEFAULT_PROFILE', options.profileName),
     batchSet('KVR_HOME', options.homeDir),
-    batchSet(DESKTOP_INSTALL_RECOVERY_STATE_ENV, options.installRecoveryStatePath),
+    batchSet(DESKTOP_INSTALL_RECOVERY_STATE_ENV, inUserData(options.userData, 'installRecovery')),
     `${quoteBatchWord(options.appExecutable)} --expose-internals ${quoteBatchWord(options.kvrBootstrapPath)} %*`,
   )
 }

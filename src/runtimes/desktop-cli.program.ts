@@ -19,7 +19,7 @@ import {
 } from '../profiles/packages/pnpm-commands.ts'
 import { hasMovedProfileVirtualStore } from '../profiles/packages/profile-materializer.ts'
 import { installProfilePackageResolver } from '../profiles/packages/profile-package-resolver.ts'
-import { bundleMarkFiles, takeBackMarks } from '../profiles/plugins/disabled-bundles.ts'
+import { takeBackMarks } from '../profiles/plugins/disabled-bundles.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import {
   DESKTOP_INSTALL_RECOVERY_STATE_ENV,
@@ -202,11 +202,11 @@ async function repairMovedVirtualStore(profile: string, argv: string[], runHost:
 async function runLogged(change: PluginChange, recoveryStatePath: string, run: () => Promise<void>): Promise<void> {
   const { subcommand, profileName, profileDir } = change
   const statePath = desktopInstallRecoveryStatePath('', { [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: recoveryStatePath })
+  const userData = userDataOf(statePath, 'installRecovery')!
   const generationId = `terminal:${randomUUID()}`
-  const store = new DesktopInstallRecoveryStore({ statePath, profileName, profileDir, generationId })
-  const markFiles = bundleMarkFiles(userDataOf(statePath, 'installRecovery')!)
+  const store = new DesktopInstallRecoveryStore({ userData, profileName, profileDir, generationId })
   const exitCode = await (subcommand === 'add'
-    ? runInstall(store, change, markFiles, run)
+    ? runInstall(store, change, userData, run)
     : store.rewriteProfile(() => captureExit(run)))
   // A host that ended the process has left things open that would keep it alive.
   if (exitCode !== undefined) process.exit(exitCode)
@@ -216,7 +216,7 @@ async function runLogged(change: PluginChange, recoveryStatePath: string, run: (
 async function runInstall(
   store: DesktopInstallRecoveryStore,
   { profileName, profileDir, targets }: PluginChange,
-  markFiles: readonly string[],
+  userData: string,
   run: () => Promise<void>,
 ): Promise<number | undefined> {
   const { transactionId } = await store.begin({
@@ -230,7 +230,7 @@ async function runInstall(
     exitCode = await captureExit(run)
     if (Number(exitCode ?? process.exitCode ?? 0) === 0) {
       await store.seal(transactionId)
-      await takeBackMarks(markFiles, profileName, installedPackages(profileDir, before, targets))
+      await takeBackMarks(userData, profileName, installedPackages(profileDir, before, targets))
       return exitCode
     }
   } catch (error) {

@@ -190,11 +190,11 @@ test('a host that ends the process anywhere ends it once the log is settled', ()
 })
 
 test('what changes between an install and its restart can be taken back with it', async () => {
-  const { dir, env, read, phase } = terminal()
+  const { folder, dir, env, read, phase } = terminal()
   const before = read('package.json')
   await run(['plugin', 'add', 'x'], { ...env }, () => writeFiles(dir, { 'package.json': { added: true } }))
   const nextStart = new DesktopInstallRecoveryStore({
-    statePath: env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH!,
+    userData: folder,
     profileName: 'work',
     profileDir: dir,
     generationId: 'next-start',

@@ -15,7 +15,7 @@ export interface DesktopPnpmBootstrap {
   nodeShimPath: string
   clearEnvironmentPath: string
   kvrBootstrapPath: string
-  installRecoveryStatePath: string
+  userData: string
   runtimeVersion: string
   generationId: string
 }
@@ -35,7 +35,7 @@ const PATHS = {
   nodeShimPath: 'Node command',
   clearEnvironmentPath: 'environment preloader',
   kvrBootstrapPath: 'KVR bootstrap',
-  installRecoveryStatePath: 'install recovery state',
+  userData: 'user data directory',
 } as const
 
 export function validateBootstrap(bootstrap: DesktopPnpmBootstrap): void {

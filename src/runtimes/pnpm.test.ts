@@ -52,7 +52,7 @@ async function start(changes: Partial<DesktopPnpmBootstrap> = {}, folder = testF
     activeProfileDir: dir,
     homeDir: home,
     kvrBootstrapPath: path.join(folder, 'tell.mjs'),
-    installRecoveryStatePath: statePath,
+    userData: folder,
     generationId: 'generation-1',
     externalMarketInstallEnabled: false,
     ...changes,
@@ -222,9 +222,9 @@ test('a host that ends while an install is being prepared leaves no trace of it'
 })
 
 test('an install that an earlier start took back is told until the market has acknowledged it', async () => {
-  const { pnpm, dir, statePath } = await start()
+  const { pnpm, dir, folder } = await start()
   const earlier = new DesktopInstallRecoveryStore({
-    statePath,
+    userData: folder,
     profileName: 'work',
     profileDir: dir,
     generationId: 'generation-0',

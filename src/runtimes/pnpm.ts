@@ -3,10 +3,9 @@ import { pathToFileURL } from 'node:url'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type { SubprocessExit, SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import { type Context, Service } from '@kestrove-ai/ravlin'
-import { userDataOf } from '../common/user-data.ts'
 import { isPackageChange, pnpmArguments } from '../profiles/packages/pnpm-commands.ts'
 import { pnpmEnvironment } from '../profiles/packages/pnpm-environment.ts'
-import { bundleMarkFiles, takeBackMarks } from '../profiles/plugins/disabled-bundles.ts'
+import { takeBackMarks } from '../profiles/plugins/disabled-bundles.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import {
@@ -79,7 +78,6 @@ const GRACE_MS = 3_000
 export class DesktopPnpmService extends Service {
   private readonly bootstrap: DesktopPnpmBootstrap
   private readonly installRecovery: DesktopInstallRecoveryStore
-  private readonly markFiles: readonly string[]
   private active: ActiveOperation | undefined
   /** A protected install that has been admitted and has no child yet. */
   private preparation: Promise<unknown> | undefined
@@ -88,7 +86,7 @@ export class DesktopPnpmService extends Service {
   constructor(ctx: Context, bootstrap: DesktopPnpmBootstrap) {
     validateBootstrap(bootstrap)
     const installRecovery = new DesktopInstallRecoveryStore({
-      statePath: bootstrap.installRecoveryStatePath,
+      userData: bootstrap.userData,
       profileName: bootstrap.activeProfileName,
       profileDir: bootstrap.activeProfileDir,
       generationId: bootstrap.generationId,
@@ -97,7 +95,6 @@ export class DesktopPnpmService extends Service {
     super(ctx, 'desktopPnpm')
     this.bootstrap = bootstrap
     this.installRecovery = installRecovery
-    this.markFiles = bundleMarkFiles(userDataOf(bootstrap.installRecoveryStatePath, 'installRecovery')!)
     ctx.effect(() => () => this.close(), 'kvr-plugin-desktop: active pnpm operation teardown')
   }
 
@@ -286,7 +283,8 @@ export class DesktopPnpmService extends Service {
       const isDone = exit?.exitCode === 0 && exit.signal === null
       if (transactionId && isDone) await this.installRecovery.seal(transactionId)
       else if (transactionId) await this.installRecovery.takeBack(transactionId)
-      if (isDone && packageName) await takeBackMarks(this.markFiles, this.bootstrap.activeProfileName, [packageName])
+      if (isDone && packageName)
+        await takeBackMarks(this.bootstrap.userData, this.bootstrap.activeProfileName, [packageName])
     }
   }
 

@@ -4,7 +4,6 @@ import { messageOf } from '../common/message-of.ts'
 import { builtModule } from '../common/package-paths.ts'
 import { PRODUCT_VERSION } from '../common/product-version.ts'
 import { packagedDependencyPath } from '../profiles/packages/archive-paths.ts'
-import { desktopInstallRecoveryStatePath } from '../recovery/install-recovery.ts'
 import { desktopTerminalStateDirectory, openDesktopTerminal } from '../runtimes/terminal/desktop-terminal.ts'
 import type { DesktopPlatform } from './platform-strategy.ts'
 
@@ -48,7 +47,7 @@ export class ProfileTerminal {
         pnpmBinPath: packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs'),
         runtimeVersion: app.version,
         productVersion: PRODUCT_VERSION,
-        installRecoveryStatePath: desktopInstallRecoveryStatePath(userData),
+        userData,
         stateDir: desktopTerminalStateDirectory(userData, this.profile.profileName),
         spawn,
         onLaunchError: (error) => this.reportLaunchError(error),

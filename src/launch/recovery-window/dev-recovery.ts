@@ -6,7 +6,6 @@ import path from 'node:path'
 import { app, session, showMessageBox } from 'desktop-webview'
 import { messageOf } from '../../common/message-of.ts'
 import { PRIVATE_FILE } from '../../common/private-file.ts'
-import { inUserData } from '../../common/user-data.ts'
 import { readDesktopProfileBundleInventory } from '../../profiles/plugins/disabled-bundles.ts'
 import { DESKTOP_BASE_BUNDLES } from '../../profiles/product-bundles.ts'
 import type { DesktopStartupRecoveryControllerOptions } from '../../recovery/startup-recovery-controller.ts'
@@ -31,7 +30,7 @@ export function createDevRecoveryFixture(isPackaged: boolean) {
   const manifest = { name: `kvr-profile-${PROFILE_NAME}`, private: true, kvr: { profile: { bundles } } }
   writeFileSync(path.join(profileDir, 'package.json'), JSON.stringify(manifest, null, 2))
   writeFileSync(path.join(profileDir, 'ravlin.patch.yml'), '[]\n')
-  const pluginState = { homeDir, profileName: PROFILE_NAME, statePath: inUserData(userData, 'startupRecovery') }
+  const pluginState = { homeDir, profileName: PROFILE_NAME, userData }
   return {
     root,
     userData,

@@ -19,20 +19,15 @@ interface Start {
 }
 
 function compose(home: string, { name = 'desktop', market = 'disabled', off, recovered }: Start = {}) {
-  const state = (disabledBundles: string[] | undefined, file: string) => {
-    if (!disabledBundles) return undefined
-    writeFiles(home, { [file]: { version: 1, profiles: [{ profileName: name, disabledBundles }] } })
-    return path.join(home, file)
-  }
-  return prepareDesktopProfile(
-    undefined,
-    home,
-    'linux',
-    name,
-    state(off, 'user/state.json'),
-    { ...DEFAULT_DESKTOP_MARKET_SNAPSHOT, requested: market },
-    state(recovered, 'recovery/state.json'),
-  )
+  const marks = (disabledBundles: string[] = []) => ({ version: 1, profiles: [{ profileName: name, disabledBundles }] })
+  writeFiles(home, {
+    'user/plugin-management/state.json': marks(off),
+    'user/startup-recovery/state.json': marks(recovered),
+  })
+  return prepareDesktopProfile(undefined, home, 'linux', name, path.join(home, 'user'), {
+    ...DEFAULT_DESKTOP_MARKET_SNAPSHOT,
+    requested: market,
+  })
 }
 
 const rowsOf = ({ patches }: Pick<PreparedDesktopProfile, 'patches'>): Record<string, LoaderRow> =>
@@ -100,10 +95,9 @@ test('later bundles, the profile, the machine and the launcher win in this order
 const MARKED = ['x', 'kvr-plugin-browser']
 
 test.each<[string, Start, boolean]>([
-  ["the user's mark", { off: MARKED }, false],
-  ["the user's mark with the community Market", { off: MARKED, recovered: [], market: 'community-market' }, false],
-  ["the user's mark that no Market can take back", { off: MARKED, recovered: [] }, true],
-  ["a recovery's mark", { off: [], recovered: MARKED }, false],
+  ["the user's mark", { off: MARKED, market: 'community-market' }, false],
+  ["the user's mark that no Market can take back", { off: MARKED }, true],
+  ["a recovery's mark", { recovered: MARKED }, false],
 ])('%s decides about a bundle of the user, never about the product', async (_name, start, loads) => {
   const prepared = await compose(homeWith({ x: '- insert: [{ id: x, name: x }]' }), start)
   expect(Object.hasOwn(rowsOf(prepared), 'x')).toBe(loads)

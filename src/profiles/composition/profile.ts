@@ -13,6 +13,7 @@ import {
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { PROFILE_TEMPLATES } from '@kestrove-ai/kvr-official-bundles'
 import { replacePrivateFileSync } from '../../common/private-file.ts'
+import { inUserData } from '../../common/user-data.ts'
 import {
   cleanDesktopProfilesFallback,
   DESKTOP_PROFILE_NAME,
@@ -108,9 +109,9 @@ interface Composition {
   home: string
   platform: NodeJS.Platform
   profileName: string
-  pluginStatePath?: string
+  /** Keeps which bundles are switched off. */
+  userData?: string
   marketSelection: DesktopMarketSnapshot
-  recoveryStatePath?: string
   hooks: CompositionHooks
 }
 
@@ -127,9 +128,8 @@ export async function prepareDesktopProfile(
   home: string = resolveKvrHome(),
   platform: NodeJS.Platform = process.platform,
   profileName: string = DESKTOP_PROFILE_NAME,
-  pluginStatePath?: string,
+  userData?: string,
   marketSelection: DesktopMarketSnapshot = DEFAULT_DESKTOP_MARKET_SNAPSHOT,
-  recoveryStatePath?: string,
   hooks: CompositionHooks = {},
 ): Promise<PreparedDesktopProfile> {
   const composition: Composition = {
@@ -137,9 +137,8 @@ export async function prepareDesktopProfile(
     home,
     platform,
     profileName,
-    pluginStatePath,
+    userData,
     marketSelection,
-    recoveryStatePath,
     hooks,
   }
   const dir = resolveProfileDir(profileName, home)
@@ -273,12 +272,10 @@ function circumstancesOf(composition: Composition): ProfileCircumstances {
  * The bundles that stay out of this start. What a recovery switched off always counts; the user's
  * own marks can only be taken back in the community Market, so without it just remote control's do.
  */
-function disabledBundles({ profileName, marketSelection, pluginStatePath, recoveryStatePath }: Composition) {
-  const read = (file: string | undefined) =>
-    file === undefined ? new Set<string>() : readDesktopDisabledBundles(file, profileName)
-  const marked = read(pluginStatePath)
-  if (recoveryStatePath === undefined) return marked
-  const recovered = read(recoveryStatePath)
+function disabledBundles({ profileName, marketSelection, userData }: Composition): ReadonlySet<string> {
+  if (userData === undefined) return new Set()
+  const marked = readDesktopDisabledBundles(inUserData(userData, 'pluginManagement'), profileName)
+  const recovered = readDesktopDisabledBundles(inUserData(userData, 'startupRecovery'), profileName)
   if (marketSelection.requested === 'community-market') return recovered.union(marked)
   return recovered.union(
     marked.intersection(new Set([REMOTE_CONTROL_PACKAGE_NAME, LEGACY_REMOTE_CONTROL_PACKAGE_NAME])),

@@ -18,15 +18,16 @@ function brokenProfile() {
   const folder = testFolder({
     'home/profiles/work/package.json': manifest,
     'home/profiles/work/ravlin.patch.yml': '- id: x',
-    'data/state.json': state,
+    'data/startup-recovery/state.json': state,
   })
   const profileDir = path.join(folder, 'home', 'profiles', 'work')
   return {
     bootstrap: {
       profileName: 'work',
       homeDir: path.join(folder, 'home'),
-      statePath: path.join(folder, 'data/state.json'),
+      userData: path.join(folder, 'data'),
     },
+    statePath: path.join(folder, 'data/startup-recovery/state.json'),
     manifest,
     manifestPath: path.join(profileDir, 'package.json'),
     patchPath: path.join(profileDir, 'ravlin.patch.yml'),
@@ -36,7 +37,7 @@ function brokenProfile() {
 }
 
 test('a recovery leaves the product and keeps copies of the rest', async () => {
-  const { bootstrap, manifest, manifestPath, patchPath, state, json } = brokenProfile()
+  const { bootstrap, manifest, manifestPath, patchPath, state, statePath, json } = brokenProfile()
   let asked = 0
   const backup = await recoverDesktopProfileBundles(bootstrap, () => void asked++)
   expect(asked).toBe(2)
@@ -44,7 +45,7 @@ test('a recovery leaves the product and keeps copies of the rest', async () => {
     name: 'mine',
     kvr: { profile: { bundles: [...DESKTOP_BASE_BUNDLES, 'kvr-imagegen'], more: true } },
   })
-  expect(json(bootstrap.statePath)).toEqual({
+  expect(json(statePath)).toEqual({
     version: 1,
     note: 'kept',
     profiles: [state.profiles[1], { profileName: 'work', disabledBundles: ['old', 'x', 'y'], since: 1 }],
@@ -73,7 +74,7 @@ test('a profile that changes meanwhile is left alone', async () => {
 })
 
 test('a refusal before anything was read leaves no trace', async () => {
-  const { bootstrap } = brokenProfile()
+  const { bootstrap, statePath } = brokenProfile()
   await expect(recoverDesktopProfileBundles(bootstrap, () => Promise.reject(new Error('no')))).rejects.toThrow('no')
-  expect(readdirSync(path.dirname(bootstrap.statePath))).toEqual(['state.json'])
+  expect(readdirSync(path.dirname(statePath))).toEqual(['state.json'])
 })

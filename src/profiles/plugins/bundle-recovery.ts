@@ -4,6 +4,7 @@ import { PROFILE_PATCH_FILENAME, type ProfileManifest } from '@kestrove-ai/kvr-a
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { replacePrivateFile, replacePrivateFileSync, syncFolder } from '../../common/private-file.ts'
 import { isMissing } from '../../common/regular-file.ts'
+import { inUserData } from '../../common/user-data.ts'
 import { DESKTOP_BASE_BUNDLES } from '../product-bundles.ts'
 import {
   checkedProfileDir,
@@ -36,7 +37,8 @@ export async function recoverDesktopProfileBundles(
   authorize: () => void | Promise<void>,
 ): Promise<string> {
   const profileDir = checkedProfileDir(bootstrap)
-  const { profileName, statePath } = bootstrap
+  const { profileName, userData } = bootstrap
+  const statePath = inUserData(userData, 'startupRecovery')
   const files: Files<string> = {
     'package.json': manifestPath(profileDir),
     'ravlin.patch.yml': path.join(profileDir, PROFILE_PATCH_FILENAME),

@@ -5,24 +5,27 @@ import { Context } from '@kestrove-ai/ravlin'
 import { expect, test } from 'vitest'
 import { testFolder } from '../../common/test-folder.ts'
 import DesktopPluginsService, { type DesktopPluginsBootstrap } from './desktop-plugins.ts'
+import { bundleMarkFiles } from './disabled-bundles.ts'
 
 const REMOTE = 'kvr-plugin-velquarin-remote'
 const marked = (...disabledBundles: string[]) => ({ version: 1, profiles: [{ profileName: 'work', disabledBundles }] })
 
 /** A running profile with these bundles, and a clock that stands still until it is moved. */
-async function running(bundles: string[], { user = [], recovery = [] }: { user?: string[]; recovery?: string[] } = {}) {
+async function running(
+  bundles: string[],
+  { user = [], recovered = [] }: { user?: string[]; recovered?: string[] } = {},
+) {
   const folder = testFolder({
     'home/profiles/work/package.json': { kvr: { profile: { bundles } } },
     ...(user.length && { 'data/plugin-management/state.json': marked(...user) }),
-    ...(recovery.length && { 'data/startup-recovery/state.json': marked(...recovery) }),
+    ...(recovered.length && { 'data/startup-recovery/state.json': marked(...recovered) }),
   })
   const clock = { now: Date.parse('2030-01-02T03:04:05.678Z') }
   const installLog = { knownManifest: '' }
   const bootstrap: DesktopPluginsBootstrap = {
     profileName: 'work',
     homeDir: path.join(folder, 'home'),
-    statePath: path.join(folder, 'data/plugin-management/state.json'),
-    recoveryStatePath: path.join(folder, 'data/startup-recovery/state.json'),
+    userData: path.join(folder, 'data'),
     installAnchor: path.join(folder, 'package.json'),
     installRecovery: {
       async rewriteProfile(work) {
@@ -40,7 +43,8 @@ async function running(bundles: string[], { user = [], recovery = [] }: { user?:
   const idOf = (name: string) => plugins.list().find((row) => row.packageName === name)!.bundleId
   const marksIn = (file: string) =>
     existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')).profiles[0]?.disabledBundles : undefined
-  const marks = () => ({ user: marksIn(bootstrap.statePath), recovery: marksIn(bootstrap.recoveryStatePath!) })
+  const [own, recovery] = bundleMarkFiles(bootstrap.userData)
+  const marks = () => ({ user: marksIn(own), recovery: marksIn(recovery) })
   return { plugins, fiber, clock, bootstrap, installLog, idOf, marks }
 }
 
@@ -77,7 +81,7 @@ test('a bundle is switched off and on in two steps, each of which counts once', 
 test('what a recovery switched off is switched on in its own file, after the mark of the user', async () => {
   const { plugins, idOf, marks } = await running(['x', 'y', REMOTE], {
     user: ['x'],
-    recovery: ['gone', REMOTE, 'x', 'y'],
+    recovered: ['gone', REMOTE, 'x', 'y'],
   })
   expect(plugins.disabledPackageNames()).toEqual(['gone', 'x', 'y'])
   const enable = (name: string) => plugins.executeEnable(plugins.previewEnable(idOf(name)).previewId)
@@ -155,7 +159,7 @@ test('what makes no sense is refused, also when it came to be so after the previ
 test('after its generation the service does nothing, not even what waits for a file', async () => {
   const { plugins, fiber, idOf, bootstrap, marks } = await running(['x'], { user: ['y'] })
   const { previewId } = plugins.previewDisable(idOf('x'))
-  const waiting = await withFileLock(bootstrap.statePath, async () => {
+  const waiting = await withFileLock(bundleMarkFiles(bootstrap.userData)[0], async () => {
     const change = plugins.executeDisable(previewId)
     await fiber.dispose()
     return { change }
@@ -175,9 +179,8 @@ test('after its generation the service does nothing, not even what waits for a f
 test.each([
   [{ profileName: '..' }, /profile name/],
   [{ homeDir: 'home' }, 'Vantrel home must be an absolute path without NUL'],
-  [{ statePath: '/a\0b' }, 'state path must be an absolute path without NUL'],
+  [{ userData: '/a\0b' }, 'user data directory must be an absolute path without NUL'],
   [{ installAnchor: '' }, 'install anchor must be an absolute path without NUL'],
-  [{ recoveryStatePath: 'state.json' }, 'recovery state path must be an absolute path without NUL'],
 ])('a launcher that passes %j is refused', async (wrong, message) => {
   const { bootstrap } = await running([])
   const ctx = new Context()

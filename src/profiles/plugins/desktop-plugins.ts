@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { type Context, Service } from '@kestrove-ai/ravlin'
 import { isAbsolutePath } from '../../common/absolute-path.ts'
-import { REMOTE_CONTROL_PACKAGE_NAME } from '../product-bundles.ts'
 import { checkedProfileDir, isSafePackageName } from '../profile-bundles.ts'
 import { Confirmations } from './confirmations.ts'
 import {
@@ -10,8 +9,8 @@ import {
   DesktopPluginsError,
   disableDesktopProfileBundle,
   enableDesktopProfileBundle,
-  readDesktopDisabledBundles,
   readDesktopProfileBundleInventory,
+  switchedOffBundles,
 } from './disabled-bundles.ts'
 
 export {
@@ -33,8 +32,6 @@ declare module '@kestrove-ai/ravlin' {
 }
 
 export interface DesktopPluginsBootstrap extends DesktopPluginStateBootstrap {
-  /** What a recovery switched off. */
-  recoveryStatePath?: string
   /** The desktop package's own manifest. */
   installAnchor: string
   installRecovery: ProfileInstallLog
@@ -61,13 +58,6 @@ export interface DesktopBundlePreview {
 
 type Action = 'disable' | 'enable'
 
-/** A change that waits for its confirmation. */
-interface Preview {
-  packageName: string
-  /** The file that takes or loses the mark. */
-  statePath: string
-}
-
 const BUNDLE_ID_PATTERN = /^bundle_[\w-]{32}$/
 const PREVIEW_ID_PATTERNS = { disable: /^disable_[\w-]{43}$/, enable: /^enable_[\w-]{43}$/ }
 const CHANGES = { disable: disableDesktopProfileBundle, enable: enableDesktopProfileBundle }
@@ -79,7 +69,7 @@ const CHANGES = { disable: disableDesktopProfileBundle, enable: enableDesktopPro
 export class DesktopPluginsService extends Service {
   private readonly bootstrap: DesktopPluginsBootstrap
   private readonly bundleIds = new Map<string, string>()
-  private readonly previews: Confirmations<Preview>
+  private readonly previews: Confirmations<string>
   private changing = false
   private disposed = false
 
@@ -114,12 +104,8 @@ export class DesktopPluginsService extends Service {
   /** Every mark of the profile, also on bundles that it no longer lists. */
   disabledPackageNames(): string[] {
     this.assertLive()
-    const { profileName, statePath, recoveryStatePath } = this.bootstrap
-    const files = recoveryStatePath === undefined ? [statePath] : [statePath, recoveryStatePath]
-    const marked = new Set(files.flatMap((file) => [...readDesktopDisabledBundles(file, profileName)]))
-    // Remote control is switched in the manifest, not by marks.
-    marked.delete(REMOTE_CONTROL_PACKAGE_NAME)
-    return [...marked].sort()
+    const { profileName, userData } = this.bootstrap
+    return [...switchedOffBundles(userData, profileName)].sort()
   }
 
   previewDisable(bundleId: string): DesktopBundlePreview {
@@ -144,9 +130,7 @@ export class DesktopPluginsService extends Service {
     const row = this.list().find((other) => other.bundleId === bundleId)
     assertChangeable(action, row)
     const { packageName } = row
-    const statePath = action === 'enable' ? this.disabledStatePath(packageName) : this.bootstrap.statePath
-    const { profileName } = this.bootstrap
-    return { profileName, packageName, ...this.previews.add(action, { packageName, statePath }) }
+    return { profileName: this.bootstrap.profileName, packageName, ...this.previews.add(action, packageName) }
   }
 
   private async execute(action: Action, previewId: string): Promise<{ packageName: string }> {
@@ -155,25 +139,24 @@ export class DesktopPluginsService extends Service {
     if (this.changing) {
       throw new DesktopPluginsError('persistence-failed', 'Another Desktop plugin change is already running.')
     }
-    const preview = this.previews.take(previewId)
-    if (!preview) throw new DesktopPluginsError('preview-expired')
+    const packageName = this.previews.take(previewId)
+    if (packageName === undefined) throw new DesktopPluginsError('preview-expired')
     this.changing = true
     try {
-      return await this.persist(action, preview)
+      return await this.persist(action, packageName)
     } finally {
       this.changing = false
     }
   }
 
-  private async persist(action: Action, { packageName, statePath }: Preview): Promise<{ packageName: string }> {
+  private async persist(action: Action, packageName: string): Promise<{ packageName: string }> {
     try {
       // Much may have changed since the preview.
       const row = this.inventory().find((other) => other.packageName === packageName)
       assertChangeable(action, row)
-      const { profileName, homeDir, installRecovery } = this.bootstrap
       // Remote control is switched in the profile's manifest.
-      return await installRecovery.rewriteProfile(() =>
-        CHANGES[action]({ profileName, homeDir, statePath }, packageName, () => this.assertLive()),
+      return await this.bootstrap.installRecovery.rewriteProfile(() =>
+        CHANGES[action](this.bootstrap, packageName, () => this.assertLive()),
       )
     } catch (error) {
       if (error instanceof DesktopPluginsError) throw error
@@ -182,22 +165,13 @@ export class DesktopPluginsService extends Service {
   }
 
   private inventory(): DesktopBundleInventoryItem[] {
-    return readDesktopProfileBundleInventory(this.bootstrap, this.bootstrap.recoveryStatePath)
+    return readDesktopProfileBundleInventory(this.bootstrap)
   }
 
   private bundleId(packageName: string): string {
     const id = this.bundleIds.get(packageName) ?? `bundle_${randomBytes(24).toString('base64url')}`
     this.bundleIds.set(packageName, id)
     return id
-  }
-
-  /** The file whose mark an enable takes back: the user's own before the recovery's. */
-  private disabledStatePath(packageName: string): string {
-    const { profileName, statePath, recoveryStatePath } = this.bootstrap
-    const marks = (file: string) => readDesktopDisabledBundles(file, profileName).has(packageName)
-    return recoveryStatePath !== undefined && !marks(statePath) && marks(recoveryStatePath)
-      ? recoveryStatePath
-      : statePath
   }
 
   private assertLive(): void {
@@ -209,15 +183,8 @@ export default DesktopPluginsService
 
 function assertBootstrap(bootstrap: DesktopPluginsBootstrap): void {
   checkedProfileDir(bootstrap)
-  const { installAnchor, recoveryStatePath } = bootstrap
-  const paths = {
-    'install anchor': installAnchor,
-    ...(recoveryStatePath !== undefined && { 'recovery state path': recoveryStatePath }),
-  }
-  for (const [what, value] of Object.entries(paths)) {
-    if (isAbsolutePath(value)) continue
-    throw new Error(`kvr-plugin-desktop: desktop plugins ${what} must be an absolute path without NUL`)
-  }
+  if (isAbsolutePath(bootstrap.installAnchor)) return
+  throw new Error('kvr-plugin-desktop: desktop plugins install anchor must be an absolute path without NUL')
 }
 
 function assertChangeable(

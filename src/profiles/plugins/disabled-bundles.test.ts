@@ -13,15 +13,16 @@ import {
 
 const REMOTE = 'kvr-plugin-velquarin-remote'
 
-function profileWith(bundles: unknown, state?: unknown): DesktopPluginStateBootstrap {
+function profileWith(bundles: unknown, state?: unknown): DesktopPluginStateBootstrap & { statePath: string } {
   const folder = testFolder({
     'home/profiles/work/package.json': { kept: 1, kvr: { profile: { bundles, more: true } } },
-    ...(state !== undefined && { 'data/state.json': state }),
+    ...(state !== undefined && { 'data/plugin-management/state.json': state }),
   })
   return {
     profileName: 'work',
     homeDir: path.join(folder, 'home'),
-    statePath: path.join(folder, 'data', 'state.json'),
+    userData: path.join(folder, 'data'),
+    statePath: path.join(folder, 'data/plugin-management/state.json'),
   }
 }
 
@@ -93,10 +94,10 @@ test('the caller has the last word and hears its own refusal', async () => {
 
 test('a deleted profile is forgotten, the others are kept', async () => {
   const state = { version: 1, profiles: [{ profileName: 'home', disabledBundles: ['x'] }, ...marked('x').profiles] }
-  const { statePath } = profileWith(['x'], state)
-  await clearDesktopProfilePluginState(statePath, 'unknown')
+  const { userData, statePath } = profileWith(['x'], state)
+  await clearDesktopProfilePluginState(userData, 'unknown')
   expect(textOf(statePath)).toBe(JSON.stringify(state))
-  await clearDesktopProfilePluginState(statePath, 'work')
+  await clearDesktopProfilePluginState(userData, 'work')
   expect(JSON.parse(textOf(statePath)).profiles).toEqual([state.profiles[0]])
 })
 

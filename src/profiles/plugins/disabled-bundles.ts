@@ -56,29 +56,31 @@ export function readDesktopDisabledBundles(statePath: string, profileName: strin
   return new Set(markersOf(readState(statePath), profileName))
 }
 
-/** The profile's bundles as its manifest lists them, with what the state files say about each. */
+/** All bundles that are switched off for a profile, also those that it no longer lists. */
+export function switchedOffBundles(userData: string, profileName: string): Set<string> {
+  const marked = bundleMarkFiles(userData).flatMap((file) => [...readDesktopDisabledBundles(file, profileName)])
+  // Remote control is switched in the manifest, so a listed one is on.
+  return new Set(marked.filter((name) => name !== REMOTE_CONTROL_PACKAGE_NAME))
+}
+
+/** The profile's bundles as its manifest lists them, with what the marks say about each. */
 export function readDesktopProfileBundleInventory(
   bootstrap: DesktopPluginStateBootstrap,
-  secondStatePath?: string,
 ): DesktopBundleInventoryItem[] {
-  const { profileName, statePath } = bootstrap
   checkedProfileDir(bootstrap)
-  const disabled = readDesktopDisabledBundles(statePath, profileName).union(
-    secondStatePath === undefined ? new Set() : readDesktopDisabledBundles(secondStatePath, profileName),
-  )
-  // Remote control is switched in the manifest, so a listed one is on.
-  disabled.delete(REMOTE_CONTROL_PACKAGE_NAME)
+  const disabled = switchedOffBundles(bootstrap.userData, bootstrap.profileName)
   return [...new Set(readDesktopProfileBundleNames(bootstrap))].map((packageName) => {
     const mutable = desktopPluginBundleMutable(packageName)
     return { packageName, status: mutable && disabled.has(packageName) ? 'disabled' : 'active', mutable }
   })
 }
 
-/** Switches a bundle off for the next start. */
+/** Switches a bundle off for the next start. The user's marks and those of a recovery have a file each. */
 export function disableDesktopProfileBundle(
   bootstrap: DesktopPluginStateBootstrap,
   packageName: string,
   authorize: Authorize = () => undefined,
+  marks: 'pluginManagement' | 'startupRecovery' = 'pluginManagement',
 ): Promise<{ packageName: string }> {
   return change(authorize, async (authorizeNow) => {
     const profileDir = checkedProfileDir(bootstrap)
@@ -90,7 +92,8 @@ export function disableDesktopProfileBundle(
         await removeFromManifest(profileDir, packageName)
       })
     } else {
-      await changeMarkers(bootstrap, packageName, authorizeNow, (markers) => {
+      const statePath = inUserData(bootstrap.userData, marks)
+      await changeMarkers(bootstrap, statePath, packageName, authorizeNow, (markers) => {
         if (markers.includes(packageName)) throw new DesktopPluginsError('already-disabled')
         return [...markers, packageName]
       })
@@ -99,7 +102,7 @@ export function disableDesktopProfileBundle(
   })
 }
 
-/** Takes the mark of a bundle back, so that it loads at the next start. */
+/** Takes one mark of a bundle back, the user's own before a recovery's. Without any it loads at the next start. */
 export function enableDesktopProfileBundle(
   bootstrap: DesktopPluginStateBootstrap,
   packageName: string,
@@ -108,7 +111,10 @@ export function enableDesktopProfileBundle(
   return change(authorize, async (authorizeNow) => {
     checkedProfileDir(bootstrap)
     assertTarget(packageName, 'This Desktop bundle cannot be enabled.')
-    await changeMarkers(bootstrap, packageName, authorizeNow, (markers) => {
+    const [own, recovery] = bundleMarkFiles(bootstrap.userData)
+    const isMarked = (file: string) => readDesktopDisabledBundles(file, bootstrap.profileName).has(packageName)
+    const statePath = !isMarked(own) && isMarked(recovery) ? recovery : own
+    await changeMarkers(bootstrap, statePath, packageName, authorizeNow, (markers) => {
       if (!markers.includes(packageName)) throw new DesktopPluginsError('already-active')
       return markers.filter((name) => name !== packageName)
     })
@@ -117,13 +123,13 @@ export function enableDesktopProfileBundle(
 }
 
 /** The files that keep which bundles are switched off, by the user and by a recovery. */
-export function bundleMarkFiles(userData: string): string[] {
+export function bundleMarkFiles(userData: string): [own: string, recovery: string] {
   return [inUserData(userData, 'pluginManagement'), inUserData(userData, 'startupRecovery')]
 }
 
-/** Lets bundles load again, whoever switched them off; answers whether any was. Whoever installs a plugin wants it. */
+/** Lets bundles load again that the user or a recovery has switched off; answers whether any was. */
 export function takeBackMarks(
-  markFiles: readonly string[],
+  userData: string,
   profileName: string,
   packageNames: readonly string[],
 ): Promise<boolean> {
@@ -131,7 +137,9 @@ export function takeBackMarks(
   return change(
     () => undefined,
     async () => {
-      const marked = markFiles.filter((file) => [...readDesktopDisabledBundles(file, profileName)].some(isNamed))
+      const marked = bundleMarkFiles(userData).filter((file) =>
+        [...readDesktopDisabledBundles(file, profileName)].some(isNamed),
+      )
       for (const file of marked) {
         await withFileLock(file, async () => {
           const state = readState(file)
@@ -144,17 +152,19 @@ export function takeBackMarks(
   )
 }
 
-/** Forgets what a state file holds about a profile that is going away. */
-export async function clearDesktopProfilePluginState(statePath: string, profileName: string): Promise<void> {
+/** Forgets the marks of a profile that is going away. */
+export async function clearDesktopProfilePluginState(userData: string, profileName: string): Promise<void> {
   assertDesktopProfileName(profileName)
-  if (!isAbsolutePath(statePath)) {
-    throw new Error('kvr-plugin-desktop: plugin-management state path must be absolute and contain no NUL')
+  if (!isAbsolutePath(userData)) {
+    throw new Error('kvr-plugin-desktop: plugin-management user data directory must be absolute and contain no NUL')
   }
-  ensurePrivateStateDirectory(statePath)
-  await withFileLock(statePath, async () => {
-    const state = readState(statePath)
-    if (markersOf(state, profileName)) await writeState(statePath, withMarkers(state, profileName, []))
-  })
+  for (const statePath of bundleMarkFiles(userData)) {
+    ensurePrivateStateDirectory(statePath)
+    await withFileLock(statePath, async () => {
+      const state = readState(statePath)
+      if (markersOf(state, profileName)) await writeState(statePath, withMarkers(state, profileName, []))
+    })
+  }
 }
 
 /** Runs a change whose failures callers see as plain refusals, except for what `authorize` throws itself. */
@@ -177,11 +187,12 @@ async function change<T>(authorize: Authorize, work: (authorizeNow: Authorize) =
 
 async function changeMarkers(
   bootstrap: DesktopPluginStateBootstrap,
+  statePath: string,
   packageName: string,
   authorizeNow: Authorize,
   next: (markers: readonly string[]) => string[],
 ): Promise<void> {
-  const { statePath, profileName } = bootstrap
+  const { profileName } = bootstrap
   ensurePrivateStateDirectory(statePath)
   await withFileLock(statePath, async () => {
     await authorizeNow()

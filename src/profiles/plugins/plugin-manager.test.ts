@@ -6,6 +6,7 @@ import { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import type { ProfileInstallLog } from './desktop-plugins.ts'
+import { bundleMarkFiles } from './disabled-bundles.ts'
 import DesktopPluginManager, { summarizePluginChange } from './plugin-manager.ts'
 
 const REMOTE = 'kvr-plugin-velquarin-remote'
@@ -26,8 +27,7 @@ async function managing(bundles: string[], modules: string[] = []) {
   ctx.provide('pluginPackages', { packageOf: (name: string) => ({ name, dir: folder, manifest }) } as never)
   const entries = modules.map((name, index) => ({ id: `row${index}`, options: { id: `row${index}`, name } }))
   ctx.provide('loader', { entries } as never)
-  const statePath = path.join(folder, 'user/state.json')
-  const recoveryStatePath = path.join(folder, 'recovery/state.json')
+  const [statePath, recoveryStatePath] = bundleMarkFiles(folder)
   const known: string[][] = []
   const installRecovery: ProfileInstallLog = {
     async rewriteProfile(work) {
@@ -36,7 +36,7 @@ async function managing(bundles: string[], modules: string[] = []) {
       return result
     },
   }
-  ctx.provide('desktopPluginState', { profileName: 'work', statePath, recoveryStatePath, installRecovery })
+  ctx.provide('desktopPluginState', { profileName: 'work', userData: folder, installRecovery })
   await ctx.plugin(DesktopPluginManager)
   return { folder, manager: ctx.pluginManager, listed, known, statePath, recoveryStatePath }
 }
@@ -83,7 +83,7 @@ test("the product's own parts are out of reach", async () => {
 
 test('a bundle that is switched on loses the marks that would keep it from loading', async () => {
   const { folder, manager, statePath, recoveryStatePath } = await managing(['x', 'y'])
-  writeFiles(folder, { 'user/state.json': marked('x', 'y'), 'recovery/state.json': marked('x') })
+  writeFiles(folder, { 'plugin-management/state.json': marked('x', 'y'), 'startup-recovery/state.json': marked('x') })
   const shown = async () => (await manager.listBundles()).map((entry) => entry.enabled)
   expect(await shown()).toEqual([false, true])
 
@@ -94,7 +94,7 @@ test('a bundle that is switched on loses the marks that would keep it from loadi
   expect(await shown()).toEqual([true, true])
   expect(await manager.setBundleEnabled('x', true)).toMatchObject({ changed: false, application: 'restart' })
 
-  writeFiles(folder, { 'recovery/state.json': 'damaged' })
+  writeFiles(folder, { 'startup-recovery/state.json': 'damaged' })
   expect(await manager.setBundleEnabled('x', true)).toEqual({
     ...result,
     changed: false,
@@ -106,8 +106,8 @@ test('a bundle that is switched on loses the marks that would keep it from loadi
 test('a bundle that is installed anew loses its marks too', async () => {
   const { folder, manager, statePath, recoveryStatePath } = await managing(['x'])
   writeFiles(folder, {
-    'user/state.json': marked('x', 'y'),
-    'recovery/state.json': marked('x'),
+    'plugin-management/state.json': marked('x', 'y'),
+    'startup-recovery/state.json': marked('x'),
     'pnpm.mjs': `import { writeFileSync } from 'node:fs'
       if (process.argv.at(-1) === 'y') process.exit(1)
       writeFileSync('package.json', JSON.stringify({ dependencies: { x: '1.0.0' }, kvr: { profile: { bundles: ['x'] } } }))`,

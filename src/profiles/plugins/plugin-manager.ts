@@ -7,6 +7,7 @@ import {
 } from '@kestrove-ai/kvr-plugin-manager'
 import { maskSecrets } from '../../common/mask-secrets.ts'
 import { messageOf } from '../../common/message-of.ts'
+import { inUserData } from '../../common/user-data.ts'
 import { dependenciesOf, installedPackages } from '../packages/installed-packages.ts'
 import { packageNameFromSpecifier } from '../packages/package-overlay.ts'
 import { LEGACY_REMOTE_CONTROL_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../product-bundles.ts'
@@ -19,10 +20,7 @@ declare module '@kestrove-ai/ravlin' {
     /** What is kept about the running profile outside of it. */
     desktopPluginState: {
       profileName: string
-      /** Marks the bundles that the user switched off. */
-      statePath: string
-      /** Marks the bundles that a recovery switched off. */
-      recoveryStatePath: string
+      userData: string
       installRecovery: ProfileInstallLog
     }
   }
@@ -94,17 +92,21 @@ export default class DesktopPluginManager extends PluginManager {
 
   /** What the next start leaves out although the profile lists it. */
   private markedBundles(): readonly string[] {
-    const { profileName, recoveryStatePath } = this.ctx.desktopPluginState
+    const { profileName, userData } = this.ctx.desktopPluginState
     // Without the community Market, whose service this is, only a recovery's marks count.
     const plugins = this.ctx.get('desktopPlugins')
-    return plugins?.disabledPackageNames() ?? [...readDesktopDisabledBundles(recoveryStatePath, profileName)]
+    return (
+      plugins?.disabledPackageNames() ?? [
+        ...readDesktopDisabledBundles(inUserData(userData, 'startupRecovery'), profileName),
+      ]
+    )
   }
 
   /** A mark outweighs the profile's list, so a bundle that shall load has to lose it too. */
   private async withoutMarks(result: PluginChange, packageNames: readonly string[]): Promise<PluginChange> {
-    const { profileName, statePath, recoveryStatePath } = this.ctx.desktopPluginState
+    const { profileName, userData } = this.ctx.desktopPluginState
     try {
-      const wasMarked = await takeBackMarks([statePath, recoveryStatePath], profileName, packageNames)
+      const wasMarked = await takeBackMarks(userData, profileName, packageNames)
       return { ...result, changed: result.changed || wasMarked }
     } catch (error) {
       const failure = { code: `${result.stage}-failed`, diagnostic: messageOf(error) }

@@ -25,7 +25,7 @@ function open(platform: string, own: Partial<DesktopTerminalOptions> = {}) {
     productVersion: '4.5.6',
     profileDir,
     homeDir: path.join(folder, 'home'),
-    installRecoveryStatePath: path.join(folder, 'plugin-install-recovery', 'state.json'),
+    userData: folder,
     stateDir: desktopTerminalStateDirectory(folder, 'work'),
     environment: {},
     spawn: (command, args, options) => {
@@ -127,7 +127,7 @@ test('the environment is the inherited one, bound anew', () => {
     OTHER: 'kept',
     PATH: `${launch.shimDir}${separator}first`,
     KVR_HOME: options.homeDir,
-    KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH: options.installRecoveryStatePath,
+    KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH: path.join(options.userData, 'plugin-install-recovery', 'state.json'),
   })
   const mac = open('darwin', { environment: inherited })
   expect(mac.started[0]!.options.env).toEqual({

@@ -1,4 +1,5 @@
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
+import { inUserData } from '../../common/user-data.ts'
 import { DESKTOP_INSTALL_RECOVERY_STATE_ENV } from '../../recovery/install-recovery.ts'
 import type { DesktopTerminalBinding, DesktopTerminalFiles } from './terminal-files.ts'
 
@@ -11,7 +12,7 @@ export function terminalEnvironment(
   const windows = binding.platform === 'win32'
   const bound = {
     KVR_HOME: binding.homeDir,
-    [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: binding.installRecoveryStatePath,
+    [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: inUserData(binding.userData, 'installRecovery'),
     ...(windows && windowsValues(binding, files)),
   }
   const replaced = new Set([PLAIN_SCRIPT_SWITCH.toUpperCase(), 'PATH', ...Object.keys(bound)])

@@ -18,7 +18,7 @@ export interface DesktopTerminalBinding {
   productVersion: string
   profileDir: string
   homeDir: string
-  installRecoveryStatePath: string
+  userData: string
   /** Where the generated files go: a private directory of this profile's terminals. */
   stateDir: string
 }
@@ -47,7 +47,7 @@ export function prepareDesktopTerminalFiles(binding: DesktopTerminalBinding): De
     [`${RUNTIME_NAME} version`]: binding.runtimeVersion,
     'profile directory': binding.profileDir,
     'Vantrel home': binding.homeDir,
-    'install recovery state': binding.installRecoveryStatePath,
+    'user data directory': binding.userData,
     'state directory': stateDir,
     'product version': binding.productVersion,
   })
