@@ -97,6 +97,10 @@ export class Accounts {
     return Object.values(this.#accounts).find((account) => account.phone === phone)
   }
 
+  byUsername(username: string): Account | undefined {
+    return Object.values(this.#accounts).find((account) => account.username === username)
+  }
+
   /** The account of a phone, made when there is none. */
   ofPhone(phone: string): Account {
     return this.byPhone(phone) ?? this.change({ id: randomBytes(8).toString('hex'), phone }, {})

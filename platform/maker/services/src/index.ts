@@ -2,6 +2,9 @@ import { accountRoutes } from './account-routes.ts'
 import { accountSecurity } from './account-security.ts'
 import { Accounts, DEMO_ACCOUNT, type DemoAccount } from './accounts.ts'
 import { agreements } from './agreements.ts'
+import { cloudSites } from './cloud-sites-routes.ts'
+import { workbench } from './cloud-sites-workbench.ts'
+import { fees } from './fees.ts'
 import { offerMarket } from './market.ts'
 import { offerRegistry } from './registry.ts'
 import { takeReports } from './reports.ts'
@@ -83,6 +86,9 @@ const PARTS: ((base: ServicesBase) => void | Promise<void>)[] = [
   wechat,
   usage,
   agreements,
+  cloudSites,
+  workbench,
+  fees,
   offerMarket,
   takeReports,
   offerRegistry,

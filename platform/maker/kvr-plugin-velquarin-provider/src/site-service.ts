@@ -1,0 +1,56 @@
+import type { z } from 'zod'
+import type { RequestIdentity } from './identity.ts'
+import { askMaker, MakerServiceError } from './maker-service.ts'
+
+/** For whom a client asks. */
+export interface SiteIdentity extends RequestIdentity {
+  /** Without it the identity counts as long as it is given. */
+  isCurrent?(): boolean
+}
+
+export interface SiteRequest {
+  body?: object
+  signal?: AbortSignal
+}
+
+/** What is known of a failure, in words for the user. */
+export interface SiteFailure {
+  message: string
+  kind: 'unauthorized' | 'forbidden' | 'failed'
+  /** Of the service's answer; nothing when none came. */
+  status?: number
+  /** Nothing has reached the service, so nothing has happened there. */
+  requestNotSent: boolean
+}
+
+const NOT_SIGNED_IN: SiteFailure = { message: '请先登录，再重试。', kind: 'unauthorized', requestNotSent: true }
+
+/** Asks the maker's service for one account and organisation. Its failures are what `fail` makes of them. */
+export async function askForSites<S extends z.ZodType>(
+  identity: SiteIdentity | undefined,
+  path: string,
+  shape: S,
+  request: SiteRequest,
+  fail: (failure: SiteFailure) => Error,
+): Promise<z.output<S>> {
+  const isCurrent = () => identity?.isCurrent?.() ?? true
+  if (!identity || !isCurrent()) throw fail(NOT_SIGNED_IN)
+  try {
+    const answer = await askMaker(path, shape, { ...request, identity })
+    // Nobody else may see it.
+    if (isCurrent()) return answer
+  } catch (cause) {
+    throw cause instanceof MakerServiceError ? fail(failureOf(cause)) : cause
+  }
+  throw fail({ ...NOT_SIGNED_IN, message: '账号或企业已切换，请重试。', requestNotSent: false })
+}
+
+const KINDS: Record<number, SiteFailure['kind']> = { 401: 'unauthorized', 403: 'forbidden' }
+/** With these there was no connection on which anything could have been sent. */
+const NOT_CONNECTED = /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|UND_ERR_CONNECT_TIMEOUT)$/
+
+function failureOf({ message, response, cause }: MakerServiceError): SiteFailure {
+  const status = response?.status
+  const code = ((cause as Error | undefined)?.cause as NodeJS.ErrnoException | undefined)?.code ?? ''
+  return { message, kind: KINDS[status ?? 0] ?? 'failed', status, requestNotSent: NOT_CONNECTED.test(code) }
+}
