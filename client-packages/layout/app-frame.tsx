@@ -1,9 +1,9 @@
 import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import type { HooksOf, SlotProps, StoreProps } from '@kestrove-ai/kvr-client'
 import { type CSSProperties, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { ColumnDragLine } from './column-drag-line.tsx'
 import { frameGeometry } from './columns.ts'
 import { DocumentTitle } from './document-title.tsx'
-import { DragHandle } from './drag-handle.tsx'
 import { useDrawerKeyboard } from './drawer-keyboard.ts'
 import type { foldedLandscape } from './folded-landscape.ts'
 import { useFrameMotion } from './frame-motion.ts'
@@ -114,7 +114,7 @@ export function AppFrame({
         </div>
       )}
       {!drawer && !centred && !collapsed && (
-        <DragHandle
+        <ColumnDragLine
           side="sidebar"
           at={columns.sidebar}
           width={columns.sidebar}
@@ -123,7 +123,7 @@ export function AppFrame({
         />
       )}
       {rightbarShown && !rightbarFullscreen && rightbarWidth > 0 && (
-        <DragHandle
+        <ColumnDragLine
           side="rightbar"
           at={viewportWidth - rightbarWidth}
           width={rightbarWidth}

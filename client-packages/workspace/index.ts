@@ -18,7 +18,7 @@ import { UiWorkspaceService } from './model/ui-workspace-service.ts'
 import { viewStore } from './model/view-store.ts'
 import { registerWorkspaceMenu } from './projects/workspace-menu.ts'
 import { registerSurfaces } from './register-surfaces.ts'
-import { registerSessionMenus } from './sessions/session-menus.tsx'
+import { registerSessionMenus } from './sessions/session-menu-items.tsx'
 import { registerToasts } from './sessions/toasts.tsx'
 
 export type { SessionArchiveRequest, WorkspaceActionRequest, WorkspaceToastNotice } from './model/requests.ts'

@@ -18,7 +18,7 @@ import type { ViewStore } from './model/view-store.ts'
 import { WorkspacePicker, WorkspacePickerFactory } from './projects/WorkspacePicker.tsx'
 import { SessionArchiveConfirmDialog, SessionRenameDialog } from './sessions/SessionDialogs.tsx'
 import { SESSION_MENU_ITEM, SessionMenu } from './sessions/SessionMenu.tsx'
-import { ArchiveSessionRowButton, PinSessionRowButton } from './sessions/session-menus.tsx'
+import { ArchiveSessionRowButton, PinSessionRowButton } from './sessions/session-menu-items.tsx'
 import { RowActionToast } from './sessions/toasts.tsx'
 import { WorkspaceBrowser } from './WorkspaceBrowser.tsx'
 

@@ -16,7 +16,7 @@ import { installDesktopFolderOpen } from '../folders/page/native-folder-open.ts'
 import { createWorkspaceAvailability } from '../folders/page/workspace-availability.ts'
 import { installWorkspaceFolderActions } from '../folders/page/workspace-folder-actions.ts'
 import { installWorkspaceFolderDrop } from '../folders/page/workspace-folder-drop.ts'
-import { startRendererBootReporter } from '../health/page/boot-health.ts'
+import { startRendererBootReporter } from '../health/page/renderer-boot-report.ts'
 import { applyDesktopSettings } from '../settings/page/desktop-settings.ts'
 import { installSiteEditorRecovery } from '../sites/page/site-editor-recovery.ts'
 import { applyDesktopUpdates } from '../updates/page/desktop-updates.ts'
@@ -29,7 +29,7 @@ export {
   rendererBootReport,
   sendRendererBootReport,
   startRendererBootReporter,
-} from '../health/page/boot-health.ts'
+} from '../health/page/renderer-boot-report.ts'
 export { RENDERER_BOOT_REPORT_PATH } from '../health/renderer-boot-contract.ts'
 export { DESKTOP_GLOBAL_MEMORY_MAX_LENGTH, DESKTOP_GLOBAL_MEMORY_PATH } from '../settings/global-memory-contract.ts'
 export { DesktopSettingsSection } from '../settings/page/DesktopSettingsSection.tsx'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Guard } from './guard.tsx'
 import { Markdown } from './markdown.tsx'
 import { draw, soon, wear } from './test-page.tsx'
-import { styles } from './timeline-view.tsx'
+import { styles } from './timeline.tsx'
 
 test('markup, scripts and pictures of a model never become part of the page', () => {
   const { place } = draw(

@@ -2,9 +2,9 @@ import { createRef } from 'react'
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { Chat } from './chat.ts'
+import { prepareTimeline } from './lazy-timeline.tsx'
 import { draw, soon, wear } from './test-page.tsx'
-import { prepareTimeline } from './timeline.tsx'
-import { styles, type TimelineHandle, TimelineView } from './timeline-view.tsx'
+import { styles, type TimelineHandle, TimelineView } from './timeline.tsx'
 import { Turn, type TurnActions } from './turn.tsx'
 
 const actions: TurnActions = {

@@ -1,63 +1,134 @@
-import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
-import { useEffect, useState } from 'react'
-import type { TimelineProps } from './timeline-view.tsx'
+import { Button, IconButton } from '@kestrove-ai/kvr-client-ui-primitives'
+import ArrowDown from 'lucide-react/icons/arrow-down'
+import { memo, type ReactNode, type RefObject, useEffect, useImperativeHandle, useMemo, useRef } from 'react'
+import { Announcer } from './announcer.tsx'
+import type { Chat, ChatTurn } from './chat.ts'
+import { failureText } from './failure-text.ts'
+import markdown from './markdown.css?inline'
+import requests from './request-cards.css?inline'
+import { Requests } from './request-cards.tsx'
+import steps from './steps.css?inline'
+import { Stretch } from './stretch.tsx'
+import { useTexts } from './texts.tsx'
+import timeline from './timeline.css?inline'
+import { heightOfTurn, pagesOf, textOf } from './timeline-pages.ts'
+import { Turn, type TurnActions } from './turn.tsx'
+import { useFollowing } from './use-following.ts'
 
-type View = typeof import('./timeline-view.tsx')
+export const styles = { timeline, markdown, steps, requests }
 
-const RETRY_MS = 1000
+export interface TimelineHandle {
+  /** Goes to the end and stays there while the answer grows. */
+  follow(): void
+}
 
-let loading: Promise<void> | undefined
-let loaded: View | undefined
-let isRunning = false
-let styles: (() => void)[] = []
+export interface TimelineProps {
+  chat: Chat
+  actions: TurnActions
+  handle: RefObject<TimelineHandle | null>
+  /** Stands below the last turn. */
+  children?: ReactNode
+}
 
-/** The messages of a conversation. What draws them comes with the first ones: a new conversation starts without it. */
-export function Timeline(props: TimelineProps) {
-  const [View, setView] = useState(() => loaded?.TimelineView)
+export function TimelineView({ chat, actions, handle, children }: TimelineProps) {
+  const t = useTexts()
+  const scroller = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  const pages = useMemo(() => pagesOf(chat), [chat])
+  const last = chat.order.at(-1)!
+  const { atEnd, follow } = useFollowing(scroller, content, `${last} ${chat.turns[last]?.end}`)
+  useImperativeHandle(handle, () => ({ follow }), [follow])
+
+  // Whoever is near the end sees what he is asked; everyone else is told, and left where he reads.
+  const asked = chat.requests.length
   useEffect(() => {
-    if (!View) void load().then(() => setView(() => loaded?.TimelineView))
-  }, [View])
-  return View && <View {...props} />
-}
+    if (asked && atEnd) follow()
+  }, [asked, atEnd, follow])
 
-/** Loads it when the page has started and nothing else is to be done. */
-export function prepareTimeline(started: Promise<unknown> | undefined): () => void {
-  let idle = 0
-  const prepare = () => {
-    if (isRunning) idle = requestIdleCallback(() => void load())
-  }
-  isRunning = true
-  // The plugin may have run before, and have stopped for one that it needs.
-  wearStyles()
-  Promise.resolve(started).then(prepare, prepare)
-  return () => {
-    isRunning = false
-    cancelIdleCallback(idle)
-    for (const remove of styles) remove()
-    styles = []
-  }
-}
-
-function load(): Promise<void> {
-  loading ??= fetchView()
-  return loading
-}
-
-async function fetchView(): Promise<void> {
-  try {
-    loaded = await import('./timeline-view.tsx')
-    wearStyles()
-  } catch {
-    // The host is away.
-    await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
-    loading = undefined
-    if (isRunning) await load()
-  }
-}
-
-function wearStyles(): void {
-  if (!loaded || !isRunning) return
-  styles = Object.entries(loaded.styles).map(([name, css]) =>
-    installStyles('@kestrove-ai/kvr-client-ui-conversation', name, css),
+  return (
+    <div className="kvr-timeline">
+      <div
+        ref={scroller}
+        className="kvr-timeline-scroller"
+        role="log"
+        aria-label={t('timeline')}
+        // Read out by the announcer: whole, and not piece by piece.
+        aria-live="off"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard.
+        tabIndex={0}
+      >
+        <div ref={content} className="kvr-column">
+          {pages.map((turns, index) => (
+            <Page
+              key={turns[0]!.id}
+              turns={turns}
+              atOnce={index >= pages.length - 2}
+              last={index === pages.length - 1}
+              actions={actions}
+            />
+          ))}
+          <Requests requests={chat.requests} answer={actions.answer} />
+          {chat.delay && (
+            <p className="kvr-timeline-note" role="status">
+              {t('turn.delayed', { reason: failureText(chat.delay, t) })}
+            </p>
+          )}
+          {chat.unsaved && (
+            <p className="kvr-timeline-note" role="status">
+              {t('unsaved', { reason: chat.unsaved })}
+            </p>
+          )}
+          {children}
+        </div>
+      </div>
+      {!atEnd && (
+        <div className="kvr-timeline-latest">
+          {asked ? (
+            <Button look="quiet" onClick={follow}>
+              <ArrowDown size={15} aria-hidden />
+              {t('timeline.asked')}
+            </Button>
+          ) : (
+            <IconButton label={t('timeline.latest')} side="top" onClick={follow}>
+              <ArrowDown size={16} aria-hidden />
+            </IconButton>
+          )}
+        </div>
+      )}
+      <Announcer chat={chat} content={content} />
+    </div>
   )
 }
+
+interface PageProps {
+  turns: readonly ChatTurn[]
+  atOnce: boolean
+  last: boolean
+  actions: TurnActions
+}
+
+const Page = memo(
+  ({ turns, atOnce, last, actions }: PageProps) => {
+    const height = turns.reduce((sum, turn) => sum + heightOfTurn(turn), 0)
+    return (
+      <Stretch
+        className="kvr-timeline-page"
+        atOnce={atOnce}
+        height={height}
+        text={() => turns.map(({ nodes }) => textOf(nodes)).join('\n\n')}
+      >
+        {() =>
+          turns.map((turn, index) => (
+            <Turn key={turn.id} turn={turn} last={last && index === turns.length - 1} actions={actions} />
+          ))
+        }
+      </Stretch>
+    )
+  },
+  (before, after) =>
+    before.atOnce === after.atOnce &&
+    before.last === after.last &&
+    before.actions === after.actions &&
+    before.turns.length === after.turns.length &&
+    before.turns.every((turn, index) => turn === after.turns[index]),
+)

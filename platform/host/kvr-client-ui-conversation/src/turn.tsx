@@ -6,13 +6,13 @@ import { failureText } from './failure-text.ts'
 import { Guard } from './guard.tsx'
 import { Markdown } from './markdown.tsx'
 import { Outputs } from './outputs.tsx'
-import { Question } from './question.tsx'
-import type { AnswerRequest } from './requests.tsx'
+import type { AnswerRequest } from './request-cards.tsx'
 import { ReasoningStep, ReportStep } from './steps.tsx'
 import { Stretch } from './stretch.tsx'
 import { useTexts } from './texts.tsx'
 import { heightOfNodes, textOf } from './timeline-pages.ts'
 import { ToolStep } from './tool-step.tsx'
+import { UserMessageView } from './user-message.tsx'
 
 export interface TurnActions {
   /** Sends a message as if it had been typed. */
@@ -141,7 +141,7 @@ const Node = memo(function Node({ node, running, last, actions }: NodeProps) {
       return node.report ? (
         <ReportStep title={node.report} content={node.content} />
       ) : (
-        <Question content={node.content} />
+        <UserMessageView content={node.content} />
       )
     case 'text':
       return <Markdown text={node.text} />

@@ -4,8 +4,8 @@ import ArrowUp from 'lucide-react/icons/arrow-up'
 import Clock from 'lucide-react/icons/clock'
 import Pencil from 'lucide-react/icons/pencil'
 import X from 'lucide-react/icons/x'
-import { Question } from './question.tsx'
 import { useTexts } from './texts.tsx'
+import { UserMessageView } from './user-message.tsx'
 
 interface WaitingMessageProps {
   message: UserMessage
@@ -19,7 +19,7 @@ interface WaitingMessageProps {
 export function WaitingMessage({ message, edit, remove, send }: WaitingMessageProps) {
   const t = useTexts()
   return (
-    <Question content={message.content}>
+    <UserMessageView content={message.content}>
       <small className="kvr-waiting">
         <Clock size={12} aria-hidden /> {t(send ? 'queued.held' : 'queued')}
         <span>
@@ -36,6 +36,6 @@ export function WaitingMessage({ message, edit, remove, send }: WaitingMessagePr
           </IconButton>
         </span>
       </small>
-    </Question>
+    </UserMessageView>
   )
 }

@@ -6,8 +6,8 @@ import { reportToAgents } from './job-reports.ts'
 import { jobTools } from './job-tools.ts'
 import { JobRegistry } from './jobs.ts'
 
-export type { Job, JobOffset, JobOutput, JobStatus, NewJob } from './job.ts'
 export type { JobEvent, Jobs } from './jobs.ts'
+export type { Job, JobOffset, JobOutput, JobStatus, NewJob } from './running-job.ts'
 
 export const name = 'jobs'
 

@@ -1,7 +1,7 @@
 import type { Tool, ToolCall } from '@kestrove-ai/kvr-tools'
 import { defineTool, textOutput } from '@kestrove-ai/kvr-tools'
-import type { Job, JobOffset } from './job.ts'
 import type { Jobs } from './jobs.ts'
+import type { Job, JobOffset } from './running-job.ts'
 
 const LONGEST_WAIT_MS = 120_000
 /** For a job to end after it was asked to. */

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { Context } from '@kestrove-ai/ravlin'
-import type { Job, JobOffset, JobOutput, NewJob } from './job.ts'
-import { RunningJob } from './job.ts'
+import type { Job, JobOffset, JobOutput, NewJob } from './running-job.ts'
+import { RunningJob } from './running-job.ts'
 
 /** Ended jobs of one session whose output can still be read. */
 const MOST_ENDED = 20

@@ -2,7 +2,7 @@ import type {} from '@kestrove-ai/kvr-attachments'
 import type { ContentPart, ToolCard, ToolResult } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { Tool, ToolPart } from './tool.ts'
-import type { CompletedCall, ToolOutcome, ToolRequest } from './tools.ts'
+import type { CompletedCall, ToolOutcome, ToolRequest } from './tools-service.ts'
 
 /** What one result can have of a conversation; tools with much to say answer in pieces. */
 const MAX_CHARACTERS = 200_000

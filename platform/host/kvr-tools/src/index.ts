@@ -18,7 +18,7 @@ export type {
   ToolOutcome,
   ToolRequest,
   Tools,
-} from './tools.ts'
+} from './tools-service.ts'
 
 export const name = 'tools'
 

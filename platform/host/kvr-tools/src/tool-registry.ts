@@ -7,7 +7,15 @@ import { cardOf, resultOf } from './call-result.ts'
 import { schemaOf, schemaOfValue, shapeProblem } from './parameters.ts'
 import { runInTime } from './time-limit.ts'
 import type { Tool } from './tool.ts'
-import type { CompletedCall, PreparedCall, ToolDispatch, ToolGuard, ToolOutcome, ToolRequest, Tools } from './tools.ts'
+import type {
+  CompletedCall,
+  PreparedCall,
+  ToolDispatch,
+  ToolGuard,
+  ToolOutcome,
+  ToolRequest,
+  Tools,
+} from './tools-service.ts'
 
 export class ToolRegistry implements Tools {
   private readonly ctx: Context

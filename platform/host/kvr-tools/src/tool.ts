@@ -2,7 +2,7 @@ import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { ContentPart, LocalText, ToolCard, ToolResult } from '@kestrove-ai/kvr-session'
 import type { Awaitable } from '@kestrove-ai/ravlin'
 import type { ArgumentsOf, Parameter, Parameters } from './parameters.ts'
-import type { Tools } from './tools.ts'
+import type { Tools } from './tools-service.ts'
 
 export interface Tool<P extends Parameters = any, O = any> {
   name: string

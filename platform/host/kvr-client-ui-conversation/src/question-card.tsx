@@ -14,14 +14,14 @@ const NOTHING: Given = { chosen: [], typed: '' }
 /** What has been filled in, by request: it is still there when the user comes back from another conversation. */
 const unsent = new Map<string, Record<string, Given>>()
 
-interface UserQuestionsProps {
+interface QuestionCardProps {
   request: Extract<UserRequest, { kind: 'question' }>
   busy: boolean
   /** Nothing when the user skips them all. */
   send: (answers: Record<string, string[]> | null) => void
 }
 
-export function UserQuestions({ request: { id, questions }, busy, send }: UserQuestionsProps) {
+export function QuestionCard({ request: { id, questions }, busy, send }: QuestionCardProps) {
   const t = useTexts()
   const [given, setGiven] = useState(() => unsent.get(id) ?? {})
   const change = (question: string, next: Given) => {

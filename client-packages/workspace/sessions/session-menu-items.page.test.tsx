@@ -4,7 +4,7 @@ import { Context } from '@kestrove-ai/ravlin'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { draw, hook, t } from '../model/test-page.tsx'
-import { ArchiveSessionRowButton, PinSessionRowButton, registerSessionMenus } from './session-menus.tsx'
+import { ArchiveSessionRowButton, PinSessionRowButton, registerSessionMenus } from './session-menu-items.tsx'
 
 const actionsOf = () => {
   const done: string[] = []

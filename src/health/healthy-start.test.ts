@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { DesktopRendererHealthGate } from './renderer-health.ts'
+import { DesktopRendererHealthGate } from './healthy-start.ts'
 
 const healthy = { status: 'healthy' } as const
 

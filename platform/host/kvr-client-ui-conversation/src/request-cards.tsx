@@ -1,11 +1,11 @@
-import { Button, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
-import type { ApprovalDecision, UserAnswer, UserRequest } from '@kestrove-ai/kvr-session'
+import { WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { UserAnswer, UserRequest } from '@kestrove-ai/kvr-session'
 import MessageCircleQuestion from 'lucide-react/icons/message-circle-question-mark'
 import ShieldAlert from 'lucide-react/icons/shield-alert'
 import { type MouseEvent, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
-import { reasonBeside, reasonIn } from './request-reason.ts'
+import { PermissionCard } from './permission-card.tsx'
+import { QuestionCard } from './question-card.tsx'
 import { useTexts } from './texts.tsx'
-import { UserQuestions } from './user-questions.tsx'
 
 /** How long the cards must have stood still before a click on them can allow anything. */
 const STEADY_MS = 500
@@ -26,9 +26,9 @@ export function Requests({ requests, answer }: { requests: readonly UserRequest[
     <Card key={request.id} request={request} answer={answer}>
       {(send, busy) =>
         request.kind === 'question' ? (
-          <UserQuestions request={request} busy={busy} send={(answers) => send({ kind: 'question', answers })} />
+          <QuestionCard request={request} busy={busy} send={(answers) => send({ kind: 'question', answers })} />
         ) : (
-          <Approval
+          <PermissionCard
             request={request}
             busy={busy}
             isMeant={isMeant}
@@ -93,37 +93,4 @@ function fieldBeside(element: HTMLElement): HTMLElement | null | undefined {
   return element
     .closest('[data-conversation-content]')
     ?.querySelector<HTMLElement>('[data-composer-card] :is(textarea, [contenteditable])')
-}
-
-interface ApprovalProps {
-  request: Extract<UserRequest, { kind: 'approval' }>
-  busy: boolean
-  isMeant: (event: MouseEvent) => boolean
-  decide: (decision: ApprovalDecision) => void
-}
-
-function Approval({ request: { displayReason, detail }, busy, isMeant, decide }: ApprovalProps) {
-  const t = useTexts()
-  const reason = reasonBeside(detail, reasonIn(t, displayReason))
-  const allow = (decision: ApprovalDecision) => (event: MouseEvent) => {
-    if (isMeant(event)) decide(decision)
-  }
-  return (
-    <>
-      {reason && <p>{reason}</p>}
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long command is scrolled by keyboard too. */}
-      {detail && <pre tabIndex={0}>{detail}</pre>}
-      <div className="kvr-request-actions">
-        <Button look="primary" aria-disabled={busy} onClick={allow('allowed-once')}>
-          {t('request.allowOnce')}
-        </Button>
-        <Button aria-disabled={busy} onClick={allow('allowed-for-conversation')}>
-          {t('request.allowAll')}
-        </Button>
-        <Button look="quiet" aria-disabled={busy} onClick={() => decide('rejected')}>
-          {t('request.reject')}
-        </Button>
-      </div>
-    </>
-  )
 }

@@ -3,8 +3,8 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draw } from '../workspace/model/test-page.tsx'
 import './index.ts'
+import { ImageGallery } from './image-gallery.tsx'
 import { type ImageDescriptor, type ImageLoader, messageImageLabels, singleFit } from './message-image.tsx'
-import { ImageGallery } from './message-images.tsx'
 
 test.each([
   [1920, 1080, 240, 135, 'center'],

@@ -1,7 +1,7 @@
 import type { UserRequest } from '@kestrove-ai/kvr-session'
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { Requests } from './requests.tsx'
+import { Requests } from './request-cards.tsx'
 import { draw, soon } from './test-page.tsx'
 
 const approval: UserRequest = {

@@ -10,7 +10,7 @@ import { useTexts } from './texts.tsx'
 export const Sources = createContext<readonly InputSource[]>([])
 
 /** What the user wrote, as it was written. */
-export function Question({ content, children }: { content: readonly ContentPart[]; children?: ReactNode }) {
+export function UserMessageView({ content, children }: { content: readonly ContentPart[]; children?: ReactNode }) {
   const t = useTexts()
   const texts = content.flatMap((part) => (part.type === 'text' ? part.text : []))
   return (

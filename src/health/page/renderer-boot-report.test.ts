@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { rendererBootReport, startRendererBootReporter } from './boot-health.ts'
+import { rendererBootReport, startRendererBootReporter } from './renderer-boot-report.ts'
 
 const entry = (name: string, state?: number) => ({
   options: { name },

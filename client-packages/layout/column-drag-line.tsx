@@ -1,7 +1,7 @@
 import type { PointerEvent } from 'react'
 import { useEffect, useRef, useState } from 'react'
 
-interface DragHandleProps {
+interface ColumnDragLineProps {
   side: 'sidebar' | 'rightbar'
   /** Where the edge is. */
   at: number
@@ -20,7 +20,7 @@ interface Drag {
 }
 
 /** The edge of a column, for the pointer. */
-export function DragHandle({ side, at, width, resize, hold }: DragHandleProps) {
+export function ColumnDragLine({ side, at, width, resize, hold }: ColumnDragLineProps) {
   const handle = useRef<HTMLDivElement>(null)
   const drag = useRef<Drag>(undefined)
   const [dragging, setDragging] = useState(false)

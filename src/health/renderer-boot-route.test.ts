@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { handleRendererBootRequest } from './renderer-boot.ts'
+import { handleRendererBootRequest } from './renderer-boot-route.ts'
 
 let address: string
 const reports: unknown[] = []
