@@ -15,7 +15,6 @@ export function balancesOf(store: Store, tenantId: string): { balances: Balances
   all[tenantId] ??= {
     accountBalance: 200,
     packageDetails: [
-      { categoryCode: 'site_server', categoryName: '建站服务器', balance: 30, unit: '天' },
       { categoryCode: 'ai_points', categoryName: 'AI 点数', balance: 1234.56, unit: '点' },
       { categoryCode: 'seo_article', categoryName: 'SEO 文章', balance: 10, unit: '篇' },
     ],
