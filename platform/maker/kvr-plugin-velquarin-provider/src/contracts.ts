@@ -9,6 +9,10 @@ export const VELQUARIN_SITE_CLOUD_SETUP_ROUTE = '/api/velquarin-site-cloud-setup
 export const VELQUARIN_SERVER_FEE_ROUTE = '/api/velquarin-server-fee'
 export const SITE_PUBLISH_CONFIG_ROUTE = '/api/velquarin-site-publish-config'
 
+export const VELQUARIN_AUTH_ROUTE = '/api/velquarin-auth'
+/** Tells pages of every change of the sign-in. */
+export const VELQUARIN_AUTH_REMOTE = 'velquarinAuth'
+
 export const VELQUARIN_ACCOUNT_ROUTE = '/api/velquarin-account'
 export const VELQUARIN_USAGE_ROUTE = '/api/velquarin-usage'
 export const VELQUARIN_WECHAT_LOGIN_ROUTE = '/api/velquarin-wechat-login'

@@ -1,34 +1,59 @@
-import type {} from '@kestrove-ai/kvr-launch-environment'
-import type { Context } from '@kestrove-ai/ravlin'
-import { GATEWAY_API_KEY_VARIABLE } from './contracts.ts'
-import { observationOf, type RequestObservation } from './request-observations.ts'
+import type { RequestObservation } from './request-observations.ts'
 
 /** The service `velquarinProvider`: who uses the application. */
 export interface VelquarinProvider {
   auth: VelquarinAuth
-  /** Hears every sign-in, sign-out and change of tenant. */
+  /** The address of the maker's services. */
+  readonly siteBaseUrl: string
+  /** Hears every change of the sign-in's state. */
   subscribeAuthChanges(listener: () => void): () => void
   /** Hears about every request to a model, when it is sent and when it has ended. */
   subscribeRequestObservations(listener: (observation: RequestObservation) => void): () => void
 }
 
 export interface VelquarinAuth {
+  /** The same object until something changes. */
   snapshot(): AuthSnapshot
-  /** Stands for the present sign-in; nothing while signed out. */
+  /** Stands for the present sign-in and organisation; nothing while there is none. */
   requestIdentity(): RequestIdentity | undefined
   isCurrentRequest(identity: RequestIdentity): boolean
+  /** Hears that an identity given out before no longer counts. */
   subscribeRequestInvalidation(listener: () => void): () => void
   reportingIdentity(): ReportingIdentity | undefined
   /** Never throws. */
-  reportingPrincipal(): Pick<ReportingIdentity, 'accountId' | 'tenantId'> | undefined
+  reportingPrincipal(): AutomationIdentity | undefined
+  /** For whom work may run that nobody watches. */
+  automationIdentity(): AutomationIdentity | undefined
+  /** Whether that is not known yet. */
+  automationIdentityLoading(): boolean
+  /** The gateway has refused this identity: whoever still has it must sign in again. */
+  invalidateFromGateway(identity: RequestIdentity): Promise<void>
 }
 
+export interface Tenant {
+  id: string
+  name: string
+  roleName: string
+}
+
+/** What everybody may know of the sign-in, the page too. */
 export interface AuthSnapshot {
-  status: 'authenticated' | 'tenant-selection' | 'signed-out'
-  /** While a signed-in user changes the tenant. */
+  status: 'loading' | 'error' | 'signed-out' | 'onboarding' | 'tenant-selection' | 'authenticated'
+  /** A sentence for the user about what went wrong last. */
+  warning?: string
+  /** When the next code may be asked for. */
+  cooldownUntil?: string
+  /** With "error": it tries again by itself. */
+  reconnecting?: boolean
+  /** With "onboarding": what the user does next. */
+  step?: 'account-setup' | 'organization' | 'submitted'
+  application?: 'join' | 'company'
+  /** With "tenant-selection": while a signed-in user changes the organisation. */
   selection?: 'switch'
+  tenants?: Tenant[]
+  createdTenantId?: string
   user?: { id?: string; phone?: string; name?: string }
-  tenant?: { id: string }
+  tenant?: { id: string } & Partial<Tenant>
   expiresAt?: string
 }
 
@@ -37,41 +62,11 @@ export interface RequestIdentity {
   tenantId: string
 }
 
-export interface ReportingIdentity extends RequestIdentity {
+export interface AutomationIdentity {
   accountId: string
-  expiresAt: string
+  tenantId: string
 }
 
-/**
- * One identity for the life of the process, taken from the environment: `VELQUARIN_ACCOUNT_ID`, its
- * gateway key and, if it is not the account's own, `VELQUARIN_TENANT_ID`. Nobody is signed in without them.
- */
-export function localProvider(ctx: Context): VelquarinProvider {
-  const launch = ctx.get('launchEnvironment')
-  const read = (name: string) => (launch ? launch.get(name)?.value : process.env[name])?.trim()
-  const accountId = read('VELQUARIN_ACCOUNT_ID') ?? ''
-  const token = read(GATEWAY_API_KEY_VARIABLE)
-  const tenantId = read('VELQUARIN_TENANT_ID') || accountId
-  const identity =
-    accountId && token
-      ? Object.freeze({ accountId, tenantId, token, expiresAt: '9999-12-31T23:59:59.999Z' })
-      : undefined
-  const snapshot: AuthSnapshot = identity
-    ? { status: 'authenticated', user: { id: accountId }, tenant: { id: identity.tenantId } }
-    : { status: 'signed-out' }
-  // The identity never changes.
-  const silent = () => () => {}
-  return {
-    auth: {
-      snapshot: () => snapshot,
-      requestIdentity: () => identity,
-      isCurrentRequest: (other) => Boolean(identity) && other === identity,
-      subscribeRequestInvalidation: silent,
-      reportingIdentity: () => identity,
-      // Without the token: this one is written into reports.
-      reportingPrincipal: () => identity && { accountId, tenantId },
-    },
-    subscribeAuthChanges: silent,
-    subscribeRequestObservations: (listener) => ctx.on('llm/request', (trace) => listener(observationOf(trace))),
-  }
+export interface ReportingIdentity extends RequestIdentity, AutomationIdentity {
+  expiresAt: string
 }

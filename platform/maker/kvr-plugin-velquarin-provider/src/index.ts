@@ -1,12 +1,18 @@
 import type { Context } from '@kestrove-ai/ravlin'
+import { AccountService } from './account-service.ts'
 import type { ModelCatalog } from './catalog.ts'
 import { modelCatalog } from './catalog.ts'
+import { resolveVelquarinBaseUrl } from './contracts.ts'
+import { environmentIdentity, fixedSignIn } from './fixed-sign-in.ts'
 import type { VelquarinProvider } from './identity.ts'
-import { localProvider } from './identity.ts'
+import { KeptSignIn } from './kept-sign-in.ts'
+import { observationOf } from './request-observations.ts'
+import { serveSignIn } from './serve-sign-in.ts'
+import { SignIn } from './sign-in.ts'
 import { type GitCredentialSource, gitCredentials } from './site-git-credential.ts'
 
 export type { CatalogGroup, CatalogSnapshot, ModelCatalog } from './catalog.ts'
-export type { AuthSnapshot, ReportingIdentity, RequestIdentity, VelquarinAuth, VelquarinProvider } from './identity.ts'
+export type * from './identity.ts'
 export type { RequestObservation } from './request-observations.ts'
 export * from './site-fee-client.ts'
 export * from './site-git-client.ts'
@@ -21,5 +27,25 @@ declare module '@kestrove-ai/ravlin' {
 export const name = 'velquarin-provider'
 
 export function apply(ctx: Context): void {
-  ctx.provide('velquarinProvider', { ...localProvider(ctx), ...modelCatalog(ctx), ...gitCredentials(ctx) })
+  const identity = environmentIdentity(ctx)
+  const hasService = Boolean(process.env.VELQUARIN_BASE_URL?.trim())
+  const auth = identity || !hasService ? fixedSignIn(identity) : signInToService(ctx)
+  ctx.provide('velquarinProvider', {
+    auth,
+    siteBaseUrl: resolveVelquarinBaseUrl(),
+    subscribeAuthChanges: (listener) => auth.subscribe(listener),
+    subscribeRequestObservations: (listener) => ctx.on('llm/request', (trace) => listener(observationOf(trace))),
+    ...modelCatalog(ctx),
+    ...gitCredentials(ctx),
+  })
+  if (identity || hasService) serveSignIn(ctx, auth)
+}
+
+function signInToService(ctx: Context): SignIn {
+  const service = new AccountService()
+  const signIn = new SignIn(ctx, service, new KeptSignIn(ctx, resolveVelquarinBaseUrl()))
+  service.failed = (failure) =>
+    ctx.get('velquarinAuthDiagnostics')?.capture({ ...failure, principal: signIn.reportingPrincipal() ?? null })
+  ctx.inject(['credentials'], () => signIn.restore())
+  return signIn
 }

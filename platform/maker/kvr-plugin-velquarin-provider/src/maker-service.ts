@@ -11,9 +11,13 @@ export class MakerServiceError extends Error {
   /** What the service answered with; nothing when no answer came, or none that makes sense. */
   readonly status: number | undefined
 
-  constructor(message: string, status?: number) {
-    super(message)
+  /** The answer, sense or not. */
+  readonly response: Response | undefined
+
+  constructor(message: string, status?: number, options: ErrorOptions & { response?: Response } = {}) {
+    super(message, options)
     this.status = status
+    this.response = options.response
   }
 }
 
@@ -36,10 +40,11 @@ export async function askMaker<S extends z.ZodType>(
   if (identity) headers.set('authorization', `Bearer ${identity.token}`)
   if (identity?.tenantId) headers.set('client-id', identity.tenantId)
   const limits = [AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])]
-  let status: number
+  const url = `${resolveVelquarinBaseUrl()}${PREFIX}${path}`
+  let response: Response
   let text: string
   try {
-    const response = await fetch(`${resolveVelquarinBaseUrl()}${PREFIX}${path}`, {
+    response = await fetch(url, {
       method: body ? 'POST' : 'GET',
       headers,
       body: body && JSON.stringify(body),
@@ -47,15 +52,19 @@ export async function askMaker<S extends z.ZodType>(
       redirect: 'error',
       signal: AbortSignal.any(limits),
     })
-    status = response.status
     text = await response.text()
-  } catch {
-    throw new MakerServiceError('无法连接 Velquarin 服务，请检查网络后重试')
+  } catch (cause) {
+    signal?.throwIfAborted()
+    throw new MakerServiceError('无法连接 Velquarin 服务，请检查网络后重试', undefined, { cause })
   }
   const envelope = Envelope.safeParse(parse(text)).data
-  if (envelope && !envelope.success && envelope.message) throw new MakerServiceError(envelope.message, status)
+  if (envelope && !envelope.success && envelope.message) {
+    throw new MakerServiceError(envelope.message, response.status, { response })
+  }
   const data = shape.safeParse(envelope?.data)
-  if (!envelope?.success || !data.success) throw new MakerServiceError('Velquarin 服务返回异常，请稍后重试')
+  if (!envelope?.success || !data.success) {
+    throw new MakerServiceError('Velquarin 服务返回异常，请稍后重试', undefined, { response })
+  }
   return data.data
 }
 
