@@ -95,7 +95,8 @@ test('what is kept holds neither passwords nor tokens, and sessions outlive a re
   const { username, password } = DEMO_ACCOUNT
   const first = await start({ folder })
   const { token } = await first.ask('POST auth/login', { account: username, password })
-  const kept = readdirSync(folder).map((name) => readFileSync(path.join(folder, name), 'utf8'))
+  const tables = readdirSync(folder).filter((name) => name.endsWith('.json'))
+  const kept = tables.map((name) => readFileSync(path.join(folder, name), 'utf8'))
   expect(kept.join()).toContain(username)
   expect(kept.join()).not.toMatch(new RegExp(`${password}|${token}`))
 

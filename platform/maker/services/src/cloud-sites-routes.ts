@@ -13,7 +13,11 @@ const name = z.string().trim().min(1).max(256)
 
 /** The sites of an organisation: their repositories, who may use them, and what is published of them. */
 export async function cloudSites({ server, store, accounts, tell, release, url }: ServicesBase): Promise<void> {
-  const git = new GitServer(gate, store.folder && path.join(store.folder, 'repositories'))
+  const git = new GitServer({
+    folder: store.folder && path.join(store.folder, 'repositories'),
+    gate,
+    meetsFault: (request, response) => server.meetsFault(request, response),
+  })
   release(() => git.close())
   const sites = new CloudSites(store, git)
   const logins = new GitLogins(accounts)

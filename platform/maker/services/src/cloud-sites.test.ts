@@ -60,7 +60,7 @@ async function gitWith(url: string, login?: { username: string; password: string
 
 test('a site gets a repository, its people, their code, and is built', async () => {
   const kept = temporaryFolder()
-  const { sites, url, identity, openTold, accounts } = await start({ folder: kept })
+  const { sites, url, identity, openTold, accounts, fail } = await start({ folder: kept })
   const site = await sites.createRepository('my-site', '我的站点')
   expect(site).toMatchObject({ name: '我的站点', repoName: 'my-site', provider: 'gitcode', branch: 'master' })
   expect(await sites.listSites()).toEqual([site])
@@ -81,6 +81,9 @@ test('a site gets a repository, its people, their code, and is built', async () 
   expect(await sites.checkRepositoryMembership(site.id, username)).toEqual({ ...asked, repositoryMember: true })
   await expect(sites.joinRepository(site.id, 'nobody')).rejects.toThrow('账号不存在')
 
+  const heal = fail(new URL(site.repoUrl).pathname, { breakOff: true })
+  expect(await git('ls-remote', site.repoUrl)).toMatch('unable to access')
+  heal()
   const copy = path.join(temporaryFolder(), 'copy')
   await git('clone', site.repoUrl, copy)
   expect(readFileSync(path.join(copy, 'README.md'), 'utf8')).toBe('# 我的站点\n')

@@ -14,8 +14,14 @@ export interface GitLogin {
   password: string
 }
 
-/** The status with which a request ends before it reaches the repository; nothing lets it in. */
-export type GitGate = (repository: string, login: GitLogin | undefined) => 401 | 403 | 404 | undefined
+export interface GitServerOptions {
+  /** Where the repositories are; in a folder that goes with the server without one. */
+  folder?: string
+  /** The status with which a request ends before it reaches the repository; nothing lets it in. */
+  gate(repository: string, login: GitLogin | undefined): 401 | 403 | 404 | undefined
+  /** Whether somebody has ended the request on purpose. */
+  meetsFault?(request: IncomingMessage, response: ServerResponse): Promise<boolean>
+}
 
 const REPOSITORY = /^\/([\w-]+\/[\w-]+)\.git(\/.*)$/
 /** Nothing that this machine's user has set for Git counts here. */
@@ -25,21 +31,20 @@ const GIT_SETTINGS = { GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: '1' }
 export class GitServer {
   /** What clients have to trust: the server's certificate, beside those that they trust anyway. */
   readonly caFile: string
+  readonly #options: GitServerOptions
   readonly #folder: string
-  readonly #kept: boolean
   readonly #server: Server
 
-  /** In a folder that goes with the server, when none is given. */
-  constructor(gate: GitGate, folder?: string) {
-    this.#kept = Boolean(folder)
-    this.#folder = folder ?? mkdtempSync(path.join(tmpdir(), 'velquarin-git-'))
+  constructor(options: GitServerOptions) {
+    this.#options = options
+    this.#folder = options.folder ?? mkdtempSync(path.join(tmpdir(), 'velquarin-git-'))
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
     // The key is never written down: each start has a certificate of its own.
     const certificate = localCertificate()
     this.caFile = path.join(this.#folder, 'trusted.pem')
     writeFileSync(this.caFile, [certificate.cert, ...getCACertificates('default')].join('\n'))
     this.#server = createServer(certificate, (request, response) => {
-      this.#answer(gate, request, response).catch((cause) => {
+      this.#answer(request, response).catch((cause) => {
         if (!response.destroyed) console.error('velquarin-services: Git request failed:', cause)
         response.destroy()
       })
@@ -62,7 +67,7 @@ export class GitServer {
     const closed = new Promise((resolve) => this.#server.close(resolve))
     this.#server.closeAllConnections()
     await closed
-    if (!this.#kept) rmSync(this.#folder, { recursive: true, force: true })
+    if (!this.#options.folder) rmSync(this.#folder, { recursive: true, force: true })
   }
 
   /** A new repository with one file that says what it is for. */
@@ -95,11 +100,12 @@ export class GitServer {
     return path.join(this.#folder, `${repository}.git`)
   }
 
-  async #answer(gate: GitGate, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (await this.#options.meetsFault?.(request, response)) return
     const url = new URL(request.url ?? '/', 'https://127.0.0.1')
     const [, repository, rest] = REPOSITORY.exec(url.pathname) ?? []
     const login = loginOf(request)
-    const refused = repository && rest ? gate(repository, login) : 404
+    const refused = repository && rest ? this.#options.gate(repository, login) : 404
     if (refused) {
       const challenge = refused === 401 ? { 'www-authenticate': 'Basic realm="Velquarin", charset="UTF-8"' } : {}
       return void response.writeHead(refused, { connection: 'close', ...challenge }).end()

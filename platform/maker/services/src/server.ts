@@ -63,6 +63,15 @@ export class ServiceServer {
     return () => void (this.#faults.get(path) === fault && this.#faults.delete(path))
   }
 
+  /** Whether a fault has ended the request. The services' other servers ask it too. */
+  async meetsFault(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
+    const fault = [...this.#faults].find(([path]) => request.url?.startsWith(path))?.[1]
+    if (fault?.delayMs) await new Promise((resolve) => setTimeout(resolve, fault.delayMs))
+    if (fault?.breakOff) request.socket.destroy()
+    else if (fault?.refuse) response.writeHead(fault.refuse.status).end(fault.refuse.body)
+    return Boolean(fault?.breakOff || fault?.refuse)
+  }
+
   async listen(port = 0): Promise<string> {
     await new Promise<void>((resolve, reject) => {
       this.#server.once('error', reject).listen(port, '127.0.0.1', resolve)
@@ -79,10 +88,7 @@ export class ServiceServer {
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
       const url = new URL(request.url ?? '/', 'http://127.0.0.1')
-      const fault = [...this.#faults].find(([path]) => url.pathname.startsWith(path))?.[1]
-      if (fault?.delayMs) await new Promise((resolve) => setTimeout(resolve, fault.delayMs))
-      if (fault?.breakOff) return void request.socket.destroy()
-      if (fault?.refuse) return void response.writeHead(fault.refuse.status).end(fault.refuse.body)
+      if (await this.meetsFault(request, response)) return
       const data = await this.#dispatch(request, response, url)
       if (data !== WRITTEN) this.#send(response, 200, { success: true, code: 200, message: '', data: data ?? null })
     } catch (cause) {
