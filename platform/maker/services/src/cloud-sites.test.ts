@@ -138,6 +138,19 @@ test('sites keep their addresses over a restart, and each organisation has its o
   await expect(others.joinRepository(site.id, 'velquarin')).rejects.toMatchObject({ status: 404 })
 })
 
+test('what visitors need is set up in the workbench, and known before a site is published', async () => {
+  const { sites, url, identity } = await start()
+  const known = () => Promise.all([sites.publishMemberConfig(), sites.publishDisplayEmail()])
+  expect(await known()).toEqual([{ enabled: false, modules: [] }, 'missing'])
+  const members = { enabled: true, modules: ['CART'] }
+  await fetch(`${url}/api/site/v1/workbench`, {
+    method: 'PUT',
+    headers: { authorization: `Bearer ${identity.token}` },
+    body: JSON.stringify({ members, displayEmail: 'ready' }),
+  })
+  expect(await known()).toEqual([members, 'ready'])
+})
+
 test('a failure says whether anything was sent, and a change of account ends a request', async () => {
   const { sites, fees, fail, operation, close, identity } = await start()
   const broken = { message: 'Velquarin 服务返回异常，请稍后重试', requestNotSent: false }
@@ -167,6 +180,7 @@ test('a failure says whether anything was sent, and a change of account ends a r
   await expect(sites.listSites()).rejects.toBe(switched)
 
   operation.mockReturnValue(undefined)
+  await expect(sites.checkRepositoryMembership('1', 'me', AbortSignal.abort(switched))).rejects.toBe(switched)
   const signedOut = new VelquarinSiteGitClient({ identity: () => undefined })
   const expired = new VelquarinSiteGitClient({ identity: () => ({ ...identity, isCurrent: () => false }) })
   for (const client of [signedOut, expired]) {
