@@ -1,4 +1,5 @@
 /** Constants and checks that the main process and the page share with this package. */
+export * from './login-transport.ts'
 export * from './site-project.ts'
 export * from './site-repair.ts'
 
