@@ -24,7 +24,7 @@ async function start(options: ServicesOptions = {}) {
   const told: string[] = []
   const services = await startServices({ tell: (line) => told.push(line), ...options })
   const close = vi.fn(services.close)
-  onTestFinished(() => void (close.mock.calls.length || close()))
+  onTestFinished(async () => void (close.mock.calls.length || (await close())))
   vi.stubEnv('VELQUARIN_BASE_URL', services.url)
   onTestFinished(() => void vi.unstubAllEnvs())
 
