@@ -1,0 +1,101 @@
+import type { PageContext, SlotOptions } from '@kestrove-ai/kvr-client'
+import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
+import { createSnapshotStore, useStore } from '@kestrove-ai/kvr-client-store'
+import { type ComponentType, useState } from 'react'
+import { createRoot } from 'react-dom/client'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { apply, type SiteEditor } from './client.ts'
+
+const SITE = { name: 'Tea', root: '/sites/tea', url: `${location.origin}/nowhere/` }
+
+test('a running site shows beside the conversation, which it gives back', async () => {
+  const answers: object[] = [{ status: 'repo', repo: { branch: 'main', changed: 2, ahead: 0, behind: 1 } }]
+  const request = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json(answers.at(-1)))
+  onTestFinished(() => request.mockRestore())
+  const { editor, panelInfo } = show()
+  await expect.element(page.getByText('the conversation')).toHaveAttribute('data-place', 'own')
+
+  editor.open(SITE)
+  await expect.element(page.getByText('the conversation')).toHaveAttribute('data-place', 'editor')
+  await expect.element(page.getByText('main · changed 2 · behind 1')).toBeVisible()
+  expect(JSON.parse(String(request.mock.lastCall![1]!.body))).toEqual({ action: 'status', root: SITE.root })
+
+  const frame = () =>
+    document.querySelector<HTMLIFrameElement>('iframe.kvrVisualEditorFrame[name="kvr-visual-editor"]')!
+  const address = page.getByRole('textbox', { name: 'address' })
+  const told = JSON.stringify({ type: 'kvr-visual-editor', url: `${SITE.url}about/` })
+  ;(frame().contentWindow as unknown as typeof globalThis).eval(`parent.postMessage(${told}, '*')`)
+  await expect.element(address).toHaveValue(`${SITE.url}about/`)
+  window.postMessage({ type: 'kvr-visual-editor', url: 'https://other.example/' }, '*')
+
+  answers.push({ status: 'failed', message: '项目已移除。' })
+  await page.getByRole('button', { name: 'reload' }).click()
+  await vi.waitFor(() => expect(frame().src).toBe(`${SITE.url}about/`))
+  await expect.element(page.getByText('项目已移除。')).toBeVisible()
+  await address.fill('/nowhere/contact/')
+  submit()
+  await vi.waitFor(() => expect(frame().src).toBe(`${SITE.url}contact/`))
+  await address.fill('https://other.example/')
+  submit()
+  await expect.element(address).toHaveValue(`${SITE.url}contact/`)
+
+  panelInfo.set({ activePanelId: 'settings' })
+  await expect.element(page.getByText('the conversation')).toHaveAttribute('data-place', 'own')
+  panelInfo.set({ activePanelId: null })
+  await page.getByRole('button', { name: 'close' }).click()
+  await expect.element(page.getByText('the conversation')).toHaveAttribute('data-place', 'own')
+  expect(editor.getSnapshot()).toBeNull()
+
+  function submit() {
+    document.querySelector('form')!.requestSubmit()
+  }
+})
+
+/** The editor in its slot, on a page that has nothing else. */
+function show() {
+  const panelInfo = createSnapshotStore<{ activePanelId: string | null }>({ activePanelId: 'sites' })
+  const hook =
+    (source: ExternalStore<any>) =>
+    (select = (snapshot: any) => snapshot) =>
+      useStore(source, select)
+  let editor: SiteEditor | undefined
+  const root = createRoot(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => root.unmount())
+
+  function Surface({ options, Panel }: { options: SlotOptions; Panel: ComponentType<any> }) {
+    const [claimed, setConversationClaimed] = useState(false)
+    const { hooks, ...given } = options.inject!()
+    const conversation = <p data-place={claimed ? 'editor' : 'own'}>the conversation</p>
+    return (
+      <>
+        {!claimed && conversation}
+        <Panel
+          {...given}
+          t={(key: string, values = {}) => [key, ...Object.values(values)].join(' ')}
+          useSite={hook(hooks!.site as ExternalStore<unknown>)}
+          usePanelInfo={hook(panelInfo)}
+          conversation={claimed && conversation}
+          setConversationClaimed={setConversationClaimed}
+        />
+      </>
+    )
+  }
+
+  apply({
+    effect: (work: () => () => void) => onTestFinished(work()),
+    locale: { register: () => () => undefined },
+    layout: { selectPanel: (activePanelId: null) => panelInfo.set({ activePanelId }) },
+    provide(_name: string, service: SiteEditor) {
+      editor = service
+    },
+    slots: {
+      inject: (_name: string, work: () => unknown) => work(),
+      register(options: SlotOptions, Panel: ComponentType<any>) {
+        root.render(<Surface options={options} Panel={Panel} />)
+        return () => undefined
+      },
+    },
+  } as unknown as PageContext)
+  return { editor: editor!, panelInfo }
+}

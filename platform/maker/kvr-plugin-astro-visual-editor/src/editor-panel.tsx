@@ -1,0 +1,93 @@
+import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
+import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
+import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
+import { IconButton } from '@kestrove-ai/kvr-client-ui-primitives'
+import RotateCw from 'lucide-react/icons/rotate-cw'
+import X from 'lucide-react/icons/x'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import type { RunningSite } from './client.ts'
+import { useRepository } from './repository.ts'
+
+type Props = SlotProps &
+  HooksOf<{ site: ExternalStore<RunningSite | null> }> & {
+    close: () => void
+    /** The conversation, once it is claimed. */
+    conversation: ReactNode
+    setConversationClaimed: (claimed: boolean) => void
+  }
+
+/** A running site, with the conversation beside it. */
+export function EditorPanel({ t, useSite, usePanelInfo, close, conversation, setConversationClaimed }: Props) {
+  const site = useSite()
+  const isInFront = usePanelInfo(({ activePanelId }) => activePanelId === null)
+  const isShown = site !== null && isInFront
+  useEffect(() => {
+    setConversationClaimed(isShown)
+    return () => setConversationClaimed(false)
+  }, [isShown, setConversationClaimed])
+  if (!isShown) return null
+  return (
+    <div className="kvr-site-editor">
+      <SitePage key={`${site.root} ${site.url}`} t={t} site={site} close={close} />
+      <div className="kvr-site-editor-conversation">{conversation}</div>
+    </div>
+  )
+}
+
+function SitePage({ t, site, close }: Pick<Props, 't' | 'close'> & { site: RunningSite }) {
+  const frame = useRef<HTMLIFrameElement>(null)
+  const { origin } = new URL(site.url)
+  const [visit, setVisit] = useState({ url: site.url, count: 0 })
+  const [shown, setShown] = useState(site.url)
+  const { repository, readAgain } = useRepository(site.root, t)
+  const go = (url: string) => {
+    setShown(url)
+    setVisit({ url, count: visit.count + 1 })
+  }
+
+  // The page belongs to another origin, so only it can tell where its links have led.
+  useEffect(() => {
+    const hear = ({ source, origin: from, data }: MessageEvent) => {
+      if (source !== frame.current?.contentWindow || from !== origin || data?.type !== 'kvr-visual-editor') return
+      setShown(String(data.url))
+    }
+    window.addEventListener('message', hear)
+    return () => window.removeEventListener('message', hear)
+  }, [origin])
+
+  return (
+    <section className="kvr-site-editor-page" aria-label={site.name}>
+      <div className="kvr-site-editor-bar">
+        <IconButton label={t('reload')} onClick={() => go(shown)}>
+          <RotateCw size={15} aria-hidden />
+        </IconButton>
+        <form
+          key={shown}
+          onSubmit={(event) => {
+            event.preventDefault()
+            const address = URL.parse(String(new FormData(event.currentTarget).get('address')), shown)
+            if (address?.origin === origin) go(address.href)
+            else event.currentTarget.reset()
+          }}
+        >
+          <input name="address" aria-label={t('address')} defaultValue={shown} spellCheck={false} />
+        </form>
+        <IconButton label={t('close')} onClick={close}>
+          <X size={16} aria-hidden />
+        </IconButton>
+      </div>
+      <iframe
+        key={visit.count}
+        ref={frame}
+        className="kvrVisualEditorFrame"
+        name="kvr-visual-editor"
+        title={t('page', { name: site.name })}
+        src={visit.url}
+        onLoad={readAgain}
+      />
+      <p className="kvr-site-editor-repository" role="status">
+        {repository}
+      </p>
+    </section>
+  )
+}

@@ -1,0 +1,40 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import { useCallback, useEffect, useState } from 'react'
+import { ASTRO_VISUAL_EDITOR_REPO_ROUTE } from './index.ts'
+
+type Answer =
+  | { status: 'local' }
+  | { status: 'repo'; repo: { branch: string; changed: number; ahead: number; behind: number } }
+  | { status: 'failed'; message: string }
+
+/** The state of a site's repository in words; it is read again on demand. */
+export function useRepository(root: string, t: Translate): { repository: string; readAgain: () => void } {
+  const [answer, setAnswer] = useState<Answer | 'unknown'>()
+  const [request, setRequest] = useState(0)
+  const readAgain = useCallback(() => setRequest((count) => count + 1), [])
+  useEffect(() => {
+    const stop = new AbortController()
+    readStatus(root, stop.signal).then(setAnswer, () => stop.signal.aborted || setAnswer('unknown'))
+    return () => stop.abort()
+  }, [root, request])
+  return { repository: answer ? describe(answer, t) : '', readAgain }
+}
+
+async function readStatus(root: string, signal: AbortSignal): Promise<Answer | 'unknown'> {
+  const answer = await fetch(ASTRO_VISUAL_EDITOR_REPO_ROUTE, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ action: 'status', root }),
+    signal,
+  })
+  return answer.ok ? answer.json() : 'unknown'
+}
+
+function describe(answer: Answer | 'unknown', t: Translate): string {
+  if (answer === 'unknown') return t('unknown')
+  if (answer.status === 'failed') return answer.message
+  if (answer.status === 'local') return t('local')
+  const { branch, ...counts } = answer.repo
+  const differences = (['changed', 'ahead', 'behind'] as const).filter((name) => counts[name] > 0)
+  return [branch, ...differences.map((name) => t(name, { count: counts[name] }))].join(' · ')
+}
