@@ -1,4 +1,4 @@
-import type { PageContext, ShortcutRow } from '@kestrove-ai/kvr-client'
+import type { PageContext, ShortcutRow, SlotEntry } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
@@ -9,7 +9,11 @@ import { LeadingButton, Sidebar, type SidebarServices } from './sidebar.tsx'
 
 export interface SidebarHooks {
   shortcuts: ExternalStore<readonly ShortcutRow[]>
+  panels: ExternalStore<readonly SlotEntry[]>
 }
+
+/** One entry for each panel of the slot `main` that the sidebar leads to: by its key as `id`, its `label`, and its icon. */
+const PANELS = 'sidebar.panel'
 
 export const inject = ['slots', 'locale', 'layout', 'shortcuts']
 
@@ -19,8 +23,13 @@ export function apply(ctx: PageContext): void {
     toggleSidebar: () => layout.toggleSidebar(),
     startSession: () => ctx.get('uiWorkspace')?.startSession(),
     openSettings: () => ctx.get('uiSettings')?.open(),
+    openPanel: (id) => layout.selectPanel(id),
   }
-  const given = () => ({ ...services, hooks: { shortcuts: ctx.shortcuts.catalog } })
+  const panels: SidebarHooks['panels'] = {
+    getSnapshot: () => slots.entries(PANELS),
+    subscribe: (listener) => slots.subscribe(PANELS, listener),
+  }
+  const given = () => ({ ...services, hooks: { shortcuts: ctx.shortcuts.catalog, panels } })
 
   ctx.effect(() => installStyles('@kestrove-ai/kvr-client-ui-sidebar', 'sidebar', css), 'ui-sidebar: styles')
   ctx.effect(() => ctx.locale.register('sidebar', dictionaries), 'ui-sidebar: texts')
@@ -33,6 +42,7 @@ export function apply(ctx: PageContext): void {
             locale: 'sidebar',
             inject: given,
             children: {
+              [PANELS]: { kind: 'list', scope: 'root', inline: true },
               'sidebar.workspaces': { kind: 'single', scope: 'root' },
               'sidebar.account.indicator': { kind: 'list', scope: 'root', inline: true },
             },

@@ -11,15 +11,17 @@ export interface SidebarServices {
   toggleSidebar: () => void
   startSession: () => void
   openSettings: () => void
+  openPanel: (id: string) => void
 }
 
 type Props = SlotProps & SidebarServices & HooksOf<SidebarHooks>
 
 /** The column at the left: as a narrow rail when it is folded, else with the list of conversations. */
 export function Sidebar(props: Props & { collapsed: boolean; drawer: boolean }) {
-  const { t, renderSlot, collapsed, drawer, toggleSidebar, startSession, openSettings, usePanelInfo } = props
+  const { t, renderSlot, collapsed, drawer, toggleSidebar, startSession, openSettings, openPanel } = props
   const newKeys = useKeys(props, 'session.new')
-  const inSettings = usePanelInfo(({ activePanelId }) => activePanelId === 'settings')
+  const panels = props.usePanels()
+  const { activePanelId } = props.usePanelInfo()
   const wide = drawer || !collapsed
   const [useSectionScroller] = useState(keepScroll)
   // The list can be long, and has nothing to do while only the width changes.
@@ -44,6 +46,16 @@ export function Sidebar(props: Props & { collapsed: boolean; drawer: boolean }) 
         icon={<SquarePen size={16} aria-hidden />}
         onClick={startSession}
       />
+      {panels.map(({ options: { id = '', label = id } }) => (
+        <Entry
+          key={id}
+          wide={wide}
+          label={typeof label === 'function' ? label() : label}
+          icon={renderSlot('sidebar.panel', {}, { entryKey: id })}
+          current={activePanelId === id}
+          onClick={() => openPanel(id)}
+        />
+      ))}
       <div className="kvr-sidebar-section" data-kvr-workspace-drop-target>
         {workspaces}
       </div>
@@ -52,7 +64,7 @@ export function Sidebar(props: Props & { collapsed: boolean; drawer: boolean }) 
           wide={wide}
           label={t('settings')}
           icon={<Settings size={16} aria-hidden />}
-          current={inSettings}
+          current={activePanelId === 'settings'}
           onClick={openSettings}
         />
         {renderSlot('sidebar.account.indicator', { wide })}

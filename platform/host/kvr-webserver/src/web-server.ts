@@ -76,6 +76,11 @@ export class WebServer extends Service {
     }
   }
 
+  /** Whether there is a route for exactly this path. */
+  serves(path: string): boolean {
+    return this.routes.has(`exact ${path}`)
+  }
+
   /** Takes over the requests at `path` that ask for another protocol. */
   registerUpgrade(path: string, handler: UpgradeHandler): () => void {
     if (this.upgrades.has(path)) throw new Error(`an upgrade for ${path} is already registered`)

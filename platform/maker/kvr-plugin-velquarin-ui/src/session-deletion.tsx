@@ -11,10 +11,8 @@ interface Target {
   value: { sessionId: string; displayTitle: string }
 }
 
-export const inject = ['slots', 'locale', 'contextMenus']
-
 /** Lets the user delete a session for good. Only the desktop does that. */
-export function apply(ctx: PageContext): void {
+export function offerSessionDeletion(ctx: PageContext): void {
   const { slots, locale, contextMenus } = ctx
   const t = locale.bind(NS)
   const asked = createSnapshotStore<Target['value'] | null>(null)

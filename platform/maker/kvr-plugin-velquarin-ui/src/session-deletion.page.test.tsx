@@ -5,14 +5,14 @@ import type { ComponentType } from 'react'
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { apply } from './client.tsx'
+import { offerSessionDeletion } from './session-deletion.tsx'
 
 test('a session is deleted once its user is sure, and a refusal is told in the dialog', async () => {
   let menu: ContextMenuSource | undefined
   const place = document.body.appendChild(document.createElement('div'))
   const root = createRoot(place)
   const t = (key: string, values = {}) => [key, ...Object.values(values)].join(' ')
-  apply({
+  offerSessionDeletion({
     effect: (work: () => unknown) => void work(),
     locale: { ...createSnapshotStore('zh'), bind: () => t, register: () => undefined },
     contextMenus: { register: (source: ContextMenuSource) => (menu = source) },

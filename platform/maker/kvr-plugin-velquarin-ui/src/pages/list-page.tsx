@@ -1,0 +1,80 @@
+import { Button, IconButton, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import X from 'lucide-react/icons/x'
+import type { ReactNode } from 'react'
+import { useEffect, useRef } from 'react'
+import type { PanelProps } from './page.ts'
+import type { Listing } from './use-listing.ts'
+
+interface ListPageProps<Item> extends Pick<PanelProps, 't' | 'close'> {
+  listing: Listing<Item>
+  /** What can be done with the page as a whole. */
+  actions?: ReactNode
+  /** Draws one item, usually as a `ListRow`. */
+  children: (item: Item) => ReactNode
+}
+
+/** A page with one list, or with the reason why there is none. */
+export function ListPage<Item>({ t, close, listing, actions, children }: ListPageProps<Item>) {
+  const page = useRef<HTMLElement>(null)
+  const focus = () => page.current?.focus({ preventScroll: true })
+  useEffect(focus, [])
+  // The button that was pressed goes with the reason why there was no list.
+  useEffect(() => void (document.activeElement === document.body && focus()), [listing.state])
+  return (
+    <section
+      ref={page}
+      className="velquarin-page"
+      aria-label={t('title')}
+      tabIndex={-1}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.defaultPrevented || event.nativeEvent.isComposing) return
+        event.preventDefault()
+        close()
+      }}
+    >
+      <header>
+        <h1>{t('title')}</h1>
+        {actions}
+        <IconButton label={t('close')} keys="Esc" onClick={close}>
+          <X size={17} aria-hidden />
+        </IconButton>
+      </header>
+      {listing.state === 'ready' && listing.items.length ? (
+        <ul>{listing.items.map(children)}</ul>
+      ) : (
+        <NoList t={t} listing={listing} />
+      )}
+    </section>
+  )
+}
+
+/** One item of the list: what it is, what is to be known of it, and what can be done with it. */
+export function ListRow({ title, detail, children }: { title: string; detail?: string; children?: ReactNode }) {
+  return (
+    <li className="velquarin-row">
+      <div>
+        <strong>{title}</strong>
+        {detail && <small>{detail}</small>}
+      </div>
+      {children}
+    </li>
+  )
+}
+
+function NoList({ t, listing }: Pick<PanelProps, 't'> & { listing: Listing<unknown> }) {
+  const { state, reload } = listing
+  if (state === 'loading')
+    return (
+      <p role="status">
+        <Spinner /> {t('loading')}
+      </p>
+    )
+  if (state === 'ready') return <p>{t('empty')}</p>
+  return (
+    <div role="alert">
+      <p>{t(state === 'signed-out' ? 'signIn' : 'failed')}</p>
+      {state === 'failed' && listing.reason && <small>{listing.reason}</small>}
+      <Button onClick={reload}>{t('retry')}</Button>
+    </div>
+  )
+}

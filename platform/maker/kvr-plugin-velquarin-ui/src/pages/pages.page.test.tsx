@@ -1,0 +1,76 @@
+import type { PageContext, SlotEntry, SlotOptions } from '@kestrove-ai/kvr-client'
+import { createRoot } from 'react-dom/client'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { showPages } from './show-pages.tsx'
+
+/** The host's page as far as these pages need it; their texts are shown by their keys. */
+function show(offered: string, services: Record<string, unknown> = {}) {
+  const entries: SlotEntry[] = []
+  const selectPanel = vi.fn()
+  showPages(
+    {
+      effect: (work: () => unknown) => void work(),
+      get: (name: string) => services[name],
+      locale: { bind: () => (key: string) => key, register: () => undefined },
+      layout: { selectPanel },
+      slots: {
+        inject: (_name: string, work: () => unknown) => work(),
+        register: (options: SlotOptions, component: SlotEntry['component']) => entries.push({ options, component }),
+      },
+    } as unknown as PageContext,
+    [offered],
+  )
+  const { options, component: Panel } = entries.find((entry) => entry.options.name === 'main')!
+  const root = createRoot(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => root.unmount())
+  root.render(<Panel t={(key: string) => key} {...options.inject!()} />)
+  return { entries, selectPanel }
+}
+
+const answers = (...list: (Response | Error)[]) => {
+  const request = vi.spyOn(window, 'fetch')
+  for (const answer of list)
+    if (answer instanceof Error) request.mockRejectedValueOnce(answer)
+    else request.mockResolvedValueOnce(answer)
+  onTestFinished(() => request.mockRestore())
+}
+
+test('a page says why there is no list, tries again, and leaves by Escape', async () => {
+  const site = { id: 'a', name: 'Tea shop', root: '/home/mei/tea' }
+  answers(
+    new TypeError('Failed to fetch'),
+    Response.json({ error: 'local sites unavailable' }, { status: 500 }),
+    Response.json({ sites: [site] }),
+  )
+  const { entries, selectPanel } = show('sites')
+  // The others would be dead entries.
+  expect(entries.map(({ options }) => options.key ?? options.id)).toEqual(['sites', 'sites'])
+  const reason = page.getByRole('alert')
+  await expect.element(reason).toHaveTextContent(/^failedretry$/)
+  await page.getByRole('button', { name: 'retry' }).click()
+  await expect.element(reason).toHaveTextContent('local sites unavailable')
+  await page.getByRole('button', { name: 'retry' }).click()
+  await expect.element(page.getByRole('listitem')).toHaveTextContent('Tea shop/home/mei/tea')
+  // The button that had the focus has gone.
+  await userEvent.keyboard('{Escape}')
+  expect(selectPanel).toHaveBeenCalledWith(null)
+})
+
+test('tasks of nobody ask for a sign-in, and those of somebody may be none', async () => {
+  const tasks = (status: string) => Response.json({ definitions: [], execution: { status } })
+  answers(tasks('login-required'), tasks('ready'))
+  show('tasks')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('signIn')
+  await page.getByRole('button', { name: 'retry' }).click()
+  await expect.element(page.getByText('empty')).toBeVisible()
+})
+
+test('bots come from the host, and fail with it', async () => {
+  const template = { id: 'notes', version: 3, name: 'Minutes', description: 'Writes them' }
+  const templates = vi.fn().mockResolvedValue({ ok: true, value: [template] })
+  show('bots', { 'remote.velquarinBots': { templates } })
+  await expect.element(page.getByRole('listitem')).toHaveTextContent('MinutesWrites them')
+  show('bots')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('failed')
+})

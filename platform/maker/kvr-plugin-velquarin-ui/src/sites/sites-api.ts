@@ -1,0 +1,66 @@
+import { VELQUARIN_LOCAL_SITES_ROUTE, VELQUARIN_SITE_GIT_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
+import { askHost, HostRefusal } from '../pages/ask-host.ts'
+
+export interface LocalSite {
+  id: string
+  name: string
+  root: string
+  url: string
+  runtime: {
+    status: 'stopped' | 'starting' | 'running' | 'stopping' | 'failed' | 'external-running'
+    managed: boolean
+    message?: string
+  }
+  /** Of a site that is linked to a cloud site. */
+  git?: { remoteUrl: string; branch: string; access: 'unlinked' | 'current' | 'other-owner' }
+  /** False when its folder is gone. */
+  directoryExists?: boolean
+}
+
+export interface CloudSite {
+  siteId: string
+  name: string
+  repoUrl: string
+  repoName?: string
+  branch?: string
+}
+
+/** What came of a wish, by its `status`, with what belongs to that. */
+export interface SiteAnswer {
+  status: string
+  message?: string
+  sites?: LocalSite[]
+  site?: LocalSite
+  [more: string]: unknown
+}
+
+/** Newest first. */
+export async function listLocalSites(signal?: AbortSignal): Promise<LocalSite[]> {
+  const { sites } = await askHost<{ sites: LocalSite[] }>(VELQUARIN_LOCAL_SITES_ROUTE, { signal })
+  return sites
+}
+
+/** `start`, `stop`, `open`, `remove`, `add` and the like, each with its own further keys. */
+export function askLocalSites(wish: { action: string; [more: string]: unknown }): Promise<SiteAnswer> {
+  return askHost(VELQUARIN_LOCAL_SITES_ROUTE, { body: wish })
+}
+
+/** Those of the organisation that was signed in to. */
+export async function listCloudSites(signal?: AbortSignal): Promise<CloudSite[]> {
+  const { sites } = accepted(await askHost<CloudAnswer<{ sites: CloudSite[] }>>(VELQUARIN_SITE_GIT_ROUTE, { signal }))
+  return sites
+}
+
+/** `join`, `link`, `maintain`, `build` and the like. */
+export async function askSiteGit(wish: { action: string; [more: string]: unknown }): Promise<SiteAnswer> {
+  return accepted(await askHost<CloudAnswer<SiteAnswer>>(VELQUARIN_SITE_GIT_ROUTE, { body: wish }))
+}
+
+type CloudAnswer<T> = T | { status: 'error'; code: string; message: string }
+
+/** A refusal of the cloud comes like any other answer. */
+function accepted<T extends object>(answer: CloudAnswer<T>): T {
+  if ('code' in answer && answer.status === 'error')
+    throw new HostRefusal(answer.message, answer.code === 'unauthorized')
+  return answer as T
+}
