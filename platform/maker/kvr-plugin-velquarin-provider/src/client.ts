@@ -42,7 +42,8 @@ export function apply(ctx: PageContext): void {
       const limited = { ...init, signal: AbortSignal.timeout(TIMEOUT_MS) }
       return take((await fetchLoginTransport(VELQUARIN_AUTH_ROUTE, action, limited, UNAVAILABLE)) as AuthSnapshot)
     } catch (cause) {
-      console.error(VELQUARIN_AUTH_TRANSPORT_LOGS[init.method])
+      const isAnswered = cause instanceof Error && cause.message === UNAVAILABLE
+      if (!isAnswered) console.error(VELQUARIN_AUTH_TRANSPORT_LOGS[init.method])
       throw cause
     }
   }
