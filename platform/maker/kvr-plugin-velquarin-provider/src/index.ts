@@ -1,4 +1,5 @@
 import type { Context } from '@kestrove-ai/ravlin'
+import { serveAccountSecurity } from './account-route.ts'
 import { AccountService } from './account-service.ts'
 import type { ModelCatalog } from './catalog.ts'
 import { modelCatalog } from './catalog.ts'
@@ -9,7 +10,11 @@ import { KeptSignIn } from './kept-sign-in.ts'
 import { observationOf } from './request-observations.ts'
 import { serveSignIn } from './serve-sign-in.ts'
 import { SignIn } from './sign-in.ts'
+import { serveSignInAssets } from './sign-in-assets.ts'
 import { type GitCredentialSource, gitCredentials } from './site-git-credential.ts'
+import { siteToolkit } from './toolkit.ts'
+import { serveUsage } from './usage-route.ts'
+import { serveWechatLogin } from './wechat-login-route.ts'
 
 export type { CatalogGroup, CatalogSnapshot, ModelCatalog } from './catalog.ts'
 export type * from './identity.ts'
@@ -17,6 +22,7 @@ export type { RequestObservation } from './request-observations.ts'
 export * from './site-fee-client.ts'
 export * from './site-git-client.ts'
 export * from './site-git-credential.ts'
+export type { InstalledSiteToolkit, SiteToolkit } from './toolkit.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
@@ -38,7 +44,13 @@ export function apply(ctx: Context): void {
     ...modelCatalog(ctx),
     ...gitCredentials(ctx),
   })
-  if (identity || hasService) serveSignIn(ctx, auth)
+  if (identity || hasService) {
+    serveSignIn(ctx, auth)
+    serveSignInAssets(ctx)
+    serveAccountSecurity(ctx, auth)
+    serveUsage(ctx, auth)
+  }
+  ctx.provide('velquarinSiteToolkit', siteToolkit)
 }
 
 function signInToService(ctx: Context): SignIn {
@@ -47,5 +59,6 @@ function signInToService(ctx: Context): SignIn {
   service.failed = (failure) =>
     ctx.get('velquarinAuthDiagnostics')?.capture({ ...failure, principal: signIn.reportingPrincipal() ?? null })
   ctx.inject(['credentials'], () => signIn.restore())
+  serveWechatLogin(ctx, service, (known) => signIn.accept(known))
   return signIn
 }

@@ -1,7 +1,11 @@
 import type {} from '@kestrove-ai/kvr-connection'
 import type { Context } from '@kestrove-ai/ravlin'
+import { MakerServiceError } from './maker-service.ts'
 
-/** Answers a `Response`, or what the page gets as JSON. `body` is the JSON that it sent. */
+/**
+ * Answers a `Response`, or what the page gets as JSON. `body` is the JSON that it sent. What the maker's service
+ * refuses becomes the page's answer by itself.
+ */
 export type PrivateOperation = (body: unknown, signal: AbortSignal) => unknown
 
 const MAX_BODY_BYTES = 64 * 1024
@@ -22,11 +26,20 @@ export function registerPrivateRoute(
     } catch {
       return Response.json({ error: 'invalid JSON request' }, { status: 400 })
     }
-    const answer = await operations[request.method as 'GET' | 'POST']!(body, request.signal)
+    const answer = await answerOf(() => operations[request.method as 'GET' | 'POST']!(body, request.signal))
     return answer instanceof Response ? answer : Response.json(answer, { headers: { 'cache-control': 'no-store' } })
   }
   ctx.inject(['connection'], (scope) => {
     const route = { path, methods: Object.keys(operations), requestBody: 'buffered' as const, maxBytes: MAX_BODY_BYTES }
     scope.effect(() => scope.connection.fetch.register({ ...route, fetch }), `velquarin: ${path}`)
   })
+}
+
+async function answerOf(work: () => unknown): Promise<unknown> {
+  try {
+    return await work()
+  } catch (cause) {
+    if (cause instanceof MakerServiceError) return { status: 'error', message: cause.message }
+    throw cause
+  }
 }

@@ -10,7 +10,7 @@ const IMAGES = [
 ]
 
 /** What the sign-in panel shows beside its forms: two images, and links to the maker's public pages. */
-export function serveSignInPage(ctx: Context): void {
+export function serveSignInAssets(ctx: Context): void {
   for (const { route, file, type } of IMAGES) {
     const content = () => readFile(new URL(`../assets/${file}`, import.meta.url))
     const headers = { 'content-type': type, 'cache-control': 'private, max-age=3600' }
