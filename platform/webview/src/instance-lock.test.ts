@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, mkdtempSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -28,6 +28,8 @@ async function holder() {
 
 test('an instance that stands still is named after a while, and its place is free as soon as it has been killed', async () => {
   chmodSync(folder, 0o755)
+  // What a damaged disk has left there locks nobody out.
+  writeFileSync(path.join(folder, 'instance.lock'), 'garbage '.repeat(100))
   const child = await holder()
   // Another user of the machine could hold a lock that they can read.
   if (process.platform !== 'win32') expect(statSync(folder).mode & 0o777).toBe(0o700)

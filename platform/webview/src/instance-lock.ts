@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, openSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import net from 'node:net'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -15,6 +15,7 @@ const LIMIT = 4 * 1024 * 1024
 const ANSWER_TIMEOUT_MS = 10_000
 const RETRY_MS = 20
 const SQLITE_BUSY = 5
+const SQLITE_NOTADB = 26
 
 /**
  * One instance for each user-data folder: it holds a lock there, and listens where only this user can reach it.
@@ -63,7 +64,13 @@ function takeLock(file: string): Release | undefined {
     return () => lock?.isOpen && lock.close()
   } catch (error) {
     lock?.close()
-    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return undefined
+    const { errcode } = error as { errcode?: number }
+    if (errcode === SQLITE_BUSY) return undefined
+    if (errcode === SQLITE_NOTADB) {
+      // A lock says nothing, so what a damaged disk has put there is worth nothing. Whoever took it meanwhile keeps it.
+      truncateSync(file)
+      return takeLock(file)
+    }
     throw new Error(`${file} could not be locked: ${(error as Error).message}`, { cause: error })
   }
 }

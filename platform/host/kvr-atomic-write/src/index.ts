@@ -1,3 +1,5 @@
+export type { DamagedFile } from './damaged.ts'
+export { onSetAside, setAside } from './damaged.ts'
 export { makeFolder, syncFolder } from './folders.ts'
 export { takeLock, withFileLock } from './lock.ts'
 export { removeLeftovers, writeFileAtomic } from './replace.ts'

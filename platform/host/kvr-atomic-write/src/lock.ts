@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync, rmSync, truncateSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { homedir, userInfo } from 'node:os'
 import path from 'node:path'
@@ -11,6 +11,7 @@ import { behindLinks } from './links.ts'
 const PATIENCE_MS = 10 * 60_000
 const GATE_PATIENCE_MS = 10_000
 const SQLITE_BUSY = 5
+const SQLITE_NOTADB = 26
 
 /**
  * Runs `work` while no other process, and no other caller in this one, holds the lock of the same
@@ -54,7 +55,13 @@ export function takeLock(file: string, patienceMs = 0): (() => void) | undefined
     return () => lock?.close()
   } catch (error) {
     lock?.close()
-    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return undefined
+    const { errcode } = error as { errcode?: number }
+    if (errcode === SQLITE_BUSY) return undefined
+    if (errcode === SQLITE_NOTADB) {
+      // A lock says nothing, so what a damaged disk has put there is worth nothing. Whoever took it meanwhile keeps it.
+      truncateSync(file)
+      return takeLock(file, patienceMs)
+    }
     throw new Error(`${file} could not be locked: ${(error as Error).message}`, { cause: error })
   }
 }

@@ -3,6 +3,7 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { ModelsRemote, SessionsRemote, SettingsRemote, WorkspacesRemote } from '@kestrove-ai/kvr-session'
+import { showDamagedFiles } from './damaged-files.tsx'
 import type { LinkState } from './host-link.ts'
 import { HostLink } from './host-link.ts'
 import { RemoteDirectory } from './remote-directory.ts'
@@ -77,6 +78,7 @@ export async function apply(ctx: PageContext): Promise<void> {
       link.close()
     }
   }, 'host connection')
+  showDamagedFiles(ctx)
   // Plugins that need a remote would count as left behind if the page's start ended before this.
   await firstAttempt
 }

@@ -105,7 +105,11 @@ test('calls answer values or failures without a stack, and end when the page can
     wait: ({ signal }) => new Promise(() => signal.addEventListener('abort', ended)),
   })
   const page = await openPage()
-  expect(await page.next()).toMatchObject({ type: 'host', host: { platform: process.platform }, remotes: ['tools'] })
+  expect(await page.next()).toMatchObject({
+    type: 'host',
+    host: { platform: process.platform },
+    remotes: ['damagedFiles', 'tools'],
+  })
   const call = async (method: string, ...args: unknown[]) => {
     page.send({ type: 'call', id: 7, remote: 'tools', method, args })
     return page.next()
@@ -131,7 +135,7 @@ test('calls answer values or failures without a stack, and end when the page can
 
 test('a watched stream begins when its remote comes, again with a new owner, and ends with the page', async () => {
   const page = await openPage()
-  expect(await page.next()).toMatchObject({ remotes: [] })
+  expect(await page.next()).toMatchObject({ remotes: ['damagedFiles'] })
   page.send({ type: 'watch', id: 1, remote: 'clock', stream: 'time', args: ['utc'] })
   const ended = vi.fn()
   const clock = (now: string) => {
@@ -150,14 +154,14 @@ test('a watched stream begins when its remote comes, again with a new owner, and
     return { release, tick: (data: unknown) => tick(data) }
   }
   const first = clock('one')
-  expect(await page.next()).toMatchObject({ remotes: ['clock'] })
+  expect(await page.next()).toMatchObject({ remotes: ['damagedFiles', 'clock'] })
   expect(await page.next()).toEqual({ type: 'event', id: 1, data: 'one utc' })
   first.release()
   first.tick('late')
   expect(ended).toHaveBeenCalledTimes(1)
-  expect(await page.next()).toMatchObject({ remotes: [] })
+  expect(await page.next()).toMatchObject({ remotes: ['damagedFiles'] })
   clock('two')
-  expect(await page.next()).toMatchObject({ remotes: ['clock'] })
+  expect(await page.next()).toMatchObject({ remotes: ['damagedFiles', 'clock'] })
   expect(await page.next()).toEqual({ type: 'event', id: 1, data: 'two utc' })
   page.socket.close()
   await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2))

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Remotes } from '@kestrove-ai/kvr-api-remotes'
+import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-webserver'
 import type { Context } from '@kestrove-ai/ravlin'
 import { Service } from '@kestrove-ai/ravlin'
@@ -53,6 +54,8 @@ export class HostConnection extends Service {
       rows.push({ kind: 'script', placement: 'head', text: CONNECT })
     })
     this.ctx.provide('remotes', hub)
+    // The first page hears of what was damaged before it came.
+    hub.register('damagedFiles', {}, { list: onSetAside })
     this.ctx.effect(
       () => webServer.register({ kind: 'prefix', path: '/', handler: this.answer }),
       'connection: requests',

@@ -2,8 +2,9 @@ import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
 import { Context } from '@kestrove-ai/ravlin'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import * as plugin from './index.ts'
 
 let home: string
@@ -63,9 +64,17 @@ test('of a change that dies midway nothing stays beside the file after the next 
   expect(await credentials.resolve('gateway')).toEqual({ value: 'old' })
 })
 
-test('a damaged file is neither replaced nor quoted', async () => {
-  writeFileSync(file, '{"gateway": "secret')
-  const { credentials } = await start()
-  await expect(credentials.store('gateway', 'new')).rejects.toThrow(/damaged(?!.*secret")/)
-  expect(readFileSync(file, 'utf8')).toBe('{"gateway": "secret')
+test('a damaged file keeps nobody from a new secret; each damage is kept and told once', async () => {
+  const damages = ['{"gateway": "secret', '{"gateway": "old", "other": 5}']
+  const told: string[] = []
+  onTestFinished(onSetAside(({ copy }) => told.push(copy)))
+  for (const [index, damage] of damages.entries()) {
+    writeFileSync(file, damage)
+    const { credentials } = await start()
+    expect(await credentials.resolve('gateway')).toEqual(index ? { value: 'old' } : undefined)
+    await credentials.store('gateway', 'new')
+    expect(await credentials.resolve('gateway')).toEqual({ value: 'new' })
+  }
+  expect(told.map((copy) => readFileSync(copy, 'utf8'))).toEqual(damages)
+  for (const copy of told) expect(statSync(copy).mode & 0o777).toBe(0o600)
 })

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-launch-environment'
 import type { Context } from '@kestrove-ai/ravlin'
 
@@ -53,13 +53,17 @@ export class Credentials {
   }
 
   private async read(): Promise<Map<string, string>> {
+    let text: string
     try {
-      return new Map(Object.entries(JSON.parse(await readFile(this.file, 'utf8'))))
+      text = await readFile(this.file, 'utf8')
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return new Map()
-      // The parser's own message would quote the file.
-      throw error instanceof SyntaxError ? new Error(`${this.file} is damaged; secrets can't be read`) : error
+      throw error
     }
+    const { secrets, isWhole } = readSecrets(text)
+    // Without them the user can still enter new ones.
+    if (!isWhole) setAside(this.file)
+    return secrets
   }
 
   private fromEnvironment(reference: string): string | undefined {
@@ -67,5 +71,15 @@ export class Credentials {
     const variable = reference.slice(ENVIRONMENT.length)
     const launch = this.ctx.get('launchEnvironment')
     return (launch ? launch.get(variable)?.value : process.env[variable])?.trim()
+  }
+}
+
+function readSecrets(text: string): { secrets: Map<string, string>; isWhole: boolean } {
+  try {
+    const entries = Object.entries(JSON.parse(text))
+    const secrets = entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string')
+    return { secrets: new Map(secrets), isWhole: secrets.length === entries.length }
+  } catch {
+    return { secrets: new Map(), isWhole: false }
   }
 }

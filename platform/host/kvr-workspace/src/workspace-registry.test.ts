@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { Context } from '@kestrove-ai/ravlin'
@@ -77,7 +77,8 @@ test.each([
   writeFileSync(file, text)
   const registry = await start()
   expect(registry.describe()).toMatchObject(readable)
-  expect(readFileSync(`${file}.damaged`, 'utf8')).toBe(text)
+  const copies = readdirSync(home).filter((name) => name.startsWith('workspaces.json.damaged-'))
+  expect(copies.map((name) => readFileSync(path.join(home, name), 'utf8'))).toEqual([text])
   await expect(registry.pinSession(5 as never)).rejects.toThrow()
   await registry.pinSession('b')
   expect(registry.describe().items).toEqual(readable.items)

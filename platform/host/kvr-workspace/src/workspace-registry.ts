@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { copyFileSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { WorkspaceList, WorkspaceListItem } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
@@ -192,11 +192,8 @@ export class WorkspaceFile implements WorkspaceRegistry {
       return { items: [], pinnedSessionIds: [], archivedSessionIds: [] }
     }
     const { state, isWhole } = readState(text)
-    if (!isWhole) {
-      // The conversations are elsewhere, so the application can start without what is missing here.
-      copyFileSync(this.file, `${this.file}.damaged`)
-      this.ctx.logger.warn(`${this.file} is damaged. What can be read counts, and ${this.file}.damaged keeps it all.`)
-    }
+    // The conversations are elsewhere, so the application can start without what is missing here.
+    if (!isWhole) setAside(this.file)
     return state
   }
 }

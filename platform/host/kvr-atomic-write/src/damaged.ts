@@ -1,0 +1,37 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+
+/** A file that could not be read whole, and the copy that keeps it as it was. */
+export interface DamagedFile {
+  file: string
+  copy: string
+}
+
+// Of the whole process: files are read before there is a window that could say it.
+const untold: DamagedFile[] = []
+const listeners = new Set<(damaged: DamagedFile) => void>()
+
+/**
+ * Keeps a copy of a damaged file beside it, so that its owner can go on with what is readable and replace it.
+ * Another damage gets another copy; the same one is kept, and told, once.
+ */
+export function setAside(file: string): void {
+  const content = readFileSync(file)
+  const copy = `${file}.damaged-${createHash('sha256').update(content).digest('hex').slice(0, 12)}`
+  if (existsSync(copy)) return
+  // Of this name the next change of the file removes it, should this process die here.
+  const partial = path.join(path.dirname(file), `.${path.basename(file)}.${process.pid}.${randomUUID()}.tmp`)
+  writeFileSync(partial, content, { mode: 0o600, flush: true })
+  renameSync(partial, copy)
+  const damaged = { file, copy }
+  if (!listeners.size) untold.push(damaged)
+  for (const listener of [...listeners]) listener(damaged)
+}
+
+/** Hears of each file that is set aside, and of those that nobody has heard of yet. */
+export function onSetAside(listener: (damaged: DamagedFile) => void): () => void {
+  listeners.add(listener)
+  for (const damaged of untold.splice(0)) listener(damaged)
+  return () => void listeners.delete(listener)
+}
