@@ -1,4 +1,4 @@
-// `npm start`, `npm test` and `npm run bench` from any state of the clone: packages as the lock file
+// `npm start`, `npm run demo`, `npm test` and `npm run bench` from any state of the clone: packages as the lock file
 // says, a Chromium, a fresh build, then the work itself. What is up to date is skipped. This file runs
 // before anything is installed, so it uses nothing but Node.
 import { spawn, spawnSync } from 'node:child_process'
@@ -22,6 +22,11 @@ const node = path.join(root, 'node_modules', 'node', 'bin', process.platform ===
 
 const tasks = {
   start: () => run(node, ['lib/bin.js', ...rest]),
+  demo: async () => {
+    const services = await startServices()
+    await tasks.start()
+    services.disconnect()
+  },
   bench: () => run(node, ['scripts/bench.mjs', ...rest]),
   test: async () => {
     await run(node, ['node_modules/@biomejs/biome/bin/biome', 'check', '.'])
@@ -131,6 +136,17 @@ function executable(file) {
 function npm(...args) {
   const started = process.env.npm_execpath
   return started?.endsWith('.js') ? run(process.execPath, [started, ...args]) : run('npm', args)
+}
+
+/** The maker's services, which the application finds by the environment. They end with this process at the latest. */
+async function startServices() {
+  const services = spawn(node, ['scripts/services.mjs'], { cwd: root, stdio: ['ignore', 'inherit', 'inherit', 'ipc'] })
+  const failed = (status) => process.exit(status || 1)
+  services.once('exit', failed)
+  const settings = await new Promise((resolve) => services.once('message', resolve))
+  services.off('exit', failed)
+  Object.assign(process.env, settings)
+  return services
 }
 
 /** Goes on when the program has succeeded, and ends as it ended otherwise. */

@@ -6,27 +6,14 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import type { Context } from '@kestrove-ai/ravlin'
-
-/** What Git wants to know, in the words of its credential protocol. */
-export interface GitQuestion {
-  protocol: string
-  host: string
-  path?: string
-  username?: string
-}
-
-/** The part of the service `velquarinProvider` that answers it: nothing for a host that isn't the user's code platform. */
-export interface GitCredentialSource {
-  gitCredential(question: GitQuestion): Promise<{ username: string; password: string } | undefined>
-}
+import type { GitCredentialQuestion, GitCredentialSource } from 'kvr-plugin-velquarin-provider'
 
 const helper = createRequire(import.meta.url).resolve('kvr-plugin-site-runtime/credential-helper')
 
 /** Offers the machine's Git, with a credential manager that asks the provider. */
 export async function offerGit(ctx: Context, folder: string): Promise<void> {
   const gitExecutable = await ctx.subprocess.resolveExecutable('git')
-  const provider = () => ctx.get('velquarinProvider') as Partial<GitCredentialSource> | undefined
-  const address = await answerGit(ctx, async (question) => await provider()?.gitCredential?.(question))
+  const address = await answerGit(ctx, async (question) => ctx.get('velquarinProvider')?.gitCredential(question))
   await mkdir(folder, { recursive: true, mode: 0o700 })
   // Git finds its credential manager by this name. The address is a secret: it may stand in no argument.
   const script = [
@@ -43,9 +30,9 @@ async function answerGit(ctx: Context, find: GitCredentialSource['gitCredential'
   const secret = `/${randomBytes(32).toString('hex')}`
   const server = createServer(async (request, response) => {
     if (request.url !== secret) return void response.writeHead(404).end()
-    const lines = (await text(request)).split('\n').map((line) => /^(\w+)=(.*)$/.exec(line) ?? [])
-    const question = Object.fromEntries(lines.map(([, name, value]) => [name, value]))
-    const found = await find(question as unknown as GitQuestion).catch((cause) => {
+    const lines = (await text(request)).matchAll(/^(\w+)=(.*)$/gm)
+    const question: Record<string, string> = Object.fromEntries(lines.map(([, name, value]) => [name, value]))
+    const found = await find(question as unknown as GitCredentialQuestion).catch((cause) => {
       ctx.logger.warn('no credential for Git:', cause)
     })
     response.end(found && `username=${found.username}\npassword=${found.password}\n`)

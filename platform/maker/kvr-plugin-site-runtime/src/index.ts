@@ -7,8 +7,6 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { lendFolderDialog } from './folder-dialog.ts'
 import { offerGit } from './git.ts'
 
-export type { GitCredentialSource, GitQuestion } from './git.ts'
-
 export const name = 'site-runtime'
 
 export const inject = ['subprocess']
