@@ -7,6 +7,7 @@ import type { ImageAttachment } from '@kestrove-ai/kvr-session'
 import { z } from 'zod'
 import { imageFormat } from './image-format.ts'
 
+const ID = /[0-9a-f-]{36}/g
 const MODES = { mode: 0o600, dirMode: 0o700 }
 
 const Image = z.object({
@@ -33,11 +34,14 @@ export interface Attachments {
 export class AttachmentStore implements Attachments {
   readonly limits = IMAGE_LIMITS
   private readonly root: string
+  private readonly drafts: string
   /** Saved by this process and not part of any conversation yet. */
   private readonly unsent = new Set<string>()
 
-  constructor(root: string) {
+  /** `drafts` is a file whose text names the images of drafts. */
+  constructor(root: string, drafts: string) {
     this.root = root
+    this.drafts = drafts
   }
 
   async saveImage({ data, name }: { data: Uint8Array; name?: string }): Promise<ImageAttachment> {
@@ -73,14 +77,16 @@ export class AttachmentStore implements Attachments {
     this.unsent.delete(id)
   }
 
-  /** Removes every image that is in none of the conversations and in no draft of this process. */
+  /** Removes every image that is in none of the conversations and in no draft. */
   async removeUnused(findUsed: () => Promise<ReadonlySet<string>>): Promise<void> {
     const names = await readdir(this.root).catch(() => [])
-    const used = names.length ? await findUsed() : undefined
+    if (!names.length) return
+    const drafts = (await readIfThere(this.drafts))?.toString() ?? ''
+    const used = (await findUsed()).union(new Set(drafts.match(ID)))
     for (const name of names) {
       // Also of what is only being written, or never was to its end.
-      const id = /[0-9a-f-]{36}/.exec(name)?.[0] ?? ''
-      if (!used?.has(id) && !this.unsent.has(id)) await rm(path.join(this.root, name), { force: true })
+      const [id = ''] = name.match(ID) ?? []
+      if (!used.has(id) && !this.unsent.has(id)) await rm(path.join(this.root, name), { force: true })
     }
   }
 

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Context } from '@kestrove-ai/ravlin'
 import { expect, test, vi } from 'vitest'
@@ -41,6 +41,11 @@ test('an image is sent with a message, and goes with the last conversation that 
   }
   const image = await (await ask('name=cat.png', IMAGES[0][1])).json()
   const draft = await (await ask('', IMAGES[1][1])).json()
+  // Another one was written down before the last restart, of which this process knows nothing.
+  const earlier = { attachmentId: '0a0a0a0a-1111-4222-8333-444444444444' }
+  writeFileSync(path.join(home, 'kvr', 'attachments', earlier.attachmentId), 'bytes')
+  const drafts = JSON.stringify({ 'kvr.drafts': [1, JSON.stringify({ a: { attachments: [earlier] } })] })
+  writeFileSync(path.join(home, 'kvr', 'page-storage.json'), drafts)
   expect(image).toMatchObject({ mediaType: 'image/png', bytes: 24, width: 300, height: 5, name: 'cat.png' })
   const shown = await ask(`id=${image.attachmentId}`)
   expect(shown.headers.get('content-type')).toBe('image/png')
@@ -61,8 +66,8 @@ test('an image is sent with a message, and goes with the last conversation that 
 
   const kept = () => new Set(readdirSync(path.join(home, 'kvr', 'attachments')).map((name) => path.parse(name).name))
   for (const [removed, left] of [
-    [id, [image, draft]],
-    [fork, [draft]],
+    [id, [image, draft, earlier]],
+    [fork, [draft, earlier]],
   ] as const) {
     await root.sessionController.deleteSession(removed, async () => {
       await root.sessionPersistence.deleteSession(removed)

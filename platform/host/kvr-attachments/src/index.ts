@@ -19,7 +19,9 @@ declare module '@kestrove-ai/ravlin' {
 export const name = 'attachments'
 
 export function apply(ctx: Context): void {
-  const store = new AttachmentStore(path.join(resolveKvrHome(), 'attachments'))
+  const home = resolveKvrHome()
+  // What pages keep, the drafts of earlier starts among it.
+  const store = new AttachmentStore(path.join(home, 'attachments'), path.join(home, 'page-storage.json'))
   ctx.provide('attachments', store)
   ctx.on('session/event', (_session, event) => {
     for (const id of imagesOf(event)) store.markSent(id)

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { checked } from '@kestrove-ai/kvr-api-remotes'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { setAside, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-connection'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type {} from '@kestrove-ai/kvr-webserver'
@@ -58,8 +58,9 @@ export function apply(ctx: Context): void {
 function readEntries(file: string): Entries {
   try {
     return Entries.parse(JSON.parse(readFileSync(file, 'utf8')))
-  } catch {
-    // There is none yet, or nothing in it that a page could use.
+  } catch (error) {
+    // What is there but says nothing to a page is replaced by what the next one keeps.
+    if (!(error as NodeJS.ErrnoException).code) setAside(file)
     return {}
   }
 }
