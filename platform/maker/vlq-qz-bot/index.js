@@ -1,0 +1,2 @@
+// Programs that check an installation look for the bots' host here.
+export * from './lib/index.js'

@@ -1,0 +1,114 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { createUserMessage } from '@kestrove-ai/kvr-llm'
+import type { Plugin } from '@kestrove-ai/ravlin'
+import { expect, test, vi } from 'vitest'
+import { scriptedHome, startHost } from '../../../host/kvr-agent/src/scripted-host.ts'
+import * as bots from './index.ts'
+import type { BotTemplate } from './templates.ts'
+
+const TEMPLATE: BotTemplate = {
+  id: 'minutes',
+  version: 3,
+  name: '会议纪要助手',
+  description: '整理会议记录。',
+  instructions: 'List the decisions first.',
+  memories: ['Owners by name.'],
+  skills: [{ name: 'Sum up', description: 'in ten lines', skillName: 'sum-up' }],
+}
+
+/** A host with bots and, as the desktop would bring them, templates and targets of tasks. */
+async function start() {
+  const { root, remote } = await startHost()
+  const targets = new Map<string, { list(): Promise<object[]>; resolve(id: string): Promise<string | undefined> }>()
+  const market = {
+    list: () => [TEMPLATE],
+    import: async (id: string, version: number, prepare: (template: BotTemplate) => unknown) => {
+      if (id !== TEMPLATE.id || version !== TEMPLATE.version) throw new Error('模板不存在')
+      return prepare(TEMPLATE)
+    },
+    importRemote: async (template: BotTemplate, prepare: (template: BotTemplate) => unknown) => prepare(template),
+    prepareRemote: (detail: object) => ({ ...TEMPLATE, ...detail }),
+    seedRoutines: vi.fn(async () => undefined),
+    archiveRoutines: vi.fn(async () => undefined),
+    remote: { scope: () => ({ ownerKey: 'k' }), detail: async (id: string) => ({ id, name: 'Tea' }), recruit: vi.fn() },
+  }
+  root.provide('desktopBotTemplateMarket', market)
+  root.provide('desktopAutomationTargets', {
+    register: (provider: string, target: never) => {
+      targets.set(provider, target)
+      return () => targets.delete(provider)
+    },
+  })
+  await root.plugin(bots as Plugin)
+  return { root, market, page: remote('qzBots'), targets: () => targets.get('vlq-qz-bot')! }
+}
+
+test('a bot of a template answers by its instructions and memory, also after a restart', async () => {
+  const { home, endpoint } = await scriptedHome(
+    { calls: [{ name: 'bot_remember', input: { note: 'The table is at /t.' } }] },
+    { text: ['Done.'] },
+    { text: ['Again.'] },
+    { text: ['Hello.'] },
+  )
+  const first = await start()
+  const workspace = await first.root.workspaceRegistry.create(home)
+  const lists = first.page.watch('list')
+  const bot = await first.page.call('add', 'minutes', 3, '/t')
+  expect(first.market.seedRoutines).toHaveBeenCalledWith(TEMPLATE, { id: bot.id, name: TEMPLATE.name }, '/t')
+  expect(lists.at(-1)).toEqual([bot])
+  expect(await first.targets().list()).toEqual([{ id: bot.id, title: TEMPLATE.name }])
+
+  // Two tasks may begin at once.
+  const [session, same] = await Promise.all([first.targets().resolve(bot.id), first.page.call('converse', bot.id)])
+  expect(same).toBe(session)
+  expect(first.root.workspaceRegistry.list().find(({ id }) => id === workspace.id)!.sessionIds).toEqual([session])
+  const ask = async ({ root }: typeof first, id: string) => {
+    const agent = root.agents.get(id)!
+    agent.followup(createUserMessage({ content: [{ type: 'text', text: 'Go on.' }], source: { kind: 'user' } }))
+    await agent.whenIdle()
+    return JSON.stringify(endpoint.requests.at(-1))
+  }
+  const asked = await ask(first, session!)
+  for (const part of ['List the decisions first.', 'Owners by name.', 'sum-up', 'The table is at /t.'])
+    expect(asked).toContain(part)
+  await first.root.fiber.dispose()
+
+  const second = await start()
+  expect(await second.targets().resolve(bot.id)).toBe(session)
+  expect(await ask(second, session!)).toContain('The table is at /t.')
+  const { agent } = await second.root.agents.create({ meta: {} })
+  const other = await ask(second, agent.id)
+  expect(other).not.toContain('decisions first')
+  expect(other).not.toContain('bot_remember')
+
+  await second.page.call('remove', bot.id)
+  expect(second.market.archiveRoutines).toHaveBeenCalledWith(bot.id)
+  expect(await second.targets().resolve(bot.id)).toBeUndefined()
+  expect(second.page.watch('list')).toEqual([[]])
+})
+
+test('a bot whose tasks cannot be made is not added, and one of the market is taken on there', async () => {
+  await scriptedHome()
+  const { market, page } = await start()
+  await expect(page.call('add', 'minutes', 9)).rejects.toThrow('模板不存在')
+  market.seedRoutines.mockRejectedValueOnce(new Error('too long'))
+  await expect(page.call('add', 'minutes', 3)).rejects.toThrow('too long')
+  expect(page.watch('list')).toEqual([[]])
+  expect(await page.call('recruit', 'bot-1')).toMatchObject({ name: 'Tea' })
+  expect(market.remote.recruit).toHaveBeenCalledWith('bot-1', { ownerKey: 'k' })
+})
+
+test('one damaged bot does not take the others with it', async () => {
+  const { home } = await scriptedHome()
+  const file = path.join(home, 'kvr', 'bots.json')
+  const { id, version, ...known } = TEMPLATE
+  const whole = { ...known, id: 'a', icon: { shape: 'star', color: 'red' }, template: { id, version } }
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, JSON.stringify({ version: 1, bots: [{ id: 'b' }, whole] }))
+  const { page } = await start()
+  expect(page.watch('list')).toMatchObject([[{ id: 'a' }]])
+  expect(existsSync(`${file}.damaged`)).toBe(true)
+  await page.call('remove', 'a')
+  expect(JSON.parse(readFileSync(file, 'utf8')).bots).toEqual([])
+})

@@ -1,0 +1,49 @@
+import { accept, HOST_AWAY } from '@kestrove-ai/kvr-api-remotes'
+import type { PageContext } from '@kestrove-ai/kvr-client'
+import type {} from '@kestrove-ai/kvr-client-connection/client'
+import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type { ShownBot, ShownTemplate } from './bots-remote.ts'
+import type { MarketHome } from './templates.ts'
+
+const REMOTE = 'qzBots'
+
+/** The page's service `qzBots`: the user's bots. What the host refuses fails in its words. */
+export interface PageBots {
+  readonly list: ExternalStore<readonly ShownBot[]>
+  templates(): Promise<ShownTemplate[]>
+  add(templateId: string, version: number, tableUrl?: string): Promise<ShownBot>
+  /** What the market shows first. */
+  market(): Promise<MarketHome>
+  /** Takes on a bot of the market. */
+  recruit(marketId: string): Promise<ShownBot>
+  remove(id: string): Promise<void>
+  /** The session in which one talks to the bot. */
+  converse(id: string): Promise<string | undefined>
+}
+
+declare module '@kestrove-ai/kvr-client' {
+  interface PageServices {
+    qzBots: PageBots
+  }
+}
+
+export function apply(ctx: PageContext): void {
+  const list = createSnapshotStore<readonly ShownBot[]>([])
+  ctx.inject([`remote.${REMOTE}`], (scope) => {
+    scope.effect(() => scope.remote.$watch(REMOTE, 'list', [], (bots: ShownBot[]) => list.set(bots)), 'bots: list')
+  })
+  const call =
+    (method: string) =>
+    async (...args: unknown[]) =>
+      accept<any>((await ctx.get(`remote.${REMOTE}`)?.[method](...args)) ?? HOST_AWAY)
+  ctx.provide('qzBots', {
+    list,
+    templates: call('templates'),
+    add: call('add'),
+    market: call('market'),
+    recruit: call('recruit'),
+    remove: call('remove'),
+    converse: call('converse'),
+  })
+}

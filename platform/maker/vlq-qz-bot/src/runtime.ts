@@ -1,0 +1,111 @@
+import { randomUUID } from 'node:crypto'
+import path from 'node:path'
+import type { Agent } from '@kestrove-ai/kvr-agent'
+import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import type {} from '@kestrove-ai/kvr-workspace'
+import type { Context } from '@kestrove-ai/ravlin'
+import { type Bot, BotsFile } from './bots-file.ts'
+import type { BotTemplate, BotTemplateMarket } from './templates.ts'
+
+export const MARKET_SERVICE = 'desktopBotTemplateMarket'
+
+/** The bots of this host. */
+export interface BotRuntime {
+  list(): readonly Bot[]
+  subscribe(listener: () => void): () => void
+  /** The bot that talks in this conversation. */
+  ofAgent(agent: Agent): Bot | undefined
+  /** Adds a bot of one of the desktop's templates, with the tasks that come with it. */
+  add(templateId: string, version: number, tableUrl?: string): Promise<Bot>
+  /** Takes on a bot of the market. */
+  recruit(marketId: string): Promise<Bot>
+  /** Forgets the bot and ends its tasks. What was said to it stays. */
+  remove(id: string): Promise<void>
+  remember(id: string, note: string): Promise<void>
+  /** The open conversation of a bot, a new one when it has none; nothing for a bot that is gone. */
+  converse(id: string): Promise<string | undefined>
+}
+
+export function createRuntime(ctx: Context): BotRuntime {
+  const file = new BotsFile(path.join(resolveKvrHome(), 'bots.json'), (text) => ctx.logger.warn(text))
+  const opening = new Map<string, Promise<string | undefined>>()
+  const find = (id: string) => file.list().find((bot) => bot.id === id)
+  const changeOne = (id: string, work: (bot: Bot) => void) =>
+    file.change((bots) => {
+      const bot = bots.find((one) => one.id === id)
+      if (bot) work(bot)
+    })
+
+  function market(): BotTemplateMarket {
+    const service = ctx.get(MARKET_SERVICE)
+    if (!service) throw new Error('机器人模板暂不可用，请稍后重试。')
+    return service
+  }
+
+  async function create(template: BotTemplate, tableUrl?: string): Promise<Bot> {
+    const bot = botOf(template)
+    await file.change((bots) => void bots.push(bot))
+    try {
+      await market().seedRoutines(template, { id: bot.id, name: bot.name }, tableUrl)
+    } catch (cause) {
+      await remove(bot.id)
+      throw cause
+    }
+    return bot
+  }
+
+  async function remove(id: string): Promise<void> {
+    await ctx.get(MARKET_SERVICE)?.archiveRoutines(id)
+    await file.change((bots) => void bots.splice(0, Infinity, ...bots.filter((bot) => bot.id !== id)))
+  }
+
+  async function openConversation(id: string): Promise<string | undefined> {
+    const bot = find(id)
+    if (!bot) return undefined
+    const stored = (await ctx.sessions.list()).find(({ header }) => header.id === bot.sessionId)
+    if (stored) return (await ctx.agents.open(stored.header.id)).id
+    const [workspace] = ctx.workspaceRegistry.list()
+    const { agent } = await ctx.agents.create({ meta: { cwd: workspace?.path } })
+    ctx.sessionTitle.rename(agent.session, bot.name)
+    await workspace?.attachSession(agent.id)
+    await changeOne(id, (one) => {
+      one.sessionId = agent.id
+    })
+    return agent.id
+  }
+
+  return {
+    list: () => file.list(),
+    subscribe: (listener) => file.subscribe(listener),
+    ofAgent: ({ id }) => file.list().find((bot) => bot.sessionId === id),
+    add: (templateId, version, tableUrl) =>
+      market().import(templateId, version, (template) => create(template, tableUrl)),
+    async recruit(marketId) {
+      const templates = market()
+      const owner = templates.remote.scope()
+      const detail = await templates.remote.detail(marketId, owner, { fresh: true })
+      await templates.remote.recruit(marketId, owner)
+      return templates.importRemote(templates.prepareRemote(detail, owner.ownerKey, []), create)
+    },
+    remove,
+    remember: (id, note) => changeOne(id, (bot) => void bot.memories.push(note)),
+    converse(id) {
+      const current = opening.get(id) ?? openConversation(id).finally(() => opening.delete(id))
+      opening.set(id, current)
+      return current
+    },
+  }
+}
+
+function botOf({ id, version, name, description, instructions, memories, skills, avatar, color }: BotTemplate): Bot {
+  return {
+    id: randomUUID(),
+    name,
+    description,
+    instructions,
+    memories: [...memories],
+    skills: skills.map(({ name, description, skillName, content }) => ({ name, description, skillName, content })),
+    icon: { shape: avatar?.shape ?? 'star', color: color ?? 'cobalt' },
+    template: { id, version },
+  }
+}
