@@ -13,7 +13,7 @@ import path from 'node:path'
 import { HostConnection } from '@kestrove-ai/kvr-connection'
 import { WebServer } from '@kestrove-ai/kvr-webserver'
 import { Context } from '@kestrove-ai/ravlin'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { offerUploads } from './folder-uploads.ts'
 import { WorkingDirectory } from './working-directory.ts'
 
@@ -86,9 +86,16 @@ test('a page puts files into the folder of its conversation: nowhere else, and i
   const half = new ReadableStream({
     start: (stream) => {
       stream.enqueue(new Uint8Array(100_000))
-      setTimeout(() => stream.error(new Error('gone')), 50)
+      void vi
+        .waitFor(() => expect(readdirSync(folder)).toContainEqual(expect.stringMatching(/\.part$/)))
+        .then(() => {
+          // Nor does anybody take it for whole before it is.
+          expect(existsSync(path.join(folder, 'half.bin'))).toBe(false)
+          stream.error(new Error('gone'))
+        })
     },
   })
+  const before = readdirSync(folder)
   await expect(upload('half.bin', half)).rejects.toThrow()
-  await expect.poll(() => existsSync(path.join(folder, 'half.bin'))).toBe(false)
+  await expect.poll(() => readdirSync(folder)).toEqual(before)
 })

@@ -1,9 +1,12 @@
-import { mkdir, open, realpath, rm } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { link, lstat, mkdir, open, realpath, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-connection'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
+
+const TAKEN = 'There is a file of this name already.'
 
 const Asked = z.object({ sessionId: z.string() })
 const Upload = z.object({
@@ -76,21 +79,35 @@ export async function saveNew(folder: string, relativePath: string, content: Rea
     if (!`${parent}${path.sep}`.startsWith(root)) throw new Error('This leads out of the folder.')
   }
   const file = path.join(parent, names.at(-1)!)
-  const handle = await open(file, 'wx').catch((error) => {
-    throw error.code === 'EEXIST' ? new Error('There is a file of this name already.') : error
-  })
+  if (await lstat(file).catch(passOver('ENOENT'))) throw new Error(TAKEN)
+  // A file that stopped on its way must not look like the whole one.
+  const partial = path.join(parent, `.${randomUUID()}.part`)
+  const handle = await open(partial, 'wx')
   try {
     // Whoever sends must hear why it went wrong, and would not if this hung up.
     for await (const chunk of content.values({ preventCancel: true })) await handle.writeFile(chunk)
     await handle.sync()
     await handle.close()
+    await giveName(partial, file)
     await syncFolder(parent)
   } catch (error) {
     await handle.close().catch(() => undefined)
-    await rm(file, { force: true })
+    await rm(partial, { force: true })
     throw error
   }
   return file
+}
+
+/** Unlike a renaming, a link never takes the place of a file that came meanwhile. */
+async function giveName(partial: string, file: string): Promise<void> {
+  try {
+    await link(partial, file)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw new Error(TAKEN)
+    // Some disks have no links.
+    return rename(partial, file)
+  }
+  await rm(partial)
 }
 
 function passOver(code: string) {
