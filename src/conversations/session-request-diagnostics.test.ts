@@ -49,6 +49,11 @@ test('what was recorded is there at once; a full file becomes the one before, an
   expect(lines[0]).toEqual({ type: 'diagnostics/rotation', historyTruncated: true, time: 'now' })
   expect(lines.at(-1)).toMatchObject({ requestId: '20' })
   expect(content.length).toBeLessThan(1000)
+
+  record('last')
+  await diagnostics.forget('s')
+  expect(await diagnostics.snapshot('s')).toMatchObject({ content: '', status: 'not_recorded' })
+  expect(await diagnostics.snapshot('other')).toMatchObject({ status: 'available' })
 })
 
 test('a line that a crash has torn is cut off, and the session knows of it', async () => {

@@ -98,6 +98,16 @@ export class SessionRequestDiagnostics {
     return this.inTurn(() => this.read(sessionId))
   }
 
+  /** For a session that is deleted for good. */
+  forget(sessionId: string): Promise<void> {
+    return this.inTurn(async () => {
+      this.failed.delete(sessionId)
+      this.overflowed.delete(sessionId)
+      const { current, previous } = this.filesOf(sessionId)
+      for (const file of [previous, current]) await rm(file, { force: true })
+    })
+  }
+
   async flush(): Promise<void> {
     await this.inTurn(async () => undefined)
   }
