@@ -1,5 +1,8 @@
-/** One line of a session's log. `seq` rises from line to line. */
-export type SessionEvent = { seq: number; time: string } & SessionEventBody
+/**
+ * One line of a session's log. `seq` rises from line to line. A clock that was set back leaves `after`: the time, in
+ * epoch milliseconds, of what was newest in all sessions then.
+ */
+export type SessionEvent = { seq: number; time: string; after?: number } & SessionEventBody
 
 export type SessionEventBody =
   /** A message waits for a turn, until "user/message" or "inbox/removed" names its id. */

@@ -46,7 +46,7 @@ export interface SessionInfo {
   title: string | null
   /** Nothing has been said in it yet. */
   blank: boolean
-  /** Epoch milliseconds. */
+  /** Epoch milliseconds. It rises from change to change, also when the clock does not. */
   updatedAt: number
   /** What plugins have derived from the log, by the name of the projection. */
   projections?: Readonly<Record<string, { version: number; state?: unknown }>>
@@ -63,7 +63,11 @@ export function followSession(info: SessionInfo, event: SessionEvent): SessionIn
       return { ...info, title: event.data.title }
     case 'inbox/inserted':
     case 'turn/end':
-      return { ...info, blank: false, updatedAt: Math.max(info.updatedAt, Date.parse(event.time)) }
+      return {
+        ...info,
+        blank: false,
+        updatedAt: Math.max(info.updatedAt, Date.parse(event.time), (event.after ?? 0) + 1),
+      }
     default:
       return info
   }

@@ -87,12 +87,12 @@ export class SessionListStream {
   /** One look at a time, so that an older one never has the last word. */
   private look(): Promise<void> {
     this.looking = this.looking.then(async () => {
-      const { sessions, sessionPersistence, logger } = this.ctx
+      const { sessions, logger } = this.ctx
       const touched = Array.from(this.touched ?? [], (id) => this.rows.has(id) && sessions.get(id)?.info)
       const isWhole = !this.touched || touched.some((info) => !info)
       this.touched = new Set()
       try {
-        if (isWhole) this.tell(await sessionPersistence.list(), new Map())
+        if (isWhole) this.tell(await sessions.list(), new Map())
         else this.tell(touched as SessionInfo[], this.rows)
       } catch (error) {
         this.touched = undefined

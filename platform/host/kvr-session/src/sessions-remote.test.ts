@@ -1,9 +1,9 @@
-import { globSync, mkdirSync, readFileSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import type { SessionListUpdate, SessionSummary } from '@kestrove-ai/kvr-session'
 import * as plugin from '@kestrove-ai/kvr-session'
 import { Context } from '@kestrove-ai/ravlin'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
 import { scriptedHome, startHost } from '../../kvr-agent/src/scripted-host.ts'
 
@@ -81,6 +81,25 @@ test('the list follows titles, and a blank conversation is used again', async ()
   await vi.waitFor(() => expect(listed(lists).find((row: any) => row.id === fork)).toMatchObject(forked))
   expect(listed(lists)).toHaveLength(3)
   await expect(sessions.call('create', { workspaceId: 'gone' })).rejects.toMatchObject({ code: 'workspace/not-found' })
+})
+
+test('a new conversation stands first although the clock was set back, also after a restart', async () => {
+  const { root, sessions } = await start({ text: ['Yes'] }, { text: ['Yes'] })
+  const ask = async () => {
+    const id = await sessions.call('create', {})
+    await sessions.call('prompt', id, { text: 'Hello' })
+    await root.agents.get(id)!.whenIdle()
+    return id
+  }
+  onTestFinished(() => void vi.useRealTimers())
+  const before = await ask()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 86_400_000 })
+  const ids = [await ask(), before]
+  const order = async (host: Context) => (await host.sessions.list()).map(({ header }) => header.id)
+  expect(await order(root)).toEqual(ids)
+  await root.fiber.dispose()
+  rmSync(path.join(process.env.KVR_HOME!, 'sessions/index.json'))
+  expect(await order((await startHost()).root)).toEqual(ids)
 })
 
 test('a plugin adds values to the rows of the list, also to those of old sessions', async () => {

@@ -47,6 +47,8 @@ export class SessionStore implements Sessions {
   private readonly projections: ProjectionRegistry
   private readonly entries = new Map<string, Entry>()
   private readonly barred = new Set<string>()
+  /** The last change of all sessions, in epoch milliseconds. */
+  private readonly clock = { newest: 0 }
 
   constructor(ctx: Context, projections: ProjectionRegistry) {
     this.ctx = ctx
@@ -61,7 +63,9 @@ export class SessionStore implements Sessions {
   }
 
   async list(): Promise<SessionInfo[]> {
-    return (await this.ctx.sessionPersistence.list()).sort((one, other) => other.updatedAt - one.updatedAt)
+    const found = (await this.ctx.sessionPersistence.list()).sort((one, other) => other.updatedAt - one.updatedAt)
+    this.clock.newest = Math.max(this.clock.newest, found[0]?.updatedAt ?? 0)
+    return found
   }
 
   async create({ id = randomUUID(), ...rest }: NewSession, past: readonly SessionEvent[] = []): Promise<Session> {
@@ -112,7 +116,7 @@ export class SessionStore implements Sessions {
 
   private enter(id: string, openLog: () => Promise<SessionLog>): Promise<LiveSession> {
     const opening = openLog().then((log) => {
-      const session = new LiveSession(this.ctx, log, this.projections)
+      const session = new LiveSession(this.ctx, log, this.projections, this.clock)
       session.endUnfinishedTurn()
       entry.session = session
       return session
@@ -136,9 +140,11 @@ class LiveSession implements Session {
   readonly log: SessionLog
   private readonly ctx: Context
   private readonly projections: ProjectionRegistry
+  private readonly clock: { newest: number }
   private readonly untold: SessionEvent[] = []
 
-  constructor(ctx: Context, log: SessionLog, projections: ProjectionRegistry) {
+  constructor(ctx: Context, log: SessionLog, projections: ProjectionRegistry, clock: { newest: number }) {
+    this.clock = clock
     this.ctx = ctx
     this.log = log
     this.projections = projections
@@ -172,9 +178,17 @@ class LiveSession implements Session {
 
   append(body: SessionEventBody): SessionEvent {
     const { info } = this
-    const event: SessionEvent = { seq: (this.events.at(-1)?.seq ?? 0) + 1, time: new Date().toISOString(), ...body }
+    const now = new Date()
+    const after = now.getTime() < this.clock.newest ? { after: this.clock.newest } : {}
+    const event: SessionEvent = {
+      seq: (this.events.at(-1)?.seq ?? 0) + 1,
+      time: now.toISOString(),
+      ...after,
+      ...body,
+    }
     this.events.push(event)
     this.log.append(event)
+    this.clock.newest = Math.max(this.clock.newest, this.info.updatedAt)
     const projections = this.projections.follow(this.info.projections, event)
     if (projections !== this.info.projections) this.log.project(projections)
     this.tell(event)

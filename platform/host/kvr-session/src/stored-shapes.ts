@@ -63,7 +63,7 @@ const DATA: Record<SessionEventBody['type'], z.ZodType> = {
   }),
 }
 
-const Event = z.looseObject({ seq: z.number(), time, type: text, data: z.unknown() })
+const Event = z.looseObject({ seq: z.number(), time, after: z.number().optional(), type: text, data: z.unknown() })
 
 /** A stored header, or nothing when it is none. */
 export function readSessionHeader(value: unknown): SessionHeader | undefined {
