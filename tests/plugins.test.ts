@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { writeFiles } from '../src/common/test-folder.ts'
 import { selectDesktopProfile } from '../src/profiles/profile-selection-state.ts'
 import { DesktopInstallRecoveryStore } from '../src/recovery/install-recovery.ts'
 import { type Desktop, machine, patience } from './desktop.ts'
@@ -41,6 +42,11 @@ async function install(desktop: Desktop, plugin: string, invokingDir: string) {
     invokingDir,
   )
   expect(result.exitCode, result.text).toBe(0)
+}
+
+function installLog(userData: string, hostHome: string): DesktopInstallRecoveryStore {
+  const profileDir = path.join(hostHome, 'profiles', 'desktop')
+  return new DesktopInstallRecoveryStore({ userData, profileName: 'desktop', profileDir, generationId: 'recovery' })
 }
 
 const greeting = (desktop: Desktop) => desktop.run(({ ctx }) => ctx.get('greeting') ?? 'none')
@@ -112,12 +118,7 @@ test('an update that breaks the start can be taken back whole', async () => {
   expect(await failing.exited).toBe(1)
   expect(failing.output()).toContain('broken update')
 
-  const log = new DesktopInstallRecoveryStore({
-    userData,
-    profileName: 'desktop',
-    profileDir: path.join(hostHome, 'profiles', 'desktop'),
-    generationId: 'recovery',
-  })
+  const log = installLog(userData, hostHome)
   await log.restore((await log.read())!.transactionId, 'startup-failed')
 
   const restored = await start()
@@ -126,6 +127,33 @@ test('an update that breaks the start can be taken back whole', async () => {
   await vi.waitFor(() => expect(restored.output()).toContain('Plugin installation rolled back'), patience)
   await vi.waitFor(async () => expect(await log.read()).toBeUndefined(), patience)
   await restored.stop()
+}, 120_000)
+
+test('a plugin that the window has added is verified by the next start, and taken back when it breaks it', async () => {
+  const { start, home, hostHome, userData } = machine()
+  const manifest = path.join(hostHome, 'profiles', 'desktop', 'package.json')
+  const add = (desktop: Desktop, target: string) =>
+    desktop.run(({ ctx }, target) => ctx.get('pluginManager')!.install(target), target)
+  const first = await start()
+  await first.healthy()
+  const before = readFileSync(manifest, 'utf8')
+  // Its script may not run, which the package manager tells once all is done.
+  const scripted = path.join(home, 'scripted', 'package')
+  writeFiles(scripted, { 'package.json': { name: 'scripted', version: '1.0.0', scripts: { postinstall: 'exit 1' } } })
+  execFileSync('tar', ['-czf', `${scripted}.tgz`, '-C', path.dirname(scripted), 'package'])
+  expect(await add(first, `file:${scripted}.tgz`)).toMatchObject({ application: 'failed' })
+  expect(readFileSync(manifest, 'utf8')).toBe(before)
+
+  const broken = writePlugin(path.join(home, 'broken'), `throw new Error('broken plugin')`)
+  expect(await add(first, broken)).toMatchObject({ changed: true, application: 'restart' })
+  await first.stop()
+  const failing = await start()
+  expect(await failing.exited).toBe(1)
+  expect(failing.output()).toContain('broken plugin')
+  const log = installLog(userData, hostHome)
+  await log.restore((await log.read())!.transactionId, 'startup-failed')
+  expect(readFileSync(manifest, 'utf8')).toBe(before)
+  await (await start()).healthy()
 }, 120_000)
 
 test('an install that dies with the application leaves a question and the profile as it was', async () => {

@@ -20,6 +20,7 @@ import { selectDesktopProfile } from '../profiles/profile-selection-state.ts'
 import { DesktopProfileService } from '../profiles/profile-service.ts'
 import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import { clearDesktopProfileCheckpoint } from '../recovery/profile-checkpoint.ts'
+import { installRestoredPackages } from '../recovery/recovery-actions.ts'
 import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
 import type { DesktopNpmRuntime } from '../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
@@ -98,7 +99,9 @@ export async function provideDesktopHostServices(ctx: Context, start: DesktopHos
   await ctx.plugin(DesktopActionsService, runtime)
 
   const { userData, installRecovery } = start
-  const pluginState = { profileName, userData, installRecovery }
+  const profileDir = prepared.profile.dir
+  const restorePackages = () => installRestoredPackages({ ...pnpmBootstrap, profileDir }, ctx.logger)
+  const pluginState = { profileName, profileDir, userData, installRecovery, restorePackages }
   ctx.provide('desktopPluginState', pluginState)
   if (prepared.market.effective === 'community-market') {
     await ctx.plugin(DesktopPluginsService, { ...pluginState, homeDir, installAnchor: desktopInstallAnchor })

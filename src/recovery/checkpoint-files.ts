@@ -4,14 +4,13 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { PROFILE_PATCH_FILENAME } from '@kestrove-ai/kvr-app-boot'
 import { readRegularFile } from '../common/regular-file.ts'
+import { PACKAGE_FILES } from '../profiles/packages/package-files.ts'
 
 const MIB = 1024 * 1024
 
 /** The files that say what a profile is, in the order in which everything handles them. */
 export const CHECKPOINTED_FILES = [
-  { name: 'package.json', limit: MIB },
-  { name: 'pnpm-lock.yaml', limit: 32 * MIB },
-  { name: 'pnpm-workspace.yaml', limit: MIB },
+  ...PACKAGE_FILES,
   // Holds the profile's settings too, and with them every automation.
   { name: PROFILE_PATCH_FILENAME, limit: 32 * MIB },
   { name: '.kvr-market/state.json', limit: MIB },

@@ -4,13 +4,9 @@ import { messageOf } from '../common/message-of.ts'
 import { makePrivateFolder, PRIVATE_FILE, replacePrivateFile } from '../common/private-file.ts'
 import { hasExactKeys, isRecord } from '../common/records.ts'
 import { isMissing, readRegularFile } from '../common/regular-file.ts'
+import { PACKAGE_FILES } from '../profiles/packages/package-files.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
-import {
-  backupName,
-  type DesktopInstallFileRecord,
-  PROTECTED_FILES,
-  type ProtectedFileName,
-} from './protected-files.ts'
+import { backupName, type DesktopInstallFileRecord, type ProtectedFileName } from './protected-files.ts'
 
 const PHASES = [
   /** The install runs, or was interrupted. */
@@ -166,8 +162,8 @@ function checkedRecord(value: unknown): DesktopInstallRecoveryTransaction {
     isTime(value.createdAt) &&
     isOneOf(PHASES, value.phase) &&
     Array.isArray(files) &&
-    files.length === PROTECTED_FILES.length &&
-    PROTECTED_FILES.every((file, index) => isFileRecord(files[index], file))
+    files.length === PACKAGE_FILES.length &&
+    PACKAGE_FILES.every((file, index) => isFileRecord(files[index], file))
   if (!isValid) throw new Error('state fields are invalid')
   assertDesktopProfileName(value.profileName)
   for (const field of TIMES) {
@@ -185,7 +181,7 @@ function checkedRecord(value: unknown): DesktopInstallRecoveryTransaction {
   return value as unknown as DesktopInstallRecoveryTransaction
 }
 
-function isFileRecord(value: unknown, { name, limit }: (typeof PROTECTED_FILES)[number]): boolean {
+function isFileRecord(value: unknown, { name, limit }: (typeof PACKAGE_FILES)[number]): boolean {
   if (!isRecord(value)) return false
   const { name: given, before, after, ...others } = value
   return (
@@ -209,7 +205,7 @@ function isImage(value: unknown, limit: number, backupFile?: string): boolean {
 }
 
 function isFileList(value: unknown): boolean {
-  const names = PROTECTED_FILES.map((file) => file.name)
+  const names = PACKAGE_FILES.map((file) => file.name)
   return Array.isArray(value) && new Set(value).size === value.length && value.every((name) => isOneOf(names, name))
 }
 

@@ -16,11 +16,11 @@ import path from 'node:path'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
+import { inUserData } from '../common/user-data.ts'
 import {
-  DESKTOP_INSTALL_RECOVERY_STATE_ENV,
   type DesktopInstallRecoveryClaim,
   DesktopInstallRecoveryStore,
-  desktopInstallRecoveryStatePath,
+  userDataOfInstallLog,
 } from './install-recovery.ts'
 
 const INSTALL = { packageName: '@scope/plugin', packageVersion: '1.0.0', receiptId: 'receipt:1' }
@@ -33,7 +33,7 @@ function setUp(files: Record<string, unknown> = BEFORE) {
   mkdirSync(profileDir, { recursive: true })
   writeFiles(profileDir, files)
   const userData = path.join(home, 'user')
-  const statePath = desktopInstallRecoveryStatePath(userData)
+  const statePath = inUserData(userData, 'installRecovery')
   return {
     profileDir,
     userData,
@@ -352,18 +352,14 @@ test('a log that cannot be trusted stops everything and stays as it is', async (
   expect(await store.claim()).toMatchObject({ action: 'verify', transaction: { later: { kept: true } } })
 })
 
-test('the log has one place, which only the environment can move', () => {
-  const at = (statePath: string) => ({ [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: statePath })
-  expect(desktopInstallRecoveryStatePath('/u', at('/x/./plugin-install-recovery/state.json'))).toBe(
-    '/x/plugin-install-recovery/state.json',
-  )
+test('the log has one place in the user data, by which a command line finds these', () => {
+  expect(userDataOfInstallLog('/x/./plugin-install-recovery/state.json')).toBe('/x')
   for (const given of ['', 'plugin-install-recovery/state.json']) {
-    expect(() => desktopInstallRecoveryStatePath('/u', at(given))).toThrow('must be an absolute path without NUL')
+    expect(() => userDataOfInstallLog(given)).toThrow('must be an absolute path without NUL')
   }
   for (const given of ['/x/state.json', '/plugin-install-recovery/other.json']) {
-    expect(() => desktopInstallRecoveryStatePath('/u', at(given))).toThrow('must use the fixed private directory')
+    expect(() => userDataOfInstallLog(given)).toThrow('must use the fixed private directory')
   }
-  expect(() => desktopInstallRecoveryStatePath('user')).toThrow('user data directory must be an absolute path')
   const good = {
     userData: '/x',
     profileName: 'work',

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { lstat, rename, rm } from 'node:fs/promises'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+import { inUserData } from '../common/user-data.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import { BackupFolders } from './backup-folders.ts'
@@ -16,7 +17,7 @@ import {
   readInstallRecord,
   writeInstallRecord,
 } from './install-record.ts'
-import { desktopInstallRecoveryStatePath, resolveAbsolute } from './install-state-path.ts'
+import { resolveAbsolute } from './install-state-path.ts'
 import { isInstallerRunning, noteInstaller } from './installer-process.ts'
 import { adoptImages, backUpProfile, knownFiles, readBackups, readImages, restoreProfile } from './protected-files.ts'
 
@@ -26,7 +27,7 @@ export type {
   DesktopInstallRecoveryTransaction,
   DesktopInstallRestoreResult,
 } from './install-record.ts'
-export { DESKTOP_INSTALL_RECOVERY_STATE_ENV, desktopInstallRecoveryStatePath } from './install-state-path.ts'
+export { DESKTOP_INSTALL_RECOVERY_STATE_ENV, userDataOfInstallLog } from './install-state-path.ts'
 
 interface StoreOptions {
   userData: string
@@ -54,7 +55,7 @@ export class DesktopInstallRecoveryStore {
   private readonly backups: BackupFolders
 
   constructor({ userData, profileName, profileDir, generationId, now = Date.now }: StoreOptions) {
-    this.statePath = desktopInstallRecoveryStatePath(userData)
+    this.statePath = inUserData(resolveAbsolute(userData, 'user data directory'), 'installRecovery')
     this.backups = new BackupFolders(this.statePath)
     assertDesktopProfileName(profileName)
     this.profileName = profileName
@@ -68,6 +69,16 @@ export class DesktopInstallRecoveryStore {
   /** Takes no lock: who acts on the answer does it through the other operations, which look again. */
   read(): Promise<DesktopInstallRecoveryTransaction | undefined> {
     return readInstallRecord(this.statePath)
+  }
+
+  /** Whether an install could begin: none is in the log, and the profile's files are of a kind that it can keep. */
+  async isFree(): Promise<boolean> {
+    try {
+      readImages(this.profileDir)
+      return (await this.read()) === undefined
+    } catch {
+      return false
+    }
   }
 
   /** Keeps the profile's files before an install changes them. */

@@ -1,21 +1,15 @@
 import path from 'node:path'
 import { isAbsolutePath } from '../common/absolute-path.ts'
-import { inUserData, userDataOf } from '../common/user-data.ts'
+import { userDataOf } from '../common/user-data.ts'
 
-/** Tells a child process where the install log is. */
+/** Tells a command line where the install log is, and with it whose user data it belongs to. */
 export const DESKTOP_INSTALL_RECOVERY_STATE_ENV = 'KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH'
 
-/** The install log of this user, or the one that the environment names. */
-export function desktopInstallRecoveryStatePath(
-  userDataDir: string,
-  environment: Readonly<Record<string, string | undefined>> = {},
-): string {
-  const given = environment[DESKTOP_INSTALL_RECOVERY_STATE_ENV]
-  if (given === undefined) return inUserData(resolveAbsolute(userDataDir, 'user data directory'), 'installRecovery')
+/** Refuses every path that is not an install log's, so that nothing else is ever overwritten. */
+export function userDataOfInstallLog(statePath: string): string {
   const what = 'plugin install recovery environment state path'
-  const statePath = resolveAbsolute(given, what)
-  // Nothing else may ever be overwritten.
-  if (userDataOf(statePath, 'installRecovery') !== undefined) return statePath
+  const userData = userDataOf(resolveAbsolute(statePath, what), 'installRecovery')
+  if (userData !== undefined) return userData
   throw new Error(`kvr-plugin-desktop: ${what} must use the fixed private directory`)
 }
 

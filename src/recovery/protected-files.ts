@@ -5,17 +5,9 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { replacePrivateFile, replacePrivateFileSync, syncFolder } from '../common/private-file.ts'
 import { isMissing, readRegularFile } from '../common/regular-file.ts'
+import { PACKAGE_FILES } from '../profiles/packages/package-files.ts'
 
-const MIB = 1024 * 1024
-
-/** The files that say what a profile consists of, in the order in which everything handles them. */
-export const PROTECTED_FILES = [
-  { name: 'package.json', limit: MIB },
-  { name: 'pnpm-lock.yaml', limit: 32 * MIB },
-  { name: 'pnpm-workspace.yaml', limit: MIB },
-] as const
-
-export type ProtectedFileName = (typeof PROTECTED_FILES)[number]['name']
+export type ProtectedFileName = (typeof PACKAGE_FILES)[number]['name']
 
 /** A file at one moment. `backupFile` holds its bytes when it is an image from before the install. */
 export type DesktopInstallFileImage =
@@ -33,7 +25,7 @@ export function isKnownImage({ before, after }: DesktopInstallFileRecord, image:
 }
 
 export function readImages(profileDir: string): DesktopInstallFileImage[] {
-  return PROTECTED_FILES.map(({ name }) => readImage(profileDir, name))
+  return PACKAGE_FILES.map(({ name }) => readImage(profileDir, name))
 }
 
 export function knownFiles(profileDir: string, files: readonly DesktopInstallFileRecord[]): ProtectedFileName[] {
@@ -57,7 +49,7 @@ export function adoptImages(
 /** Copies what is there into the backup directory. */
 export async function backUpProfile(profileDir: string, backupDir: string): Promise<DesktopInstallFileRecord[]> {
   const records: DesktopInstallFileRecord[] = []
-  for (const { name, limit } of PROTECTED_FILES) {
+  for (const { name, limit } of PACKAGE_FILES) {
     const found = readIfPresent(path.join(profileDir, name), limit)
     if (!found && name === 'package.json') {
       throw new Error('kvr-plugin-desktop: active profile package.json is unavailable')
@@ -131,7 +123,7 @@ export function backupName(name: ProtectedFileName): string {
 }
 
 function limitOf(name: ProtectedFileName): number {
-  return PROTECTED_FILES.find((file) => file.name === name)!.limit
+  return PACKAGE_FILES.find((file) => file.name === name)!.limit
 }
 
 function isSameImage(one: DesktopInstallFileImage, other: DesktopInstallFileImage): boolean {
@@ -151,7 +143,7 @@ function readImage(profileDir: string, name: ProtectedFileName): DesktopInstallF
 
 /** What is no file that an install writes is not known. */
 function readableImages(profileDir: string): (DesktopInstallFileImage | undefined)[] {
-  return PROTECTED_FILES.map(({ name }) => {
+  return PACKAGE_FILES.map(({ name }) => {
     try {
       return readImage(profileDir, name)
     } catch {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -6,10 +7,9 @@ import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { stackOf } from '../common/message-of.ts'
-import { userDataOf } from '../common/user-data.ts'
 import { packagedDependencyPath, unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 import { repairDanglingProfilePackageLinks } from '../profiles/packages/dangling-links.ts'
-import { dependenciesOf, installedPackages } from '../profiles/packages/installed-packages.ts'
+import { hasPlugins } from '../profiles/packages/installed-packages.ts'
 import {
   ANY_RELEASE_AGE,
   FROZEN_INSTALL,
@@ -19,12 +19,12 @@ import {
 } from '../profiles/packages/pnpm-commands.ts'
 import { hasMovedProfileVirtualStore } from '../profiles/packages/profile-materializer.ts'
 import { installProfilePackageResolver } from '../profiles/packages/profile-package-resolver.ts'
-import { takeBackMarks } from '../profiles/plugins/disabled-bundles.ts'
+import { addPlugins, type ChangingProfile, changeWhole, manualReceipt } from '../profiles/plugins/plugin-changes.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import {
   DESKTOP_INSTALL_RECOVERY_STATE_ENV,
   DesktopInstallRecoveryStore,
-  desktopInstallRecoveryStatePath,
+  userDataOfInstallLog,
 } from '../recovery/install-recovery.ts'
 
 interface HostCommandLine {
@@ -56,9 +56,15 @@ export async function runDesktopKvrCli(
   const run = async () => {
     const change = pluginChange(selected, environment)
     if (!change) return runHost()
-    const runChange = () => runRepaired(change, argv, runHost)
+    const restorePackages = async () => {
+      // A profile without one had nothing installed, and pnpm refuses it.
+      if (existsSync(path.join(change.profileDir, 'pnpm-lock.yaml'))) {
+        await installAsLocked(change.profileName, argv, runHost)
+      }
+    }
     const isLogged = recoveryStatePath !== undefined && environment.KVR_HOME
-    return isLogged ? runLogged(change, recoveryStatePath, runChange) : runChange()
+    const log = isLogged ? installLog(change, recoveryStatePath) : undefined
+    return runWhole({ ...change, restorePackages }, log, () => runRepaired(change, argv, runHost))
   }
 
   const profile = selectedDesktopCliProfile(selected)
@@ -182,63 +188,71 @@ async function runRepaired(
   }
 }
 
-/** Installs the profile's packages again as its lockfile says. */
 async function repairMovedVirtualStore(profile: string, argv: string[], runHost: () => Promise<void>): Promise<void> {
+  const outcome = await installAsLocked(profile, argv, runHost)
+  if (outcome !== 0) throw new Error(`kvr-desktop: moved profile dependency repair failed (exit ${outcome})`)
+}
+
+/** Installs the profile's packages again as its lockfile says; answers the exit code. */
+async function installAsLocked(profile: string, argv: string[], runHost: () => Promise<void>): Promise<number> {
   const requested = argv.slice(2)
   const { exitCode } = process
   try {
+    process.exitCode = undefined
     replaceArguments(argv, ['plugin', '--profile', profile, ...FROZEN_INSTALL])
-    const outcome = (await captureExit(runHost)) ?? process.exitCode
-    if (Number(outcome ?? 0) !== 0) {
-      throw new Error(`kvr-desktop: moved profile dependency repair failed (exit ${outcome})`)
-    }
+    return Number((await captureExit(runHost)) ?? process.exitCode ?? 0)
   } finally {
     replaceArguments(argv, requested)
     process.exitCode = exitCode
   }
 }
 
-/** Runs a change so that the install log can still take back what no start has verified yet. */
-async function runLogged(change: PluginChange, recoveryStatePath: string, run: () => Promise<void>): Promise<void> {
-  const { subcommand, profileName, profileDir } = change
-  const statePath = desktopInstallRecoveryStatePath('', { [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: recoveryStatePath })
-  const userData = userDataOf(statePath, 'installRecovery')!
+interface InstallLog {
+  userData: string
+  installRecovery: DesktopInstallRecoveryStore
+}
+
+function installLog({ profileName, profileDir }: PluginChange, recoveryStatePath: string): InstallLog {
+  const userData = userDataOfInstallLog(recoveryStatePath)
   const generationId = `terminal:${randomUUID()}`
-  const store = new DesktopInstallRecoveryStore({ userData, profileName, profileDir, generationId })
-  const exitCode = await (subcommand === 'add'
-    ? runInstall(store, change, userData, run)
-    : store.rewriteProfile(() => captureExit(run)))
+  return {
+    userData,
+    installRecovery: new DesktopInstallRecoveryStore({ userData, profileName, profileDir, generationId }),
+  }
+}
+
+/**
+ * Runs a change of the profile's packages. The log can then take back what no start has verified yet; without one,
+ * the application that started this command sees to that.
+ */
+async function runWhole(
+  profile: PluginChange & ChangingProfile,
+  log: InstallLog | undefined,
+  run: () => Promise<void>,
+): Promise<void> {
+  const { subcommand, targets, profileDir } = profile
+  let exitCode: number | undefined
+  const succeeds = async () => {
+    exitCode = await captureExit(run)
+    return Number(exitCode ?? process.exitCode ?? 0) === 0
+  }
+  const change = isRemoval(subcommand) ? () => changeWhole(profile, succeeds) : succeeds
+  if (log && subcommand === 'add') {
+    const added = await addPlugins({ ...profile, ...log }, { targets, receipt: manualReceipt() }, succeeds)
+    if (added) tellOfPlugins(profileDir, added)
+  } else {
+    await (log ? log.installRecovery.rewriteProfile<unknown>(change) : change())
+  }
   // A host that ended the process has left things open that would keep it alive.
   if (exitCode !== undefined) process.exit(exitCode)
 }
 
-/** Runs an install so that the next start loads and verifies it, and takes it back when it fails. */
-async function runInstall(
-  store: DesktopInstallRecoveryStore,
-  { profileName, profileDir, targets }: PluginChange,
-  userData: string,
-  run: () => Promise<void>,
-): Promise<number | undefined> {
-  const { transactionId } = await store.begin({
-    packageName: 'manual-plugin-install',
-    packageVersion: 'unresolved',
-    receiptId: `manual:${randomUUID()}`,
-  })
-  let exitCode: number | undefined
-  try {
-    const before = dependenciesOf(profileDir)
-    exitCode = await captureExit(run)
-    if (Number(exitCode ?? process.exitCode ?? 0) === 0) {
-      await store.seal(transactionId)
-      await takeBackMarks(userData, profileName, installedPackages(profileDir, before, targets))
-      return exitCode
-    }
-  } catch (error) {
-    await store.takeBack(transactionId)
-    throw error
+function tellOfPlugins(profileDir: string, packageNames: readonly string[]): void {
+  const plugins = packageNames.filter((name) => hasPlugins(profileDir, name))
+  for (const name of packageNames) {
+    if (!plugins.includes(name)) process.stderr.write(`kvr-desktop: ${name} is no plugin: it declares no kvr.bundle\n`)
   }
-  await store.takeBack(transactionId)
-  return exitCode
+  if (plugins.length) process.stderr.write(`kvr-desktop: restart Velquarin to load ${plugins.join(', ')}\n`)
 }
 
 class CapturedDesktopCliExit {

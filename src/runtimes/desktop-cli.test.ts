@@ -152,6 +152,35 @@ test('a plugin that was switched off loads again once it is added anew', async (
   expect(marked()).toEqual([{ version: 1, profiles: [] }, marks('other')])
 })
 
+test('a removal that fails leaves the profile and its packages as they were', async () => {
+  const { dir, env, read } = terminal()
+  writeFiles(dir, { 'pnpm-lock.yaml': 'before' })
+  const before = read('package.json')
+  let hasFailed: boolean
+  const remove = (variables: NodeJS.ProcessEnv) =>
+    run(['plugin', 'remove', 'x', '--profile=work'], { ...variables }, () => {
+      // Called once more, to bring the packages back.
+      if (hasFailed) return
+      hasFailed = true
+      writeFiles(dir, { 'package.json': {}, 'pnpm-lock.yaml': 'half' })
+      process.exit(3)
+    })
+  for (const variables of [env, { KVR_HOME: env.KVR_HOME }]) {
+    hasFailed = false
+    const { calls, failure } = await remove(variables)
+    expect(calls).toEqual([
+      'plugin remove x --profile=work --config.minimumReleaseAge=0',
+      'plugin --profile work install --frozen-lockfile',
+    ])
+    expect([failure, process.exitCode, read('package.json'), read('pnpm-lock.yaml')]).toEqual([
+      undefined,
+      3,
+      before,
+      'before',
+    ])
+  }
+})
+
 test('only an add needs the install log', async () => {
   const { env } = terminal()
   const statePath = env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH!
@@ -239,12 +268,19 @@ function start(program: string, args: string[], cwd: string, env: NodeJS.Process
 test('the program adds a local package with the shipped package manager', () => {
   const { folder, env, read, phase } = terminal()
   const manifest = { name: 'extra', version: '1.0.0', kvr: { bundle: { patch: 'patch.yml' } } }
-  writeFiles(folder, { 'extra/package.json': manifest, 'extra/patch.yml': '[]' })
+  writeFiles(folder, {
+    'extra/package.json': manifest,
+    'extra/patch.yml': '[]',
+    'plain/package.json': { name: 'plain' },
+  })
   const program = packageFile('src/runtimes/desktop-cli.program.ts')
 
   expect(start(program, ['plugin', 'add', './missing'], folder, env)).toMatchObject({ status: 1 })
   expect(phase()).toBe('none')
-  expect(start(program, ['plugin', 'add', './extra'], folder, env)).toMatchObject({ status: 0 })
+  expect(start(program, ['plugin', 'add', './extra', './plain'], folder, env)).toMatchObject({
+    status: 0,
+    stderr: expect.stringMatching(/plain is no plugin: .*\n.*restart Velquarin to load extra\n$/),
+  })
   expect(JSON.parse(read('package.json')).kvr.profile.bundles).toEqual(['existing', 'extra'])
   expect(phase()).toBe('awaiting-restart')
   expect(start(program, ['plugin', 'add', './extra'], folder, env)).toMatchObject({

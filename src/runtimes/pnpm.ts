@@ -5,9 +5,10 @@ import type { SubprocessExit, SubprocessHandle } from '@kestrove-ai/kvr-subproce
 import { type Context, Service } from '@kestrove-ai/ravlin'
 import { isPackageChange, pnpmArguments } from '../profiles/packages/pnpm-commands.ts'
 import { pnpmEnvironment } from '../profiles/packages/pnpm-environment.ts'
-import { takeBackMarks } from '../profiles/plugins/disabled-bundles.ts'
+import { addPlugins, type InstallingProfile, type PluginReceipt } from '../profiles/plugins/plugin-changes.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import { installRestoredPackages } from '../recovery/recovery-actions.ts'
 import {
   assertNoNul,
   receiptInstallOptions,
@@ -37,40 +38,22 @@ export interface DesktopPnpmOperation {
   cancel(): void
 }
 
-/** The market's receipt for one install. */
-export interface DesktopPluginReceipt {
-  packageName: string
-  packageVersion: string
-  receiptId: string
-}
-
 export interface DesktopPluginInstallRequest {
   /** Extra arguments for pnpm. */
   pnpmOptions?: readonly string[]
   invokingDir: string
-  recovery: DesktopPluginReceipt
+  recovery: PluginReceipt
   signal?: AbortSignal
 }
 
-interface Command extends Purpose {
+interface Command {
   argv: string[]
   cwd: string
   signal?: AbortSignal
 }
 
-interface Purpose {
-  /** The package that the command adds. */
-  packageName?: string
-  /** The protected install that it carries out. */
-  transactionId?: string
-  /** It changes the manifest without the lock that the host's own command takes. */
-  isUnlocked?: boolean
-}
-
-interface ActiveOperation {
-  child: SubprocessHandle
-  done: Promise<SubprocessExit>
-}
+/** What a command belongs to, from its start until nothing of it is left. Settles like the command. */
+type Course = (end: Promise<SubprocessExit>) => Promise<SubprocessExit>
 
 const GRACE_MS = 3_000
 
@@ -78,9 +61,9 @@ const GRACE_MS = 3_000
 export class DesktopPnpmService extends Service {
   private readonly bootstrap: DesktopPnpmBootstrap
   private readonly installRecovery: DesktopInstallRecoveryStore
-  private active: ActiveOperation | undefined
-  /** A protected install that has been admitted and has no child yet. */
-  private preparation: Promise<unknown> | undefined
+  /** The one operation, until nothing of it is left. */
+  private active: Promise<unknown> | undefined
+  private child: SubprocessHandle | undefined
   private closed = false
 
   constructor(ctx: Context, bootstrap: DesktopPnpmBootstrap) {
@@ -102,18 +85,22 @@ export class DesktopPnpmService extends Service {
   run(args: readonly string[], signal?: AbortSignal): DesktopPnpmOperation {
     const { appExecutable, clearEnvironmentPath, pnpmBinPath, activeProfileDir } = this.bootstrap
     const pnpmArgs = pnpmArguments(validatedArgs(args))
-    return this.start({
+    const command = {
       argv: [appExecutable, '--import', pathToFileURL(clearEnvironmentPath).href, pnpmBinPath, ...pnpmArgs],
       cwd: activeProfileDir,
       signal,
-      isUnlocked: isPackageChange(pnpmArgs[0]!),
-    })
+    }
+    if (!isPackageChange(pnpmArgs[0]!)) return this.start(command)
+    // The host's own command takes this lock itself.
+    return this.start(command, (end) =>
+      withFileLock(manifestPath(activeProfileDir), () => this.followed(end)).catch(() => end),
+    )
   }
 
   /** Runs `kvr plugin`. Only a market with its own boundary may add a package this way. */
   runPlugin(args: readonly string[], invokingDir: string, signal?: AbortSignal): DesktopPnpmOperation {
     const pluginArgs = validatedArgs(args)
-    if (pluginArgs[0] !== 'add') return this.startPlugin(pluginArgs, invokingDir, signal)
+    if (pluginArgs[0] !== 'add') return this.start(this.pluginCommand(pluginArgs, invokingDir, signal))
     if (this.bootstrap.externalMarketInstallEnabled) {
       return this.runExternalMarketPluginInstall(pluginArgs, invokingDir, signal)
     }
@@ -131,14 +118,17 @@ export class DesktopPnpmService extends Service {
       )
     }
     const { pluginArgs, packageName } = validateExternalMarketInstallArgs(args)
-    return this.startPlugin(pluginArgs, invokingDir, signal, { packageName })
+    return this.start(this.pluginCommand(pluginArgs, invokingDir, signal), async (end) => {
+      await addPlugins(this.profile, { targets: [packageName] }, () => end.then(isSuccess))
+      return end
+    })
   }
 
   /** `installPlugin` for callers that bring the whole argument list. */
   async runPluginInstall(
     args: readonly string[],
     invokingDir: string,
-    recovery: DesktopPluginReceipt,
+    recovery: PluginReceipt,
     signal?: AbortSignal,
   ): Promise<DesktopPnpmOperation> {
     const pnpmOptions = receiptInstallOptions(args, `${recovery.packageName}@${recovery.packageVersion}`)
@@ -146,7 +136,7 @@ export class DesktopPnpmService extends Service {
   }
 
   async canInstallPlugin(): Promise<boolean> {
-    return !this.closed && !this.isBusy() && (await this.installRecovery.read()) === undefined
+    return !this.closed && !this.active && (await this.installRecovery.read()) === undefined
   }
 
   /** Adds one package so that the next start verifies it. A failed install is taken back before `done` settles. */
@@ -155,14 +145,24 @@ export class DesktopPnpmService extends Service {
     const options = [...pnpmOptions]
     assertNoNul(options)
     assertAbsolutePath(invokingDir, 'plugin invoking directory')
+    const recovery = { ...request.recovery }
+    const { packageName, packageVersion } = recovery
     this.admit(signal)
-    const preparation = this.startInstall(options, { ...request.recovery }, invokingDir, signal)
-    this.preparation = preparation
-    try {
-      return await preparation
-    } finally {
-      this.preparation = undefined
+    const started = Promise.withResolvers<SubprocessHandle>()
+    const install = async () => {
+      let exit: SubprocessExit | undefined
+      await addPlugins(this.profile, { targets: [packageName], receipt: recovery }, async () => {
+        const args = ['add', ...options, `${packageName}@${packageVersion}`]
+        const child = this.spawn(this.pluginCommand(args, invokingDir, signal))
+        started.resolve(child)
+        exit = await endOf(child)
+        return isSuccess(exit)
+      })
+      return exit!
     }
+    const done = this.occupy(install())
+    done.catch(started.reject)
+    return operationOf(await started.promise, done)
   }
 
   /** Receipts whose install was taken back at a start, for the market to forget. */
@@ -189,44 +189,61 @@ export class DesktopPnpmService extends Service {
       throw new Error(`kvr-plugin-desktop: plugin install recovery cannot roll back phase ${phase}`)
     }
     await this.installRecovery.takeBack(transactionId)
+    await this.profile.restorePackages()
     return true
   }
 
-  private startPlugin(
-    args: readonly string[],
-    invokingDir: string,
-    signal?: AbortSignal,
-    purpose?: Purpose,
-  ): DesktopPnpmOperation {
+  private get profile(): InstallingProfile {
+    const { bootstrap, installRecovery, ctx } = this
+    const { activeProfileName: profileName, activeProfileDir: profileDir, userData } = bootstrap
+    const restorePackages = () => installRestoredPackages({ ...bootstrap, profileDir }, ctx.logger)
+    return { profileName, profileDir, userData, installRecovery, restorePackages }
+  }
+
+  private pluginCommand(args: readonly string[], invokingDir: string, signal?: AbortSignal): Command {
     const { appExecutable, kvrBootstrapPath, activeProfileName } = this.bootstrap
     assertAbsolutePath(invokingDir, 'plugin invoking directory')
-    return this.start({
+    return {
       argv: [appExecutable, '--expose-internals', kvrBootstrapPath, 'plugin', '--profile', activeProfileName, ...args],
       cwd: invokingDir,
       signal,
-      ...purpose,
-    })
-  }
-
-  private async startInstall(
-    options: readonly string[],
-    recovery: DesktopPluginReceipt,
-    invokingDir: string,
-    signal?: AbortSignal,
-  ): Promise<DesktopPnpmOperation> {
-    const { transactionId } = await this.installRecovery.begin(recovery)
-    try {
-      const { packageName, packageVersion } = recovery
-      const args = ['add', ...options, `${packageName}@${packageVersion}`]
-      return this.startPlugin(args, invokingDir, signal, { packageName, transactionId })
-    } catch (error) {
-      await this.installRecovery.takeBack(transactionId)
-      throw error
     }
   }
 
-  private start({ argv, cwd, signal, ...purpose }: Command): DesktopPnpmOperation {
-    this.admit(signal, purpose.transactionId !== undefined)
+  /** Lock and log of a course are ready long before its command can write. */
+  private start(command: Command, course: Course = (end) => this.followed(end)): DesktopPnpmOperation {
+    this.admit(command.signal)
+    const child = this.spawn(command)
+    return operationOf(child, this.occupy(course(endOf(child))))
+  }
+
+  /** An earlier install that still awaits its restart is taken back together with what this command changes. */
+  private followed(end: Promise<SubprocessExit>): Promise<SubprocessExit> {
+    return this.installRecovery.rewriteProfile(() => end)
+  }
+
+  /** Tested and taken without any wait in between, so that only one gets through. */
+  private admit(signal: AbortSignal | undefined): void {
+    if (this.closed) throw new Error('kvr-plugin-desktop: desktop pnpm generation is closed')
+    if (this.active) throw new Error('kvr-plugin-desktop: another desktop pnpm operation is already running')
+    signal?.throwIfAborted()
+  }
+
+  private occupy(operation: Promise<SubprocessExit>): Promise<SubprocessExit> {
+    const done = operation.finally(() => {
+      this.active = undefined
+      this.child = undefined
+    })
+    // The caller hears of a failure through the operation, or has lost interest.
+    done.catch(() => undefined)
+    this.active = done
+    return done
+  }
+
+  private spawn({ argv, cwd, signal }: Command): SubprocessHandle {
+    // An install may have been prepared meanwhile.
+    if (this.closed) throw new Error('kvr-plugin-desktop: desktop pnpm generation is closed')
+    signal?.throwIfAborted()
     const child = this.ctx.subprocess.spawn({
       argv,
       cwd,
@@ -235,63 +252,34 @@ export class DesktopPnpmService extends Service {
       signal,
       env: pnpmEnvironment(this.bootstrap),
     })
-    const { stdout, stderr } = child
-    if (!stdout || !stderr) {
+    if (!child.stdout || !child.stderr) {
       child.terminate()
       throw new Error('kvr-plugin-desktop: desktop pnpm subprocess did not expose piped output')
     }
-    const done = this.settle(child, purpose)
-    // The caller hears of a failure through `done`, or has lost interest.
-    done.catch(() => undefined)
-    this.active = { child, done }
-    return { stdout, stderr, done, cancel: () => child.terminate() }
-  }
-
-  /** Tested and taken without any wait in between, so that only one gets through. */
-  private admit(signal: AbortSignal | undefined, isPrepared = false): void {
-    if (this.closed) throw new Error('kvr-plugin-desktop: desktop pnpm generation is closed')
-    if (isPrepared ? this.active : this.isBusy()) {
-      throw new Error('kvr-plugin-desktop: another desktop pnpm operation is already running')
-    }
-    signal?.throwIfAborted()
-  }
-
-  private isBusy(): boolean {
-    return this.active !== undefined || this.preparation !== undefined
-  }
-
-  private async settle(child: SubprocessHandle, purpose: Purpose): Promise<SubprocessExit> {
-    const finished = this.finish(child, purpose)
-    // An earlier install that still awaits its restart is taken back together with what this command changes.
-    // Lock and log are ready long before the command can write.
-    const follow = () => this.installRecovery.rewriteProfile(() => finished)
-    const manifest = manifestPath(this.bootstrap.activeProfileDir)
-    const followed = purpose.isUnlocked ? withFileLock(manifest, follow) : !purpose.transactionId && follow()
-    await Promise.allSettled([finished, followed])
-    this.active = undefined
-    return finished
-  }
-
-  private async finish(child: SubprocessHandle, { packageName, transactionId }: Purpose): Promise<SubprocessExit> {
-    let exit: SubprocessExit | undefined
-    try {
-      exit = await child.done
-      return exit
-    } finally {
-      // What still runs could still write to the profile.
-      await child.waitForExit()
-      const isDone = exit?.exitCode === 0 && exit.signal === null
-      if (transactionId && isDone) await this.installRecovery.seal(transactionId)
-      else if (transactionId) await this.installRecovery.takeBack(transactionId)
-      if (isDone && packageName)
-        await takeBackMarks(this.bootstrap.userData, this.bootstrap.activeProfileName, [packageName])
-    }
+    this.child = child
+    return child
   }
 
   private async close(): Promise<void> {
     this.closed = true
-    await this.preparation?.catch(() => undefined)
-    this.active?.child.terminate()
-    await this.active?.done.catch(() => undefined)
+    this.child?.terminate()
+    await this.active?.catch(() => undefined)
   }
+}
+
+function operationOf(child: SubprocessHandle, done: Promise<SubprocessExit>): DesktopPnpmOperation {
+  return { stdout: child.stdout!, stderr: child.stderr!, done, cancel: () => child.terminate() }
+}
+
+async function endOf(child: SubprocessHandle): Promise<SubprocessExit> {
+  try {
+    return await child.done
+  } finally {
+    // What still runs could still write to the profile.
+    await child.waitForExit()
+  }
+}
+
+function isSuccess({ exitCode, signal }: SubprocessExit): boolean {
+  return exitCode === 0 && signal === null
 }

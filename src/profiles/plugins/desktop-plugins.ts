@@ -12,6 +12,7 @@ import {
   readDesktopProfileBundleInventory,
   switchedOffBundles,
 } from './disabled-bundles.ts'
+import type { ProfileInstallLog } from './plugin-changes.ts'
 
 export {
   activeDesktopProfileLayers,
@@ -36,12 +37,6 @@ export interface DesktopPluginsBootstrap extends DesktopPluginStateBootstrap {
   installAnchor: string
   installRecovery: ProfileInstallLog
   now?: () => number
-}
-
-/** Knows the profile's files from before an install, and takes them back only if nobody else has changed them. */
-export interface ProfileInstallLog {
-  /** Runs a change of the application's own, which the log then knows too. */
-  rewriteProfile<T>(work: () => Promise<T>): Promise<T>
 }
 
 export interface DesktopBundleRow extends DesktopBundleInventoryItem {

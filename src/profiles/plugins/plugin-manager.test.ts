@@ -1,12 +1,12 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { PluginChange } from '@kestrove-ai/kvr-plugin-manager'
 import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
-import type { ProfileInstallLog } from './desktop-plugins.ts'
 import { bundleMarkFiles } from './disabled-bundles.ts'
+import type { PluginInstallLog } from './plugin-changes.ts'
 import DesktopPluginManager, { summarizePluginChange } from './plugin-manager.ts'
 
 const REMOTE = 'kvr-plugin-velquarin-remote'
@@ -29,16 +29,24 @@ async function managing(bundles: string[], modules: string[] = []) {
   ctx.provide('loader', { entries } as never)
   const [statePath, recoveryStatePath] = bundleMarkFiles(folder)
   const known: string[][] = []
-  const installRecovery: ProfileInstallLog = {
+  const steps: string[] = []
+  const step = (name: string) => async () => void steps.push(name)
+  const installRecovery: PluginInstallLog = {
+    isFree: async () => !steps.includes('seal'),
+    begin: async () => step('begin')().then(() => ({ transactionId: 'one' })),
+    seal: step('seal'),
+    takeBack: step('take back'),
     async rewriteProfile(work) {
       const result = await work()
       known.push(listed())
       return result
     },
   }
-  ctx.provide('desktopPluginState', { profileName: 'work', userData: folder, installRecovery })
+  const restorePackages = step('packages')
+  const profile = { profileName: 'work', profileDir: dir, userData: folder, installRecovery, restorePackages }
+  ctx.provide('desktopPluginState', profile)
   await ctx.plugin(DesktopPluginManager)
-  return { folder, manager: ctx.pluginManager, listed, known, statePath, recoveryStatePath }
+  return { folder, dir, manager: ctx.pluginManager, listed, known, steps, statePath, recoveryStatePath }
 }
 
 function warnings(): string[] {
@@ -117,6 +125,32 @@ test('a bundle that is installed anew loses its marks too', async () => {
   expect(await manager.install('x@1.0.0')).toMatchObject({ changed: true, application: 'restart' })
   expect(JSON.parse(readFileSync(statePath, 'utf8'))).toEqual(marked('y'))
   expect(JSON.parse(readFileSync(recoveryStatePath, 'utf8')).profiles).toEqual([])
+})
+
+test('packages come and go as a whole, and the next start verifies what came', async () => {
+  const { folder, dir, manager, steps } = await managing(['x'])
+  const manifest = () => readFileSync(path.join(dir, 'package.json'), 'utf8')
+  const change = (exitCode: number) =>
+    writeFiles(folder, {
+      'pnpm.mjs': `import { writeFileSync } from 'node:fs'
+        writeFileSync('package.json', JSON.stringify({ dependencies: { y: process.argv.at(-1) }, kvr: { profile: { bundles: [] } } }))
+        writeFileSync('pnpm-lock.yaml', 'new')
+        process.exit(${exitCode})`,
+    })
+  const before = manifest()
+  change(1)
+  expect(await manager.install('y')).toMatchObject({ application: 'failed', error: { code: 'install-failed' } })
+  expect(steps.splice(0)).toEqual(['begin', 'take back', 'packages'])
+  expect(await manager.remove('x')).toMatchObject({ application: 'failed', error: { code: 'remove-failed' } })
+  expect(steps.splice(0)).toEqual(['packages'])
+  expect([manifest(), existsSync(path.join(dir, 'pnpm-lock.yaml'))]).toEqual([before, false])
+
+  change(0)
+  expect(await manager.install('y@1')).toMatchObject({ changed: true, application: 'restart' })
+  // The next start verifies both, and takes both back.
+  expect(await manager.install('y@2')).toMatchObject({ changed: true, application: 'restart' })
+  expect(steps).toEqual(['begin', 'seal'])
+  expect(manifest()).toContain('y@2')
 })
 
 test('the log of an earlier install knows which bundles are switched', async () => {

@@ -8,21 +8,16 @@ import {
 import { maskSecrets } from '../../common/mask-secrets.ts'
 import { messageOf } from '../../common/message-of.ts'
 import { inUserData } from '../../common/user-data.ts'
-import { dependenciesOf, installedPackages } from '../packages/installed-packages.ts'
 import { packageNameFromSpecifier } from '../packages/package-overlay.ts'
 import { LEGACY_REMOTE_CONTROL_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../product-bundles.ts'
 import { desktopPluginBundleMutable } from '../profile-bundles.ts'
-import type { ProfileInstallLog } from './desktop-plugins.ts'
 import { readDesktopDisabledBundles, takeBackMarks } from './disabled-bundles.ts'
+import { addPlugins, changeWhole, type InstallingProfile, manualReceipt } from './plugin-changes.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
-    /** What is kept about the running profile outside of it. */
-    desktopPluginState: {
-      profileName: string
-      userData: string
-      installRecovery: ProfileInstallLog
-    }
+    /** The running profile, with what is kept about it outside of it. */
+    desktopPluginState: InstallingProfile
   }
 }
 
@@ -65,7 +60,9 @@ export default class DesktopPluginManager extends PluginManager {
       const error = { code: 'management-required' }
       return { changed: false, application: 'failed', stage: 'enable', target: name, enabled, error }
     }
-    const result = await this.rewriteProfile(() => super.setBundleEnabled(name, enabled))
+    const result = await this.ctx.desktopPluginState.installRecovery.rewriteProfile(() =>
+      super.setBundleEnabled(name, enabled),
+    )
     const isOn = enabled && result.application !== 'failed'
     return summarizePluginChange(isOn ? await this.withoutMarks(result, [name]) : result)
   }
@@ -75,19 +72,23 @@ export default class DesktopPluginManager extends PluginManager {
   }
 
   override async install(target: string): Promise<PluginChange> {
-    const { dir } = this.ctx.profileContext
-    const before = dependenciesOf(dir)
-    const result = await this.rewriteProfile(() => super.install(target))
-    if (result.application === 'failed') return result
-    return this.withoutMarks(result, installedPackages(dir, before, [target]))
+    const profile = this.ctx.desktopPluginState
+    // The log has room for one install. Another one before the restart is taken back together with it.
+    const receipt = (await profile.installRecovery.isFree()) ? manualReceipt() : undefined
+    return wholeChange(
+      { stage: 'install', target },
+      () => super.install(target),
+      (install) => addPlugins(profile, { targets: [target], receipt }, install),
+    )
   }
 
   override remove(name: string): Promise<PluginChange> {
-    return this.rewriteProfile(() => super.remove(name))
-  }
-
-  private rewriteProfile(change: () => Promise<PluginChange>): Promise<PluginChange> {
-    return this.ctx.desktopPluginState.installRecovery.rewriteProfile(change)
+    const profile = this.ctx.desktopPluginState
+    return wholeChange(
+      { stage: 'remove', target: name },
+      () => super.remove(name),
+      (remove) => profile.installRecovery.rewriteProfile(() => changeWhole(profile, remove)),
+    )
   }
 
   /** What the next start leaves out although the profile lists it. */
@@ -109,10 +110,32 @@ export default class DesktopPluginManager extends PluginManager {
       const wasMarked = await takeBackMarks(userData, profileName, packageNames)
       return { ...result, changed: result.changed || wasMarked }
     } catch (error) {
-      const failure = { code: `${result.stage}-failed`, diagnostic: messageOf(error) }
-      return { ...result, application: 'failed', error: failure }
+      return failed(result, error)
     }
   }
+}
+
+/** What becomes of a change when `protect` takes back one that fails, and may fail itself. */
+async function wholeChange(
+  request: Pick<PluginChange, 'stage' | 'target'>,
+  change: () => Promise<PluginChange>,
+  protect: (change: () => Promise<boolean>) => Promise<unknown>,
+): Promise<PluginChange> {
+  let result: PluginChange = { ...request, changed: false, application: 'failed' }
+  try {
+    await protect(async () => {
+      result = await change()
+      return result.application !== 'failed'
+    })
+    return result
+  } catch (error) {
+    return failed({ ...result, changed: false }, error)
+  }
+}
+
+function failed(result: PluginChange, cause: unknown): PluginChange {
+  const error = { code: `${result.stage}-failed`, diagnostic: messageOf(cause) }
+  return { ...result, application: 'failed', error }
 }
 
 /** Leaves the gist of a diagnostic, without secrets, to a notice; the whole of it goes to the warnings. */

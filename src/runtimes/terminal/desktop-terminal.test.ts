@@ -50,13 +50,17 @@ test('every profile has its own state directory, whatever its name', () => {
 })
 
 test('the commands of a macOS terminal run the shipped programs', () => {
-  const { launch } = open('darwin')
+  const { folder, launch } = open('darwin')
   const show = (file: string, ...args: string[]) => JSON.parse(run(file, args, {}))
   const { KVR_DESKTOP_DEFAULT_PROFILE: _, ...pnpmOnly } = show(launch.pnpmShimPath)[2]
   expect(show(launch.kvrShimPath, 'plugin', "a 'b' $c")).toEqual([
     ['--expose-internals'],
     ['plugin', "a 'b' $c"],
-    expect.objectContaining({ KVR_DESKTOP_DEFAULT_PROFILE: 'work', [PLAIN_SCRIPT_SWITCH]: '1' }),
+    expect.objectContaining({
+      KVR_DESKTOP_DEFAULT_PROFILE: 'work',
+      KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH: path.join(folder, 'plugin-install-recovery/state.json'),
+      [PLAIN_SCRIPT_SWITCH]: '1',
+    }),
   ])
   expect(pnpmOnly).toMatchObject({
     [PLAIN_SCRIPT_SWITCH]: '1',

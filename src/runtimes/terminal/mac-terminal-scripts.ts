@@ -1,6 +1,8 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: these are variables of the shell.
 import path from 'node:path'
 import { NATIVE_HEADERS_URL, PLAIN_SCRIPT_SWITCH, RUNTIME_NAME } from 'desktop-webview/constants'
+import { inUserData } from '../../common/user-data.ts'
+import { DESKTOP_INSTALL_RECOVERY_STATE_ENV } from '../../recovery/install-recovery.ts'
 import { quoteSh } from '../script-values.ts'
 import type { DesktopTerminalBinding } from './terminal-files.ts'
 import { type TerminalScript, WELCOME_COMMANDS, WELCOME_RESTART } from './terminal-welcome.ts'
@@ -17,8 +19,13 @@ export function macTerminalScripts(binding: DesktopTerminalBinding, shimDir: str
   ]
 }
 
-function macKvrShim({ profileName, appExecutable, kvrBootstrapPath }: DesktopTerminalBinding): string {
-  const variables = `KVR_DESKTOP_DEFAULT_PROFILE=${quoteSh(profileName)} ${PLAIN_SCRIPT_SWITCH}=1`
+function macKvrShim({ profileName, userData, appExecutable, kvrBootstrapPath }: DesktopTerminalBinding): string {
+  const variables = [
+    `KVR_DESKTOP_DEFAULT_PROFILE=${quoteSh(profileName)}`,
+    // Without it, a plugin that is added here could not be taken back.
+    `${DESKTOP_INSTALL_RECOVERY_STATE_ENV}=${quoteSh(inUserData(userData, 'installRecovery'))}`,
+    `${PLAIN_SCRIPT_SWITCH}=1`,
+  ].join(' ')
   return lines(
     '#!/bin/sh',
     // The host's loader needs the option, and it must stand ahead of the script.

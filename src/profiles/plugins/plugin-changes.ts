@@ -1,0 +1,95 @@
+import { randomUUID } from 'node:crypto'
+import { dependenciesOf, installedPackages } from '../packages/installed-packages.ts'
+import { keepPackageFiles } from '../packages/package-files.ts'
+import { takeBackMarks } from './disabled-bundles.ts'
+
+/** Knows the profile's files from before an install, and takes them back only if nobody else has changed them. */
+export interface ProfileInstallLog {
+  /** Runs a change of the application's own, which the log then knows too. */
+  rewriteProfile<T>(work: () => Promise<T>): Promise<T>
+}
+
+/** The same log, with the way to note an install there: the next start verifies it. */
+export interface PluginInstallLog extends ProfileInstallLog {
+  isFree(): Promise<boolean>
+  begin(receipt: PluginReceipt): Promise<{ transactionId: string }>
+  seal(transactionId: string): Promise<unknown>
+  takeBack(transactionId: string): Promise<void>
+}
+
+/** What the log keeps about one install. */
+export interface PluginReceipt {
+  packageName: string
+  packageVersion: string
+  receiptId: string
+}
+
+/** For an install that no market asks about. */
+export function manualReceipt(): PluginReceipt {
+  return { packageName: 'manual-plugin-install', packageVersion: 'unresolved', receiptId: `manual:${randomUUID()}` }
+}
+
+export interface ChangingProfile {
+  profileDir: string
+  /** Brings the installed packages in line with the profile's files. */
+  restorePackages(): Promise<unknown>
+}
+
+export interface InstallingProfile extends ChangingProfile {
+  profileName: string
+  userData: string
+  installRecovery: PluginInstallLog
+}
+
+interface PluginInstall {
+  /** As the package manager gets them. */
+  targets: readonly string[]
+  /** Without one, no start verifies the install. */
+  receipt?: PluginReceipt
+}
+
+/**
+ * Adds plugins to a profile, which load again if they were switched off. An install that fails is taken back whole.
+ * Answers the names of the packages once all is well.
+ */
+export async function addPlugins(
+  profile: InstallingProfile,
+  { targets, receipt }: PluginInstall,
+  add: () => Promise<boolean>,
+): Promise<string[] | undefined> {
+  const { profileDir, profileName, userData, installRecovery: log } = profile
+  const note = receipt && (await log.begin(receipt))
+  let added: string[] | undefined
+  const install = async () => {
+    const before = dependenciesOf(profileDir)
+    if (!(await add())) return false
+    if (note) await log.seal(note.transactionId)
+    const names = installedPackages(profileDir, before, targets)
+    await takeBackMarks(userData, profileName, names)
+    added = names
+    return true
+  }
+  if (note) await changeWhole(profile, install, () => log.takeBack(note.transactionId))
+  else await log.rewriteProfile(() => changeWhole(profile, install))
+  return added
+}
+
+/** Makes a change of the packages that counts as a whole: when it fails, files and packages are as they were. */
+export async function changeWhole(
+  { profileDir, restorePackages }: ChangingProfile,
+  change: () => Promise<boolean>,
+  forget: () => Promise<void> = async () => undefined,
+): Promise<void> {
+  const putBack = keepPackageFiles(profileDir)
+  let isDone = false
+  try {
+    isDone = await change()
+  } finally {
+    if (!isDone) {
+      const hadChanged = await putBack()
+      // Before the packages, which take their time: the process may be about to end.
+      await forget()
+      if (hadChanged) await restorePackages()
+    }
+  }
+}
