@@ -46,7 +46,7 @@ export function offerRegistry({ server, url }: ServicesBase): void {
 
     upstream ??= configuredRegistry()
     const registry = await upstream
-    if (registry.startsWith(url())) throw new Refusal(502, 'npm 的 registry 指向本服务自身。')
+    if (registry.startsWith(`${url()}/`)) throw new Refusal(502, 'npm 的 registry 指向本服务自身。')
     return send(call, 307, { location: `${registry}${asked}${call.url.search}` })
   })
 }
