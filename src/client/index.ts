@@ -1,4 +1,5 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
+import { applyDesktopAuthGate } from '../account/page/DesktopAuthGate.tsx'
 import { parseDesktopClientEnvironment } from '../common/environment-contract.ts'
 import { installComposerAttachmentDrafts } from '../composer/page/composer-attachment-drafts.ts'
 import { installComposerFilePicker } from '../composer/page/composer-file-picker.ts'
@@ -79,6 +80,7 @@ export function apply(ctx: PageContext): void {
   })
   applyDesktopFeedback(ctx)
   applyDesktopSettings(ctx)
+  applyDesktopAuthGate(ctx)
   const started = afterStart(ctx)
   const request: typeof fetch = async (...asked) => {
     await started

@@ -1,0 +1,182 @@
+import type { PageContext } from '@kestrove-ai/kvr-client'
+import { StateDot } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { VelquarinAuthClient, VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
+import { VELQUARIN_LOGIN_BANNER_ROUTE, VELQUARIN_LOGIN_LOGO_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
+import type { HTMLAttributes } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { accountStyles } from './account-styles.ts'
+import { DesktopAccountSettings } from './DesktopAccountSettings.tsx'
+import { DesktopRegistration } from './DesktopRegistration.tsx'
+import { EMPTY_SIGN_IN, SignInMethods } from './SignInMethods.tsx'
+import { TenantSelection } from './TenantSelection.tsx'
+import { type AuthAction, requiresAuthenticationGate, useAuth } from './use-auth.ts'
+
+/** Covers the page until somebody has signed in, and adds their account to the settings. Without a service, neither. */
+export function applyDesktopAuthGate(ctx: PageContext): void {
+  ctx.inject(['velquarinAuth'], (scope) => {
+    const { slots, velquarinAuth: authClient } = scope
+    const inject = () => ({ authClient })
+    scope.effect(() => {
+      const style = Object.assign(document.createElement('style'), { textContent: accountStyles })
+      Object.assign(style.dataset, { plugin: 'kvr-plugin-desktop', pluginCss: 'kvr-plugin-desktop-auth-gate' })
+      document.head.append(style)
+      const removeGate = slots.inject('shell.overlay', () =>
+        slots.register({ name: 'shell.overlay', id: 'desktop-auth-gate', order: -1000, inject }, DesktopAuthGate),
+      )
+      const removePage = slots.inject('settings.section', () =>
+        slots.register(
+          { name: 'settings.section', id: 'velquarin-account', order: -5, label: '个人资料', inject },
+          DesktopAccountSettings,
+        ),
+      )
+      return () => {
+        removeGate()
+        removePage()
+        style.remove()
+      }
+    }, 'kvr-plugin-desktop: global authentication gate')
+  })
+}
+
+/** Shows what the sign-in needs next, over everything else, and nothing once it needs nothing. */
+export function DesktopAuthGate({ authClient }: { authClient: VelquarinAuthClient }) {
+  const { auth, request } = useAuth(authClient)
+  const [form, setForm] = useState(EMPTY_SIGN_IN)
+  const [busy, setBusy] = useState(false)
+  const [notice, setNotice] = useState('')
+  const isRunning = useRef(false)
+  const isRequired = requiresAuthenticationGate(auth)
+
+  // Before the effects in which a view takes the focus.
+  useLayoutEffect(() => {
+    if (isRequired) dismissLoginTransientSurfaces(document)
+  }, [isRequired])
+  useEffect(() => {
+    if (!notice) return undefined
+    const timer = setTimeout(() => setNotice(''), 5000)
+    return () => clearTimeout(timer)
+  }, [notice])
+
+  const run = async (action: AuthAction): Promise<VelquarinAuthSnapshot | undefined> => {
+    if (isRunning.current) return undefined
+    isRunning.current = true
+    setBusy(true)
+    try {
+      const next = await request(action)
+      if (next.status === 'authenticated' || next.status === 'onboarding') {
+        setForm((before) => ({ ...before, password: '', code: '', recoveringPassword: false }))
+      }
+      if (next.status === 'authenticated' && action.action === 'apply-company') setNotice('企业创建成功，已进入组织')
+      return next
+    } finally {
+      isRunning.current = false
+      setBusy(false)
+    }
+  }
+  // The service has written down that no answer came, and what it did answer is in the next snapshot.
+  const send = (action: AuthAction) => void run(action).catch(() => undefined)
+
+  if (!isRequired) {
+    return (
+      notice &&
+      createPortal(
+        <div role="status" className="kvrVlqRegistration__notice">
+          {notice}
+        </div>,
+        document.body,
+      )
+    )
+  }
+  if (auth.status === 'error' && auth.reconnecting) {
+    return (
+      <Cover key="reconnecting" className="kvrVlqLogin--message" aria-label="正在恢复连接">
+        <p role="status">暂时无法读取登录状态，正在尝试重新连接。</p>
+        <button
+          type="button"
+          className="kvrVlqLogin__submit"
+          onClick={() => void authClient.refresh().catch(() => undefined)}
+        >
+          重试连接
+        </button>
+      </Cover>
+    )
+  }
+  if (auth.status === 'loading') {
+    return (
+      <Cover key="loading" className="kvrVlqLogin--message" aria-label="正在加载" aria-busy>
+        <StateDot state="ongoing" size={28} />
+      </Cover>
+    )
+  }
+  return (
+    <Cover key="panel" aria-labelledby="kvr-vlq-login-title">
+      <div className="kvrVlqLogin__brand">
+        <img className="kvrVlqLogin__banner" src={VELQUARIN_LOGIN_BANNER_ROUTE} alt="" />
+        <img className="kvrVlqLogin__logo" src={VELQUARIN_LOGIN_LOGO_ROUTE} alt="Velquarin" />
+      </div>
+      <div className="kvrVlqLogin__panel">
+        <div className="kvrVlqLogin__content">
+          <img className="kvrVlqLogin__smallLogo" src={VELQUARIN_LOGIN_LOGO_ROUTE} alt="Velquarin" />
+          {auth.status === 'tenant-selection' ? (
+            <TenantSelection
+              tenants={auth.tenants ?? []}
+              busy={busy}
+              warning={auth.warning}
+              onSelect={(tenantId) => send({ action: 'select-tenant', tenantId })}
+              onCancel={() => send({ action: 'cancel-tenant-selection' })}
+              onCreate={(companyName, officialWebsite, sourceTenantId) =>
+                run({ action: 'create-tenant', companyName, officialWebsite, sourceTenantId })
+              }
+            />
+          ) : auth.status === 'onboarding' ? (
+            <DesktopRegistration auth={auth} busy={busy} onRequest={send} />
+          ) : (
+            <SignInMethods
+              {...{ auth, authClient, busy, form }}
+              onChange={(change) => setForm((before) => ({ ...before, ...change }))}
+              onRequest={send}
+            />
+          )}
+        </div>
+      </div>
+    </Cover>
+  )
+}
+
+/** Lies over the whole window, at the end of the page. The keyboard begins there, and comes back to where it was. */
+function Cover({ className = '', ...properties }: HTMLAttributes<HTMLDivElement>) {
+  const cover = useRef<HTMLDivElement>(null)
+  const last = useRef<HTMLElement>(null)
+  // What has the focus is disabled while a request runs, or gone after it, and would lose it to the page behind.
+  useEffect(() => {
+    const focused = document.activeElement
+    if (focused !== document.body && focused !== cover.current && !focused?.matches(':disabled')) return
+    const canReturn = last.current?.isConnected && !last.current.matches(':disabled')
+    const target = canReturn ? last.current : cover.current
+    target?.focus()
+  })
+  return createPortal(
+    <div
+      ref={cover}
+      role="dialog"
+      aria-modal
+      tabIndex={-1}
+      className={`kvrVlqLogin ${className}`.trim()}
+      onFocus={({ target, currentTarget }) => {
+        if (target !== currentTarget) last.current = target
+      }}
+      {...properties}
+    />,
+    document.body,
+  )
+}
+
+/** Closes what is open on the page, so that none of it lies above the sign-in or waits behind it. */
+export function dismissLoginTransientSurfaces(document: Document): void {
+  for (const dialog of document.querySelectorAll<HTMLDialogElement>('dialog[open]')) dialog.close()
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  document.dispatchEvent(
+    new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true }),
+  )
+}
