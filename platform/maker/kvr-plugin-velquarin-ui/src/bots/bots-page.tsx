@@ -1,10 +1,8 @@
-import { accept, HOST_AWAY } from '@kestrove-ai/kvr-api-remotes'
-import type {} from '@kestrove-ai/kvr-client-connection/client'
+import type { PageBots } from '@velquarin/vlq-qz-bot/client'
 import Bot from 'lucide-react/icons/bot'
 import { ListPage, ListRow } from '../pages/list-page.tsx'
 import type { Page, PanelProps } from '../pages/page.ts'
 import { useListing } from '../pages/use-listing.ts'
-import { BOTS_REMOTE, type BotTemplate } from './bots-remote.ts'
 import { botsTexts } from './texts.ts'
 
 /** Bots that are ready to be added. */
@@ -13,15 +11,10 @@ export const bots: Page = {
   icon: Bot,
   texts: botsTexts,
   Panel: BotsPanel,
-  inject: (ctx) => ({
-    listTemplates: async (signal: AbortSignal) =>
-      accept((await ctx.get(`remote.${BOTS_REMOTE}`)?.templates(signal)) ?? HOST_AWAY),
-  }),
+  inject: (ctx) => ({ listTemplates: async () => ctx.qzBots.templates() }),
 }
 
-type Props = PanelProps & { listTemplates: (signal: AbortSignal) => Promise<BotTemplate[]> }
-
-function BotsPanel({ t, close, listTemplates }: Props) {
+function BotsPanel({ t, close, listTemplates }: PanelProps & { listTemplates: PageBots['templates'] }) {
   return (
     <ListPage t={t} close={close} listing={useListing(listTemplates)}>
       {({ id, version, name, description }) => <ListRow key={`${id} ${version}`} title={name} detail={description} />}

@@ -1,4 +1,5 @@
 import type { PageContext, SlotEntry, SlotOptions } from '@kestrove-ai/kvr-client'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -11,6 +12,7 @@ function show(offered: string, services: Record<string, unknown> = {}) {
   showPages(
     {
       effect: (work: () => unknown) => void work(),
+      ...services,
       get: (name: string) => services[name],
       locale: { bind: () => (key: string) => key, register: () => undefined },
       layout: { selectPanel },
@@ -57,20 +59,21 @@ test('a page says why there is no list, tries again, and leaves by Escape', asyn
   expect(selectPanel).toHaveBeenCalledWith(null)
 })
 
-test('tasks of nobody ask for a sign-in, and those of somebody may be none', async () => {
+test('tasks of nobody ask for a sign-in, and whoever signs in sees their own', async () => {
   const tasks = (status: string) => Response.json({ definitions: [], execution: { status } })
   answers(tasks('login-required'), tasks('ready'))
-  show('tasks')
+  const velquarinAuth = createSnapshotStore({})
+  show('tasks', { velquarinAuth })
   await expect.element(page.getByRole('alert')).toHaveTextContent('signIn')
-  await page.getByRole('button', { name: 'retry' }).click()
+  velquarinAuth.set({ user: { id: 'mei' } })
   await expect.element(page.getByText('empty')).toBeVisible()
 })
 
-test('bots come from the host, and fail with it', async () => {
+test('templates of bots come from the host, and fail with it', async () => {
   const template = { id: 'notes', version: 3, name: 'Minutes', description: 'Writes them' }
-  const templates = vi.fn().mockResolvedValue({ ok: true, value: [template] })
-  show('bots', { 'remote.velquarinBots': { templates } })
+  const templates = vi.fn().mockResolvedValueOnce([template]).mockRejectedValue(new Error('remote/disconnected'))
+  show('bots', { qzBots: { templates } })
   await expect.element(page.getByRole('listitem')).toHaveTextContent('MinutesWrites them')
-  show('bots')
+  show('bots', { qzBots: { templates } })
   await expect.element(page.getByRole('alert')).toHaveTextContent('failed')
 })

@@ -1,12 +1,14 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
+import { type ExternalStore, useStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
 import { bots } from '../bots/bots-page.tsx'
 import { sites } from '../sites/sites-page.tsx'
 import { tasks } from '../tasks/tasks-page.tsx'
 import css from './list-page.css?inline'
-import type { Page } from './page.ts'
+import type { Page, PanelProps } from './page.ts'
 import { commonTexts } from './texts.ts'
 
 /** In the order of the sidebar. */
@@ -26,9 +28,23 @@ function showPage(ctx: PageContext, { id, icon: Icon, texts, Panel, inject }: Pa
 
   ctx.effect(() => locale.register(namespace, commonTexts), `velquarin-ui: common texts of ${id}`)
   ctx.effect(() => locale.register(namespace, texts), `velquarin-ui: texts of ${id}`)
+  // With another account it begins anew, so that nothing of the last one is left.
+  const PanelOfAccount = (props: PanelProps) => (
+    <Panel
+      key={useStore<VelquarinAuthSnapshot | undefined, string>(ctx.get('velquarinAuth') ?? NOBODY, accountOf)}
+      {...props}
+    />
+  )
   const given = () => ({ close: () => layout.selectPanel(null), ...inject?.(ctx) })
-  fill('main', () => slots.register({ name: 'main', key: id, locale: namespace, inject: given }, Panel))
+  fill('main', () => slots.register({ name: 'main', key: id, locale: namespace, inject: given }, PanelOfAccount))
   fill('sidebar.panel', () =>
     slots.register({ name: 'sidebar.panel', id, label: () => t('title') }, () => <Icon size={16} aria-hidden />),
   )
+}
+
+/** Where nobody can sign in. */
+const NOBODY: ExternalStore<undefined> = { getSnapshot: () => undefined, subscribe: () => () => undefined }
+
+function accountOf(signIn: VelquarinAuthSnapshot | undefined): string {
+  return `${signIn?.user?.id} ${signIn?.tenant?.id}`
 }
