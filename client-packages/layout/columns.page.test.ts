@@ -1,9 +1,6 @@
-import { afterEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { frameGeometry } from './columns.ts'
 import { type LayoutInfo, layoutStore } from './layout-store.ts'
-import { rememberWidths } from './remembered-widths.ts'
-
-afterEach(() => localStorage.clear())
 
 const usual: LayoutInfo = {
   sidebar: 280,
@@ -92,21 +89,4 @@ test('widths keep within their limits, and what is folded or narrow comes back a
   actions.toggleSidebar()
   actions.selectPanel('settings')
   expect(now().narrowExpanded).toBe(false)
-})
-
-test('the next page has the columns of the last, unless what it finds is damaged', () => {
-  const first = layoutStore.create()
-  const stop = rememberWidths(first)
-  first.actions.setViewportWidth(1440)
-  first.actions.setSidebar(333)
-  first.actions.setRightbar(500)
-  expect(layoutStore.create().getSnapshot().layoutInfo).toMatchObject({ sidebar: 333, rightbar: 500 })
-  first.actions.toggleSidebar()
-  stop()
-  expect(layoutStore.create().getSnapshot().layoutInfo.sidebar).toBe(0)
-
-  for (const damaged of ['{"sidebar":"1","rightbar":-5}', '[]', '7', 'x']) {
-    localStorage.setItem('kvr.layout.widths', damaged)
-    expect(layoutStore.create().getSnapshot().layoutInfo).toMatchObject({ sidebar: 280, rightbar: null })
-  }
 })

@@ -8,7 +8,6 @@ import { foldedLandscape } from './folded-landscape.ts'
 import css from './frame.css?inline'
 import { LayoutController } from './layout-controller.ts'
 import { layoutStore } from './layout-store.ts'
-import { rememberWidths } from './remembered-widths.ts'
 import { ThemePresenter } from './theme-presenter.ts'
 import { commandLabels, toggleShortcut } from './toggle-shortcut.ts'
 
@@ -44,7 +43,6 @@ function installFrame(ctx: PageContext): void {
   const retain = () => store.actions.retainMainPanels(mainPanels())
   const own = (setup: () => () => void) => ctx.effect(setup, 'ui-layout: service + root registration')
 
-  own(() => rememberWidths(store))
   ctx.reflect.provide('layout', controller)
   own(() => slots.provideRoot('panelInfo', controller.panelInfo))
   own(() =>

@@ -8,7 +8,6 @@ import {
   SIDEBAR_AUTO_COLLAPSE,
   SIDEBAR_WIDTH,
 } from './columns.ts'
-import { readWidths } from './remembered-widths.ts'
 
 export interface LayoutInfo {
   /** In pixels, like every width here; 0 when it is folded. */
@@ -35,9 +34,10 @@ export const layoutStore = defineStore({
   state: (): LayoutState => ({
     panelInfo: { activePanelId: null },
     layoutInfo: {
-      ...readWidths(),
+      sidebar: SIDEBAR_WIDTH,
       viewportWidth: window.innerWidth,
       narrowExpanded: false,
+      rightbar: null,
       rightbarShown: false,
       rightbarTrack: false,
       rightbarFullscreen: false,
