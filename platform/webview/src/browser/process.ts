@@ -15,6 +15,7 @@ import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { ExitReason } from '../contract.ts'
 import { preferredLanguages } from '../languages.ts'
+import { browserEnvironment } from './environment.ts'
 import { findChromium } from './find.ts'
 import { proxySwitches } from './proxy.ts'
 
@@ -103,7 +104,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     ...(options.portsKeepCookies ? ['--enable-features=EnablePortBoundCookies'] : []),
     ...(options.allowedPort ? [`--explicitly-allowed-ports=${options.allowedPort}`] : []),
   ]
-  const env = { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumps }
+  const env = { ...browserEnvironment(process.env, process.platform), BREAKPAD_DUMP_LOCATION: options.crashDumps }
   const child = spawn(program, [...first, ...shared, `--app=${firstAddress}`], {
     // A terminal's interrupt is for the application, which ends its browser in order.
     detached: process.platform !== 'win32',
