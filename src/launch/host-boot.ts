@@ -1,6 +1,117 @@
+import type { LayeredEnvironment, RuntimePackageResolution } from '@kestrove-ai/kvr-app-boot'
 import { boot } from '@kestrove-ai/kvr-app-boot'
 import type { Context } from '@kestrove-ai/ravlin'
+import { app } from 'desktop-webview'
+import { messageOf } from '../common/message-of.ts'
+import { builtModule } from '../common/package-paths.ts'
+import { PRODUCT_VERSION } from '../common/product-version.ts'
 import { withinTime } from '../common/within-time.ts'
+import type { PreparedDesktopProfile } from '../profiles/composition/profile.ts'
+import { resolveDesktopProfilePackages } from '../profiles/composition/profile.ts'
+import type { ProfileMaterializationOptions } from '../profiles/packages/profile-materializer.ts'
+import { installProfilePackageResolver } from '../profiles/packages/profile-package-resolver.ts'
+import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import { migrateLegacySubagentSettings } from '../settings/subagent-settings-migration.ts'
+import { type installDesktopRuntimes, prepareSiteRuntime } from './command-runtimes.ts'
+import { FileExporter, followLogLevel } from './file-exporter.ts'
+import { provideDesktopHostServices } from './host-services.ts'
+import { prepareProfileRollback } from './profile-rollback.ts'
+import type { Startup } from './startup.ts'
+import type { StartupRecovery } from './startup-recovery.ts'
+
+const APP = 'kvr-plugin-desktop'
+
+interface ProvidedRuntimes {
+  environment: LayeredEnvironment
+  runtimes: ReturnType<typeof installDesktopRuntimes>
+  installation: Omit<ProfileMaterializationOptions, 'profileDir'>
+}
+
+/** The commands that work on the profile which is about to run. */
+export async function prepareHostCommands(
+  { userData, generation, logger }: Startup,
+  { runtimes, installation }: ProvidedRuntimes,
+  { homeDir: home, market, profile }: PreparedDesktopProfile,
+) {
+  const pnpmBootstrap = {
+    ...installation,
+    activeProfileName: profile.name,
+    activeProfileDir: profile.dir,
+    kvrBootstrapPath: builtModule('desktop-cli'),
+    userData,
+    generationId: generation.id,
+    externalMarketInstallEnabled: market.effective === 'kvr-market',
+  }
+  return {
+    pnpmBootstrap,
+    releaseHostCommand: runtimes.installHostCommand(pnpmBootstrap),
+    npm: await prepareSiteRuntime({ userData, home, logger }),
+  }
+}
+
+interface HostParts extends ProvidedRuntimes, Awaited<ReturnType<typeof prepareHostCommands>> {
+  prepared: PreparedDesktopProfile
+  installRecovery: DesktopInstallRecoveryStore
+  recovery: StartupRecovery
+}
+
+/** Loads the profile's plugins, with the desktop's services ready for them. */
+export async function bootHost(start: Startup, parts: HostParts): Promise<void> {
+  const { runtime, generation, logger, logFiles } = start
+  const { prepared, runtimes, releaseHostCommand, recovery } = parts
+  const { homeDir, profile } = prepared
+  const releasePackageResolver = installProfilePackageResolver(prepared.bareModuleBaseUrl)
+  runtime.configureTerminal({ profileName: profile.name, profileDir: profile.dir, homeDir })
+  const packages = await resolveDesktopProfilePackages(homeDir, profile)
+  logComposition(start, prepared, packages)
+  // Without files, what is serious reaches the terminal, and there too without its secrets.
+  const terminal = { write: (_level: string, line: string) => logger.error(line), close: () => undefined }
+  const logExporter = logFiles ? new FileExporter(logFiles) : new FileExporter(terminal, 'warn')
+  const provideServices = (root: Context) =>
+    provideDesktopHostServices(root, {
+      ...start,
+      ...parts,
+      packages,
+      git: runtimes.git,
+      logExporter,
+      releases: { ...runtimes.releases, kvr: releaseHostCommand, packageResolver: releasePackageResolver },
+      prepareProfileRollback: () => prepareProfileRollback(start, recovery),
+      requestQuit: start.end.quit,
+    })
+  const host = await bootInTime([
+    APP,
+    prepared.rootConfig,
+    prepared.patches,
+    provideServices,
+    prepared.bareModuleBaseUrl,
+  ]).catch((error) => {
+    releasePackageResolver()
+    throw error
+  })
+  generation.bindHost(host)
+  generation.markReady()
+  const settings = host.get('settings')
+  if (settings) {
+    await migrateLegacySubagentSettings(homeDir, settings).catch((error) => {
+      // Nothing in the recovery could mend these files, and the application works without them.
+      logger.error(`${APP}: the earlier choice of subagent models was not taken over: ${messageOf(error)}`)
+    })
+  }
+  if (logFiles) followLogLevel(host, logExporter)
+}
+
+/** What a report of a failure needs to be understood. */
+function logComposition({ logger }: Startup, { profile }: PreparedDesktopProfile, packages: RuntimePackageResolution) {
+  const composition = {
+    appVersion: PRODUCT_VERSION,
+    runtimeVersion: app.version,
+    node: process.versions.node,
+    profile: profile.name,
+    bundles: profile.layers.map(({ packageName }) => packageName),
+    packages: packages.entries.map(({ name, version, scope }) => ({ name, version, scope })),
+  }
+  logger.error(`${APP}: startup composition ${JSON.stringify(composition)}`)
+}
 
 /** Many times what plugins need on a slow machine. Nobody waits longer for a window. */
 const HOST_BOOT_TIMEOUT_MS = 60_000

@@ -1,0 +1,50 @@
+import { app } from 'desktop-webview'
+import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
+import { installFatalRecoveryEvents, installShutdownRequests } from './shutdown.ts'
+import type { Startup } from './startup.ts'
+
+const BROWSER_ENDS = { tooMany: 3, withinMs: 60_000 }
+
+/** Responds to what happens to this process from outside, or by mistake. The answer ends that. */
+export function followProcessEvents(start: Startup): () => void {
+  const { logger, incidents, end, question, progress, runtime } = start
+  const replaceBrowser = browserReplacement(start)
+  const undo = [
+    installDesktopChildProcessLogging(app, logger, (gone) => {
+      if (end.requested) return
+      incidents.childGone(gone)
+      // A start fails by it, and only the browser with the main window has no name.
+      if (gone.type === 'browser' && !gone.name && progress.healthy) void replaceBrowser()
+    }),
+    installShutdownRequests(process, app, end.quit),
+    installFatalRecoveryEvents(process, {
+      logger,
+      capture: incidents.fatalError,
+      stopHost: () => question.stopHost(),
+      recover: (detail, hostStopped) => question.ask(detail, hostStopped),
+      finish: (answer) => question.follow(answer),
+    }),
+  ]
+  // Until the very end: a user who starts the application while it ends wants it back.
+  app.on('secondInstance', (second) => {
+    if (end.requested) second.cancel()
+    else if (!question.show()) runtime.show()
+  })
+  return () => {
+    for (const each of undo) each()
+  }
+}
+
+/** The window comes back with another browser, unless that one ends as soon, too. */
+function browserReplacement({ question, runtime }: Startup): () => Promise<void> {
+  let ends: number[] = []
+  return async () => {
+    const now = performance.now()
+    ends = [...ends.filter((time) => now - time < BROWSER_ENDS.withinMs), now]
+    if (ends.length < BROWSER_ENDS.tooMany) return runtime.restoreWindow()
+    const detail = 'The browser that draws the window has ended three times within a minute.'
+    // The recovery comes when the host has stopped, or never, as it needs a browser too.
+    runtime.showNotification({ title: app.name, body: detail })
+    await question.interrupt(detail)
+  }
+}

@@ -1,0 +1,36 @@
+import type { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
+import type { LogFileSink } from '../diagnostics/log-file-sink.ts'
+import type { DesktopLifecycleRecorder } from '../health/lifecycle-events.ts'
+import type { DesktopStartupStage } from '../health/startup-contract.ts'
+import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import type { FailedStart } from './failed-start.ts'
+import type { IncidentReporting } from './incident-reporting.ts'
+import type { ProcessEnd } from './process-end.ts'
+import type { RecoveryQuestion } from './recovery-question.ts'
+import type { DesktopStartupGeneration } from './startup-generation.ts'
+import type { StartupRecovery } from './startup-recovery.ts'
+import type { DesktopStartupStateCommit } from './startup-state-commit.ts'
+
+/** What the stages of the one start of this process share. */
+export interface Startup {
+  userData: string
+  logger: DesktopStderrLogger
+  logFiles?: LogFileSink
+  recorder: DesktopLifecycleRecorder
+  incidents: IncidentReporting
+  generation: DesktopStartupGeneration
+  runtime: DesktopRuntime
+  end: ProcessEnd
+  question: RecoveryQuestion
+  progress: StartupProgress
+  /** A start whose host hung, so that nothing could be done about it. */
+  failedBefore?: FailedStart
+}
+
+/** How far a start has come, and what can be offered when it ends there. */
+export interface StartupProgress {
+  stage: DesktopStartupStage
+  healthy?: boolean
+  stateCommit?: DesktopStartupStateCommit
+  recovery?: StartupRecovery
+}
