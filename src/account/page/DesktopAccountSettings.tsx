@@ -1,9 +1,126 @@
+import type {} from '@kestrove-ai/kvr-api-remotes/client'
+import type { SlotProps } from '@kestrove-ai/kvr-client'
+import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import type { VelquarinAuthClient } from 'kvr-plugin-velquarin-provider/client'
+import { useState } from 'react'
+import { DesktopAccountSecurity } from './DesktopAccountSecurity.tsx'
+import { DesktopAccountUsage } from './DesktopAccountUsage.tsx'
+import { LoginIcon } from './login-field.tsx'
+import { type AuthAction, requiresAuthenticationGate, useAuth } from './use-auth.ts'
 
-interface Props {
-  authClient: VelquarinAuthClient
+type Props = Pick<SlotProps, 'useSessions' | 'useWorkspaces'> & { authClient: VelquarinAuthClient }
+
+const TITLE_ID = 'kvr-vlq-account-settings-title'
+const OVERVIEW_TITLE_ID = 'kvr-vlq-account-overview-title'
+
+/** Who is signed in, for which organisation, and what there is to change about that. */
+export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient }: Props) {
+  const { auth, request } = useAuth(authClient)
+  const sessions = useSessions(({ ids }) => ids.length)
+  const workspaces = useWorkspaces(({ items }) => items.length)
+  const [busy, setBusy] = useState(false)
+  if (requiresAuthenticationGate(auth)) return null
+
+  const { user = {}, tenant, tenants = [], warning } = auth
+  const isSwitching = auth.status === 'tenant-selection'
+  const label = user.name || user.phone || 'Velquarin用户'
+  const send = async (action: AuthAction) => {
+    setBusy(true)
+    // What the service says is in the next snapshot.
+    await request(action).catch(() => undefined)
+    setBusy(false)
+  }
+
+  return (
+    <section className="kvrVlqAccountSettings" aria-labelledby={TITLE_ID}>
+      <header>
+        <h2 id={TITLE_ID}>个人资料</h2>
+        <p>管理账号信息、登录安全与使用情况。</p>
+      </header>
+      <div className="kvrVlqAccountSettings__card">
+        <div className="kvrVlqAccountSettings__identity">
+          <span className="kvrVlqAccountSettings__avatar" aria-hidden>
+            {[...label][0]}
+          </span>
+          <div>
+            <strong>{label}</strong>
+            {user.phone && user.phone !== user.name && <span>{user.phone}</span>}
+          </div>
+          {!isSwitching && (
+            <button type="button" data-danger="" disabled={busy} onClick={() => void send({ action: 'logout' })}>
+              {busy ? '处理中…' : '退出登录'}
+            </button>
+          )}
+        </div>
+        <div className="kvrVlqAccountSettings__organisation">
+          <LoginIcon name="building" size={20} />
+          <div>
+            <span>当前企业</span>
+            <strong>{tenant?.name}</strong>
+            {tenant?.roleName && <span className="kvrVlqAccountSettings__chip">{tenant.roleName}</span>}
+          </div>
+          {!isSwitching && (
+            <button type="button" disabled={busy} onClick={() => void send({ action: 'start-tenant-selection' })}>
+              切换企业
+            </button>
+          )}
+        </div>
+      </div>
+      {isSwitching ? (
+        <fieldset className="kvrVlqAccountSettings__choices" aria-label="选择企业" disabled={busy}>
+          {tenants.map(({ id, name, roleName }) => (
+            <button
+              key={id}
+              type="button"
+              aria-pressed={id === tenant?.id}
+              onClick={() => void send({ action: 'select-tenant', tenantId: id })}
+            >
+              <strong>{name}</strong>
+              <span>{roleName}</span>
+              {id === tenant?.id && <span className="kvrVlqAccountSettings__chip">当前</span>}
+            </button>
+          ))}
+          <button
+            type="button"
+            className="kvrVlqAccountSettings__cancel"
+            onClick={() => void send({ action: 'cancel-tenant-selection' })}
+          >
+            取消切换
+          </button>
+        </fieldset>
+      ) : (
+        <>
+          {user.id && (
+            <DesktopAccountSecurity
+              key={JSON.stringify([tenant?.id, user.id])}
+              accountId={user.id}
+              tenantId={tenant!.id}
+              authClient={authClient}
+            />
+          )}
+          <DesktopAccountUsage key={JSON.stringify([tenant?.id, user.id, user.phone])} authSnapshot={auth} />
+        </>
+      )}
+      <section className="kvrVlqAccountSettings__card" aria-labelledby={OVERVIEW_TITLE_ID}>
+        <h3 id={OVERVIEW_TITLE_ID} className="kvrVlqAccountSettings__cardTitle">
+          使用概况
+        </h3>
+        <p>你的聊天记录与工作区概况。</p>
+        <dl aria-label="使用统计" className="kvrVlqAccountSettings__metrics">
+          <ProfileMetric value={sessions} label="聊天总数" />
+          <ProfileMetric value={workspaces} label="工作区" />
+        </dl>
+      </section>
+      {warning && <p role="alert">{warning}</p>}
+    </section>
+  )
 }
 
-export function DesktopAccountSettings(_props: Props) {
-  return null
+function ProfileMetric({ value, label }: { value: number; label: string }) {
+  return (
+    <div>
+      <dt>{label}</dt>
+      <dd>{value}</dd>
+    </div>
+  )
 }
