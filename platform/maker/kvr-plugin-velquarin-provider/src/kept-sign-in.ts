@@ -1,10 +1,8 @@
 import type {} from '@kestrove-ai/kvr-credentials'
 import type { Context } from '@kestrove-ai/ravlin'
-import { z } from 'zod'
 import { VELQUARIN_GATEWAY_API_KEY_REF } from './contracts.ts'
 
 const REFERENCE = 'velquarin-sign-in'
-const Kept = z.object({ service: z.string(), token: z.string() })
 
 /** The sign-in for the next start, and the gateway's key while an organisation is entered. */
 export class KeptSignIn {
@@ -19,8 +17,8 @@ export class KeptSignIn {
 
   async read(): Promise<string | undefined> {
     const kept = await this.ctx.credentials.resolve(REFERENCE)
-    const { data } = Kept.safeParse(kept && JSON.parse(kept.value))
-    return data?.service === this.service ? data.token : undefined
+    const [service, token] = kept?.value.split(' ') ?? []
+    return service === this.service ? token : undefined
   }
 
   // The key is never there alone, so whoever is signed out after a crash has none.
@@ -28,7 +26,7 @@ export class KeptSignIn {
     const { service } = this
     const { credentials } = this.ctx
     if (!gatewayKey) await credentials.remove(VELQUARIN_GATEWAY_API_KEY_REF)
-    if (token) await credentials.store(REFERENCE, JSON.stringify({ service, token }))
+    if (token) await credentials.store(REFERENCE, `${service} ${token}`)
     else await credentials.remove(REFERENCE)
     if (gatewayKey) await credentials.store(VELQUARIN_GATEWAY_API_KEY_REF, gatewayKey)
   }

@@ -163,6 +163,14 @@ test('a start without the service goes on trying, and one after the end of the s
   services.accounts.sessions.closeAll(auth.snapshot().user!.id!)
   expect(await later.auth.refresh()).toEqual({ status: 'signed-out', warning: '登录已失效，请重新登录。' })
   expect((await start()).auth.snapshot()).toEqual({ status: 'signed-out' })
+
+  // The first host hears nothing of that, and lets its user go when the time is over.
+  services.fail('/api/site/v1/user/profile', { breakOff: true })
+  expect((await auth.refresh()).status).toBe('authenticated')
+  vi.spyOn(Date, 'now').mockReturnValue(Date.parse(auth.snapshot().expiresAt!))
+  onTestFinished(() => void vi.restoreAllMocks())
+  expect(auth.automationIdentity()).toBeUndefined()
+  expect(await auth.refresh()).toMatchObject({ status: 'signed-out', warning: '登录已失效，请重新登录。' })
 })
 
 test('while somebody signs out, an answer on its way changes nothing', async () => {

@@ -83,7 +83,7 @@ export class SignIn implements PageSignIn {
   }
 
   automationIdentity() {
-    return this.reportingPrincipal()
+    return Date.parse(this.known?.expiresAt ?? '') > Date.now() ? this.reportingPrincipal() : undefined
   }
 
   automationIdentityLoading(): boolean {
@@ -97,7 +97,10 @@ export class SignIn implements PageSignIn {
 
   /** Takes up the last sign-in, unless somebody was quicker. */
   async restore(): Promise<void> {
-    const token = await this.kept.read()
+    const token = await this.kept.read().catch((error) => {
+      this.ctx.logger.error('the last sign-in could not be read:', error)
+      return undefined
+    })
     if (this.shown.status !== 'loading' || this.token) return
     if (!token) return this.become(undefined, undefined)
     this.token = token
@@ -164,6 +167,7 @@ export class SignIn implements PageSignIn {
     if (credentials) this.service.ask(z.unknown(), question).catch(() => undefined)
     return this.settled()
   }
+
   private async read(): Promise<void> {
     const { token, known } = this
     if (!token) return
@@ -221,7 +225,8 @@ export class SignIn implements PageSignIn {
     const leftMs = Date.parse(this.known?.expiresAt ?? '') - Date.now()
     const waitMs = this.failures
       ? Math.min(FIRST_RETRY_MS * 2 ** (this.failures - 1), LONGEST_RETRY_MS)
-      : Math.min(CHECK_MS, leftMs / 2)
+      : // Where the clock is wrong, a sign-in may look as if it had ended long ago.
+        Math.max(Math.min(CHECK_MS, leftMs / 2), LONGEST_RETRY_MS)
     this.timer = setTimeout(() => void this.refresh(), waitMs).unref()
   }
 
