@@ -155,17 +155,13 @@ test('a start without the service goes on trying, and one after the end of the s
   const later = await start()
   expect(later.auth.snapshot()).toEqual({ status: 'error', reconnecting: true })
   expect(later.auth.automationIdentityLoading()).toBe(true)
-  // Whoever is signed in stays so for as long as the session lasts.
-  expect(await auth.refresh()).toMatchObject({ status: 'authenticated' })
   mend()
   await vi.waitFor(() => expect(later.auth.snapshot().status).toBe('authenticated'), { timeout: 5000 })
 
   services.accounts.sessions.closeAll(auth.snapshot().user!.id!)
   expect(await later.auth.refresh()).toEqual({ status: 'signed-out', warning: '登录已失效，请重新登录。' })
   expect((await start()).auth.snapshot()).toEqual({ status: 'signed-out' })
-
-  // The first host hears nothing of that, and lets its user go when the time is over.
-  services.fail('/api/site/v1/user/profile', { breakOff: true })
+})
   expect((await auth.refresh()).status).toBe('authenticated')
   vi.spyOn(Date, 'now').mockReturnValue(Date.parse(auth.snapshot().expiresAt!))
   onTestFinished(() => void vi.restoreAllMocks())
@@ -181,4 +177,16 @@ test('while somebody signs out, an answer on its way changes nothing', async () 
   await act('logout')
   expect(await reading).toEqual({ status: 'signed-out' })
   mend()
+})
+
+test('without the service a sign-in lasts until its time is over', async () => {
+  const { auth, act } = await start()
+  const { tenants } = (await auth.act(byPassword))!
+  await act('select-tenant', { tenantId: tenants![0]!.id })
+  services.fail('/api/site/v1/user/profile', { breakOff: true })
+  expect(await auth.refresh()).toMatchObject({ status: 'authenticated' })
+  vi.spyOn(Date, 'now').mockReturnValue(Date.parse(auth.snapshot().expiresAt!))
+  onTestFinished(() => void vi.restoreAllMocks())
+  expect(auth.automationIdentity()).toBeUndefined()
+  expect(await auth.refresh()).toEqual({ status: 'signed-out', warning: '登录已失效，请重新登录。' })
 })
