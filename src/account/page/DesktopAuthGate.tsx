@@ -49,9 +49,7 @@ export function DesktopAuthGate({ authClient }: { authClient: VelquarinAuthClien
   const isRequired = requiresAuthenticationGate(auth)
 
   // Before the effects in which a view takes the focus.
-  useLayoutEffect(() => {
-    if (isRequired) dismissLoginTransientSurfaces(document)
-  }, [isRequired])
+  useLayoutEffect(() => (isRequired ? takeKeyboard() : undefined), [isRequired])
   useEffect(() => {
     if (!notice) return undefined
     const timer = setTimeout(() => setNotice(''), 5000)
@@ -170,6 +168,26 @@ function Cover({ className = '', ...properties }: HTMLAttributes<HTMLDivElement>
     />,
     document.body,
   )
+}
+
+/**
+ * The page behind goes on, and may ask for the keyboard at any time: nobody should type a password into its composer.
+ * What asked first gets it in the end.
+ */
+function takeKeyboard(): () => void {
+  let behind = document.activeElement === document.body ? null : document.activeElement
+  dismissLoginTransientSurfaces(document)
+  const keep = ({ target }: FocusEvent) => {
+    const cover = document.querySelector<HTMLElement>('.kvrVlqLogin')
+    if (!cover || cover.contains(target as Element)) return
+    behind ??= target as Element
+    cover.focus()
+  }
+  document.addEventListener('focusin', keep)
+  return () => {
+    document.removeEventListener('focusin', keep)
+    if (behind instanceof HTMLElement) behind.focus()
+  }
 }
 
 /** Closes what is open on the page, so that none of it lies above the sign-in or waits behind it. */

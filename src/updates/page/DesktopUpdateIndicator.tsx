@@ -1,9 +1,6 @@
 import type { SlotProps } from '@kestrove-ai/kvr-client'
-import { Tooltip } from '@kestrove-ai/kvr-client-ui-primitives'
-import Download from 'lucide-react/icons/download'
-import LoaderCircle from 'lucide-react/icons/loader-circle'
-import RefreshCw from 'lucide-react/icons/refresh-cw'
 import { useEffect, useRef, useState } from 'react'
+import { SidebarIcon, SidebarTooltip } from '../../../client-packages/sidebar-icon.tsx'
 import type { DesktopUpdatesView } from '../updates-contract.ts'
 import type { DesktopUpdatesApi } from './desktop-updates-api.ts'
 import { percentOf } from './update-progress.ts'
@@ -14,7 +11,7 @@ interface Props extends Pick<SlotProps, 't'> {
   wide: boolean
 }
 
-const ICONS = { available: Download, downloading: LoaderCircle, ready: RefreshCw }
+const ICONS = { available: 'download', downloading: 'loading', ready: 'refresh' } as const
 const TITLES = { available: 'availableTitle', downloading: 'downloading', ready: 'readyTitle' }
 
 /** Tells in the sidebar that there is a newer release, and has it installed once it is here. */
@@ -44,8 +41,7 @@ export function DesktopUpdateIndicator({ api, t, wide }: Props) {
 
   const phase = view?.phase
   if (phase !== 'available' && phase !== 'downloading' && phase !== 'ready') return null
-  const Icon = ICONS[phase]
-  const icon = <Icon size={16} aria-hidden />
+  const icon = <SidebarIcon name={ICONS[phase]} />
   const look = (kind: string) => `kvr-update-indicator kvr-update-indicator--${kind}${wide ? '' : ' vlq-railControl'}`
 
   if (phase === 'ready' || (phase === 'available' && !view?.canDownload)) {
@@ -54,7 +50,7 @@ export function DesktopUpdateIndicator({ api, t, wide }: Props) {
       // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it keeps clicks from what the button may stand in.
       <span style={{ display: 'contents' }} onClick={(event) => event.stopPropagation()}>
         {/* Shown after the click as well, which is when an install fails. */}
-        <Tooltip label={hasFailed ? t('installFailed') : action} side="right" delay={HOVER_MS} byClick>
+        <SidebarTooltip label={hasFailed ? t('installFailed') : action} byClick>
           <button
             type="button"
             className={look('actionable')}
@@ -66,20 +62,18 @@ export function DesktopUpdateIndicator({ api, t, wide }: Props) {
             {icon}
             {wide && phase === 'ready' && <span>{action}</span>}
           </button>
-        </Tooltip>
+        </SidebarTooltip>
       </span>
     )
   }
   const percent = phase === 'downloading' && view?.progress ? `${Math.round(percentOf(view.progress))}% · ` : ''
   const title = `${percent}${t(TITLES[phase])}`
   return (
-    <Tooltip label={title} side="right" delay={HOVER_MS}>
+    <SidebarTooltip label={title}>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reaches what it says, as the pointer does. */}
       <span role="status" aria-label={title} tabIndex={0} className={look(phase)}>
         {icon}
       </span>
-    </Tooltip>
+    </SidebarTooltip>
   )
 }
-
-const HOVER_MS = 350
