@@ -95,6 +95,16 @@ test('a sign-in is told to everybody, kept for the next start and gone when its 
   )
 })
 
+test('an organisation that is created can be chosen, and one that is refused does not look like it', async () => {
+  const { auth, act } = await start()
+  const sourceTenantId = (await auth.act(byPassword))!.tenants![0]!.id
+  const wanted = { companyName: '新公司', officialWebsite: '', sourceTenantId }
+  const created = await act('create-tenant', wanted)
+  expect(created!.tenants!.at(-1)).toMatchObject({ id: created!.createdTenantId, name: '新公司' })
+  const refused = { warning: '该公司名称已被使用。', createdTenantId: undefined }
+  expect(await act('create-tenant', wanted)).toMatchObject(refused)
+})
+
 test('who is new sets up an account, and enters the organisation that lets them in', async () => {
   const { act, auth } = await start()
   const phone = '13900000003'
@@ -161,12 +171,6 @@ test('a start without the service goes on trying, and one after the end of the s
   services.accounts.sessions.closeAll(auth.snapshot().user!.id!)
   expect(await later.auth.refresh()).toEqual({ status: 'signed-out', warning: '登录已失效，请重新登录。' })
   expect((await start()).auth.snapshot()).toEqual({ status: 'signed-out' })
-})
-  expect((await auth.refresh()).status).toBe('authenticated')
-  vi.spyOn(Date, 'now').mockReturnValue(Date.parse(auth.snapshot().expiresAt!))
-  onTestFinished(() => void vi.restoreAllMocks())
-  expect(auth.automationIdentity()).toBeUndefined()
-  expect(await auth.refresh()).toMatchObject({ status: 'signed-out', warning: '登录已失效，请重新登录。' })
 })
 
 test('while somebody signs out, an answer on its way changes nothing', async () => {

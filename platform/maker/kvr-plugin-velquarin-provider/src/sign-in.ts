@@ -141,15 +141,17 @@ export class SignIn implements PageSignIn {
       if (this.token === token) use(answer)
     } catch (error) {
       if (!(error instanceof MakerServiceError)) throw error
-      if (this.token === token) this.note({ warning: error.message, ...(error.status === undefined && uncertain) })
+      const isUncertain = error.status === undefined
+      const notes = { warning: error.message, createdTenantId: undefined, ...(isUncertain && uncertain) }
+      if (this.token === token) this.note(notes)
     }
     return this.settled()
   }
 
   /** Signs in whom the service has let in, in whatever way. */
-  accept({ token = this.token, ...known }: ServiceSignIn, notes: Notes = {}): Promise<AuthSnapshot> {
+  accept({ token = this.token, createdTenantId, ...known }: ServiceSignIn, notes?: Notes): Promise<AuthSnapshot> {
     this.failures = 0
-    this.become(token, known, notes)
+    this.become(token, known, { createdTenantId, ...notes })
     return this.settled()
   }
 

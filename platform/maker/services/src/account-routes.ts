@@ -41,12 +41,13 @@ export function accountRoutes({ server, accounts, tell, url }: ServicesBase): vo
     return accounts.signIn(account, tenantId)
   })
   on('POST tenant/create', async (call) => {
-    const { account } = accounts.signedIn(call)
+    const { account, session } = accounts.signedIn(call)
     const body = await read(call, { companyName: text, officialWebsite: text.default(''), sourceTenantId: text })
     if (!organisations.of(account.id).some(({ id }) => id === body.sourceTenantId)) {
       throw new Refusal(403, '请先选择您所属的企业。')
     }
-    return { tenantId: organisations.found(body.companyName, body.officialWebsite, account.id).id }
+    const { id } = organisations.found(body.companyName, body.officialWebsite, account.id)
+    return { ...accounts.describe(session), createdTenantId: id }
   })
 
   on('POST auth/register/complete', async (call) => {
