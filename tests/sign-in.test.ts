@@ -28,6 +28,7 @@ test('failures before and after a sign-in are reported as its account, which is 
   const { start } = machine({ VELQUARIN_BASE_URL: services.url })
   const first = await start()
   await first.healthy()
+  expect(await first.run(({ page }) => page()!.runScript('__VELQUARIN_AUTH__'))).toEqual({ status: 'signed-out' })
   const breakOff = async (path: string, action?: object) => {
     const mend = services.fail(path, { breakOff: true })
     const snapshot = await ask(first, action)
