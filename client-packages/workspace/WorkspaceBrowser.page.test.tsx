@@ -68,6 +68,34 @@ test('of 10,000 conversations those in sight are drawn, and the one that has the
   expect(rows().length).toBeLessThan(70)
   await userEvent.keyboard('{Enter}')
   expect(open).toHaveBeenCalledWith('s2')
+  // The neighbour is not drawn, but it is the next one.
+  await userEvent.keyboard('{ArrowDown}')
+  expect(document.activeElement).toBe(row(/^Talk 3 /).element())
+})
+
+test('the list stands still under a double click, and the focus of a row that goes is its neighbour’s', async () => {
+  const rows = [session('new', { blank: true, ...SHOWN }), ...numbered(4)]
+  const { open, requestSessionRename, sessions, workspaces } = openBrowser(
+    listOf(...rows),
+    [workspace('w', ids(rows))],
+    { view: { groupBy: 'flat' } },
+  )
+  // What was about to be written goes as soon as something else is shown.
+  open.mockImplementation((id) => {
+    sessions.set(listOf(...rows.map((one) => ({ ...one, retainedBy: one.id === id ? SHOWN.retainedBy : {} }))))
+  })
+  await page.getByText('Talk 2').dblClick()
+  expect(open.mock.calls).toEqual([['s2'], ['s2']])
+  expect(requestSessionRename).toHaveBeenCalledWith('s2', 'Talk 2')
+  await expect.element(row('New Session')).not.toBeInTheDocument()
+
+  row('Talk 2').element().focus()
+  const archive = (...archivedSessionIds: string[]) =>
+    workspaces.set({ ...workspaces.getSnapshot(), archivedSessionIds })
+  archive('s2')
+  await expect.element(row('Talk 3')).toHaveFocus()
+  archive('s2', 's3', 's4')
+  await expect.element(row('Talk 1')).toHaveFocus()
 })
 
 test('only a list that has come can be empty', async () => {

@@ -1,6 +1,7 @@
 import { clsx } from 'clsx'
 import { useCallback, useMemo, useState } from 'react'
 import { HeaderActions } from './HeaderActions.tsx'
+import { useSteady } from './kit/steady-lists.ts'
 import { browserStyles as styles } from './kit/style-modules.ts'
 import { workspaceDisplayTitle } from './model/folder-names.ts'
 import { FLAT_SESSION_ORDER_KEY, mainSessionId } from './model/session-model.ts'
@@ -19,9 +20,11 @@ export function WorkspaceBrowser(props: BrowserProps) {
   const { wide, actions, t } = props
   const view = props.useStore()
   const { groupBy, orderBy, archivedFilter = 'default' } = view
-  const sessions = props.useSessions()
+  const search = useSessionSearch(props.searchSessions)
+  const latest = { sessions: props.useSessions(), workspaceList: props.useWorkspaces(), query: search.query }
+  const { steady, onPointerDownCapture } = useSteady(latest)
+  const { sessions, workspaceList, query } = steady
   const statuses = props.useSessionStatus()
-  const workspaceList = props.useWorkspaces()
   const { items, phase, state, pinnedSessionIds, archivedSessionIds } = workspaceList
   const rowState = useMemo(
     () => ({ pinnedSessionIds, archivedSessionIds, archivedFilter }),
@@ -36,11 +39,10 @@ export function WorkspaceBrowser(props: BrowserProps) {
   const shortcuts = props.useShortcuts()
   const shortcutOf = (id: string) => shortcuts.find((row) => row.id === id)
   const isPanelOpen = props.usePanelInfo(({ activePanelId }) => activePanelId !== null)
-  const currentId = isPanelOpen ? undefined : mainSessionId(sessions)
+  const currentId = isPanelOpen ? undefined : mainSessionId(latest.sessions)
   const request = props.useWorkspaceActionRequest()
 
   const [revealId, setRevealId] = useState<string>()
-  const search = useSessionSearch(props.searchSessions)
   if (search.query && revealId !== undefined) setRevealId(undefined)
   const searchRequest = props.useWorkspaceShortcuts((controls) => controls.searchRequest)
   const box = useSearchBox({ ...props, searchRequest, hasQuery: search.query !== '' })
@@ -80,13 +82,13 @@ export function WorkspaceBrowser(props: BrowserProps) {
     onReorder: (key, order) => actions.setSessionOrder(key, order, orders.all()),
     onLeaveArchivedOnly: () => actions.setArchivedFilter('default'),
   }
-  const body = search.query ? (
+  const body = query ? (
     <SearchResults
       {...props}
       workspaces={workspaces}
       archivedSessionIds={archivedSessionIds}
       archivedFilter={archivedFilter}
-      query={search.query}
+      query={query}
       remote={search.remote}
       currentId={currentId}
       onOpen={openResult}
@@ -141,7 +143,12 @@ export function WorkspaceBrowser(props: BrowserProps) {
           <SearchButton shortcut={shortcutOf('session.search')} size={18} onClick={props.requestSearch} t={t} />
         </div>
       )}
-      <div ref={wide ? sectionScroller : undefined} className={styles.listArea} data-sidebar-list-area>
+      <div
+        ref={wide ? sectionScroller : undefined}
+        className={styles.listArea}
+        data-sidebar-list-area
+        onPointerDownCapture={onPointerDownCapture}
+      >
         {wide && body}
       </div>
       {request && (

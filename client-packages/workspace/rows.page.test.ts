@@ -12,6 +12,7 @@ const idle = { running: false, runningSubagentCount: 0, completed: false }
 test.each([
   [idle, ['idle Idle']],
   [{ ...idle, completed: true }, ['done Completed']],
+  [{ ...idle, completed: true, failed: true }, ['failed failed']],
   [{ ...idle, completed: true, runningSubagentCount: 1 }, ['ongoing 1 subagent running']],
   [{ ...idle, running: true, runningSubagentCount: 2 }, ['ongoing Running', 'ongoing 2 subagents running']],
   [

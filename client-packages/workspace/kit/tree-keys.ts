@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react'
+import { flushSync } from 'react-dom'
 
 /** The keys of every tree: up and down from row to row, sideways to open and to close. */
 export function moveInTree(event: KeyboardEvent<HTMLElement>): void {
@@ -17,6 +18,9 @@ export function moveInTree(event: KeyboardEvent<HTMLElement>): void {
   const move = moves[event.key]
   if (!move) return
   event.preventDefault()
+  // Of a long list only the part in sight is drawn, and the neighbour belongs to the part around the row.
+  row.scrollIntoView({ block: 'nearest' })
+  flushSync(() => dispatchEvent(new Event('scroll')))
   move()
 }
 

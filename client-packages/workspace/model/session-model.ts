@@ -22,6 +22,8 @@ export interface SessionNode {
   running: boolean
   runningSubagentCount: number
   completed: boolean
+  /** Completed, but with an error in place of an answer. */
+  failed?: boolean
   pinned: boolean
   archived: boolean
   updatedAt: number
@@ -55,6 +57,7 @@ export interface SessionSearchResult {
   runningSubagentCount: number
   pendingInteraction?: PendingInteraction
   completed: boolean
+  failed?: boolean
   archived: boolean
   snippet?: string
 }
@@ -295,6 +298,9 @@ class LookedUpNode implements SessionNode {
   get completed() {
     return this.activity.completed
   }
+  get failed() {
+    return this.activity.failed
+  }
   get pendingInteraction() {
     return this.activity.pendingInteraction
   }
@@ -325,7 +331,7 @@ export function activity(
   summary: SessionSummary,
   { byId, projectionsBySession }: SessionList,
   statuses: SessionStatuses,
-): Pick<SessionNode, 'running' | 'runningSubagentCount' | 'completed' | 'pendingInteraction'> {
+): Pick<SessionNode, 'running' | 'runningSubagentCount' | 'completed' | 'failed' | 'pendingInteraction'> {
   const isRunning = (id: string) => statuses[id]?.running ?? byId[id]?.running ?? false
   const children = projectionsBySession[summary.id]?.values.subagentCatalog as readonly { id: string }[] | undefined
   const status = statuses[summary.id]
@@ -334,6 +340,7 @@ export function activity(
     running: status?.running ?? summary.running,
     runningSubagentCount: children?.filter(({ id }) => isRunning(id)).length ?? 0,
     completed: status?.completionUnread === true,
+    failed: status?.failed === true,
     ...((kind === 'approval' || kind === 'plan-review' || kind === 'question') && { pendingInteraction: kind }),
   }
 }

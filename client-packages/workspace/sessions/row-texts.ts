@@ -3,7 +3,7 @@ import { relativeTime } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { PendingInteraction, SessionNode, SessionSearchResult } from '../model/session-model.ts'
 
 export interface RowStatus {
-  state: 'ongoing' | 'warning' | 'done' | 'idle'
+  state: 'ongoing' | 'warning' | 'failed' | 'done' | 'idle'
   label: string
   /** Stands on the row in place of the time. */
   trailingLabel?: string
@@ -19,11 +19,11 @@ const PENDING: Record<PendingInteraction, [label: string, trailingLabel: string]
 export function sessionStatuses(
   node: Pick<
     SessionNode | SessionSearchResult,
-    'running' | 'runningSubagentCount' | 'completed' | 'pendingInteraction'
+    'running' | 'runningSubagentCount' | 'completed' | 'failed' | 'pendingInteraction'
   >,
   t: Translate,
 ): [RowStatus, ...RowStatus[]] {
-  const { runningSubagentCount: n, pendingInteraction, running, completed } = node
+  const { runningSubagentCount: n, pendingInteraction, running, completed, failed } = node
   const subagents: RowStatus[] = n
     ? [{ state: 'ongoing', label: t(`status.subagentsRunning.${n === 1 ? 'one' : 'other'}`, { n }) }]
     : []
@@ -34,6 +34,7 @@ export function sessionStatuses(
   if (running) return [{ state: 'ongoing', label: t('status.running') }, ...subagents]
   const [first] = subagents
   if (first) return [first]
+  if (failed) return [{ state: 'failed', label: t('failed') }]
   return [completed ? { state: 'done', label: t('status.completed') } : { state: 'idle', label: t('status.idle') }]
 }
 

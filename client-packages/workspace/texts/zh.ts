@@ -11,9 +11,9 @@ export const zh: Texts = {
   'sessions.count.one': '{n} 个会话',
   'sessions.count.other': '{n} 个会话',
 
-  'defaultWorkspace.failed': '无法创建默认工作区。请使用“选择工作区”选择文件夹。',
-  'draft.workspaceRequired': '请先选择工作区。',
-  'draft.initializationFailed': '无法填入草稿，请稍后重试。',
+  'defaultWorkspace.failed': '无法创建默认工作区，请通过“选择工作区”选择文件夹',
+  'draft.workspaceRequired': '请先选择工作区',
+  'draft.initializationFailed': '暂时无法填入草稿，请稍后重试',
 
   'shortcut.noSession': '请先选择会话',
   'shortcut.noPicker': '文件夹选择器不可用',

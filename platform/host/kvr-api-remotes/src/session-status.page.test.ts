@@ -8,7 +8,10 @@ test('what a session did while the user looked elsewhere is news until it is loo
   const { statuses } = followStatuses(list, createSnapshotStore({ archivedSessionIds: ['archived'] }))
   const show = (rows: Record<string, Partial<SessionRow>>) => {
     const byId = Object.fromEntries(
-      Object.entries(rows).map(([id, row]) => [id, { id, running: false, retainedBy: {}, ...row } as SessionRow]),
+      Object.entries(rows).map(([id, row]) => [
+        id,
+        { id, running: false, retainedBy: {}, projectionValues: {}, ...row } as SessionRow,
+      ]),
     )
     list.set({ phase: 'ready', ids: Object.keys(byId), byId, projectionsBySession: {} })
     return statuses.getSnapshot()
@@ -33,6 +36,8 @@ test('what a session did while the user looked elsewhere is news until it is loo
     idle: { running: false, pendingInteraction: { kind: 'question' } },
   })
   expect(statuses.getSnapshot().a).toBe(before.a)
-  expect(show({ a: shown })).toEqual({})
+  const failed = { projectionValues: { lastTurn: 'error' } }
+  expect(show({ a: failed })).toEqual({ a: { ...news.a, failed: true } })
+  expect(show({ a: { ...failed, ...shown } })).toEqual({})
   expect(show({ a: {} })).toEqual({})
 })

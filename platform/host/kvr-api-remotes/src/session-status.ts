@@ -7,6 +7,8 @@ export interface SessionStatus {
   running: boolean
   /** It has finished since the user last saw it, and was not put away before. */
   completionUnread?: boolean
+  /** Its last answer ended with an error. */
+  failed?: boolean
   /** What it waits for the user to decide. */
   pendingInteraction?: { kind: string }
 }
@@ -32,7 +34,7 @@ export function followStatuses(
     const finished = new Set([unread.getSnapshot()].flat().filter((id) => byId[id]))
     const next: Record<string, SessionStatuses[string]> = {}
     for (const id of ids) {
-      const { running, retainedBy, origin, pendingInteraction } = byId[id]!
+      const { running, retainedBy, origin, pendingInteraction, projectionValues } = byId[id]!
       if (running || retainedBy.mainView) finished.delete(id)
       else if (before[id]?.running && origin !== 'subagent' && !archivedSessionIds.includes(id)) finished.add(id)
       const completionUnread = finished.has(id)
@@ -40,6 +42,7 @@ export function followStatuses(
         next[id] = {
           running,
           ...(completionUnread && { completionUnread }),
+          ...(completionUnread && projectionValues.lastTurn === 'error' && { failed: true }),
           ...(pendingInteraction && { pendingInteraction }),
         }
     }

@@ -17,6 +17,7 @@ const en = {
   sidebar: 'Sidebar',
   'workspace.defaultName': 'Default workspace',
   'paste.refused': 'Please paste with {keys}.',
+  failed: 'Failed',
   'part.failed': 'This part could not be shown.',
 }
 
@@ -39,6 +40,7 @@ export const common: Record<Language, typeof en> = {
     sidebar: '侧边栏',
     'workspace.defaultName': '默认工作区',
     'paste.refused': '请使用 {keys} 粘贴。',
+    failed: '失败',
     'part.failed': '此部分无法显示。',
   },
   en,
@@ -59,6 +61,7 @@ export const common: Record<Language, typeof en> = {
     sidebar: 'サイドバー',
     'workspace.defaultName': '既定のワークスペース',
     'paste.refused': '{keys} で貼り付けてください。',
+    failed: '失敗',
     'part.failed': 'この部分を表示できませんでした。',
   },
   es: {
@@ -78,6 +81,7 @@ export const common: Record<Language, typeof en> = {
     sidebar: 'Barra lateral',
     'workspace.defaultName': 'Espacio de trabajo predeterminado',
     'paste.refused': 'Pega con {keys}.',
+    failed: 'Ha fallado',
     'part.failed': 'No se pudo mostrar esta parte.',
   },
   fr: {
@@ -97,6 +101,7 @@ export const common: Record<Language, typeof en> = {
     sidebar: 'Barre latérale',
     'workspace.defaultName': 'Espace de travail par défaut',
     'paste.refused': 'Collez avec {keys}.',
+    failed: 'Échec',
     'part.failed': 'Cette partie n’a pas pu être affichée.',
   },
   de: {
@@ -116,6 +121,7 @@ export const common: Record<Language, typeof en> = {
     sidebar: 'Seitenleiste',
     'workspace.defaultName': 'Standardarbeitsbereich',
     'paste.refused': 'Bitte mit {keys} einfügen.',
+    failed: 'Fehlgeschlagen',
     'part.failed': 'Dieser Teil konnte nicht angezeigt werden.',
   },
   ru: {
@@ -135,6 +141,7 @@ export const common: Record<Language, typeof en> = {
     sidebar: 'Боковая панель',
     'workspace.defaultName': 'Рабочая область по умолчанию',
     'paste.refused': 'Вставьте с помощью {keys}.',
+    failed: 'Ошибка',
     'part.failed': 'Не удалось показать эту часть.',
   },
   pt: {
@@ -154,6 +161,7 @@ export const common: Record<Language, typeof en> = {
     sidebar: 'Barra lateral',
     'workspace.defaultName': 'Espaço de trabalho padrão',
     'paste.refused': 'Cole com {keys}.',
+    failed: 'Falhou',
     'part.failed': 'Não foi possível mostrar esta parte.',
   },
 }

@@ -12,24 +12,52 @@ interface AnimatedListProps extends ComponentProps<'div'> {
 
 type Places = ReadonlyMap<string, number>
 
+interface Before {
+  /** Where the rows stood, when that is needed. */
+  places?: Places
+  /** The key of the row that has the focus. */
+  focused?: string
+}
+
 /** More rows than this move at once: nobody could follow them, and measuring them takes time. */
 const MOST_ROWS = 400
 const MOTION = { id: 'kvr-list', duration: 180, easing: 'cubic-bezier(0.4, 0, 0.2, 1)' }
 
-/** A list whose rows glide to their new places, and fade in where they are new. */
+/**
+ * A list whose rows glide to their new places, and fade in where they are new. The focus of a row that goes
+ * is its neighbour's.
+ */
 export class AnimatedList extends Component<AnimatedListProps> {
   private readonly list = createRef<HTMLDivElement>()
 
-  /** Where the rows stood, when that is needed. */
-  override getSnapshotBeforeUpdate({ rowKeys, ready, resetKey }: AnimatedListProps): Places | null {
+  override getSnapshotBeforeUpdate({ rowKeys, ready, resetKey }: AnimatedListProps): Before | null {
     const now = this.props
-    if (!ready || !now.ready || resetKey !== now.resetKey) return null
-    if (Math.max(rowKeys.length, now.rowKeys.length) > MOST_ROWS || sameOrder(rowKeys, now.rowKeys)) return null
-    return matchMedia('(prefers-reduced-motion: reduce)').matches ? null : this.places()
+    if (sameOrder(rowKeys, now.rowKeys)) return null
+    const focused = this.rows().find((row) => row.contains(document.activeElement))?.dataset.rowKey
+    const isCalm = ready && now.ready && resetKey === now.resetKey
+    const isShort = Math.max(rowKeys.length, now.rowKeys.length) <= MOST_ROWS
+    const glides = isCalm && isShort && !matchMedia('(prefers-reduced-motion: reduce)').matches
+    return { focused, places: glides ? this.places() : undefined }
   }
 
-  override componentDidUpdate(_props: AnimatedListProps, _state: unknown, before: Places | null): void {
-    if (!before) return
+  override componentDidUpdate({ rowKeys }: AnimatedListProps, _state: unknown, before: Before | null): void {
+    if (before?.focused && !this.props.rowKeys.includes(before.focused)) this.focusNeighbour(rowKeys, before.focused)
+    if (before?.places) this.glide(before.places)
+  }
+
+  override render() {
+    const { rowKeys, ready, resetKey, ...rest } = this.props
+    return <div {...rest} ref={this.list} />
+  }
+
+  private focusNeighbour(before: readonly string[], gone: string): void {
+    const at = before.indexOf(gone)
+    const rows = new Map(this.rows().map((row) => [row.dataset.rowKey!, row]))
+    const neighbour = [...before.slice(at), ...before.slice(0, at).reverse()].find((key) => rows.has(key))
+    rows.get(neighbour ?? '')?.focus()
+  }
+
+  private glide(before: Places): void {
     for (const row of this.rows())
       for (const motion of row.getAnimations()) if (motion.id === MOTION.id) motion.cancel()
     const now = this.places()
@@ -38,11 +66,6 @@ export class AnimatedList extends Component<AnimatedListProps> {
       if (from === undefined) row.animate({ opacity: [0, 1] }, MOTION)
       else if (from !== to) row.animate({ translate: [`0 ${from - to}px`, '0'] }, MOTION)
     }
-  }
-
-  override render() {
-    const { rowKeys, ready, resetKey, ...rest } = this.props
-    return <div {...rest} ref={this.list} />
   }
 
   private rows(): HTMLElement[] {

@@ -30,7 +30,7 @@ export function StateDot({
   size = 8,
   className,
 }: {
-  state: 'ongoing' | 'warning' | 'done' | 'idle'
+  state: 'ongoing' | 'warning' | 'failed' | 'done' | 'idle'
   size?: number
   className?: string
 }) {

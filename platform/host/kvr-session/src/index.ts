@@ -1,6 +1,7 @@
 import type { ConfigOf, Context } from '@kestrove-ai/ravlin'
 import { defineConfig, live } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
+import { lastTurn } from './last-turn.ts'
 import './services.ts'
 import { SessionController } from './session-controller.ts'
 import { ProjectionRegistry } from './session-projections.ts'
@@ -38,6 +39,7 @@ export function apply(ctx: Context, config: ConfigOf<typeof Config>): void {
   ctx.effect(() => () => sessions.closeAll(), 'open sessions')
   ctx.provide('sessions', sessions)
   ctx.provide('sessionProjections', projections)
+  ctx.effect(() => projections.register(lastTurn), 'how turns end')
   ctx.provide('sessionTitle', new SessionTitle(ctx))
   ctx.provide('sessionQuery', new SessionQuery(ctx, config.search))
   ctx.provide('sessionController', new SessionController(ctx))
