@@ -8,6 +8,7 @@ import { createPortal } from 'react-dom'
 import { accountStyles } from './account-styles.ts'
 import { DesktopAccountSettings } from './DesktopAccountSettings.tsx'
 import { DesktopRegistration } from './DesktopRegistration.tsx'
+import { keepInside } from './modal-stack.ts'
 import { EMPTY_SIGN_IN, SignInMethods } from './SignInMethods.tsx'
 import { TenantSelection } from './TenantSelection.tsx'
 import { type AuthAction, requiresAuthenticationGate, useAuth } from './use-auth.ts'
@@ -161,6 +162,7 @@ function Cover({ className = '', ...properties }: HTMLAttributes<HTMLDivElement>
       aria-modal
       tabIndex={-1}
       className={`kvrVlqLogin ${className}`.trim()}
+      onKeyDown={(event) => event.key === 'Tab' && keepInside(event, event.currentTarget)}
       onFocus={({ target, currentTarget }) => {
         if (target !== currentTarget) last.current = target
       }}
@@ -177,11 +179,13 @@ function Cover({ className = '', ...properties }: HTMLAttributes<HTMLDivElement>
 function takeKeyboard(): () => void {
   let behind = document.activeElement === document.body ? null : document.activeElement
   dismissLoginTransientSurfaces(document)
-  const keep = ({ target }: FocusEvent) => {
+  const keep = ({ target, relatedTarget }: FocusEvent) => {
     const cover = document.querySelector<HTMLElement>('.kvrVlqLogin')
     if (!cover || cover.contains(target as Element)) return
     behind ??= target as Element
-    cover.focus()
+    const before = relatedTarget as HTMLElement | null
+    if (before && cover.contains(before)) before.focus()
+    else cover.focus()
   }
   document.addEventListener('focusin', keep)
   return () => {

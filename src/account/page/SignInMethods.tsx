@@ -146,9 +146,16 @@ function PhoneFields({ auth, busy, form, onChange, onRequest }: Props) {
   const { phone, code, agreement, recoveringPassword } = form
   const left = useSecondsUntil(auth.cooldownUntil)
   const phoneField = useRef<HTMLInputElement>(null)
+  const codeField = useRef<HTMLInputElement>(null)
   useEffect(() => {
     if (recoveringPassword) phoneField.current?.focus()
   }, [recoveringPassword])
+  const requestCode = () => {
+    codeField.current?.focus()
+    // An old code that still stands there gives way to the new one.
+    codeField.current?.select()
+    onRequest({ action: 'request-phone-code', phone, agreementAccepted: agreement })
+  }
   return (
     <>
       {recoveringPassword && (
@@ -170,6 +177,7 @@ function PhoneFields({ auth, busy, form, onChange, onRequest }: Props) {
       </Field>
       <Field label="验证码" icon="code">
         <input
+          ref={codeField}
           aria-label="验证码"
           inputMode="numeric"
           autoComplete="one-time-code"
@@ -178,12 +186,7 @@ function PhoneFields({ auth, busy, form, onChange, onRequest }: Props) {
           value={code}
           onChange={({ target }) => onChange({ code: target.value })}
         />
-        <button
-          type="button"
-          className="kvrVlqLogin__codeAction"
-          disabled={busy || left > 0}
-          onClick={() => onRequest({ action: 'request-phone-code', phone, agreementAccepted: agreement })}
-        >
+        <button type="button" className="kvrVlqLogin__codeAction" disabled={busy || left > 0} onClick={requestCode}>
           {left > 0 ? `${left}s` : '获取验证码'}
         </button>
       </Field>

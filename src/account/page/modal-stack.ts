@@ -152,7 +152,8 @@ function focusFirst(root: HTMLElement, { current: { initialFocusRef } }: Latest)
   first.focus()
 }
 
-function keepInside(event: KeyboardEvent, root: HTMLElement): void {
+/** Leads from the last control to the first and back. */
+export function keepInside(event: Pick<KeyboardEvent, 'shiftKey' | 'preventDefault'>, root: HTMLElement): void {
   const inside = controls(root)
   const at = inside.indexOf(document.activeElement as HTMLElement)
   const [edge, next] = event.shiftKey ? [0, inside.at(-1)] : [inside.length - 1, inside[0]]
