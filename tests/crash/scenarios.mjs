@@ -151,6 +151,20 @@ export const scenarios = {
     },
     sound: /^mine is kept: true, \S+ before,before,-$/,
   },
+  'install-log: a plugin that could not be added': {
+    setup: (home) => write(home, { ...PROTECTED, 'profile/package.json': '{}' }),
+    async change(home) {
+      const { addPlugins } = await load('src/profiles/plugins/plugin-changes.ts')
+      const profile = { profileName: 'work', profileDir: path.join(home, 'profile'), userData: home }
+      const installRecovery = await installLog(home, 'generation-1')
+      const restorePackages = async () => undefined
+      const add = () => installFiles(home).then(() => false)
+      await addPlugins({ ...profile, installRecovery, restorePackages }, { targets: ['x'], receipt: INSTALL }, add)
+    },
+    read: nextStart,
+    again: false,
+    sound: /: \{\},before,-$/,
+  },
   'profile checkpoint: a healthy start': {
     async setup(home) {
       write(home, GOOD)
