@@ -5,6 +5,7 @@ import type {
   SessionEvent,
   SessionHeader,
 } from '@kestrove-ai/kvr-session'
+import { grownPart } from './index.ts'
 
 /** A conversation as it stands. */
 export interface Conversation extends ConversationStatus {
@@ -37,7 +38,7 @@ export function follow(conversation: Conversation, update: ConversationUpdate): 
     case 'partial': {
       const { message, parts } = update
       const content = conversation.partial?.id === message.id ? [...conversation.partial.content] : []
-      for (const { index, part } of parts) content[index] = part
+      for (const { index, part } of parts) content[index] = grownPart(content[index], part)
       return { ...conversation, partial: { ...message, role: 'assistant', content } }
     }
     case 'status': {

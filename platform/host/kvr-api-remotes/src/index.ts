@@ -1,3 +1,5 @@
+import type { AssistantPart } from '@kestrove-ai/kvr-session'
+
 /**
  * What the page and the host say to each other over their one connection. The host offers named
  * remotes with methods and streams; the page reaches them as `remote.<name>.<method>(…)` and
@@ -80,6 +82,13 @@ export type RemoteStream = (send: (data: unknown) => void, ...args: any[]) => ()
 /** The host service `remotes`. */
 export interface Remotes {
   register(name: string, methods: Record<string, RemoteMethod>, streams?: Record<string, RemoteStream>): () => void
+}
+
+/** The part of an answer under way with what it has gained. What was taken for words may turn out to be thoughts. */
+export function grownPart(known: AssistantPart | undefined, gained: AssistantPart): AssistantPart {
+  if (!known) return gained
+  if (known.type === 'tool-call') return { ...known, input: `${known.input}${(gained as typeof known).input}` }
+  return { ...(gained as typeof known), text: known.text + (gained as typeof known).text }
 }
 
 /** How many conversations a search answers at most. */

@@ -88,7 +88,7 @@ test('an open conversation follows the host while somebody looks', async () => {
   const message = { id: 'm1', provider: 'p', model: 'm' }
   send({ type: 'partial', message, parts: [{ index: 0, part: { type: 'reasoning', text: 'so' } }] })
   send({ type: 'partial', message, parts: [{ index: 1, part: { type: 'text', text: 'Hel' } }] })
-  send({ type: 'partial', message, parts: [{ index: 1, part: { type: 'text', text: 'Hello' } }] })
+  send({ type: 'partial', message, parts: [{ index: 1, part: { type: 'text', text: 'lo' } }] })
   expect(session.getSnapshot().partial?.content).toEqual([
     { type: 'reasoning', text: 'so' },
     { type: 'text', text: 'Hello' },

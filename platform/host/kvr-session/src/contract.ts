@@ -212,7 +212,7 @@ export type ConversationUpdate =
       partial?: AssistantMessage
     } & ConversationStatus)
   | { type: 'event'; event: SessionEvent }
-  /** The answer under way, whole parts that changed since the last update. */
+  /** The answer under way: of each part that grew since the last update what it gained, for `grownPart`. */
   | {
       type: 'partial'
       message: Pick<AssistantMessage, 'id' | 'provider' | 'model'>

@@ -1,8 +1,9 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { Context } from '@kestrove-ai/ravlin'
+import { AnswerGrowth } from './answer-growth.ts'
 import type { ConversationStatus, ConversationUpdate } from './contract.ts'
 
-/** Pages hear of a growing answer at most this often; what they hear is always whole. */
+/** Pages hear of a growing answer at most this often. */
 const PAUSE_MS = 40
 
 type Send = (update: ConversationUpdate) => void
@@ -11,8 +12,9 @@ type Send = (update: ConversationUpdate) => void
 export class ConversationStream {
   private readonly ctx: Context
   private readonly pages = new Map<string, Set<Send>>()
-  /** The parts of the answers under way that the pages have not seen yet. */
-  private readonly changedParts = new Map<Agent, Set<number>>()
+  /** What pages know of the answers under way. */
+  private readonly growth = new Map<string, AnswerGrowth>()
+  private readonly growing = new Set<Agent>()
   private timer: NodeJS.Timeout | undefined
 
   constructor(ctx: Context) {
@@ -23,7 +25,7 @@ export class ConversationStream {
     ctx.on('agent/inbox/changed', ({ agent }) => this.tellStatus(agent.id), { global: true })
     ctx.on('user-requests/changed', ({ sessionId }) => this.tellStatus(sessionId))
     ctx.on('session/unsaved', ({ id }) => this.tellStatus(id))
-    ctx.on('agent/partial', ({ agent, parts }) => this.partial(agent, parts))
+    ctx.on('agent/partial', ({ agent }) => this.partial(agent))
     ctx.effect(() => () => clearTimeout(this.timer))
   }
 
@@ -33,6 +35,8 @@ export class ConversationStream {
       (agent) => {
         if (!watched) return
         const { header, events } = agent.session
+        // From here on this page hears the same as the others.
+        this.tellPartial(agent)
         send({ type: 'snapshot', header, events: [...events], partial: agent.partial, ...this.statusOf(agent) })
         this.pages.set(id, (this.pages.get(id) ?? new Set()).add(send))
       },
@@ -42,7 +46,9 @@ export class ConversationStream {
       watched = false
       const pages = this.pages.get(id)
       pages?.delete(send)
-      if (!pages?.size) this.pages.delete(id)
+      if (pages?.size) return
+      this.pages.delete(id)
+      this.growth.delete(id)
     }
   }
 
@@ -65,23 +71,23 @@ export class ConversationStream {
     }
   }
 
-  private partial(agent: Agent, parts: number[]): void {
+  private partial(agent: Agent): void {
     if (!this.pages.has(agent.id)) return
-    const changed = this.changedParts.get(agent) ?? new Set()
-    for (const part of parts) changed.add(part)
-    this.changedParts.set(agent, changed)
-    this.timer ??= setTimeout(() => this.tellPartials(), PAUSE_MS)
+    this.growing.add(agent)
+    this.timer ??= setTimeout(() => {
+      this.timer = undefined
+      for (const one of this.growing) this.tellPartial(one)
+      this.growing.clear()
+    }, PAUSE_MS)
   }
 
-  private tellPartials(): void {
-    this.timer = undefined
-    for (const [agent, changed] of this.changedParts) {
-      // An answer that has ended meanwhile came as an event.
-      if (!agent.partial) continue
-      const { id, provider, model, content } = agent.partial
-      const parts = [...changed].filter((index) => content[index]).map((index) => ({ index, part: content[index]! }))
-      this.tell(agent.id, { type: 'partial', message: { id, provider, model }, parts })
-    }
-    this.changedParts.clear()
+  private tellPartial(agent: Agent): void {
+    // An answer that has ended meanwhile came as an event.
+    if (!agent.partial) return
+    const growth = this.growth.get(agent.id) ?? new AnswerGrowth()
+    this.growth.set(agent.id, growth)
+    const parts = growth.take(agent.partial)
+    const { id, provider, model } = agent.partial
+    if (parts.length) this.tell(agent.id, { type: 'partial', message: { id, provider, model }, parts })
   }
 }
