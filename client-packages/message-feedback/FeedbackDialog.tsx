@@ -16,6 +16,7 @@ interface Operations {
 type Props = SlotProps & HooksOf<{ dialog: ExternalStore<FeedbackDialogState> }> & Operations
 
 const FAILURE_COPY: Readonly<Record<string, string>> = {
+  'account-required': 'error.account',
   'version-conflict': 'error.conflict',
   'note-too-large': 'error.noteTooLarge',
 }

@@ -23,6 +23,7 @@ const en = {
   'error.load': 'Could not load feedback',
   'error.generic': 'Could not save feedback',
   'error.noteTooLarge': 'The description is too long; shorten it and submit again',
+  'error.account': 'Feedback can only be sent from a signed-in account',
 }
 
 type Texts = typeof en
@@ -48,6 +49,7 @@ const zh: Texts = {
   'error.load': '反馈状态加载失败',
   'error.generic': '反馈保存失败',
   'error.noteTooLarge': '描述太长，请缩短后再提交',
+  'error.account': '登录账号后才能提交反馈',
 }
 
 const ja: Texts = {
@@ -71,6 +73,7 @@ const ja: Texts = {
   'error.load': 'フィードバックを読み込めませんでした',
   'error.generic': 'フィードバックを保存できませんでした',
   'error.noteTooLarge': '説明が長すぎます。短くしてから再送信してください',
+  'error.account': 'フィードバックの送信にはアカウントへのサインインが必要です',
 }
 
 const es: Texts = {
@@ -94,6 +97,7 @@ const es: Texts = {
   'error.load': 'No se pudieron cargar las valoraciones',
   'error.generic': 'No se pudieron guardar los comentarios',
   'error.noteTooLarge': 'La descripción es demasiado larga; acórtala y vuelve a enviarla',
+  'error.account': 'Para enviar comentarios hay que iniciar sesión con una cuenta',
 }
 
 const fr: Texts = {
@@ -118,6 +122,7 @@ const fr: Texts = {
   'error.load': 'Impossible de charger les avis',
   'error.generic': 'Impossible d’enregistrer l’avis',
   'error.noteTooLarge': 'La description est trop longue ; raccourcissez-la puis renvoyez-la',
+  'error.account': 'Il faut être connecté à un compte pour envoyer un avis',
 }
 
 const de: Texts = {
@@ -142,6 +147,7 @@ const de: Texts = {
   'error.load': 'Feedback konnte nicht geladen werden',
   'error.generic': 'Feedback konnte nicht gespeichert werden',
   'error.noteTooLarge': 'Die Beschreibung ist zu lang; bitte kürzen und erneut senden',
+  'error.account': 'Feedback lässt sich nur mit einem angemeldeten Konto senden',
 }
 
 const ru: Texts = {
@@ -165,6 +171,7 @@ const ru: Texts = {
   'error.load': 'Не удалось загрузить отзывы',
   'error.generic': 'Не удалось сохранить отзыв',
   'error.noteTooLarge': 'Описание слишком длинное; сократите его и отправьте снова',
+  'error.account': 'Чтобы отправить отзыв, нужно войти в учётную запись',
 }
 
 const pt: Texts = {
@@ -188,6 +195,7 @@ const pt: Texts = {
   'error.load': 'Não foi possível carregar o feedback',
   'error.generic': 'Não foi possível salvar o feedback',
   'error.noteTooLarge': 'A descrição é longa demais; encurte-a e envie novamente',
+  'error.account': 'Para enviar feedback é preciso entrar em uma conta',
 }
 
 export const dictionaries = { zh, en, ja, es, fr, de, ru, pt } satisfies Dictionaries

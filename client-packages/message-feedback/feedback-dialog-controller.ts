@@ -20,30 +20,41 @@ export type FeedbackDraft = Partial<Pick<FeedbackDialogState, 'category' | 'text
 
 const CLOSED = { target: null, category: null, text: '', submitting: false, failure: null } as const
 
+/** What keeps the user from sending anything now, as a code; nothing when nothing does. */
+export type Obstacle = () => string | undefined
+
 /** One conversation's dialog: what the user is writing, and how sending it went. */
 export class FeedbackDialogController {
   private readonly store = createSnapshotStore<FeedbackDialogState>({ ...CLOSED, toast: 0 })
   private readonly send: (target: FeedbackTarget, entry: FeedbackEntry) => Promise<OperationResult>
+  private readonly obstacle: Obstacle
+  /** What was written and not sent, by what it is about. */
+  private readonly drafts = new Map<string, FeedbackDraft>()
   /** Tells whether the dialog is still the one that sent something. */
   private generation = 0
   private thanks = 0
 
-  constructor(send: FeedbackDialogController['send']) {
+  constructor(send: FeedbackDialogController['send'], obstacle: Obstacle = () => undefined) {
     this.send = send
+    this.obstacle = obstacle
   }
 
   get state(): ExternalStore<FeedbackDialogState> {
     return this.store
   }
 
+  /** Says at once what would keep the feedback from being sent, before anybody writes it. */
   open(target: FeedbackTarget): void {
-    this.generation += 1
-    this.change({ ...CLOSED, target })
+    this.dismiss()
+    const failure = this.obstacle()
+    this.change(failure ? { failure, toast: 0 } : { ...this.drafts.get(placeOf(target)), target })
   }
 
+  /** What was written is there again when the dialog comes back. */
   dismiss(): void {
-    this.generation += 1
-    this.change(CLOSED)
+    const { target, category, text } = this.store.getSnapshot()
+    if (target) this.drafts.set(placeOf(target), { category, text })
+    this.close()
   }
 
   edit(draft: FeedbackDraft): void {
@@ -59,7 +70,8 @@ export class FeedbackDialogController {
     const result = await this.send(target, { text: text.trim() || undefined, category: category ?? undefined })
     const isOpen = generation === this.generation
     if (result.ok) {
-      if (isOpen) this.dismiss()
+      if (isOpen) this.close()
+      this.drafts.delete(placeOf(target))
       this.thanks += 1
       this.change({ toast: this.thanks })
     } else if (isOpen) this.change({ submitting: false, failure: result.error.code, toast: 0 })
@@ -74,11 +86,19 @@ export class FeedbackDialogController {
   }
 
   dispose(): void {
+    this.close()
+    this.drafts.clear()
+    this.change({ toast: 0 })
+  }
+
+  private close(): void {
     this.generation += 1
-    this.change({ ...CLOSED, toast: 0 })
+    this.change(CLOSED)
   }
 
   private change(part: Partial<FeedbackDialogState>): void {
     this.store.set({ ...this.store.getSnapshot(), ...part })
   }
 }
+
+const placeOf = (target: FeedbackTarget) => (target.kind === 'message' ? target.messageId : '')

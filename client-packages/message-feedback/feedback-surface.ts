@@ -1,4 +1,4 @@
-import { FeedbackDialogController } from './feedback-dialog-controller.ts'
+import { FeedbackDialogController, type Obstacle } from './feedback-dialog-controller.ts'
 import type { MessageFeedbackRemote, SessionFeedbackRemote } from './feedback-remotes.ts'
 import { OK, resultOf } from './feedback-remotes.ts'
 import { MessageFeedbackController } from './message-feedback-controller.ts'
@@ -13,13 +13,14 @@ export interface FeedbackSurface {
 export function createFeedbackSurface(
   sessionId: string,
   remote: { messageFeedback: MessageFeedbackRemote; sessionFeedback: SessionFeedbackRemote },
+  obstacle?: Obstacle,
 ): FeedbackSurface {
   const messages = new MessageFeedbackController(sessionId, remote.messageFeedback)
   const dialog = new FeedbackDialogController(async (target, entry) => {
     if (target.kind === 'message') return messages.rate(target.messageId, target.rating, entry)
     const result = resultOf(await remote.sessionFeedback.record({ sessionId, ...entry }))
     return result.ok ? OK : result
-  })
+  }, obstacle)
   return {
     messages,
     dialog,

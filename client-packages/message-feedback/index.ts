@@ -7,7 +7,7 @@ import { addStylesOnce } from '../styles.ts'
 import { dictionaries, NS } from './dictionaries.ts'
 import dialogCss from './FeedbackDialog.css?inline'
 import { FeedbackDialog } from './FeedbackDialog.tsx'
-import type { FeedbackDraft } from './feedback-dialog-controller.ts'
+import type { FeedbackDraft, Obstacle } from './feedback-dialog-controller.ts'
 import type { Rating } from './feedback-remotes.ts'
 import { createFeedbackSurface, type FeedbackSurface } from './feedback-surface.ts'
 import actionsCss from './MessageFeedbackActions.css?inline'
@@ -21,12 +21,11 @@ addStylesOnce(PACKAGE, 'FeedbackDialog', dialogCss)
 addStylesOnce(PACKAGE, 'MessageFeedbackActions', actionsCss)
 
 /** Lets the user rate answers, and say what they think of one or of a whole conversation. */
-export function apply(ctx: PageContext): void {
-  const { slots } = ctx
-  const { messageFeedback, sessionFeedback } = ctx.remote
+export function apply(ctx: PageContext, obstacle?: Obstacle): void {
+  const { slots, remote } = ctx
   const surfaces = new Map<string, FeedbackSurface>()
   const surfaceFor = (sessionId: string) => {
-    const surface = surfaces.get(sessionId) ?? createFeedbackSurface(sessionId, { messageFeedback, sessionFeedback })
+    const surface = surfaces.get(sessionId) ?? createFeedbackSurface(sessionId, remote, obstacle)
     surfaces.set(sessionId, surface)
     return surface
   }

@@ -98,3 +98,24 @@ test('what becomes of feedback whose dialog was closed is told only when it is g
   expect(await answerLate(AWAY)).toMatchObject({ ...untouched, toast: 0 })
   expect(await answerLate({ ok: true, value: { ok: true, value: {} } })).toMatchObject({ ...untouched, toast: 1 })
 })
+
+test('a text is kept until it was sent, and nothing is written that could not be sent', async () => {
+  const host = feedbackHost()
+  let missing: string | undefined
+  const { dialog } = createFeedbackSurface('talk', host, () => missing)
+  const shown = () => dialog.state.getSnapshot()
+  dialog.open({ kind: 'message', messageId: 'a', rating: 'negative' })
+  dialog.edit({ text: 'Wrong', category: 'other' })
+  dialog.dismiss()
+  dialog.open({ kind: 'session' })
+  expect(shown()).toMatchObject({ text: '', category: null })
+  missing = 'account-required'
+  dialog.open({ kind: 'message', messageId: 'a', rating: 'negative' })
+  expect(shown()).toMatchObject({ target: null, failure: missing })
+  missing = undefined
+  dialog.open({ kind: 'message', messageId: 'a', rating: 'positive' })
+  expect(shown()).toMatchObject({ text: 'Wrong', category: 'other', failure: null })
+  await dialog.submitDraft()
+  dialog.open({ kind: 'message', messageId: 'a', rating: 'negative' })
+  expect(shown()).toMatchObject({ text: '', category: null })
+})

@@ -61,6 +61,11 @@ test.each<[string, () => Response | Promise<Response>]>([
   expect(calls.map((call) => (call as string[])[0])).toEqual([path, path])
 })
 
+test('without an account that is the reason', async () => {
+  const { remote } = page(() => Response.json({ ok: false }, { status: 401 }))
+  expect(await remote.messageFeedback.put(rating)).toMatchObject({ ok: false, error: { code: 'account-required' } })
+})
+
 test('feedback on a conversation that the host has lost counts, as the maker has it', async () => {
   const gone = { ok: true, value: { ok: false, error: { code: 'session-not-found' } } }
   const { remote } = page(accept, gone)
