@@ -22,10 +22,12 @@ addStylesOnce(PACKAGE, 'MessageFeedbackActions', actionsCss)
 
 /** Lets the user rate answers, and say what they think of one or of a whole conversation. */
 export function apply(ctx: PageContext, obstacle?: Obstacle): void {
-  const { slots, remote } = ctx
+  const { slots } = ctx
+  const { messageFeedback, sessionFeedback } = ctx.remote
   const surfaces = new Map<string, FeedbackSurface>()
   const surfaceFor = (sessionId: string) => {
-    const surface = surfaces.get(sessionId) ?? createFeedbackSurface(sessionId, remote, obstacle)
+    const surface =
+      surfaces.get(sessionId) ?? createFeedbackSurface(sessionId, { messageFeedback, sessionFeedback }, obstacle)
     surfaces.set(sessionId, surface)
     return surface
   }
