@@ -29,7 +29,8 @@ export function markdownReader(): (text: string) => readonly Section[] {
     // One section more than the last: the first words of a block can still join it to the block before.
     const kept = appendable && text.startsWith(last) ? sections.slice(0, -2) : []
     const start = kept.reduce((sum, { length }) => sum + length, 0)
-    let rest = sectionsOf(text.slice(start))
+    // A copy: what is read from a part of a text keeps all of that text in memory, as often as it has grown.
+    let rest = sectionsOf(start ? ` ${text.slice(start)}`.slice(1) : text)
     // An address that is given at the end may belong to a word anywhere.
     appendable = rest.complete && !rest.hasReferences
     if (!appendable && kept.length) {
