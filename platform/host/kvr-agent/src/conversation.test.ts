@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
@@ -232,23 +232,52 @@ test('a failed turn says why, and the conversation goes on after a restart', asy
   ])
 })
 
-test('a host that is killed while a tool runs loses nothing that was said', async () => {
-  const { home, endpoint } = await scriptedHome(
-    { calls: [{ name: 'bash', input: { command: 'touch begun; while [ -e begun ]; do sleep 0.05; done' } }] },
-    { text: ['This.'] },
-    { text: ['That.'] },
-  )
+/** A host of its own in `home`, whose agent "killed" gets these messages. */
+function startDoomedHost(home: string, ...texts: string[]) {
   const module = (name: string) => JSON.stringify(import.meta.resolve(name))
   const script = `
     import { createUserMessage } from ${module('@kestrove-ai/kvr-llm')}
     import { loadHost } from ${module('./test-host.ts')}
     const root = await loadHost()
     const { agent } = await root.agents.create({ sessionId: 'killed', meta: { cwd: ${JSON.stringify(home)} } })
-    for (const text of ['Begin', 'And this?', 'And that?'])
+    for (const text of ${JSON.stringify(texts)})
       agent.followup(createUserMessage({ content: [{ type: 'text', text }], source: { kind: 'user' } }))`
-  const host = spawn(process.execPath, ['--input-type=module', '-e', script], {
-    stdio: ['ignore', 'ignore', 'inherit'],
-  })
+  return spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'ignore', 'inherit'] })
+}
+
+test('of an answer under way a host that is killed leaves what was said until a moment before', async () => {
+  const { home, endpoint } = await scriptedHome({ reasoning: 'Hm.', text: ['Once upon ', 'a time'], hang: true })
+  const host = startDoomedHost(home, 'Tell me a story.')
+  const kept = () => globSync('kvr/sessions/*/killed/answer.jsonl', { cwd: home })
+  await vi.waitFor(() => expect(readFileSync(path.join(home, kept()[0]!), 'utf8')).toContain('time'), 10_000)
+  host.kill('SIGKILL')
+  await once(host, 'exit')
+
+  endpoint.reply({ text: ['there was a fox.'] })
+  const { root } = await startHost()
+  const agent = await root.agents.open('killed')
+  say(agent, 'Go on.')
+  await agent.whenIdle()
+  expect(story(agent.session.events).filter((line) => line !== 'session/title')).toEqual([
+    'turn/start',
+    'user: Tell me a story.',
+    'assistant: Hm.,Once upon a time',
+    'aborted',
+    'turn/start',
+    'user: Go on.',
+    'assistant: there was a fox.',
+    'completed',
+  ])
+  await vi.waitFor(() => expect(kept()).toEqual([]))
+})
+
+test('a host that is killed while a tool runs loses nothing that was said', async () => {
+  const { home, endpoint } = await scriptedHome(
+    { calls: [{ name: 'bash', input: { command: 'touch begun; while [ -e begun ]; do sleep 0.05; done' } }] },
+    { text: ['This.'] },
+    { text: ['That.'] },
+  )
+  const host = startDoomedHost(home, 'Begin', 'And this?', 'And that?')
   await vi.waitFor(() => expect(existsSync(path.join(home, 'begun'))).toBe(true), 10_000)
   host.kill('SIGKILL')
   await once(host, 'exit')

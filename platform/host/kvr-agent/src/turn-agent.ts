@@ -242,7 +242,9 @@ export class TurnAgent implements Agent {
       for await (const chunk of this.ctx.llm.stream(request)) {
         this.setDelay(undefined)
         const part = answer.take(chunk)
-        if (part !== undefined) this.host.emit('agent/partial', { agent: this, message, parts: [part] })
+        if (part === undefined) continue
+        this.session.keepAnswer({ turn, message })
+        this.host.emit('agent/partial', { agent: this, message, parts: [part] })
       }
     } catch (error) {
       failure = error

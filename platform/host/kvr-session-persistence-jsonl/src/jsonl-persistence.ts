@@ -5,7 +5,7 @@ import { makeFolder, syncFolder, takeLock } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionEvent, SessionHeader, SessionInfo, SessionLog, SessionPersistence } from '@kestrove-ai/kvr-session'
 import { SessionAlreadyOwnedError, SessionId } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
-import { LogFile, reasonOf } from './log-file.ts'
+import { ANSWER_NAME, LogFile, reasonOf } from './log-file.ts'
 import type { Listed } from './session-index.ts'
 import { SessionIndex } from './session-index.ts'
 import type { StoredLog } from './stored-log.ts'
@@ -138,7 +138,8 @@ export class JsonlPersistence implements SessionPersistence {
     // Whatever stops this midway, the next host looks what is left.
     await this.index.mark(id)
     // The former log first, or it would count again.
-    for (const name of [FORMER_LOG_NAME, LOG_NAME]) await rm(path.join(directory, name), { force: true, maxRetries: 5 })
+    for (const name of [ANSWER_NAME, FORMER_LOG_NAME, LOG_NAME])
+      await rm(path.join(directory, name), { force: true, maxRetries: 5 })
     this.known?.delete(id)
     // Windows removes no file that is open.
     this.release(id)
@@ -272,7 +273,7 @@ export class JsonlPersistence implements SessionPersistence {
     const directory = path.join(this.root, folder, id)
     try {
       const names = await readdir(directory)
-      const isOurs = names.every((name) => name === OWNER_NAME || name.startsWith(`.${LOG_NAME}.`))
+      const isOurs = names.every((name) => [OWNER_NAME, ANSWER_NAME].includes(name) || name.startsWith(`.${LOG_NAME}.`))
       // Another host may be making it right now.
       if (!isOurs || (await stat(directory)).mtimeMs > performance.timeOrigin) return
       const release = takeLock(path.join(directory, OWNER_NAME))

@@ -1,14 +1,17 @@
 import type { FileHandle } from 'node:fs/promises'
 import { open } from 'node:fs/promises'
+import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import type { SessionEvent, SessionHeader, SessionInfo, SessionLog } from '@kestrove-ai/kvr-session'
+import type { AnswerUnderWay, SessionEvent, SessionHeader, SessionInfo, SessionLog } from '@kestrove-ai/kvr-session'
 import { followSession, newSessionInfo } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
+import { AnswerFile } from './answer-file.ts'
 import type { StoredLog } from './stored-log.ts'
 import { parseLog } from './stored-log.ts'
 
 /** How soon a log that could not be written is tried again when nobody writes to it. */
 const RETRY_MS = 5_000
+export const ANSWER_NAME = 'answer.jsonl'
 
 /** A session's log that is open for writing. */
 export class LogFile implements SessionLog {
@@ -20,6 +23,8 @@ export class LogFile implements SessionLog {
   onUnsaved: (() => void) | undefined
   /** Settles when the log is closed, which is up to whoever opened it. */
   readonly closed: Promise<void>
+  readonly interrupted: AnswerUnderWay | undefined
+  private readonly answer: AnswerFile
   private readonly file: FileHandle
   private readonly logger: Logger
   private waiting: string
@@ -40,7 +45,7 @@ export class LogFile implements SessionLog {
     const text = [{ type: 'session', ...header }, ...events].map((line) => `${JSON.stringify(line)}\n`).join('')
     await writeFileAtomic(file, text, { mode: 0o600 })
     const stored = { events, info, end: Buffer.byteLength(text), unfinished: '' }
-    return new LogFile(await openFile(file, 'r+'), stored, logger)
+    return new LogFile(await openFile(file, 'r+'), stored, answerOf(file, logger), logger)
   }
 
   static async open(file: string, logger: Logger, openFile = open) {
@@ -50,14 +55,23 @@ export class LogFile implements SessionLog {
       const stored = parseLog(bytes, (problem) => logger.warn(`${file}: ${problem}`))
       if (!stored) throw new Error(`the session log ${file} has no readable first line`)
       if (stored.end < bytes.length) await handle.truncate(stored.end)
-      return new LogFile(handle, stored, logger)
+      const answer = answerOf(file, logger)
+      return new LogFile(handle, stored, answer, logger, await answer.read())
     } catch (error) {
       await handle.close()
       throw error
     }
   }
 
-  private constructor(file: FileHandle, stored: StoredLog, logger: Logger) {
+  private constructor(
+    file: FileHandle,
+    stored: StoredLog,
+    answer: AnswerFile,
+    logger: Logger,
+    interrupted?: AnswerUnderWay,
+  ) {
+    this.answer = answer
+    this.interrupted = interrupted
     this.file = file
     this.events = stored.events
     this.info = stored.info
@@ -80,7 +94,14 @@ export class LogFile implements SessionLog {
     }
     this.info = followSession(this.info, event)
     this.waiting += `${JSON.stringify(event)}\n`
-    void this.flush()
+    const stored = this.flush()
+    if (event.type !== 'assistant/message') return
+    const { id } = event.data.message
+    void stored.then((isStored) => isStored && this.answer.forget(id))
+  }
+
+  keepAnswer(answer: AnswerUnderWay): void {
+    if (!this.isClosing) this.answer.keep(answer)
   }
 
   project(projections: SessionInfo['projections']): void {
@@ -95,6 +116,7 @@ export class LogFile implements SessionLog {
   async close(): Promise<void> {
     this.isClosing = true
     if (!(await this.flush())) this.logger.error(`session ${this.header.id} ends without its last events`)
+    await this.answer.close()
     await this.file.close().finally(this.markClosed)
   }
 
@@ -127,6 +149,10 @@ export class LogFile implements SessionLog {
     this.unsaved = reason
     this.onUnsaved?.()
   }
+}
+
+function answerOf(log: string, logger: Logger): AnswerFile {
+  return new AnswerFile(path.join(path.dirname(log), ANSWER_NAME), logger)
 }
 
 export function reasonOf({ code, message }: NodeJS.ErrnoException): string {

@@ -36,7 +36,7 @@ function renewedHeader({ id, createdAt, cwd, agentPreset, parentSession }: Recor
   return { version: 4, id, createdAt: time, cwd, agentPreset: preset, parentSession }
 }
 
-function parseLine(line: string): Record<string, unknown> | undefined {
+export function parseLine(line: string): Record<string, unknown> | undefined {
   try {
     const value = JSON.parse(line)
     return typeof value === 'object' && value !== null ? value : undefined

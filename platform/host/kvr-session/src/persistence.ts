@@ -33,12 +33,19 @@ export interface SessionLog {
   readonly unsaved: string | undefined
   /** Called when that has changed. */
   onUnsaved: (() => void) | undefined
+  /** The answer that a process was writing when it died. */
+  readonly interrupted: AnswerUnderWay | undefined
   append(event: SessionEvent): void
+  /** Keeps an answer that grows from call to call, until its event is appended. */
+  keepAnswer(answer: AnswerUnderWay): void
   project(projections: SessionInfo['projections']): void
   /** Whether everything is stored. */
   flush(): Promise<boolean>
   close(): Promise<void>
 }
+
+/** Its message grows in place. */
+export type AnswerUnderWay = Extract<SessionEvent, { type: 'assistant/message' }>['data']
 
 /** What the session list tells of one session. */
 export interface SessionInfo {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { AnsweringModel, SessionEvent, SessionEventBody, SessionHeader } from './contract.ts'
-import type { SessionInfo, SessionLog } from './persistence.ts'
+import type { AnswerUnderWay, SessionInfo, SessionLog } from './persistence.ts'
 import type { ProjectionRegistry } from './session-projections.ts'
 
 /** A session that is open in this process. */
@@ -16,6 +16,8 @@ export interface Session {
   readonly unsaved: string | undefined
   /** Writes an event to the log and tells "session/event". */
   append(body: SessionEventBody): SessionEvent
+  /** Keeps an answer while it grows, so that a crash leaves what was said. Its event takes the place of that. */
+  keepAnswer(answer: AnswerUnderWay): void
 }
 
 /** The service `sessions`. */
@@ -196,6 +198,10 @@ class LiveSession implements Session {
     return event
   }
 
+  keepAnswer(answer: AnswerUnderWay): void {
+    this.log.keepAnswer(answer)
+  }
+
   deriveProjections(): void {
     this.log.project(this.projections.derive(this.header, this.events))
   }
@@ -204,6 +210,11 @@ class LiveSession implements Session {
   endUnfinishedTurn(): void {
     const last = this.events.findLast((event) => event.type === 'turn/start' || event.type === 'turn/end')
     if (last?.type !== 'turn/start') return
+    const { interrupted } = this.log
+    const isKnown = this.events.some(
+      ({ type, data }) => type === 'assistant/message' && data.message.id === interrupted?.message.id,
+    )
+    if (interrupted?.turn === last.data.turn && !isKnown) this.append({ type: 'assistant/message', data: interrupted })
     this.append({ type: 'turn/end', data: { turn: last.data.turn, reason: { kind: 'aborted' } } })
   }
 
