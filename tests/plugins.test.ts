@@ -19,6 +19,8 @@ function writePlugin(folder: string, apply = `ctx.provide('greeting', 'hello')`)
     version: '1.0.0',
     type: 'module',
     exports: './index.js',
+    // The host brings it, and no registry has it.
+    peerDependencies: { '@kestrove-ai/ravlin': '*' },
     kvr: { bundle: { patch: 'ravlin.patch.yml' } },
   }
   writeFileSync(path.join(folder, 'package.json'), JSON.stringify(manifest))

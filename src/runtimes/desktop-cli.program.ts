@@ -11,11 +11,11 @@ import { packagedDependencyPath, unpackedArchivePath } from '../profiles/package
 import { repairDanglingProfilePackageLinks } from '../profiles/packages/dangling-links.ts'
 import { hasPlugins } from '../profiles/packages/installed-packages.ts'
 import {
-  ANY_RELEASE_AGE,
   FROZEN_INSTALL,
   isPackageChange,
   isPlainInstall,
   isRemoval,
+  profileOptions,
 } from '../profiles/packages/pnpm-commands.ts'
 import { hasMovedProfileVirtualStore } from '../profiles/packages/profile-materializer.ts'
 import { installProfilePackageResolver } from '../profiles/packages/profile-package-resolver.ts'
@@ -176,11 +176,9 @@ async function runRepaired(
   if (!isPlainInstall(subcommand) && (await hasMovedProfileVirtualStore(profileDir))) {
     await repairMovedVirtualStore(profileName, argv, runHost)
   }
-  if (!isRemoval(subcommand)) return runHost()
-
   const end = argv.indexOf('--', 2)
   const requested = argv.slice(2)
-  argv.splice(end < 0 ? argv.length : end, 0, ANY_RELEASE_AGE)
+  argv.splice(end < 0 ? argv.length : end, 0, ...profileOptions(subcommand))
   try {
     await runHost()
   } finally {

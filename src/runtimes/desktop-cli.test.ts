@@ -35,7 +35,13 @@ async function run(args: string[], env: NodeJS.ProcessEnv, work: () => void | Pr
   const argv = ['app', 'desktop-cli', ...args]
   const calls: string[] = []
   const runCli = async () => {
-    calls.push(argv.slice(2).join(' '))
+    // Where the hooks for pnpm lie is of no interest.
+    calls.push(
+      argv
+        .slice(2)
+        .join(' ')
+        .replace(/ --config\.globalPnpmfile=\S+/, ''),
+    )
     await work()
   }
   const { exit } = process
@@ -267,7 +273,9 @@ function start(program: string, args: string[], cwd: string, env: NodeJS.Process
 
 test('the program adds a local package with the shipped package manager', () => {
   const { folder, env, read, phase } = terminal()
-  const manifest = { name: 'extra', version: '1.0.0', kvr: { bundle: { patch: 'patch.yml' } } }
+  // The host brings such a peer, and no registry has it.
+  const peerDependencies = { '@kestrove-ai/ravlin': '*' }
+  const manifest = { name: 'extra', version: '1.0.0', peerDependencies, kvr: { bundle: { patch: 'patch.yml' } } }
   writeFiles(folder, {
     'extra/package.json': manifest,
     'extra/patch.yml': '[]',

@@ -125,7 +125,7 @@ test('pnpm runs in the profile and kvr plugin where the caller is, both with the
   const told = async (operation: plugin.DesktopPnpmOperation) => JSON.parse((await outputOf(operation)).text)
   const common = { node, ci: 'true', home }
   expect(await told(pnpm.run(['rm', 'x']))).toEqual({
-    args: ['rm', '--config.minimumReleaseAge=0', 'x'],
+    args: ['rm', '--config.minimumReleaseAge=0', expect.stringContaining('--config.globalPnpmfile='), 'x'],
     cwd: dir,
     ...common,
   })

@@ -74,7 +74,10 @@ await once(new Worker('', { eval: true, argv: ['remove', 'b'] }), 'exit')`
   const removed = expect.stringMatching(
     /^kvr-desktop: removed dangling package links: (gone, @scope\/gone|@scope\/gone, gone)\n$/,
   )
-  expect(run('remove', 'a', 'b')).toEqual({ args: 'remove --config.minimumReleaseAge=0 a b', stderr: removed })
+  expect(run('remove', 'a', 'b')).toEqual({
+    args: expect.stringMatching(/^remove --config.minimumReleaseAge=0 --config.globalPnpmfile=\S+ a b$/),
+    stderr: removed,
+  })
   expect(run('install')).toEqual({ args: 'install', stderr: removed })
   expect(run('list', 'remove')).toEqual({ args: 'list remove', stderr: '' })
 })

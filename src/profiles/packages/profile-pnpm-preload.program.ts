@@ -2,6 +2,9 @@ import { isMainThread } from 'node:worker_threads'
 import { repairDanglingProfilePackageLinks } from './dangling-links.ts'
 import { isPackageChange, pnpmArguments } from './pnpm-commands.ts'
 
+// pnpm loads this once more for them, and where nothing was loaded before it, only then.
+export { hooks } from './host-peers.ts'
+
 // Loaded before pnpm's entry, so pnpm has not read its arguments yet. Its workers load this as well.
 if (isMainThread) preparePnpmRun(process.argv)
 
