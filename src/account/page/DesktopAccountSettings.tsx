@@ -44,7 +44,7 @@ export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient 
           </span>
           <div>
             <strong>{label}</strong>
-            {user.phone && user.phone !== user.name && <span>{user.phone}</span>}
+            {user.phone && user.phone !== label && <span>{user.phone}</span>}
           </div>
           {!isSwitching && (
             <button type="button" data-danger="" disabled={busy} onClick={() => void send({ action: 'logout' })}>
