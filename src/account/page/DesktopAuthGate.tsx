@@ -162,7 +162,11 @@ function Cover({ className = '', ...properties }: HTMLAttributes<HTMLDivElement>
       aria-modal
       tabIndex={-1}
       className={`kvrVlqLogin ${className}`.trim()}
-      onKeyDown={(event) => event.key === 'Tab' && keepInside(event, event.currentTarget)}
+      onKeyDown={(event) => {
+        // From a heading, Tab leads to what follows it.
+        const isHeading = (event.target as Element).matches('h1')
+        if (event.key === 'Tab' && !isHeading) keepInside(event, event.currentTarget)
+      }}
       onFocus={({ target, currentTarget }) => {
         if (target !== currentTarget) last.current = target
       }}

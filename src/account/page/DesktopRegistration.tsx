@@ -231,11 +231,9 @@ function CompanyForm({
   onChange,
   isPending,
 }: ApplicationForm & { isPending: boolean }) {
-  const { companyName } = draft
-  const submit = () => {
-    const officialSiteAddress = draft.website.trim()
-    onRequest({ action: 'apply-company', companyName, ...(officialSiteAddress && { officialSiteAddress }) })
-  }
+  const { companyName, website } = draft
+  const submit = () =>
+    onRequest({ action: 'apply-company', companyName, ...(website && { officialSiteAddress: website }) })
   return (
     <>
       <Heading title="创建新企业">填写公司信息即可开始使用</Heading>
@@ -258,8 +256,9 @@ function CompanyForm({
             maxLength={500}
             autoComplete="url"
             placeholder="https://www.example.com"
-            value={draft.website}
-            onChange={({ target }) => onChange({ website: target.value })}
+            value={website}
+            // Spaces around it would make it none.
+            onChange={({ target }) => onChange({ website: target.value.trim() })}
           />
         </Field>
         <Warning text={warning} />
