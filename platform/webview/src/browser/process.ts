@@ -54,7 +54,8 @@ const SWITCHES = [
   '--disable-features=BackForwardCache,MediaRouter,NetworkTimeServiceQuerying,OptimizationHints,Translate',
   // It would still ask its maker for updates of its parts and for accounts.
   '--component-updater=url-source=http://127.0.0.1:9/',
-  '--gaia-url=http://127.0.0.1:9/',
+  // Named directly, the address would bring a bar that warns the user.
+  '--gaia-config-contents={"urls":{"gaia_url":{"url":"http://127.0.0.1:9/"}}}',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--hide-crash-restore-bubble',
