@@ -1,6 +1,7 @@
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
+import { type Desktop, machine, patience, press } from './desktop.ts'
 
 const ROUTE = '/api/velquarin-auth'
 
@@ -53,4 +54,75 @@ test('failures before and after a sign-in are reported as its account, which is 
   expect(await ask(second)).toEqual(entered)
   expect(await ask(second, { action: 'logout' })).toEqual({ status: 'signed-out' })
   expect(first.output() + second.output()).not.toContain(password)
+})
+
+/** Types into the field as soon as it is there. */
+const type = (desktop: Desktop, field: string, text: string) =>
+  vi.waitFor(async () => {
+    const source = `{
+      const field = document.querySelector(${JSON.stringify(field)})
+      field?.focus()
+      !!field && document.execCommand('insertText', false, ${JSON.stringify(text)})
+    }`
+    expect(await desktop.run(({ page }, script) => page()!.runScript(script), source)).toBe(true)
+  }, patience)
+
+/** Stands for the phone: the page that shows the code has a form, which Enter sends. */
+const scan = (desktop: Desktop) =>
+  vi.waitFor(async () => {
+    const isPressed = await desktop.run(async ({ page }) => {
+      const { debugger: input } = page()!
+      const focus = `{
+        const frame = document.querySelector('.kvrVlqWechatFrame:not(:has(.kvrVlqWechatFrame__cover)) iframe')
+        frame?.focus()
+        !!frame
+      }`
+      if (!(await page()!.runScript(focus))) return false
+      if (!input.attached) await input.attach()
+      for (const [key, code, text] of [
+        ['Tab', 9],
+        ['Enter', 13, '\r'],
+      ] as const)
+        for (const type of ['keyDown', 'keyUp'])
+          await input.send('Input.dispatchKeyEvent', { type, key, code: key, windowsVirtualKeyCode: code, text })
+      return true
+    })
+    expect(isPressed).toBe(true)
+  }, patience)
+
+test('somebody signs in with WeChat and a phone, rates an answer, which the maker gets, and leaves', async () => {
+  const codes: string[] = []
+  const services = await startServices({ tell: (line) => codes.push(line.slice(-6)) })
+  onTestFinished(() => services.close())
+  const endpoint = await scriptedEndpoint({ text: ['At 80 °C.'] })
+  onTestFinished(() => endpoint.close())
+  const { start } = machine({
+    KVR_LLM_BASE_URL: endpoint.baseUrl,
+    KVR_LLM_MODEL: 'scripted',
+    VELQUARIN_BASE_URL: services.url,
+    VELQUARIN_WECHAT_URL: services.url,
+  })
+  const desktop = await start()
+  await desktop.healthy()
+  await press(desktop, '微信扫码')
+  await scan(desktop)
+  await type(desktop, '[type=tel]', DEMO_ACCOUNT.phone)
+  await press(desktop, '获取验证码')
+  await vi.waitFor(() => expect(codes).toHaveLength(1), patience)
+  await type(desktop, '[autocomplete=one-time-code]:enabled', codes[0]!)
+  await press(desktop, '验证并继续')
+  await press(desktop, '确认进入')
+
+  await type(desktop, '[data-composer-card] textarea', 'How hot?')
+  await press(desktop, 'Send')
+  await press(desktop, 'Good response')
+  await press(desktop, 'Submit')
+  await vi.waitFor(async () => {
+    const { data } = await (await fetch(`${services.url}/received/session-feedback`)).json()
+    expect(data).toMatchObject([{ accountId: services.accounts.byPhone(DEMO_ACCOUNT.phone)!.id, feedbackType: 'like' }])
+  }, patience)
+  await press(desktop, 'Settings')
+  await press(desktop, '退出登录')
+  await press(desktop, '密码登录')
+  expect(desktop.output()).not.toContain(codes[0])
 })
