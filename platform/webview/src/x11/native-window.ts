@@ -164,7 +164,7 @@ export function nativeWindow(
       hidden = true
       asleep = true
       // A window that vanishes with the keyboard would believe that it still has it.
-      if (focused) x.request(Request.setInputFocus, 0, words(0, 0))
+      if (focused) hearFocus(false)
       await disappear()
       setStates(atom('_NET_WM_STATE_HIDDEN'))
     },
