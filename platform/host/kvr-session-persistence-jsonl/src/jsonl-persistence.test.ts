@@ -15,11 +15,12 @@ import {
 import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionEvent, SessionHeader, SessionPersistence } from '@kestrove-ai/kvr-session'
 import { SessionAlreadyOwnedError } from '@kestrove-ai/kvr-session'
 import type { LogRecord } from '@kestrove-ai/ravlin'
 import { Context } from '@kestrove-ai/ravlin'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import * as plugin from './index.ts'
 import { JsonlPersistence } from './jsonl-persistence.ts'
 
@@ -101,6 +102,33 @@ test.each([
     await log.close()
   })
   expect(statSync(file).mode & 0o777).toBe(0o600)
+})
+
+test.each([
+  ['a letter', (text: string) => text.replace('"type":"session"', '"type:"session"')],
+  [
+    'all of it, of which the neighbour knows the folder',
+    (text: string) => text.replace(/^.*/, (line) => '\0'.repeat(line.length)),
+  ],
+])('a first line that lacks %s takes no conversation with it', async (_, damage) => {
+  await store('neighbour', 'beside')
+  const file = await store('damaged', 'one', 'two')
+  const text = damage(readFileSync(file, 'utf8'))
+  writeFileSync(file, text)
+  rmSync(path.join(root, 'index.json'), { force: true })
+  const told: string[] = []
+  onTestFinished(onSetAside(({ copy }) => told.push(copy)))
+  await life(async (persistence) => {
+    await persistence.list()
+    const info = (await persistence.list()).find(({ header }) => header.id === 'damaged')
+    expect(info).toMatchObject({ title: 'two' })
+    const log = await persistence.open('damaged')
+    expect(log.header).toMatchObject({ id: 'damaged', cwd: '/work' })
+    expect(log.events).toHaveLength(2)
+    await log.close()
+  })
+  expect(told.map((copy) => readFileSync(copy, 'utf8'))).toEqual([text])
+  expect(readFileSync(file, 'utf8')).toMatch(/^{"type":"session"/)
 })
 
 test('the list reads only the logs that have changed', async () => {

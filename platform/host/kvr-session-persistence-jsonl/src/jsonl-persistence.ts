@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { access, open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { makeFolder, syncFolder, takeLock } from '@kestrove-ai/kvr-atomic-write'
+import { makeFolder, setAside, syncFolder, takeLock } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionEvent, SessionHeader, SessionInfo, SessionLog, SessionPersistence } from '@kestrove-ai/kvr-session'
 import { SessionAlreadyOwnedError, SessionId } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
@@ -9,7 +9,7 @@ import { ANSWER_NAME, LogFile, reasonOf } from './log-file.ts'
 import type { Listed } from './session-index.ts'
 import { SessionIndex } from './session-index.ts'
 import type { StoredLog } from './stored-log.ts'
-import { parseLog } from './stored-log.ts'
+import { parseLine, parseLog } from './stored-log.ts'
 
 const LOG_NAME = 'session.v4.jsonl'
 const FORMER_LOG_NAME = 'session.v2.jsonl'
@@ -98,8 +98,7 @@ export class JsonlPersistence implements SessionPersistence {
     const file = directory && (await logIn(directory))
     if (!file || !(await exists(file))) throw new Error('This conversation no longer exists.')
     await this.claim(id)
-    const opening = file.endsWith(FORMER_LOG_NAME) ? this.renew(file) : LogFile.open(file, this.logger, this.openFile)
-    return this.keep(id, directory, opening)
+    return this.keep(id, directory, this.openLog(file))
   }
 
   async flush(): Promise<boolean> {
@@ -121,8 +120,8 @@ export class JsonlPersistence implements SessionPersistence {
   }
 
   async readLog(id: string): Promise<StoredLog | undefined> {
-    const bytes = await this.readBytes(id)
-    return bytes && parseLog(bytes, () => undefined)
+    const [directory, bytes] = [await this.locate(id), await this.readBytes(id)]
+    return directory && bytes ? this.parse(path.join(directory, LOG_NAME), bytes, () => undefined) : undefined
   }
 
   project(id: string, projections: SessionInfo['projections']): void {
@@ -188,11 +187,36 @@ export class JsonlPersistence implements SessionPersistence {
     }
   }
 
-  private async renew(former: string): Promise<LogFile> {
-    const stored = parseLog(await readFile(former), (problem) => this.logger.warn(`${former}: ${problem}`))
-    if (!stored) throw new Error(`the session log ${former} has no readable first line`)
-    const file = path.join(path.dirname(former), LOG_NAME)
-    return LogFile.create(file, stored.info.header, stored.events, this.logger, this.openFile)
+  private async openLog(file: string): Promise<LogFile> {
+    const isFormer = file.endsWith(FORMER_LOG_NAME)
+    const log = isFormer ? undefined : await LogFile.open(file, this.logger, this.openFile)
+    if (log) return log
+    const stored = this.parse(file, await readFile(file))
+    if (!stored) throw new Error(`the session log ${file} cannot be read`)
+    if (!isFormer) setAside(file)
+    const next = path.join(path.dirname(file), LOG_NAME)
+    return LogFile.create(next, stored.info.header, stored.events, this.logger, this.openFile)
+  }
+
+  private parse(
+    file: string,
+    bytes: Buffer,
+    warn = (problem: string) => this.logger.warn(`${file}: ${problem}`),
+  ): StoredLog | undefined {
+    return parseLog(bytes, warn, (line) => this.findHeader(path.dirname(file), line))
+  }
+
+  /** What a damaged first line said, as far as it is known from elsewhere. */
+  private findHeader(directory: string, line: string): Omit<SessionHeader, 'createdAt'> {
+    const id = path.basename(directory)
+    const folder = path.basename(path.dirname(directory))
+    const known = this.known?.get(id)?.info.header
+    if (known?.cwd) return known
+    const { cwd: written } = parseLine(`{${/"cwd":"(?:[^"\\]|\\.)*"/.exec(line)}}`) ?? {}
+    const neighbours = [...(this.known?.values() ?? [])].map(({ info }) => info.header.cwd)
+    // The folder's name tells which of them is right.
+    const cwd = [written as string | undefined, ...neighbours].find((one) => folderName(one) === folder)
+    return { version: 4, id, ...known, cwd }
   }
 
   private async keep(id: string, directory: string, opening: Promise<LogFile>): Promise<SessionLog> {
@@ -256,7 +280,7 @@ export class JsonlPersistence implements SessionPersistence {
     try {
       const { size } = await stat(file)
       if (known?.bytes === size) return known
-      const info = parseLog(await readFile(file), (problem) => this.logger.warn(`${file}: ${problem}`))?.info
+      const info = this.parse(file, await readFile(file))?.info
       if (info?.header.id === id) return { folder, bytes: size, info }
       this.strange.add(id)
       this.logger.warn(`${file} is not the log of session ${id} and is passed over`)

@@ -48,12 +48,16 @@ export class LogFile implements SessionLog {
     return new LogFile(await openFile(file, 'r+'), stored, answerOf(file, logger), logger)
   }
 
-  static async open(file: string, logger: Logger, openFile = open) {
+  /** Answers nothing when the first line is damaged. */
+  static async open(file: string, logger: Logger, openFile = open): Promise<LogFile | undefined> {
     const handle = await openFile(file, 'r+')
     try {
       const bytes = await handle.readFile()
       const stored = parseLog(bytes, (problem) => logger.warn(`${file}: ${problem}`))
-      if (!stored) throw new Error(`the session log ${file} has no readable first line`)
+      if (!stored) {
+        await handle.close()
+        return undefined
+      }
       if (stored.end < bytes.length) await handle.truncate(stored.end)
       const answer = answerOf(file, logger)
       return new LogFile(handle, stored, answer, logger, await answer.read())

@@ -1,4 +1,4 @@
-import type { SessionEvent, SessionInfo } from '@kestrove-ai/kvr-session'
+import type { SessionEvent, SessionHeader, SessionInfo } from '@kestrove-ai/kvr-session'
 import { followSession, newSessionInfo, readSessionEvent, readSessionHeader } from '@kestrove-ai/kvr-session'
 
 /** What a log file says. A line that cannot be read is passed over, and the rest still counts. */
@@ -11,14 +11,16 @@ export interface StoredLog {
   unfinished: string
 }
 
-export function parseLog(bytes: Buffer, warn: (problem: string) => void): StoredLog | undefined {
+/** `findHeader` is asked for what a damaged first line said, as long as anything else can be read. */
+export function parseLog(
+  bytes: Buffer,
+  warn: (problem: string) => void,
+  findHeader: (line: string) => Omit<SessionHeader, 'createdAt'> | undefined = () => undefined,
+): StoredLog | undefined {
   const end = bytes.lastIndexOf('\n') + 1
   const rest = bytes.toString('utf8', end)
   const unfinished = parseLine(rest) ? `${rest}\n` : ''
   const lines = (bytes.toString('utf8', 0, end) + unfinished).split('\n')
-  const { type, ...first } = parseLine(lines[0]!) ?? {}
-  const header = type === 'session' ? readSessionHeader(first.version === 2 ? renewedHeader(first) : first) : undefined
-  if (!header) return undefined
   const events: SessionEvent[] = []
   for (const [index, line] of lines.entries()) {
     if (!index || !line) continue
@@ -26,7 +28,15 @@ export function parseLog(bytes: Buffer, warn: (problem: string) => void): Stored
     if (event) events.push(event)
     else warn(`line ${index + 1} cannot be read and is passed over`)
   }
-  return { events, info: events.reduce(followSession, newSessionInfo(header)), end, unfinished }
+  let header = headerOf(lines[0]!)
+  const found = header || !events[0] ? undefined : findHeader(lines[0]!)
+  if (found) header = { createdAt: events[0]!.time, ...found }
+  return header && { events, info: events.reduce(followSession, newSessionInfo(header)), end, unfinished }
+}
+
+function headerOf(line: string): SessionHeader | undefined {
+  const { type, ...first } = parseLine(line) ?? {}
+  return type === 'session' ? readSessionHeader(first.version === 2 ? renewedHeader(first) : first) : undefined
 }
 
 function renewedHeader({ id, createdAt, cwd, agentPreset, parentSession }: Record<string, unknown>) {
