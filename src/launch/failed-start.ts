@@ -15,7 +15,7 @@ export function leaveToNextStart({ stage, detail }: FailedStart): void {
   process.env[VARIABLE] = JSON.stringify({ stage, detail: maskSecrets(detail).slice(0, MAX_DETAIL) })
 }
 
-/** Nobody finds it twice, nor does any program that is started from here. */
+/** The next start finds it once, and no program that is started from here finds it at all. */
 export function takeFailedStart(): FailedStart | undefined {
   const written = process.env[VARIABLE]
   delete process.env[VARIABLE]

@@ -9,7 +9,7 @@ export async function handleFatalLauncherFailure(cause: unknown): Promise<void> 
   const detail = maskSecrets(stackOf(cause))
   logger.error(`kvr-plugin-desktop: fatal launcher failure: ${detail}`)
   if (!app.isReady()) {
-    // Whoever started it by its icon reads nothing else. Without a browser there is no window to tell it in.
+    // A user who started it by its icon reads nothing else. Without a browser there is no window to tell it in.
     await showErrorBox(app.name, maskSecrets(messageOf(cause))).catch(() => undefined)
     await app.exit(1)
   }

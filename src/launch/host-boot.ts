@@ -113,7 +113,7 @@ function logComposition({ logger }: Startup, { profile }: PreparedDesktopProfile
   logger.error(`${APP}: startup composition ${JSON.stringify(composition)}`)
 }
 
-/** Many times what plugins need on a slow machine. Nobody waits longer for a window. */
+/** Many times what plugins need on a slow machine. No user waits longer for a window. */
 const HOST_BOOT_TIMEOUT_MS = 60_000
 
 /** Boots the host. A plugin that never finishes loading fails the start by its name, instead of holding it for ever. */

@@ -52,7 +52,7 @@ export function createIncidentReporting(options: IncidentReportingOptions) {
     provider = next
     reporter.identityChanged()
   }
-  /** Whoever tells of a failure never fails by it. */
+  /** A plugin that tells of a failure never fails by it. */
   const report = (work: () => Promise<void>) => void Promise.try(work).catch((error) => logger.errorCause(error))
   const services: Pick<Context, 'desktopExceptionEnvironment' | 'velquarinAuthDiagnostics'> = {
     velquarinAuthDiagnostics: {
@@ -85,7 +85,7 @@ export function createIncidentReporting(options: IncidentReportingOptions) {
       const recentLogs = [`${new Date().toISOString()} [desktop-webview] child-process-gone ${message}`]
       void reporter.capture({ kind: 'crash', stage: stage(), message, recentLogs })
     },
-    /** Nobody caught it. */
+    /** An error that no code has caught. */
     fatalError(cause: unknown, event: string): void {
       const { message, stackTrace } = errorEvidence(cause)
       void reporter.capture({

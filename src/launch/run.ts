@@ -11,7 +11,7 @@ import { desktopAppIdentity, desktopLaunchKvrHomeDirectory, desktopPlatformUserD
 
 // The application lives on in the tray.
 app.on('windowsClosed', () => undefined)
-// It also lives on when whoever reads its output has gone: a closed terminal, or the end of a pipe.
+// It also lives on when the reader of its output has gone: a terminal that was closed, or a pipe's other end.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined)
 
 /** Chooses who this process is and where it keeps its state, then starts the desktop. */
@@ -48,7 +48,7 @@ export async function run(): Promise<void> {
   // The browser starts with the lock, and meanwhile the rest of the program is loaded.
   const { start } = await import('./start.ts')
   const { publishVelquarinHome } = await import('../system/published-home.ts')
-  // Nobody waits for it: every open window may take its time to hear of a change.
+  // The start does not wait for it: every open window may take its time to hear of a change.
   void publishVelquarinHome(process.platform, identity, process.env.KVR_HOME)
   await start(userData, folderOpen)
 }

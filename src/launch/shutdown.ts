@@ -18,7 +18,7 @@ export interface DesktopExitCoordinator {
   finish(code: number): Promise<void>
 }
 
-/** The final native action of the process. Whoever waits for the next start gets it, however this one has ended. */
+/** The final native action of the process. A next start that was asked for comes, however this one has ended. */
 export function createDesktopExitCoordinator(native: NativeExit, beforeExit: () => void): DesktopExitCoordinator {
   let relaunchRequested = false
   return {

@@ -55,7 +55,7 @@ export class DesktopStartupGeneration {
     this.host = host
   }
 
-  /** Keeps a release until the end; the answer runs it earlier, and whoever comes later shares the outcome. */
+  /** Keeps a release until the end; the answer runs it earlier, and later callers share the outcome. */
   own(release: Release): () => Promise<void> {
     this.assertLive()
     let outcome: Promise<void> | undefined
@@ -109,7 +109,7 @@ export class DesktopStartupGeneration {
     this.released = true
     this.readyListeners.clear()
     const failures: unknown[] = []
-    // Nobody waits for the same plugin twice.
+    // The user does not wait for the same plugin twice.
     if (!this.hostHangs && !(await this.hostDisposal)) await this.disposeHost().catch((error) => failures.push(error))
     await this.releaseOwned().catch((error) => failures.push(error))
     if (failures.length) throw failures[0]

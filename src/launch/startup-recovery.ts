@@ -67,7 +67,7 @@ export function createStartupRecovery(options: StartupRecoveryOptions) {
         logger.error(`kvr-plugin-desktop: failed to checkpoint the healthy profile configuration: ${messageOf(error)}`)
       }
     },
-    /** For whoever mends the profile by hand. */
+    /** For a user who mends the profile by hand. */
     configurationPaths: {
       // The one of earlier versions may still be there to be taken over.
       settingsDocument: existsSync(formerSettings) ? formerSettings : profilePatch,

@@ -15,7 +15,7 @@ export interface ProfileTemplate {
   finish(manifest: ProfileManifest): ProfileManifest
 }
 
-/** Builds a profile beside its place, and `publish` brings it there: nobody ever meets half of one. */
+/** Builds a profile beside its place, and `publish` brings it there: no start ever meets half of one. */
 export function buildProfile(dir: string, template: ProfileTemplate, publish: (staged: string) => void): void {
   const staged = stagingPath(dir, 'creating')
   try {

@@ -88,7 +88,7 @@ export function canDeleteDesktopProfile(
   return succeeds(() => deletionTarget(options, name))
 }
 
-/** Deletes a profile that does not run. It is moved aside first, so that nobody meets half of it. */
+/** Deletes a profile that does not run. It is moved aside first, so that no start meets half of it. */
 export async function deleteDesktopProfile(options: DesktopProfileDeletion, name: string): Promise<void> {
   const dir = deletionTarget(options, name)
   const install = await options.installRecovery?.read()

@@ -43,7 +43,7 @@ interface StoreOptions {
  * how far the install has come. At every moment a later start can tell what to do: go on, bring the
  * files back byte for byte, or ask.
  *
- * Whoever writes to the profile takes the manifest's lock first and the log's then.
+ * Every writer of the profile takes the manifest's lock first and the log's then.
  */
 export class DesktopInstallRecoveryStore {
   private readonly statePath: string
@@ -270,7 +270,7 @@ export class DesktopInstallRecoveryStore {
     })
   }
 
-  /** Puts a record that nobody can read out of the way of starts and installs; answers its new place. */
+  /** Puts a record that can't be read out of the way of starts and installs; answers its new place. */
   async setRecordAside(): Promise<string> {
     const place = `${this.statePath}.unreadable`
     await withFileLock(this.statePath, () => rename(this.statePath, place))
@@ -294,7 +294,7 @@ export class DesktopInstallRecoveryStore {
     } finally {
       await this.locked(async (record) => {
         if (record?.transactionId !== begun.transactionId || isTerminal(record)) return
-        // Whoever used the log meanwhile has settled for half of the change.
+        // A start that used the log meanwhile has settled for half of the change.
         await this.adoptRewritten({ ...record, rewriting: begun.rewriting })
       }).catch(() => undefined)
     }

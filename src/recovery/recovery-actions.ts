@@ -45,7 +45,7 @@ const APP = 'kvr-plugin-desktop'
 
 /** What one start can do about which profile the next one runs, and how that profile looks then. */
 export class RecoveryActions {
-  /** Whoever shows it hands it back with the one profile action that this start allows. */
+  /** The recovery window hands it back with the one profile action that this start allows. */
   readonly token = randomUUID()
   private readonly options: RecoveryActionsOptions
   private used = false

@@ -13,7 +13,7 @@ export interface DesktopStartupRecoveryBundle {
   bundleId: string
   packageName: string
   status: 'active' | 'disabled'
-  /** The product itself, a market, or whoever installed it. */
+  /** The product itself, a market, or the user. */
   owner: 'core' | 'managed' | 'external'
   action: 'disable' | null
 }
@@ -47,7 +47,7 @@ export type DesktopStartupRecoveryActionResult =
       action: 'rollback'
       packageName: string
       status: 'restored' | 'already-restored'
-      /** Copies of what somebody had changed since the install, as absolute paths. */
+      /** Copies of what the user or a program had changed since the install, as absolute paths. */
       filesSetAside: string[]
     }
 

@@ -169,7 +169,7 @@ export class DesktopStartupRecoveryController {
     const work = async () => {
       setDamagedMarksAside(recovery, this.profileName, logger)
       const backup = await recoverDesktopProfileBundles(pluginState, () => this.authorizeDisableAll())
-      // Nobody needs them once all that was added is off.
+      // No start needs them once all that was added is off.
       setDamagedMarksAside(own, this.profileName, logger)
       return backup
     }
@@ -315,7 +315,7 @@ export class DesktopStartupRecoveryController {
       const current = this.disposed ? undefined : currentGeneration()
       if (current?.profileName === this.profileName && current.generationId === generationId) return
     } catch {
-      // Nobody can say which start is the current one.
+      // The selection can't be read, so it doesn't tell which start is the current one.
     }
     throw new DesktopStartupRecoveryControllerError('generation-changed')
   }

@@ -7,7 +7,7 @@ export function preparePrivateDirectory(directory: string, purpose = 'command ru
   makePrivateFolder(directory, `kvr-plugin-desktop: ${purpose} path is not a private directory: ${directory}`)
 }
 
-/** Writes a command anew. Whoever put something else in its place is told, not overruled. */
+/** Writes a command anew. Something else in its place is an error, and stays. */
 export function replaceCommandFile(filename: string, contents: string, mode: number): void {
   const existing = lstatSync(filename, { throwIfNoEntry: false })
   if (existing && !existing.isFile()) {

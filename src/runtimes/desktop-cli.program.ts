@@ -263,7 +263,7 @@ class CapturedDesktopCliExit {
 
 /**
  * Keeps the process alive when the command ends it; answers the exit code that it gave then. The command
- * may do so anywhere, also where nobody waits for it.
+ * may do so anywhere, also in code that it does not wait for.
  */
 async function captureExit(run: () => Promise<void>): Promise<number | undefined> {
   const { exit } = process
@@ -279,7 +279,7 @@ async function captureExit(run: () => Promise<void>): Promise<number | undefined
   try {
     return await ended.promise
   } finally {
-    // An exit that nobody waits for comes up as an error of its own, a moment later.
+    // An exit in such code comes up as an error of its own, a moment later.
     await setImmediate()
     process.off('uncaughtException', ended.reject)
     process.exit = exit

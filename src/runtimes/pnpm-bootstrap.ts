@@ -2,7 +2,7 @@ import { RUNTIME_NAME } from 'desktop-webview/constants'
 import { isAbsolutePath } from '../common/absolute-path.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 
-/** What the launcher hands over to whoever runs pnpm or `kvr` for the profile of this start. */
+/** What the launcher hands over to the services that run pnpm or `kvr` for the profile of this start. */
 export interface DesktopPnpmBootstrap {
   activeProfileName: string
   /** True while the market that installs through its own boundary is in use. */

@@ -74,7 +74,7 @@ export class DesktopPnpmService extends Service {
       profileDir: bootstrap.activeProfileDir,
       generationId: bootstrap.generationId,
     })
-    // Nobody must see a service that its bootstrap can't carry.
+    // No plugin must see a service that its bootstrap can't carry.
     super(ctx, 'desktopPnpm')
     this.bootstrap = bootstrap
     this.installRecovery = installRecovery
@@ -119,7 +119,10 @@ export class DesktopPnpmService extends Service {
     }
     const { pluginArgs, packageName } = validateExternalMarketInstallArgs(args)
     return this.start(this.pluginCommand(pluginArgs, invokingDir, signal), async (end) => {
-      await addPlugins(this.profile, { targets: [packageName] }, () => end.then(isSuccess))
+      const added = addPlugins(this.profile, { targets: [packageName] }, () => end.then(isSuccess))
+      // Whatever the profile is like, the command has to end first.
+      await Promise.allSettled([added, end])
+      await added
       return end
     })
   }

@@ -4,7 +4,7 @@ import { openPath } from 'desktop-webview'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '../../common/private-file.ts'
 import { runToEnd } from '../../common/watched-process.ts'
 
-/** Where a profile is set up, for whoever mends it by hand. */
+/** Where a profile is set up, for a user who mends it by hand. */
 export interface DesktopConfigurationPaths {
   settingsDocument: string
   profilePatch: string

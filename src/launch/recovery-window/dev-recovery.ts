@@ -18,7 +18,7 @@ export const DEV_RECOVERY_PLUGIN = 'vlq-dev-broken-plugin'
 
 const PROFILE_NAME = 'desktop'
 
-/** A home of its own, whose profile has a plugin that fails every start. It stays for whoever wants to look. */
+/** A home of its own, whose profile has a plugin that fails every start. It stays for the developer to look at. */
 export function createDevRecoveryFixture(isPackaged: boolean) {
   if (isPackaged) throw new Error('Interactive recovery simulation is available only in unpackaged development builds.')
   const root = mkdtempSync(path.join(tmpdir(), 'vlq-dev-recovery-'))

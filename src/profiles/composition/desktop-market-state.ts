@@ -29,7 +29,7 @@ export function desktopMarketStatePath(userDataDir: string): string {
   return inUserData(userDataDir, 'marketChoice')
 }
 
-/** The user's choice; a file that is missing or makes no sense means that nobody has chosen. */
+/** The user's choice; a file that is missing or makes no sense means that there is none. */
 export function readDesktopMarketStateForUserData(userDataDir: string): DesktopMarketSnapshot {
   return readDesktopMarketState(desktopMarketStatePath(userDataDir))
 }

@@ -5,7 +5,7 @@ export interface DesktopMarketSnapshot {
   readonly requested: DesktopMarketProvider
   /** The provider that the running host has; it can lack the requested one. */
   readonly effective: DesktopMarketProvider
-  /** Nobody has chosen yet. */
+  /** The user has not chosen yet. */
   readonly legacyDefaulted: boolean
 }
 

@@ -4,7 +4,7 @@ import { readProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { isRecord } from '../../common/records.ts'
 import { DESKTOP_PACKAGE_NAME } from '../product-bundles.ts'
 
-/** The packages that somebody has added to a profile, each with where it comes from. */
+/** The packages that the user has added to a profile, each with where it comes from. */
 type Dependencies = Readonly<Record<string, string>>
 
 export function dependenciesOf(profileDir: string): Dependencies {

@@ -3,9 +3,8 @@ import { dependenciesOf, installedPackages } from '../packages/installed-package
 import { keepPackageFiles } from '../packages/package-files.ts'
 import { takeBackMarks } from './disabled-bundles.ts'
 
-/** Knows the profile's files from before an install, and takes them back only if nobody else has changed them. */
+/** Keeps the profile's files from before an install, and knows which changes since are the application's own. */
 export interface ProfileInstallLog {
-  /** Runs a change of the application's own, which the log then knows too. */
   rewriteProfile<T>(work: () => Promise<T>): Promise<T>
 }
 
@@ -29,6 +28,7 @@ export function manualReceipt(): PluginReceipt {
   return { packageName: 'manual-plugin-install', packageVersion: 'unresolved', receiptId: `manual:${randomUUID()}` }
 }
 
+/** A profile whose packages change. */
 export interface ChangingProfile {
   profileDir: string
   /** Brings the installed packages in line with the profile's files. */
