@@ -178,23 +178,23 @@ function Cover({ className = '', ...properties }: HTMLAttributes<HTMLDivElement>
 
 /**
  * The page behind goes on, and may ask for the keyboard at any time: nobody should type a password into its composer.
- * What asked first gets it in the end.
+ * What asked last gets it in the end.
  */
 function takeKeyboard(): () => void {
-  let behind = document.activeElement === document.body ? null : document.activeElement
-  dismissLoginTransientSurfaces(document)
+  let behind = document.activeElement as HTMLElement | null
   const keep = ({ target, relatedTarget }: FocusEvent) => {
     const cover = document.querySelector<HTMLElement>('.kvrVlqLogin')
     if (!cover || cover.contains(target as Element)) return
-    behind ??= target as Element
+    behind = target as HTMLElement
     const before = relatedTarget as HTMLElement | null
     if (before && cover.contains(before)) before.focus()
     else cover.focus()
   }
   document.addEventListener('focusin', keep)
+  dismissLoginTransientSurfaces(document)
   return () => {
     document.removeEventListener('focusin', keep)
-    if (behind instanceof HTMLElement) behind.focus()
+    behind?.focus()
   }
 }
 
