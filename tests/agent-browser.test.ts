@@ -5,8 +5,9 @@ import { startSite } from '../src/browser/test-site.ts'
 import { type Desktop, machine, patience, press } from './desktop.ts'
 
 const site = startSite({
-  '/order': `<h1>Order tea</h1><form action=/answer onsubmit="return confirm('Order?')">
+  '/order': `<h1>Order tea</h1><form action=/answer>
     <label>Name <input name=name></label><button>Send</button></form>`,
+  '/files': `<button onclick="confirm('Delete all?') ? document.body.innerText = 'Gone' : 0">Delete</button>`,
   '/answer': (response, query) => void response.end(`<h1>Tea for ${query.get('name')}</h1>`),
   '/redirect': (response) => void response.writeHead(302, { location: '/order' }).end(),
   '/frames': '<h1>Around</h1><iframe src="OTHER/redirect"></iframe>',
@@ -105,6 +106,24 @@ test('an agent orders on a page inside the window, its user watches and takes ov
 
   await desktop.run(({ ctx }) => ctx.sessions.close(ctx.agents.list()[0]!.id))
   await vi.waitFor(async () => expect(await visible()).toEqual([]), patience)
+})
+
+test('nothing that a page asks is agreed to unseen, and its agent hears so', async () => {
+  const { desktop, say } = await withAgent({ TABWRIGHT_COMMAND: 'no-such-tool' })
+  const answers: unknown[] = []
+  let session_id = ''
+  await say(
+    'delete',
+    () => ({ calls: [call('open', { url: `${site.origin}/files` })] }),
+    (state) => {
+      session_id = state.sessionId
+      return { calls: [call('snapshot', { session_id })] }
+    },
+    ({ nodes }) => ({ calls: [call('click', { session_id, ref: nodes[0].ref })] }),
+    (answer) => ({ text: [String(answers.push(answer))] }),
+  )
+  expect(answers).toEqual([{ ok: true, page_asked: [{ question: 'Delete all?', answer: 'refused' }] }])
+  expect(desktop.output()).toContain('asks, while the agent works there\nDelete all?')
 })
 
 test('the user opens a page of their own beside the conversation, and finds it again', async () => {

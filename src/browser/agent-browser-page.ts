@@ -116,6 +116,10 @@ export class AgentBrowserPage {
     }
   }
 
+  async whileAsking<Value>(answer: Promise<Value>): Promise<Value> {
+    return await this.protocol.whileAsking(answer)
+  }
+
   /** For a page that was given up; the caller doesn't wait for that. */
   stopLoading(): void {
     this.protocol.send('Page.stopLoading').catch(() => undefined)

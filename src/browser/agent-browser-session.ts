@@ -1,9 +1,10 @@
-import type { Page, Rectangle, Release, View, Window } from 'desktop-webview'
+import type { Page, PageDialog, Rectangle, Release, showMessageBox, View, Window } from 'desktop-webview'
 import { createChildView } from 'desktop-webview'
 import { withinTime } from '../common/within-time.ts'
 import type { AgentBrowserState, AgentBrowserViewport } from './agent-browser-contract.ts'
 import { AgentBrowserPage } from './agent-browser-page.ts'
 import { OperationQueue } from './operation-queue.ts'
+import type { AskUser } from './user-dialogs.ts'
 import { userDialogs } from './user-dialogs.ts'
 
 /** Some pages load for ever. After this time what is there counts. */
@@ -11,11 +12,22 @@ const LOAD_PATIENCE_MS = 30_000
 
 const ABORTED = -3
 
+/** Of what a page has asked. Some ask without end. */
+const MOST_QUESTIONS = 20
+const LONGEST_QUESTION = 1000
+
+/** What a page has asked while an agent had control of it. */
+export interface PageQuestion {
+  question: string
+  answer: 'accepted' | 'refused'
+}
+
 export interface AgentBrowserSessionOptions {
   state: Pick<AgentBrowserState, 'sessionId' | 'partition' | 'ownerSessionId' | 'tabId' | 'url'>
   windowFor(): Window | undefined
   changed(state: AgentBrowserState): void
   closed(): void
+  ask: typeof showMessageBox
   /** The page asks for a window of its own. */
   openWindow(url: string): Promise<unknown>
 }
@@ -37,6 +49,7 @@ export class AgentBrowserSession {
   /** Somebody has asked for another document, and the page has not shown one since. */
   private navigating = false
   private openingWindow = false
+  private questions: PageQuestion[] = []
 
   constructor(options: AgentBrowserSessionOptions) {
     this.options = options
@@ -124,6 +137,11 @@ export class AgentBrowserSession {
     this.options.closed()
   }
 
+  /** What the page has asked since the last call. */
+  takeQuestions(): PageQuestion[] {
+    return this.questions.splice(0)
+  }
+
   // ---- the page
 
   private existingPlace(): Place {
@@ -144,7 +162,7 @@ export class AgentBrowserSession {
   }
 
   private follow(page: Page, window: Window): Release[] {
-    const askUser = userDialogs(page, window)
+    const askUser = userDialogs(page, window, this.options.ask)
     const arrive = () => {
       const isNew = !this.navigating
       this.navigating = false
@@ -165,9 +183,8 @@ export class AgentBrowserSession {
       page.on('willNavigate', (event) => {
         if (event.mainFrame && !/^https?:/.test(event.url)) event.cancel()
       }),
-      // The agent has asked for what it did, and the user may not be there to ask.
       page.on('dialog', (dialog) => {
-        if (this.state.owner === 'agent') dialog.answer(true, dialog.suggestion)
+        if (this.state.owner === 'agent') void this.answerForAgent(dialog, askUser)
         else void askUser(dialog)
       }),
       page.on('newWindow', ({ url }) => void this.openWindow(url)),
@@ -177,6 +194,17 @@ export class AgentBrowserSession {
         this.markCrashed()
       }),
     ]
+  }
+
+  /** The agent hears of it with its next answer. Only what leaves a choice is for the user. */
+  private async answerForAgent(dialog: PageDialog, askUser: AskUser): Promise<void> {
+    const isAlert = dialog.type === 'alert'
+    if (isAlert) dialog.answer(true)
+    const agrees = isAlert || (await this.place!.content.whileAsking(askUser(dialog, true)))
+    const question = dialog.message.slice(0, LONGEST_QUESTION)
+    this.questions = [...this.questions, { question, answer: agrees ? 'accepted' : 'refused' } as const].slice(
+      -MOST_QUESTIONS,
+    )
   }
 
   /** A page may ask for a thousand. */

@@ -26,6 +26,8 @@ const site = startSite({
       Object.defineProperty(field, 'value', { get() { return get.call(this) }, set() {} })
       onkeydown = ({ key }) => { field.form.keys.value += key + ' ' }
     </script>`,
+  '/delete': `<title>All there</title><button onclick="if (confirm('Delete all?')) document.title = 'All gone'">Delete all</button>
+    <button onclick="alert('No help')">Help</button>`,
   '/answer': (response, query) => void response.end(`<title>Answer</title><h1>${[...query.values()].join(', ')}</h1>`),
   '/redirect': (response) => void response.writeHead(302, { location: '/form' }).end(),
   '/frames': '<h1>Around</h1><iframe src=/form></iframe><iframe src="OTHER/form"></iframe>',
@@ -38,12 +40,13 @@ const site = startSite({
 
 function browserIn(windowFor: () => Window | undefined) {
   const openInSystem = vi.fn(async () => undefined)
-  const browser = new DesktopAgentBrowserRuntime(windowFor, openInSystem)
+  const ask = vi.fn(async () => ({ response: 0 }))
+  const browser = new DesktopAgentBrowserRuntime(windowFor, openInSystem, ask)
   const states: AgentBrowserState[] = []
   const closed: string[] = []
   browser.subscribe((state) => states.push(state))
   browser.subscribeClosed((id) => closed.push(id))
-  return { browser, states, closed, openInSystem }
+  return { browser, states, closed, openInSystem, ask }
 }
 
 const refsOf = ({ nodes }: AgentBrowserSnapshot, name: string) =>
@@ -80,6 +83,28 @@ test.each([
   }
   await soon(async () => expect(refsOf(await browser.snapshot(id, 'one'), answer)).toHaveLength(count))
   await expect(browser.click(id, refsOf(form, 'Send')[0]!, 'one')).rejects.toThrow('BROWSER_STALE_SNAPSHOT')
+  window.destroy()
+})
+
+test('the user answers what a page asks the agent, which hears of it', async () => {
+  const window = createWindow()
+  const { browser, ask } = browserIn(() => window)
+  const { sessionId: id } = await browser.open('one', `${site.origin}/delete`)
+  const press = async (name: string) =>
+    browser.click(id, refsOf(await browser.snapshot(id, 'one'), name)[0]!, 'one').then(() => browser.get(id).title)
+  ask.mockResolvedValueOnce({ response: 1 })
+  expect(await press('Delete all')).toBe('All there')
+  expect(await press('Delete all')).toBe('All gone')
+  const message = `${new URL(site.origin).host} asks, while the agent works there`
+  expect(ask.mock.calls[0]).toMatchObject([{ message, detail: 'Delete all?', defaultId: 1 }, window])
+  expect(await press('Help')).toBe('All gone')
+  expect(ask).toHaveBeenCalledTimes(2)
+  expect(browser.takeQuestions(id, 'one')).toEqual([
+    { question: 'Delete all?', answer: 'refused' },
+    { question: 'Delete all?', answer: 'accepted' },
+    { question: 'No help', answer: 'accepted' },
+  ])
+  expect(browser.takeQuestions(id, 'one')).toEqual([])
   window.destroy()
 })
 

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Rectangle, Window } from 'desktop-webview'
-import { openExternal } from 'desktop-webview'
+import { openExternal, showMessageBox } from 'desktop-webview'
 import { z } from 'zod'
 import { withinTime } from '../common/within-time.ts'
 import type { AgentBrowserState, AgentBrowserViewport } from './agent-browser-contract.ts'
 import type { AgentBrowserSnapshot } from './agent-browser-page.ts'
+import type { PageQuestion } from './agent-browser-session.ts'
 import { AgentBrowserSession } from './agent-browser-session.ts'
 import { validateAgentBrowserUrl } from './agent-browser-url.ts'
 import { failIfCancelled, unlessCancelled } from './operation-queue.ts'
@@ -48,14 +49,16 @@ interface Operation {
 export class DesktopAgentBrowserRuntime {
   private readonly windowFor: () => Window | undefined
   private readonly openInSystem: typeof openExternal
+  private readonly ask: typeof showMessageBox
   private readonly sessions = new Map<string, AgentBrowserSession>()
   private readonly listeners = new Set<(state: AgentBrowserState) => void>()
   private readonly closedListeners = new Set<(sessionId: string) => void>()
   private ending = false
 
-  constructor(windowFor: () => Window | undefined, openInSystem = openExternal) {
+  constructor(windowFor: () => Window | undefined, openInSystem = openExternal, ask = showMessageBox) {
     this.windowFor = windowFor
     this.openInSystem = openInSystem
+    this.ask = ask
   }
 
   // ---- what there is
@@ -246,12 +249,18 @@ export class DesktopAgentBrowserRuntime {
     )
   }
 
+  /** What the page has asked since the last call, and how its user, or the desktop for them, has answered. */
+  takeQuestions(id: string, ownerSessionId: string): PageQuestion[] {
+    return this.sessions.has(id) ? this.owned(id, ownerSessionId).takeQuestions() : []
+  }
+
   private create(ownerSessionId: string, url: string, tabId: string | undefined): AgentBrowserSession {
     const sessionId = `agent-${randomUUID()}`
     const tab = tabId === undefined ? {} : { tabId }
     const session = new AgentBrowserSession({
       state: { sessionId, partition: partitionOf(ownerSessionId), ownerSessionId, ...tab, url },
       windowFor: this.windowFor,
+      ask: this.ask,
       changed: (state) => tell(this.listeners, state),
       closed: () => {
         this.sessions.delete(sessionId)

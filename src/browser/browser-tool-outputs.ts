@@ -12,6 +12,12 @@ const optionalText = { type: 'string' } as const
 
 const render = (answer: unknown): ToolPart[] => [{ type: 'text', text: JSON.stringify(answer) }]
 
+/** Without it an agent would take a question that was refused for a click without effect. */
+const questions = {
+  type: 'array',
+  items: { type: 'object', properties: { question: text, answer: text } },
+} as const
+
 export const sessionOutput = {
   schema: {
     type: 'object',
@@ -27,6 +33,7 @@ export const sessionOutput = {
       title: text,
       loading: flag,
       crashed: flag,
+      page_asked: questions,
     },
   },
   render,
@@ -52,13 +59,14 @@ export const snapshotOutput = {
         required: true,
         items: { type: 'object', properties: { ref: text, role: text, name: text, description: optionalText } },
       },
+      page_asked: questions,
     },
   },
   render,
 } satisfies Tool['output']
 
 export const actionOutput = {
-  schema: { type: 'object', properties: { ok: flag } },
+  schema: { type: 'object', properties: { ok: flag, page_asked: questions } },
   render,
 } satisfies Tool['output']
 

@@ -44,6 +44,10 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
   /** Every other session is one of the window. */
   const usersOwn = new Set<string>()
   const browserOf = (id: string): Browser => (usersOwn.has(id) ? tabwright : inWindow)
+  const telling = <Answer extends object>(answer: Answer, id: string, call: ToolCall) => {
+    const questions = agentBrowser.takeQuestions(id, ownerOf(call))
+    return questions.length ? { ...answer, page_asked: questions } : answer
+  }
 
   return [
     defineTool({
@@ -63,7 +67,8 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
           call.signal.throwIfAborted()
           failIfFull(agentBrowser, owner)
           const state = await agentBrowser.open(owner, input.url, call.signal)
-          return { ...sessionResult(state), provider: 'agent-browser', fallback_reason: messageOf(error) }
+          const answer = { ...sessionResult(state), provider: 'agent-browser', fallback_reason: messageOf(error) }
+          return telling(answer, state.sessionId, call)
         }
       },
     }),
@@ -73,7 +78,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       parameters: { session_id: sessionId, url },
       output: sessionOutput,
       execute: async ({ session_id: id, url: address }, call) =>
-        sessionResult(await browserOf(id).navigate(id, address, ownerOf(call), call.signal)),
+        telling(sessionResult(await browserOf(id).navigate(id, address, ownerOf(call), call.signal)), id, call),
     }),
     defineTool({
       name: 'browser_snapshot',
@@ -82,7 +87,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       output: snapshotOutput,
       execute: async ({ session_id: id }, call) => {
         const { text, ...snapshot } = await browserOf(id).snapshot(id, ownerOf(call), call.signal)
-        return text === undefined ? snapshot : { ...snapshot, raw_text: text }
+        return telling(text === undefined ? snapshot : { ...snapshot, raw_text: text }, id, call)
       },
     }),
     defineTool({
@@ -92,7 +97,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       output: actionOutput,
       execute: async ({ session_id: id, ref: element }, call) => {
         await browserOf(id).click(id, element, ownerOf(call), call.signal)
-        return { ok: true }
+        return telling({ ok: true }, id, call)
       },
     }),
     defineTool({
@@ -102,7 +107,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       output: actionOutput,
       execute: async ({ session_id: id, ref: element, value }, call) => {
         await browserOf(id).fill(id, element, value, ownerOf(call), call.signal)
-        return { ok: true }
+        return telling({ ok: true }, id, call)
       },
     }),
     defineTool({
@@ -112,7 +117,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       output: actionOutput,
       execute: async ({ session_id: id, key, ref: element }, call) => {
         await browserOf(id).press(id, key, element, ownerOf(call), call.signal)
-        return { ok: true }
+        return telling({ ok: true }, id, call)
       },
     }),
     defineTool({
@@ -122,7 +127,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       output: sessionOutput,
       timeoutMs: WAIT_TIMEOUT_MS,
       execute: async ({ session_id: id, text, timeout_ms: timeoutMs }, call) =>
-        sessionResult(await browserOf(id).wait(id, text, timeoutMs, ownerOf(call), call.signal)),
+        telling(sessionResult(await browserOf(id).wait(id, text, timeoutMs, ownerOf(call), call.signal)), id, call),
     }),
     defineTool({
       name: 'browser_screenshot',

@@ -22,6 +22,7 @@ export class PageProtocol {
   private readonly page: Page
   private readonly sessions = new Set<string>()
   private attached: Promise<void> | undefined
+  private asking: Promise<unknown> | undefined
   /** Rejects when the page is gone and can't answer. */
   private gone = Promise.withResolvers<never>()
 
@@ -57,9 +58,24 @@ export class PageProtocol {
 
   /** The answer of whatever was asked of the page, while there is a page that can give one. */
   async answered<Value extends object>(asked: Promise<Value>): Promise<Value> {
-    const answer = await withinTime(Promise.race([this.gone.promise, asked]), PATIENCE_MS)
+    const answering = Promise.race([this.gone.promise, asked])
+    let answer = await withinTime(answering, PATIENCE_MS)
+    while (!answer && this.asking) {
+      await Promise.race([this.gone.promise, this.asking])
+      answer = await withinTime(answering, PATIENCE_MS)
+    }
     if (!answer) throw new Error('BROWSER_NOT_READY')
     return answer
+  }
+
+  /** A page that has asked its user something does nothing else until they answer, and they may take their time. */
+  async whileAsking<Value>(answer: Promise<Value>): Promise<Value> {
+    this.asking = answer
+    try {
+      return await answer
+    } finally {
+      this.asking = undefined
+    }
   }
 
   /** Does the same in every frame, the main one first. Another one may go meanwhile, and then has no answer. */

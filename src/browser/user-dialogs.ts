@@ -5,26 +5,49 @@ import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
 const LONGEST_MESSAGE = 1000
 
 const TEXTS = {
-  en: { says: (site: string) => `${site} says`, ok: 'OK', cancel: 'Cancel', silence: 'No More Messages' },
-  zh: { says: (site: string) => `${site} 显示`, ok: '确定', cancel: '取消', silence: '不再显示' },
+  en: {
+    says: (site: string) => `${site} says`,
+    asksAgent: (site: string) => `${site} asks, while the agent works there`,
+    ok: 'OK',
+    cancel: 'Cancel',
+    silence: 'No More Messages',
+  },
+  zh: {
+    says: (site: string) => `${site} 显示`,
+    asksAgent: (site: string) => `Agent 正在操作 ${site}，该网页询问`,
+    ok: '确定',
+    cancel: '取消',
+    silence: '不再显示',
+  },
 }
+
+/** Has the user answer what a page asks, and settles with whether they agree. */
+export type AskUser = (dialog: PageDialog, isAgents?: boolean) => Promise<boolean>
 
 /**
  * Has the user answer what a page inside the window asks. While they do, they can't use the window: from the second
  * time on they may hear no more of the page.
  */
-export function userDialogs(page: Page, window: Window, ask = showMessageBox): (dialog: PageDialog) => Promise<void> {
-  const { says, ok, cancel, silence } = TEXTS[desktopLocaleFromLanguageTag(app.locale)]
+export function userDialogs(page: Page, window: Window, ask = showMessageBox): AskUser {
+  const { says, asksAgent, ok, cancel, silence } = TEXTS[desktopLocaleFromLanguageTag(app.locale)]
   let asked = 0
   let silenced = false
-  return async ({ type, message, suggestion, answer }) => {
-    if (silenced) return answer(false)
-    asked += 1
-    const answers = type === 'alert' ? [ok] : [ok, cancel]
-    const buttons = asked > 1 ? [...answers, silence] : answers
-    const text = { message: says(URL.parse(page.url)?.host ?? ''), detail: message.slice(0, LONGEST_MESSAGE) }
-    const { response } = await ask({ ...text, buttons, cancelId: answers.length - 1 }, window)
-    silenced = buttons[response] === silence
-    answer(response === 0, suggestion)
+  return async ({ type, message, suggestion, answer }, isAgents = false) => {
+    let agrees = false
+    if (!silenced) {
+      asked += 1
+      const answers = type === 'alert' ? [ok] : [ok, cancel]
+      const buttons = asked > 1 ? [...answers, silence] : answers
+      const site = URL.parse(page.url)?.host ?? ''
+      const text = { message: (isAgents ? asksAgent : says)(site), detail: message.slice(0, LONGEST_MESSAGE) }
+      const cancelId = answers.length - 1
+      // Who doesn't expect the box may be typing just then.
+      const defaultId = isAgents ? cancelId : 0
+      const { response } = await ask({ ...text, buttons, defaultId, cancelId }, window)
+      silenced = buttons[response] === silence
+      agrees = response === 0
+    }
+    answer(agrees, suggestion)
+    return agrees
   }
 }
