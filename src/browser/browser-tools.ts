@@ -35,6 +35,12 @@ export function apply(ctx: Context): void {
     agentBrowser.closeOwner(id)
     tabwright.closeOwner(id)
   })
+  // Its pages would go with the session.
+  ctx.on(
+    'session/in-use',
+    ({ id }) =>
+      [...agentBrowser.list(), ...tabwright.list()].some(({ ownerSessionId }) => ownerSessionId === id) || undefined,
+  )
   for (const tool of browserTools(ctx, agentBrowser, tabwright))
     ctx.effect(() => ctx.tools.register(tool), `kvr-plugin-desktop: tool ${tool.name}`)
 }

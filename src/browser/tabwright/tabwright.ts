@@ -85,6 +85,10 @@ export class TabwrightRuntime {
     return await probeTabwright(this.runner, signal)
   }
 
+  list(): TabwrightSessionState[] {
+    return [...this.sessions.values()].map(({ state }) => state)
+  }
+
   // ---- from the opening to the end
 
   async open(owner: string, url: string, signal?: AbortSignal, browser?: string): Promise<TabwrightSessionState> {

@@ -87,10 +87,13 @@ export class AgentRegistry implements Agents {
   private readonly agents = new Map<string, TurnAgent>()
   private readonly entering = new Map<string, Promise<Agent>>()
   private readonly leaving = new Map<string, Promise<void>>()
+  /** Agents that would come back without what their creator has given them. */
+  private readonly prepared = new Set<string>()
 
   constructor(ctx: Context) {
     this.ctx = ctx
     ctx.on('session/disposed', ({ id }) => this.dispose(id))
+    ctx.on('session/in-use', ({ id }) => this.prepared.has(id) || this.isWorking(id) || undefined)
   }
 
   get(id: string): Agent | undefined {
@@ -107,10 +110,12 @@ export class AgentRegistry implements Agents {
     const usual = past || meta.parentSession ? undefined : this.ctx.agentPresets.resolve()?.id
     const header = { id, ...meta, agentPreset: meta.agentPreset ?? usual, agentOptions }
     try {
+      if (setup) this.prepared.add(id)
       await setup?.(ctx)
       if (header.agentPreset) await this.ctx.agentPresets.mount(ctx, header.agentPreset)
       return { agent: this.enter(ctx, await this.ctx.sessions.create(header, past)) }
     } catch (error) {
+      this.prepared.delete(id)
       await ctx.fiber.dispose()
       throw error
     }
@@ -131,6 +136,12 @@ export class AgentRegistry implements Agents {
 
   async disposeAll(): Promise<void> {
     await Promise.all([...this.agents.keys()].map((id) => this.dispose(id)))
+  }
+
+  /** A parent hears of the end of its subagents. */
+  private isWorking(id: string): boolean {
+    const family = this.list().filter((agent) => agent.id === id || agent.session.header.parentSession === id)
+    return family.some(({ status }) => status === 'running')
   }
 
   private async restore(session: Session): Promise<Agent> {
@@ -162,6 +173,7 @@ export class AgentRegistry implements Agents {
 
   private async dispose(id: string): Promise<void> {
     const agent = this.agents.get(id)
+    this.prepared.delete(id)
     if (agent) {
       this.agents.delete(id)
       const gone = agent.dispose().then(() => this.ctx.emit('agent/disposed', { agent }))

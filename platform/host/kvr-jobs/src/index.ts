@@ -4,7 +4,7 @@ import type {} from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
 import { reportToAgents } from './job-reports.ts'
 import { jobTools } from './job-tools.ts'
-import { JobRegistry } from './jobs.ts'
+import { isActive, JobRegistry } from './jobs.ts'
 
 export type { JobEvent, Jobs } from './jobs.ts'
 export type { Job, JobOffset, JobOutput, JobStatus, NewJob } from './running-job.ts'
@@ -16,6 +16,7 @@ export function apply(ctx: Context): void {
   ctx.effect(() => () => jobs.removeAll(), 'jobs')
   ctx.effect(() => reportToAgents(ctx, jobs), 'jobs: reports')
   ctx.on('api-session/removed', (id) => jobs.removeAllOf(id))
+  ctx.on('session/in-use', ({ id }) => jobs.list(id).some(({ status }) => isActive(status)) || undefined)
   ctx.provide('jobs', jobs)
   ctx.inject(['tools'], (scope) => {
     for (const tool of jobTools(jobs)) scope.effect(() => scope.tools.register(tool), `tool ${tool.name}`)

@@ -114,8 +114,8 @@ export class JobRegistry implements Jobs {
 
   /** Ends what a deleted session and its subagents have started. */
   removeAllOf(sessionId: string): void {
-    for (const { id, agent } of this.jobs.values()) {
-      if (agent.id === sessionId || agent.session.header.parentSession === sessionId) this.remove(id)
+    for (const { id, owner, parent } of this.jobs.values()) {
+      if (owner === sessionId || parent === sessionId) this.remove(id)
     }
   }
 

@@ -43,7 +43,8 @@ export class RunningJob implements Job {
   readonly id: string
   readonly owner: string
   readonly title: string
-  readonly agent: Agent
+  /** The session that has started the owner. */
+  readonly parent: string | undefined
   readonly deliveryContext: Record<string, object>
   /** Settles when nothing of it runs any more. */
   readonly gone: Promise<void>
@@ -63,7 +64,7 @@ export class RunningJob implements Job {
     this.deliveryContext = deliveryContext
     this.owner = agent.id
     this.title = title
-    this.agent = agent
+    this.parent = agent.session.header.parentSession
     this.handle = handle
     this.gone = this.watch(leftBehind)
   }

@@ -26,6 +26,7 @@ export class ConversationStream {
     ctx.on('user-requests/changed', ({ sessionId }) => this.tellStatus(sessionId))
     ctx.on('session/unsaved', ({ id }) => this.tellStatus(id))
     ctx.on('agent/partial', ({ agent }) => this.partial(agent))
+    ctx.on('session/in-use', ({ id }) => this.pages.has(id) || undefined)
     ctx.effect(() => () => clearTimeout(this.timer))
   }
 

@@ -29,6 +29,8 @@ declare module '@kestrove-ai/ravlin' {
     'session/event': (session: Session, event: SessionEvent) => void
     /** `unsaved` of the session has changed. */
     'session/unsaved': (session: Session) => void
+    /** Whoever still needs the open session answers true. Else it is closed some time after it was used last. */
+    'session/in-use': (session: Session) => true | undefined
     /** The session is closed once every listener has finished. */
     'session/disposed': (session: Session) => Awaitable<void>
     /** Raised by whoever has removed a session for good. */

@@ -102,6 +102,35 @@ test('a new conversation stands first although the clock was set back, also afte
   expect(await order((await startHost()).root)).toEqual(ids)
 })
 
+test('of many conversations that were open a few stay so, with those that somebody needs', async () => {
+  const { root, sessions } = await start({ text: ['Well'], hang: true }, { text: ['Yes.'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const [watched, working, prepared] = [
+    await sessions.call('create', {}),
+    await sessions.call('create', {}),
+    'prepared',
+  ]
+  const updates = sessions.watch('conversation', watched)
+  await sessions.call('prompt', working, { text: 'Go' })
+  await vi.waitFor(() => expect(root.agents.get(working)!.partial).toBeDefined())
+  await root.agents.create({ sessionId: prepared, meta: {}, setup: () => undefined })
+  const others: string[] = []
+  for (let count = 0; count < 25; count += 1) others.push(await sessions.call('create', {}))
+  const open = () => others.filter((id) => root.sessions.get(id)).length
+  vi.advanceTimersByTime(15_000)
+  await vi.waitFor(() => expect(open()).toBe(20))
+  vi.advanceTimersByTime(700_000)
+  await vi.waitFor(() => expect(open()).toBe(0))
+  expect(root.agents.list().map(({ id }) => id)).toEqual([watched, working, prepared])
+
+  // Whoever comes back finds everything.
+  await sessions.call('rename', others[0]!, 'Again')
+  expect((await root.agents.open(others[0]!)).session.info.title).toBe('Again')
+  await sessions.call('prompt', watched, { text: 'Still there?' })
+  await vi.waitFor(() => expect(updates.at(-1)).toMatchObject({ type: 'status', running: false }))
+})
+
 test('a plugin adds values to the rows of the list, also to those of old sessions', async () => {
   const { root, sessions } = await start()
   const [open, old] = [await sessions.call('create', {}), await sessions.call('create', {})]

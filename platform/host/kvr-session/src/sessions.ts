@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { AnsweringModel, SessionEvent, SessionEventBody, SessionHeader } from './contract.ts'
+import { IdleSessions } from './idle-sessions.ts'
 import type { AnswerUnderWay, SessionInfo, SessionLog } from './persistence.ts'
 import type { ProjectionRegistry } from './session-projections.ts'
 
@@ -51,9 +52,11 @@ export class SessionStore implements Sessions {
   private readonly barred = new Set<string>()
   /** The last change of all sessions, in epoch milliseconds. */
   private readonly clock = { newest: 0 }
+  private readonly idle: IdleSessions
 
   constructor(ctx: Context, projections: ProjectionRegistry) {
     this.ctx = ctx
+    this.idle = new IdleSessions(ctx, this)
     this.projections = projections
     ctx.on('session-projections/changed', () => {
       for (const { session } of this.entries.values()) session?.deriveProjections()
@@ -72,6 +75,7 @@ export class SessionStore implements Sessions {
 
   async create({ id = randomUUID(), ...rest }: NewSession, past: readonly SessionEvent[] = []): Promise<Session> {
     if (this.entries.has(id)) throw new Error(`session ${id} exists already`)
+    this.idle.use(id)
     const last = past.at(-1)
     const firstOwnSeq = last && last.seq + 1
     const header: SessionHeader = { version: 4, id, createdAt: new Date().toISOString(), ...rest, firstOwnSeq }
@@ -83,6 +87,7 @@ export class SessionStore implements Sessions {
   async open(id: string): Promise<Session> {
     if (this.barred.has(id)) throw new Error('This conversation is being deleted.')
     await this.entries.get(id)?.closing
+    this.idle.use(id)
     return this.entries.get(id)?.opening ?? this.enter(id, () => this.ctx.sessionPersistence.open(id))
   }
 

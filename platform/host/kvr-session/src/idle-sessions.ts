@@ -1,0 +1,61 @@
+import type { Context } from '@kestrove-ai/ravlin'
+import type { Session, Sessions } from './sessions.ts'
+
+const LOOK_MS = 5_000
+const LONGEST_IDLE_MS = 10 * 60_000
+/** What a person goes back and forth between. */
+const MOST_IDLE = 20
+
+/**
+ * Closes the sessions that nobody has used for a while: each takes the memory of its whole conversation, and two open
+ * files. "session/in-use" asks who still needs one.
+ */
+export class IdleSessions {
+  private readonly ctx: Context
+  private readonly sessions: Sessions
+  /** When each open session was used last, the longest ago first. */
+  private readonly used = new Map<string, number>()
+  private timer: NodeJS.Timeout | undefined
+
+  constructor(ctx: Context, sessions: Sessions) {
+    this.ctx = ctx
+    this.sessions = sessions
+    ctx.on('session/event', ({ id }) => this.use(id))
+    ctx.on('session/disposed', ({ id }) => void this.used.delete(id))
+    ctx.effect(() => () => clearTimeout(this.timer), 'idle sessions')
+  }
+
+  use(id: string): void {
+    this.used.delete(id)
+    this.used.set(id, performance.now())
+    this.timer ??= setTimeout(() => this.look(), LOOK_MS).unref()
+  }
+
+  private look(): void {
+    this.timer = undefined
+    const latest = performance.now() - LOOK_MS
+    const idle: string[] = []
+    for (const [id, time] of [...this.used]) {
+      if (this.isInUse(this.sessions.get(id))) this.use(id)
+      else if (time < latest) idle.push(id)
+    }
+    for (const [index, id] of idle.entries()) {
+      if (index >= idle.length - MOST_IDLE && performance.now() - this.used.get(id)! < LONGEST_IDLE_MS) continue
+      this.used.delete(id)
+      this.sessions.close(id).catch((error) => this.ctx.logger.error(`session ${id} could not be closed:`, error))
+    }
+    if (this.used.size) this.timer ??= setTimeout(() => this.look(), LOOK_MS).unref()
+  }
+
+  private isInUse(session: Session | undefined): boolean {
+    try {
+      // What is not on the disk yet would be lost with it.
+      return (
+        session !== undefined && (session.unsaved !== undefined || this.ctx.bail('session/in-use', session) === true)
+      )
+    } catch (error) {
+      this.ctx.logger.error('nobody knows whether a session is in use:', error)
+      return true
+    }
+  }
+}
