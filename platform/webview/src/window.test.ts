@@ -52,7 +52,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     expect(await window.page.runScript('[innerWidth, innerHeight, screenX]')).toEqual([
       700,
       500,
-      (workArea.width - 700) / 2,
+      (workArea.width - 16 - 700) / 2,
     ])
 
     const release = window.on('close', (event) => {

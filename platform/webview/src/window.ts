@@ -15,8 +15,8 @@ import type { SizeLimits } from './x11/native-window.ts'
 const ANSWER_INTERVAL_MS = 5000
 const ICON_DELAY_MS = 300
 const ICON_SIZES = [128, 48, 32, 16]
-/** More than most have. */
-const TITLE_BAR_HEIGHT = 40
+/** What the window manager adds to a window: more than most do. */
+const FRAME = { width: 16, height: 40 }
 
 let lastId = 0
 
@@ -362,11 +362,11 @@ async function limitSize({ native, session }: OpenedWindow, limits: SizeLimits) 
   native?.setSizeLimits({ ...limits, minWidth, minHeight }, scaleFactor)
 }
 
-/** The displays, less the title bar above every window: no part of one may be out of reach on a small display. */
+/** The displays, less the frame around every window: no part of one may be out of reach on a small display. */
 async function roomFor(session: PageSession): Promise<Display[]> {
-  return (await displaysOf(session)).map(({ workArea, ...display }) => ({
+  return (await displaysOf(session)).map(({ workArea: area, ...display }) => ({
     ...display,
-    workArea: { ...workArea, height: workArea.height - TITLE_BAR_HEIGHT },
+    workArea: { ...area, width: area.width - FRAME.width, height: area.height - FRAME.height },
   }))
 }
 

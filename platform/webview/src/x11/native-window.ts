@@ -4,7 +4,8 @@ import { words } from './connection.ts'
 import { Event, Mask, property, Request, select, setProperty, tell } from './requests.ts'
 
 /** Names that every display knows by the same number. */
-const [ATOM, CARDINAL, WINDOW, HINTS, NORMAL_HINTS, SIZE_HINTS, TRANSIENT_FOR] = [4, 6, 33, 35, 40, 41, 68] as const
+const [ATOM, CARDINAL, STRING, WINDOW, HINTS, NORMAL_HINTS, SIZE_HINTS] = [4, 6, 31, 33, 35, 40, 41] as const
+const [CLASS, TRANSIENT_FOR] = [67, 68] as const
 const ICONIC = 3
 /** In place of a window: the keyboard is with whatever the pointer is over. */
 const UNDER_POINTER = 1
@@ -65,11 +66,13 @@ export function nativeWindow(
   /** Hidden after it was shown: the browser has been told, and its page rests. */
   let asleep = false
   let states: number[] = []
+  let wasMaximized = false
   let icon: Buffer | undefined
 
   const toManager = (type: string, ...data: number[]) =>
     tell(x, x.root, Mask.substructure | Mask.redirect, Event.message, 32, window, atom(type), ...data)
-  const change = (on: boolean, state: string) => toManager('_NET_WM_STATE', on ? 1 : 0, atom(state), 0, 1)
+  const change = (on: boolean, ...states: number[]) => toManager('_NET_WM_STATE', on ? 1 : 0, ...states, 0, 1)
+  const maximized = [atom('_NET_WM_STATE_MAXIMIZED_VERT'), atom('_NET_WM_STATE_MAXIMIZED_HORZ')]
   const setStates = (...states: number[]) => setProperty(x, window, atom('_NET_WM_STATE'), ATOM, 32, words(...states))
   /** The browser hears of a change only, so each is told after its opposite. */
   const hearFocus = (...changes: boolean[]) => {
@@ -141,6 +144,11 @@ export function nativeWindow(
   }
   select(x, window, Mask.property | Mask.structure | Mask.focus)
   void disappear()
+  // Desktops know the windows of an application by two names. The browser makes the first one up for each address.
+  void property(x, window, CLASS).then((names) => {
+    const name = names?.subarray(names.indexOf(0) + 1)
+    if (name?.length) setProperty(x, window, CLASS, STRING, 8, Buffer.concat([name, name]))
+  })
 
   const native: NativeWindow = {
     id: window,
@@ -148,7 +156,7 @@ export function nativeWindow(
     show: async (withFocus) => {
       if (hidden) {
         keyboard = await keyboardHolder(x)
-        setStates(...states)
+        setStates(...states, ...(wasMaximized ? maximized : []))
         takeKeyboard(x, window, true)
       }
       hidden = false
@@ -163,6 +171,10 @@ export function nativeWindow(
     hide: async () => {
       hidden = true
       asleep = true
+      const shown = (await property(x, window, atom('_NET_WM_STATE'))) ?? Buffer.alloc(0)
+      wasMaximized = shown.includes(words(maximized[0]!))
+      // The window manager forgets the size from before with the window, so it gives it back first.
+      if (wasMaximized) change(false, ...maximized)
       // A window that vanishes with the keyboard would believe that it still has it.
       if (focused) hearFocus(false)
       await disappear()
@@ -189,7 +201,7 @@ export function nativeWindow(
       // Elsewhere the window manager has seen to it.
       if (!focused && !(await isManaged())) await activate()
     },
-    flash: (on) => change(on, '_NET_WM_STATE_DEMANDS_ATTENTION'),
+    flash: (on) => change(on, atom('_NET_WM_STATE_DEMANDS_ATTENTION')),
     setSizeLimits: ({ minWidth, minHeight, maxWidth = 32767, maxHeight = 32767 }, scale) => {
       const limits = [minWidth, minHeight, maxWidth, maxHeight].map((limit) => Math.round(limit * scale))
       const hints = words(1 | 16 | 32, 0, 0, 0, 0, ...limits, ...Array(9).fill(0))
