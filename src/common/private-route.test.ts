@@ -16,6 +16,17 @@ test('another user of the machine knows the origin, but not the launch cookie', 
   expect([(await send('/api/thing', 'POST', {})).status, calls]).toEqual([204, 1])
 })
 
+test('where the host can’t tell who was let in, the page is known by its origin', async () => {
+  const operation = { run: () => ({ value: 'done' }), failure: { status: 500, message: '' } }
+  const send = await hostWithPage(
+    { '/api/thing': (...asked) => answerPrivateRequest(...asked, { POST: operation }) },
+    ({ connection }) => Object.assign(connection, { hasLaunchCookie: undefined }),
+  )
+  expect(await said(send('/api/thing', 'POST', {}, { cookie: '' }))).toEqual([200, 'done'])
+  const stranger = { cookie: '', origin: 'http://127.0.0.1:1' }
+  expect(await said(send('/api/thing', 'POST', {}, stranger))).toEqual([403, { error: 'forbidden' }])
+})
+
 test('each step has its refusal, and a cause stays inside', async () => {
   const reported: unknown[] = []
   const after = Promise.withResolvers<string>()

@@ -16,13 +16,13 @@ export type PrivateHandler = (request: IncomingMessage, response: ServerResponse
 /**
  * Serves a path for the window's own page. Whatever else the handler asks of a request, it comes from
  * somebody who was let in with the launch token: any user of this machine can reach the port and send
- * any header.
+ * any header. A host that can't tell who was let in leaves the request to the handler's own checks.
  */
 export function registerPrivateRoute(ctx: Context, path: string, label: string, handler: PrivateHandler): void {
   // Browsers leave the port out of the origin when it is 80, so the address parser forms it.
   const { origin } = new URL(`http://127.0.0.1:${ctx.webServer.port}`)
   const admitted = (request: IncomingMessage, response: ServerResponse) => {
-    if (ctx.connection.hasLaunchCookie(request)) return handler(request, response, origin)
+    if (ctx.connection.hasLaunchCookie?.(request) ?? true) return handler(request, response, origin)
     finishJson(response, 403, error('forbidden'))
   }
   ctx.effect(() => ctx.webServer.register({ kind: 'exact', path, handler: admitted }), label)
