@@ -74,6 +74,8 @@ test('a call that comes all the same runs only with a provider that can answer f
   expect(ready.fetch).toHaveBeenCalledWith('model')
   // It is switched off, however ready its provider is.
   await expect(run('web_search')).rejects.toThrow(REFUSAL)
+  ready.fetch.mockRejectedValueOnce(new Error('key sk-1 expired'))
+  await expect(run('web_fetch')).rejects.toThrow(REFUSAL)
   ready.fetch.mockImplementation(async () => {
     stop.abort(new Error('stopped'))
     return false

@@ -37,7 +37,8 @@ export function installDesktopWebSearchPolicy(ctx: Context): void {
     async (execution, next) => {
       const { name, agent, signal } = execution
       if (name === 'web_search' || name === 'web_fetch') {
-        const isReady = await isToolReady(ctx.get('web'), name, agent?.session.request?.provider)
+        const provider = agent?.session.request?.provider
+        const isReady = await isToolReady(ctx.get('web'), name, provider).catch(() => false)
         signal.throwIfAborted()
         if (!isReady || !ctx.get('tools')?.get(name, agent))
           throw new Error('Web tool is disabled or its selected provider has no configured credentials.')
