@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
@@ -22,16 +22,19 @@ test.each<[string, Record<string, unknown>, string | undefined]>([
   ['nor one that is no mapping', { 'settings.yaml': '- 1', 'settings.yaml.imported': legacy('old') }, 'old'],
   ['a blank memory decides too', { 'settings.yaml': legacy(' '), 'settings.yaml.imported': legacy('old') }, undefined],
   ['a memory that is there stays', { 'settings.yaml': legacy('old'), 'MEMORY.md': 'mine' }, 'mine'],
-  ['so does one that the user has emptied', { 'settings.yaml': legacy('old'), 'MEMORY.md': '' }, ''],
+  ['one of white space tells nothing', { 'settings.yaml': legacy('old'), 'MEMORY.md': ' \n' }, 'old'],
   ['there is nothing to take', {}, undefined],
 ])('%s', async (_name, files, memory) => {
   const home = testFolder(files)
   const file = path.join(home, 'MEMORY.md')
-  const before = 'MEMORY.md' in files
-  expect(await migrateLegacyGlobalMemorySettings(home)).toBe(memory !== undefined && !before)
+  const isTaken = memory !== undefined && memory !== files['MEMORY.md']
+  expect(await migrateLegacyGlobalMemorySettings(home)).toBe(isTaken)
   if (memory === undefined) return expect(() => statSync(file)).toThrow('ENOENT')
   expect(readFileSync(file, 'utf8')).toBe(memory)
-  if (!before) expect(statSync(file).mode & 0o777).toBe(0o600)
+  if (!('MEMORY.md' in files)) expect(statSync(file).mode & 0o777).toBe(0o600)
+  // What the user empties now stays empty.
+  writeFileSync(file, '')
+  expect(await migrateLegacyGlobalMemorySettings(home)).toBe(false)
 })
 
 test.each([

@@ -6,12 +6,14 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
 import { readLegacySettings } from '../common/legacy-settings.ts'
 import { messageOf } from '../common/message-of.ts'
-import { PRIVATE_FILE, PRIVATE_FOLDER } from '../common/private-file.ts'
+import { PRIVATE_FILE, PRIVATE_FOLDER, replacePrivateFile } from '../common/private-file.ts'
 import { readTextIfPresent } from '../common/regular-file.ts'
 import { DESKTOP_GLOBAL_MEMORY_MAX_LENGTH, isGlobalMemoryTooLong } from './global-memory-contract.ts'
 
 /** Hosts look for instructions in files of other names, so the memory is told only once. */
 const FILE_NAME = 'MEMORY.md'
+
+const CHECKPOINT = 'desktop-global-memory-migration.json'
 
 /** Where an earlier version kept the memory. */
 export const DESKTOP_GLOBAL_MEMORY_SETTINGS_NAMESPACE = 'kvr-desktop-global-memory'
@@ -70,20 +72,27 @@ export function validateDesktopGlobalMemory({ content }: { content: string }): v
   throw new Error(`kvr-plugin-desktop: global memory must be ${DESKTOP_GLOBAL_MEMORY_MAX_LENGTH} characters or fewer`)
 }
 
-/** Takes over what an earlier version kept in the settings. True when there was something to take. */
+/**
+ * Takes over what an earlier version kept in the settings, once for each home: what its user empties later stays
+ * empty. True when there was something to take.
+ */
 export async function migrateLegacyGlobalMemorySettings(home = resolveKvrHome()): Promise<boolean> {
+  const checkpoint = path.join(home, CHECKPOINT)
+  if ((await readTextIfPresent(checkpoint)) !== undefined) return false
   const legacy = await readLegacySettings(home, DESKTOP_GLOBAL_MEMORY_SETTINGS_NAMESPACE)
   if (!legacy) return false
   const { success, data } = DesktopGlobalMemorySettingsSchema.safeParse(legacy.value)
   if (!success) throw new Error(`kvr-plugin-desktop: invalid legacy global memory in ${legacy.file}`)
   validateDesktopGlobalMemory(data)
-  return migrateGlobalMemory(data.content, resolveGlobalMemoryPath(home))
+  const wasTaken = await migrateGlobalMemory(data.content, resolveGlobalMemoryPath(home))
+  await replacePrivateFile(checkpoint, `${JSON.stringify({ complete: true })}\n`)
+  return wasTaken
 }
 
-/** Never in place of a memory that is there, also when it is empty: the user has emptied it. */
+/** Never in place of a memory that tells anything. */
 export async function migrateGlobalMemory(legacyText: string, file: string): Promise<boolean> {
   const memory = legacyText.trim()
-  if (!memory || (await readGlobalMemoryFile(file)) !== undefined) return false
+  if (!memory || (await readGlobalMemoryFile(file))?.trim()) return false
   await writeGlobalMemoryFile(file, memory)
   return true
 }
