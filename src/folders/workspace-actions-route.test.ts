@@ -25,7 +25,7 @@ test('the page learns which folders are there, and opens them by their workspace
       handleDesktopWorkspaceActionsRequest(...asked, {
         listWorkspaces,
         openFolder: async (target) => {
-          if (opened.push(target) > 1) throw new Error('could not open workspace folder')
+          if (opened.push(path.basename(target)) > 2) throw new Error('could not open workspace folder')
         },
       }),
   })
@@ -34,12 +34,12 @@ test('the page learns which folders are there, and opens them by their workspace
   const directories = listWorkspaces().map((workspace, index) => ({ ...workspace, status: status[index] }))
   expect(await ask('check-directories')).toEqual([200, { directories }])
   expect(await ask('check-directory', 'gone')).toEqual([200, { directories: [directories[1]] }])
-  expect(await ask('open-folder', 'here')).toEqual([200, { opened: true }])
+  for (const id of ['here', 'loop']) expect(await ask('open-folder', id)).toEqual([200, { opened: true }])
   const refused = [400, { error: 'could not open workspace folder' }]
   expect(await ask('open-folder', 'odd')).toEqual(refused)
   // A program that stands where the folder was is not started.
   expect(await ask('open-folder', 'replaced')).toEqual(refused)
-  expect(opened).toEqual([path.join(folder, 'here'), path.join(folder, 'here')])
+  expect(opened).toEqual(['here', 'loop', 'here'])
 
   expect(await ask('open-folder', 'nobody')).toEqual([404, { error: 'workspace not found' }])
   for (const id of [undefined, '', 'a.b', 'x'.repeat(129), 1])

@@ -59,8 +59,8 @@ async function fulfil(wish: Wish, { listWorkspaces, openFolder }: WorkspaceActio
   if (!workspace) return { status: 404, value: error('workspace not found') }
   if (wish.action === 'check-directory') return { value: { directories: [await directoryStatus(workspace)] } }
   try {
-    // The system would run whatever else stands there by now.
-    if ((await directoryStatus(workspace)).status !== 'available') throw new Error('could not open workspace folder')
+    // The system would run whatever else stands there by now. A folder on a slow network may still come.
+    if ((await directoryStatus(workspace)).status === 'missing') throw new Error('could not open workspace folder')
     await openFolder(workspace.path)
     return { value: { opened: true } }
   } catch (cause) {
