@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import path from 'node:path'
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
@@ -125,4 +127,40 @@ test('somebody signs in with WeChat and a phone, rates an answer, which the make
   await press(desktop, '退出登录')
   await press(desktop, '密码登录')
   expect(desktop.output()).not.toContain(codes[0])
+})
+
+test('a new user registers by phone and founds an organisation; their password is kept nowhere', async () => {
+  const codes: string[] = []
+  const services = await startServices({ tell: (line) => codes.push(line.slice(-6)) })
+  onTestFinished(() => services.close())
+  const { home, start } = machine({ VELQUARIN_BASE_URL: services.url })
+  const desktop = await start()
+  await desktop.healthy()
+  const password = 'not-to-be-kept'
+  await press(desktop, '还没有账号？使用手机号注册')
+  await type(desktop, '[type=tel]', '13911112222')
+  await press(desktop, '获取验证码')
+  await vi.waitFor(() => expect(codes).toHaveLength(1), patience)
+  await type(desktop, '[autocomplete=one-time-code]', codes[0]!)
+  await press(desktop, '登录 / 注册')
+  await type(desktop, '.kvrVlqRegistration [autocomplete=username]', 'newcomer')
+  await type(desktop, '[aria-label=登录密码]', password)
+  await type(desktop, '[aria-label=确认密码]', password)
+  await type(desktop, '[autocomplete=nickname]', '小新')
+  await press(desktop, '提交并继续')
+  await press(desktop, '创建新企业\n填写公司信息，立即免费使用\n→')
+  await type(desktop, '[autocomplete=organization]', '新茶')
+  await press(desktop, '创建企业')
+  await vi.waitFor(async () => {
+    const { id } = services.accounts.byUsername('newcomer')!
+    expect(services.accounts.organisations.of(id)).toMatchObject([{ name: '新茶' }])
+    const focused = await desktop.run(({ page }) => page()!.runScript('document.activeElement.tagName'))
+    expect(focused).toBe('TEXTAREA')
+  }, patience)
+  await desktop.stop()
+  const kept = readdirSync(home, { recursive: true, withFileTypes: true }).filter(
+    (entry) => entry.isFile() && readFileSync(path.join(entry.parentPath, entry.name)).includes(password),
+  )
+  expect(kept.map(({ name }) => name)).toEqual([])
+  expect(desktop.output()).not.toContain(password)
 })
