@@ -3,6 +3,7 @@ import { app, channels, createTray, createWindow, showNotification } from 'deskt
 import { VELQUARIN_AUTH_TRANSPORT_LOGS } from 'kvr-plugin-velquarin-provider/contracts'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
+import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
 import { builtModule } from '../common/package-paths.ts'
 import { Releases } from '../common/releases.ts'
 import { isTrustedSender } from '../common/trusted-sender.ts'
@@ -21,6 +22,7 @@ import { systemPermissions } from '../system/system-permissions.ts'
 import { AttentionMark } from './attention-mark.ts'
 import type { WindowBridgeOptions } from './bridge-channels.ts'
 import { answerWindowBridge } from './bridge-channels.ts'
+import { asksToQuit } from './missing-tray.ts'
 import { applicationNeedsReveal, revealApplication } from './native-page.ts'
 import { guardNavigation } from './navigation-guard.ts'
 import type { DesktopPlatformStrategy } from './platform-strategy.ts'
@@ -70,6 +72,7 @@ export class DesktopShellGeneration {
   /** How the window appears when its page has been painted. */
   private appearance: 'in front' | 'behind others' | 'minimized' | 'in the tray' = 'in front'
   private blurredAt = 0
+  private hasOfferedToQuit = false
   /** It has died, or stopped answering, and nothing that the user does in the window would bring it back. */
   private pageLost = false
   /** Chosen in the tray while no page could hear of it. */
@@ -232,7 +235,7 @@ export class DesktopShellGeneration {
       ...this.keepAdmission(window.page),
       ...answerWindowBridge(window, { ...this.options.bridge, origin, logError, showWindow: () => this.show() }),
       ...guardNavigation(window.page, spec.url, logError),
-      ...handleWindowKeys(window.page, platform),
+      ...handleWindowKeys(window.page, platform, () => spec.requestQuit(0)),
       () => attention.clear(),
     ]
     for (const part of parts) this.windowReleases.add(part)
@@ -264,6 +267,7 @@ export class DesktopShellGeneration {
         event.cancel()
         this.appearance = 'in the tray'
         window.hide()
+        void this.offerToQuit()
       }),
       window.on('focus', () => this.attention?.clear()),
       window.on('blur', () => {
@@ -276,6 +280,15 @@ export class DesktopShellGeneration {
       window.on('unresponsive', pageIsLost(true)),
       window.on('responsive', pageIsLost(false)),
     ]
+  }
+
+  /** Once: whoever has chosen knows. */
+  private async offerToQuit(): Promise<void> {
+    const { tray, options } = this
+    if (this.hasOfferedToQuit || !tray || (await tray.isShown())) return
+    this.hasOfferedToQuit = true
+    const locale = options.spec.readLocalePreference() ?? desktopLocaleFromLanguageTag(app.locale)
+    if (await asksToQuit(locale, options.spec.productName)) options.spec.requestQuit(0)
   }
 
   private watchPage(page: Page): Release[] {

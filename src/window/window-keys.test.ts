@@ -9,7 +9,8 @@ test('keys of the window zoom within bounds and open the tools; others are for t
   const window = createWindow()
   const { page } = window
   const toggle = vi.spyOn(page, 'toggleDeveloperTools').mockImplementation(() => undefined)
-  const releases = handleWindowKeys(page, 'linux')
+  const quit = vi.fn()
+  const releases = handleWindowKeys(page, 'linux', quit)
   await page.load('data:text/html,')
   window.show()
   await page.runScript(`pressed = ''; addEventListener('keydown', ({ key }) => { pressed += key })`)
@@ -30,12 +31,15 @@ test('keys of the window zoom within bounds and open the tools; others are for t
   await press('F12', 'F12')
   await press('I', 'KeyI', control | shift)
   await press('+', 'Equal', control | alt)
+  await press('q', 'KeyQ', control | shift)
+  await press('q', 'KeyQ', control)
   await press('F12', 'F12', shift)
-  await vi.waitFor(async () => expect(await page.runScript('pressed')).toBe('+F12'))
+  await vi.waitFor(async () => expect(await page.runScript('pressed')).toBe('+qF12'))
   expect(toggle).toHaveBeenCalledTimes(2)
+  expect(quit).toHaveBeenCalledTimes(1)
 
   for (const release of releases) release()
-  for (const release of handleWindowKeys(page, 'darwin')) onTestFinished(release)
+  for (const release of handleWindowKeys(page, 'darwin', quit)) onTestFinished(release)
   await vi.waitFor(async () => {
     await press('F12', 'F12')
     expect(await page.runScript('pressed')).toContain('F12F12')

@@ -498,6 +498,8 @@ export type StandardAction =
   | 'zoomOut'
 
 export interface Tray extends Emits<{ click: undefined }> {
+  /** False where the system has no place for it. */
+  isShown(): Promise<boolean>
   setToolTip(text: string): void
   setMenu(items: readonly MenuItem[]): void
   destroy(): void

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import type { Notice } from './contract.ts'
 import type { Bus } from './dbus/bus.ts'
 import { sessionBus } from './dbus/bus.ts'
+import type { Variant } from './dbus/values.ts'
 import { identity } from './runtime.ts'
 import { WINDOWS_POWERSHELL, windowsProgram } from './windows-program.ts'
 
@@ -10,6 +11,8 @@ const SERVICE = {
   path: '/org/freedesktop/Notifications',
   interface: 'org.freedesktop.Notifications',
 }
+
+const ICON_SIZE = 64
 
 /** A system notification. Clicks are heard of where the system tells of them. */
 export function showNotification(notice: Notice, onClick?: () => void, onFailed?: () => void) {
@@ -20,12 +23,23 @@ export function showNotification(notice: Notice, onClick?: () => void, onFailed?
 async function showOnBus({ title, body }: Notice, onClick: (() => void) | undefined) {
   const bus = await sessionBus()
   if (!bus) throw new Error('There is no session bus')
-  const actions = onClick ? ['default', title] : []
+  // Some desktops show a button for it, and name the application nowhere else.
+  const actions = onClick ? ['default', identity.name] : []
   // The body may hold markup, which an application's text doesn't mean.
   const plain = body.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
-  const values = [identity.name, 0, '', title, plain, actions, [], -1]
+  const values = [identity.name, 0, '', title, plain, actions, picture(), -1]
   const [id] = await bus.call({ ...SERVICE, member: 'Notify' }, 'susssasa{sv}i', ...values)
   if (onClick) listenForClick(bus, id, onClick)
+}
+
+/** The application's icon, as the desktops of Linux take pictures: red, green, blue and opacity. */
+function picture(): [string, Variant][] {
+  if (!identity.icon || identity.icon.isEmpty) return []
+  const icon = identity.icon.resize({ width: ICON_SIZE, height: ICON_SIZE })
+  const pixels = icon.bitmap()
+  for (let at = 0; at < pixels.length; at += 4) [pixels[at], pixels[at + 2]] = [pixels[at + 2]!, pixels[at]!]
+  const { width, height } = icon.size
+  return [['image-data', { type: '(iiibiiay)', value: [width, height, 4 * width, true, 8, 4, pixels] }]]
 }
 
 function listenForClick(bus: Bus, id: number, onClick: () => void) {

@@ -22,6 +22,8 @@ export class StatusItem {
   readonly #releases: Release[] = []
   readonly #menu: ReturnType<typeof menuService>
   #toolTip = ''
+  /** Whether a status area shows it. */
+  shown = Promise.resolve(false)
 
   constructor(bus: Bus, image: Image, onClick: () => void) {
     this.#bus = bus
@@ -44,16 +46,24 @@ export class StatusItem {
       this.#menu.release,
       // The status area has started anew and knows nobody.
       bus.onSignal(BUS.interface, 'NameOwnerChanged', ([name, , now]) => {
-        if (name === WATCHER.service && now) this.register().catch(() => undefined)
+        if (name !== WATCHER.service) return
+        if (now) void this.register()
+        else this.shown = Promise.resolve(false)
       }),
     )
   }
 
-  /** Rejects when no status area listens. */
-  async register() {
+  /** Answers whether a status area listens. */
+  register(): Promise<boolean> {
     const register = { ...WATCHER, interface: WATCHER.service, member: 'RegisterStatusNotifierItem' }
-    await this.#bus.call({ ...BUS, member: 'RequestName' }, 'su', this.#name, 0)
-    await this.#bus.call(register, 's', this.#name)
+    this.shown = this.#bus
+      .call({ ...BUS, member: 'RequestName' }, 'su', this.#name, 0)
+      .then(() => this.#bus.call(register, 's', this.#name))
+      .then(
+        () => true,
+        () => false,
+      )
+    return this.shown
   }
 
   setToolTip(toolTip: string) {

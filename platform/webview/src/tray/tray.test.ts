@@ -3,11 +3,14 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { app } from '../app.ts'
 import type { Bus } from '../dbus/bus.ts'
 import { BUS, sessionBus } from '../dbus/bus.ts'
 import { imageFromBitmap } from '../image.ts'
 import { showNotification } from '../notification.ts'
 import { createTray } from './tray.ts'
+
+const RED = imageFromBitmap(Buffer.from([0, 0, 255, 128]), { width: 1, height: 1 })
 
 let daemon: ChildProcess
 let bus: Bus
@@ -30,8 +33,7 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
       registered.resolve(item)
       return ['']
     })
-    const red = Buffer.from([0, 0, 255, 128])
-    const tray = createTray(imageFromBitmap(red, { width: 1, height: 1 }))
+    const tray = createTray(RED)
     tray.setToolTip('Velquarin')
     const chosen: string[] = []
     tray.setMenu([
@@ -44,6 +46,7 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
     ])
 
     const service = await registered.promise
+    expect(await tray.isShown()).toBe(true)
     const item = { service, path: '/StatusNotifierItem' }
     const read = async (path: string, name: string, property: string) => {
       const get = { service, path, interface: 'org.freedesktop.DBus.Properties', member: 'Get' }
@@ -83,6 +86,7 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
     showNotification({ title: 'Nobody', body: 'listens yet' }, undefined, () => failed.resolve('failed'))
     expect(await failed.promise).toBe('failed')
 
+    app.icon = RED
     const shown = Promise.withResolvers<any[]>()
     await stand(notifications, '/org/freedesktop/Notifications', (_member, values) => {
       shown.resolve(values)
@@ -91,7 +95,9 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
     const clicked = new Promise((resolve) =>
       showNotification({ title: 'Done', body: '1 < 2 & 3\0' }, () => resolve('clicked')),
     )
-    expect((await shown.promise).slice(3, 5)).toEqual(['Done', '1 &lt; 2 &amp; 3'])
+    const [, , , title, body, actions, [[, [width, , , , , , pixels]]]] = await shown.promise
+    expect([title, body, actions]).toEqual(['Done', '1 &lt; 2 &amp; 3', ['default', app.name]])
+    expect([width, pixels.slice(0, 4)]).toEqual([64, [255, 0, 0, 128]])
     // Whoever shows it can be clicked only after it has answered.
     const invoked = setInterval(
       () => bus.signal('/org/freedesktop/Notifications', notifications, 'ActionInvoked', 'us', 7, 'default'),

@@ -15,9 +15,13 @@ class DesktopTray extends Emitter<{ click: undefined }> implements Tray {
     super()
     const onClick = () => this.emit('click', undefined)
     this.#item = sessionBus().then((bus) => bus && new StatusItem(bus, image, onClick))
-    this.#item
-      .then((item) => item?.register() ?? Promise.reject())
-      .catch(() => process.stderr.write('This system has no status area for the tray icon.\n'))
+    void this.#item.then(async (item) => {
+      if (!(await item?.register())) process.stderr.write('This system has no status area for the tray icon.\n')
+    })
+  }
+
+  async isShown(): Promise<boolean> {
+    return (await (await this.#item)?.shown) ?? false
   }
 
   setToolTip(text: string) {
