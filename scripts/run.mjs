@@ -20,6 +20,9 @@ const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
 const [task, ...rest] = process.argv.slice(2)
 const node = path.join(root, 'node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node')
 
+const owner = process.ppid
+const OWNER_INTERVAL_MS = 500
+
 const tasks = {
   start: () => run(node, ['lib/bin.js', ...rest]),
   demo: async () => {
@@ -158,15 +161,22 @@ async function run(command, args) {
   const terminated = () => child.kill('SIGTERM')
   process.on('SIGINT', interrupted)
   process.on('SIGTERM', terminated)
+  const ownerGone = whenOwnerGoes(terminated)
   const [status, signal] = await new Promise((resolve) => {
     child.once('error', (error) => fail(error.message))
     child.once('exit', (...end) => resolve(end))
   })
   process.off('SIGINT', interrupted)
   process.off('SIGTERM', terminated)
+  clearInterval(ownerGone)
   const ended = signal ?? { 130: 'SIGINT', 143: 'SIGTERM' }[status]
   if (ended) process.kill(process.pid, ended)
   if (status !== 0) process.exit(status ?? 1)
+}
+
+/** Whoever ends npm ends the shell between it and this process, which passes nothing on. */
+function whenOwnerGoes(work) {
+  return process.env.npm_execpath && setInterval(() => process.ppid !== owner && work(), OWNER_INTERVAL_MS)
 }
 
 function fail(text) {

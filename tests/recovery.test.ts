@@ -109,7 +109,7 @@ test('a host that hangs is left behind: the next start asks what follows', async
     ctx.effect(() => () => new Promise<void>(() => undefined))
     setTimeout(() => Promise.reject(new Error('stray')))
   })
-  expect(await desktop.exited).toBe(0)
+  expect(await desktop.exited).toBe(1)
   await desktop.ended
   expect(desktop.output()).toMatch(/could not start\n[\s\S]*stray/)
   expect(desktop.output()).not.toContain('started anew')

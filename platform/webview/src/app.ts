@@ -107,7 +107,7 @@ export const app: App = {
       // A browser that does not end now will do so when this process has gone.
       await Promise.race([endBrowsers(), new Promise((resolve) => setTimeout(resolve, EXIT_TIMEOUT_MS))])
       release?.()
-      if (successor) spawn(process.execPath, successor, { detached: true, stdio: 'inherit' }).unref()
+      if (successor) succeed(successor)
       process.exit(code)
     })()
     return exiting
@@ -123,6 +123,12 @@ export const app: App = {
         .catch(() => undefined)
     else for (const window of windows) window.flash(count > 0)
   },
+}
+
+/** In the place of this process, where the system can do that: whoever started it can end its successor too. */
+function succeed(args: readonly string[]) {
+  if (process.platform !== 'win32') process.execve?.(process.execPath, [process.execPath, ...args])
+  spawn(process.execPath, args, { detached: true, stdio: 'inherit' }).unref()
 }
 
 /** False when a window wants to stay. */

@@ -77,16 +77,14 @@ test('a second start hands over what it was given; quitting asks, tells and leav
   expect(existsSync(path.join(folder, one, 'browser', 'SingletonLock'))).toBe(false)
 })
 
-test('a relaunched application finds the place free', async () => {
+test('a relaunched application finds the place free, and ends with whoever started the first', async () => {
   const first = start('two')
   await first.next()
   start('two', 'relaunch')
   expect(await first.next()).toEqual(['second', 'relaunch'])
-  // The successor writes to the same output.
-  const [event, pid, wish] = await first.next()
-  expect([event, wish]).toEqual(['window', 'successor'])
-  expect(pid).not.toBe(first.child.pid)
-  process.kill(pid as number, 'SIGKILL')
+  expect(await first.next()).toEqual(['window', first.child.pid, 'successor'])
+  first.child.kill()
+  expect(await first.ended).toBe('SIGTERM')
 })
 
 test('after a kill the next start takes over at once, whatever the old one left behind', async () => {
