@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import net from 'node:net'
@@ -7,6 +7,7 @@ import { hostname, tmpdir } from 'node:os'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterAll, expect, test, vi } from 'vitest'
+import { ARCHIVE_SEGMENT } from './constants.ts'
 
 const RUNTIME = new URL('../lib/index.js', import.meta.url).href
 
@@ -132,6 +133,15 @@ test.skipIf(process.platform !== 'linux')('pages are told which languages the us
     { LANGUAGE: 'zh_CN:en', LANG: 'en_GB.UTF-8', LC_ALL: '' },
   )
   expect(text).toBe('zh-CN,en,en-GB zh-CN')
+})
+
+test('a packed application has the name of its build', () => {
+  const packed = path.join(folder, ARCHIVE_SEGMENT)
+  mkdirSync(packed)
+  writeFileSync(path.join(packed, 'package.json'), '{ "name": "work", "productName": "Work-dev" }')
+  const main = path.join(packed, 'main.mjs')
+  writeFileSync(main, `process.stdout.write((await import(${JSON.stringify(RUNTIME)})).app.name)`)
+  expect(spawnSync(process.execPath, [main], { encoding: 'utf8' }).stdout).toBe('Work-dev')
 })
 
 test('a session bus that never answers holds nothing up', async () => {

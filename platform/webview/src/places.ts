@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { ARCHIVE_SEGMENT, UNPACKED_SEGMENT } from './constants.ts'
@@ -10,6 +11,9 @@ export const isPackaged = packed >= 0
 export const resourcesPath = isPackaged
   ? main.split(/[\\/]/).slice(0, packed).join(path.sep)
   : path.join(path.dirname(process.execPath), 'resources')
+
+/** Until the application gives itself another one. A packed one has the name that its build has given it. */
+export const firstName = isPackaged ? builtName() : 'Desktop'
 
 const chosen = new Map<PathName, string>()
 
@@ -30,6 +34,18 @@ export function placeOf(name: PathName, application: string): string {
     crashDumps: () => path.join(userData(), 'crash-dumps'),
   }
   return chosen.get(name) ?? usual[name]()
+}
+
+function builtName(): string {
+  const manifest = path.join(
+    main
+      .split(/[\\/]/)
+      .slice(0, packed + 1)
+      .join(path.sep),
+    'package.json',
+  )
+  const { productName, name } = JSON.parse(readFileSync(manifest, 'utf8'))
+  return productName ?? name
 }
 
 export function choosePlace(name: PathName, place: string) {

@@ -4,12 +4,12 @@ import { startBrowser } from './browser/browser.ts'
 import type { AppEvents, Image, ThemeSource } from './contract.ts'
 import { Emitter } from './emitter.ts'
 import type { DesktopPage } from './page/page.ts'
-import { placeOf } from './places.ts'
+import { firstName, placeOf } from './places.ts'
 import type { DesktopWindow } from './window.ts'
 
 /** What the parts of the runtime know in common: the browser of this process, and what it shows. */
 
-export const identity = { name: 'Desktop', icon: undefined as Image | undefined, theme: 'system' as ThemeSource }
+export const identity = { name: firstName, icon: undefined as Image | undefined, theme: 'system' as ThemeSource }
 export const appEvents = new Emitter<AppEvents>()
 export const windows = new Set<DesktopWindow>()
 export const pages = new Set<DesktopPage>()
