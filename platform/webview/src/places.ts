@@ -37,13 +37,7 @@ export function placeOf(name: PathName, application: string): string {
 }
 
 function builtName(): string {
-  const manifest = path.join(
-    main
-      .split(/[\\/]/)
-      .slice(0, packed + 1)
-      .join(path.sep),
-    'package.json',
-  )
+  const manifest = path.join(resourcesPath, ARCHIVE_SEGMENT, 'package.json')
   const { productName, name } = JSON.parse(readFileSync(manifest, 'utf8'))
   return productName ?? name
 }
