@@ -48,12 +48,18 @@ test('a page that goes blank, one that stops answering, one that can’t sign in
   await vi.waitFor(() => expect(events()).toContain('renderer-probe-recovered'), patience)
   expect(events()).toContain('renderer-probe-timeout')
 
-  await desktop.run(({ page }) =>
-    page()!.runScript(`velquarinLoginTransportFailure({
-      route: '/api/velquarin-auth', action: 'validate', method: 'GET', durationMs: 1, httpStatus: 502, message: 'HTTP 502',
-    })`),
-  )
-  const signIn = '登录网络异常｜主界面→本机Host/validate｜GET /api/velquarin-auth HTTP 502'
+  await desktop.run(async ({ page }) => {
+    const { debugger: network } = page()!
+    const conditions = { latency: 0, downloadThroughput: -1, uploadThroughput: -1 }
+    await network.attach()
+    await network.send('Network.emulateNetworkConditions', { ...conditions, offline: true })
+    await page()!.runScript(`fetch('/api/velquarin-auth').catch(({ message }) => velquarinLoginTransportFailure({
+      route: '/api/velquarin-auth', action: 'validate', method: 'GET', durationMs: 1, httpStatus: null, message,
+    }))`)
+    await network.detach()
+  })
+  const request = 'GET /api/velquarin-auth Failed to fetch net::ERR_INTERNET_DISCONNECTED'
+  const signIn = `登录网络异常｜主界面→本机Host/validate｜${request}`
   await hasReports(blank, stuck, signIn)
 
   await desktop.run(

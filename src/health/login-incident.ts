@@ -22,8 +22,7 @@ const LOGIN_ACTIONS = [
   'send-code',
   'bind-phone',
 ] as const
-/** As the browser writes it to the page's console. */
-const NETWORK_FAILURE = /^Failed to load resource: (net::ERR_[A-Z_]+) \((.+)\)$/
+const NETWORK_ERROR = /^net::ERR_[A-Z_]+$/
 const MATCH_MS = 2000
 const MINUTE_MS = 60_000
 
@@ -40,6 +39,7 @@ const Failure = z.looseObject({
 interface NetworkFailure {
   time: number
   route: string
+  method: string
   error: string
 }
 
@@ -52,12 +52,11 @@ export class LoginFailures {
     this.origin = origin
   }
 
-  /** What stands in the page's console: pages themselves never learn why a request failed. */
-  logged(text: string): void {
-    const [, error, address = ''] = NETWORK_FAILURE.exec(text) ?? []
-    const url = URL.parse(address)
-    if (!error || url?.origin !== this.origin || !LOGIN_ROUTES.some((route) => route === url.pathname)) return
-    this.latest = { time: Date.now(), route: url.pathname, error }
+  /** As the browser tells it: pages themselves never learn why a request failed. */
+  requestFailed(address: string, method: string, error: string): void {
+    const { origin, pathname: route } = new URL(address)
+    if (origin !== this.origin || !LOGIN_ROUTES.some((known) => known === route) || !NETWORK_ERROR.test(error)) return
+    this.latest = { time: Date.now(), route, method, error }
   }
 
   /** Nothing for what is no failed sign-in. */
@@ -67,7 +66,7 @@ export class LoginFailures {
     const { route, action, method, httpStatus: sentStatus, stackTrace } = data
     const context = safeReportContext(data)
     const { httpStatus, durationMs, requestId } = context
-    const network = httpStatus === null ? this.take(route) : undefined
+    const network = httpStatus === null ? this.take(route, method) : undefined
     const error = network?.error ?? ''
     const message = [method, route, data.message.slice(0, 512), error].filter(Boolean).join(' ')
     const time = Date.now()
@@ -92,9 +91,9 @@ export class LoginFailures {
   }
 
   /** One failure of the network explains one failure of a sign-in. */
-  private take(route: string): NetworkFailure | undefined {
+  private take(route: string, method: string): NetworkFailure | undefined {
     const { latest } = this
-    if (latest?.route !== route || Date.now() - latest.time >= MATCH_MS) return undefined
+    if (latest?.route !== route || latest.method !== method || Date.now() - latest.time >= MATCH_MS) return undefined
     this.latest = undefined
     return latest
   }

@@ -172,9 +172,12 @@ test('a failed sign-in says what the page and the browser know of it', () => {
     message: 'TypeError: Failed to fetch',
     stackTrace: 'TypeError: Failed to fetch',
   }
-  monitor.logged(`Failed to load resource: net::ERR_CONNECTION_TIMED_OUT (http://other.test${route})`)
+  const fails = (url: string, method = 'POST') =>
+    monitor.requested({ url, method, frame: {}, error: 'net::ERR_CONNECTION_TIMED_OUT' } as RequestOutcome)
+  fails(`http://other.test${route}`)
+  fails(`${ORIGIN}${route}`, 'GET')
   monitor.login(failure)
-  monitor.logged(`Failed to load resource: net::ERR_CONNECTION_TIMED_OUT (${ORIGIN}${route}?x=1)`)
+  fails(`${ORIGIN}${route}?x=1`)
   vi.advanceTimersByTime(1999)
   monitor.login(failure)
   monitor.login(failure)

@@ -57,21 +57,11 @@ export function installWindowIncidents(window: Window, options: InstallOptions) 
   const requested = (outcome: RequestOutcome) => {
     if (outcome.page === page) monitor.requested(outcome)
   }
-  let requests: Release[] = []
-  /** Meanwhile the browser tells of all that the page hears from its host, so a page that works is left in peace. */
-  const followRequests = (wanted: boolean) => {
-    if (wanted === requests.length > 0) return
-    for (const release of requests) release()
-    const urls = [`${origin}/`]
-    requests = wanted ? [page.session.onCompleted(urls, requested), page.session.onFailed(urls, requested)] : []
-  }
+  const urls = [`${origin}/`]
   const releases: Release[] = [
     channels.on(
       INCIDENT_SURFACE,
-      trusted((value) => {
-        monitor.evidence(value)
-        followRequests(monitor.isEmpty)
-      }),
+      trusted((value) => monitor.evidence(value)),
     ),
     channels.on(
       INCIDENT_LOGIN,
@@ -84,19 +74,16 @@ export function installWindowIncidents(window: Window, options: InstallOptions) 
       if (mainFrame && code !== ABORTED && !isQuitting()) monitor.loadFailed(code, description)
     }),
     page.on('navigationStarted', ({ mainFrame, sameDocument }) => {
-      if (!mainFrame || sameDocument) return
-      monitor.begin()
-      followRequests(true)
+      if (mainFrame && !sameDocument) monitor.begin()
     }),
     page.on('loadFinished', () => monitor.documentLoaded()),
     ...(['show', 'hide', 'focus', 'blur', 'minimize', 'restore'] as const).map((event) => window.on(event, looked)),
     window.on('unresponsive', () => monitor.stoppedAnswering()),
     window.on('responsive', () => monitor.answers()),
-    page.on('console', ({ text }) => monitor.logged(text)),
-    () => followRequests(false),
+    page.session.onCompleted(urls, requested),
+    page.session.onFailed(urls, requested),
     () => monitor.clear(),
   ]
-  followRequests(true)
   const dispose = () => {
     for (const release of releases.splice(0)) release()
   }
@@ -122,7 +109,7 @@ export class WindowIncidents {
   private observations = new WindowObservations()
   private shown: 'unknown' | 'login' | 'workspace' = 'unknown'
   /** There is nothing in sight that could be used. */
-  isEmpty = true
+  private isEmpty = true
   private isStuck = false
   private isReported = false
   private isLoaded = false
@@ -237,18 +224,15 @@ export class WindowIncidents {
   }
 
   /** A request of the page has come to its end. */
-  requested({ url, frame, type, status = 0, error }: RequestOutcome): void {
-    if (error === ABORTED_REQUEST || !frame.isMain) return
+  requested({ url, method, frame, type, status = 0, error }: RequestOutcome): void {
+    if (error === ABORTED_REQUEST) return
+    if (error) this.logins.requestFailed(url, method, error)
+    if (!frame.isMain) return
     const outcome = error ? `failed ${error}` : `${status < 400 ? 'loaded' : 'failed'} HTTP ${status}`
     const file = new URL(url).pathname.split('/').at(-1)!
     if (type === 'document') this.observations.noteDocument(outcome)
     else if (['script', 'stylesheet'].includes(type) && FILE_NAME.test(file))
       this.observations.noteResource(file, outcome)
-  }
-
-  /** Something stands in the page's console. */
-  logged(text: string): void {
-    this.logins.logged(text)
   }
 
   /** A sign-in request of the page got no usable answer. */
