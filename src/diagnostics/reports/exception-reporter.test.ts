@@ -214,6 +214,17 @@ test('what happened while no account was signed in is sent as the first that sig
   ).toEqual(['in another profile', 'of the other tenant'])
 })
 
+test('what happened before a sign-in is sent right after it', async () => {
+  const { requests } = await gateway()
+  const { start, state } = machine()
+  const reporter = start()
+  await reporter.capture(failedSignIn)
+  state.now += 5000
+  state.identity = account('me')
+  reporter.identityChanged()
+  await vi.waitFor(() => expect(requests).toHaveLength(1))
+})
+
 test('a request ends when somebody else signs in meanwhile', async () => {
   const { requests } = await gateway(() => undefined)
   const { start, state, stored } = machine(account('me'))

@@ -127,8 +127,10 @@ export class ExceptionReporter {
     this.tellOwner()
     const profile = this.options.profile()
     const identity = this.identity()
-    if (identity) void this.queue.changeOnceOpen(() => this.claim(identity, profile))
+    const claimed = identity && this.queue.changeOnceOpen(() => this.claim(identity, profile))
     this.delivery.schedule()
+    // Only then are the reports from before the sign-in those of the account.
+    void claimed?.then(() => this.delivery.schedule())
   }
 
   /** Sends what is due. */
