@@ -41,6 +41,14 @@ test('the newest evidence is packed first, and of a log that has no room its end
   })
 })
 
+test('a line of a report keeps the id under which the report is known', async () => {
+  const line = `crashed with ${'a1'.repeat(16)} reportId=desktop-20260101-${'b2'.repeat(16)}`
+  const userData = testFolder({ 'logs/kvr-2026-01-01.log': `${line}\n${line}\n` })
+  const files = contentsOf(await exportDesktopDiagnostics(userData, { appVersion: '1' }))
+  const masked = line.replace('a1'.repeat(16), 'a1a****')
+  expect(files['logs/kvr-2026-01-01.log']).toBe(`${masked}\n${masked}\n`)
+})
+
 test('what stands in the place of a folder costs the archive nothing else', async () => {
   const userData = testFolder({ Crashpad: '', 'logs/kvr-2026-01-01.log': 'said' })
   const { 'about.json': about, ...files } = contentsOf(await exportDesktopDiagnostics(userData, { appVersion: '1' }))

@@ -4,6 +4,9 @@ import { maskSecrets } from '../common/mask-secrets.ts'
 const LINE_FEED = 0x0a
 const BLOCK_BYTES = 64 * 1024
 
+/** The middle of what names the report of a line. As a whole it would be taken for a key. */
+const MIDDLE_OF_REPORT_ID = /(?<= reportId=desktop-\d{8}-[0-9a-f]{16})\0?(?=[0-9a-f]{16}$)/gm
+
 /** The last bytes of a file, never of one behind a link. */
 export function readEnd(file: string, length: number): Buffer {
   const descriptor = openSync(file, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
@@ -25,7 +28,8 @@ export function* textWithoutSecrets(log: Buffer, isCutOff: boolean): Generator<U
   const first = isCutOff ? log.indexOf(LINE_FEED) + 1 || log.length : 0
   for (let start = first, end: number; start < log.length; start = end) {
     end = log.indexOf(LINE_FEED, start + BLOCK_BYTES) + 1 || log.length
-    yield Buffer.from(maskSecrets(log.toString('utf8', start, end)))
+    const divided = log.toString('utf8', start, end).replace(MIDDLE_OF_REPORT_ID, '\0')
+    yield Buffer.from(maskSecrets(divided).replace(MIDDLE_OF_REPORT_ID, ''))
   }
 }
 
