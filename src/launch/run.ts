@@ -35,6 +35,8 @@ export async function run(): Promise<void> {
   if (process.platform === 'win32') app.setPath('sessionData', inUserData(userData, 'sessionData'))
   // Programs that start in other folders must find the same one.
   process.env.KVR_HOME = path.resolve(desktopLaunchKvrHomeDirectory(process.platform, userData, process.env))
+  // The host closes it to the tools of agents.
+  process.env.KVR_APPLICATION_DATA = userData
   // Set by the terminal that this start came from; they would bind every child to that terminal's profile.
   delete process.env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH
   delete process.env.KVR_DESKTOP_DEFAULT_PROFILE

@@ -1,5 +1,7 @@
 import type { AssistantPart } from '@kestrove-ai/kvr-session'
 
+export { legible } from './legible.ts'
+
 /**
  * What the page and the host say to each other over their one connection. The host offers named
  * remotes with methods and streams; the page reaches them as `remote.<name>.<method>(…)` and

@@ -1,17 +1,18 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { ApprovalDecision, UserAnswer, UserRequest } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedHome, startHost } from '../../kvr-agent/src/scripted-host.ts'
 import { loadHost } from '../../kvr-agent/src/test-host.ts'
 
 async function start() {
   const { home } = await scriptedHome()
-  const { root } = await startHost({ asks: true })
+  const { root, remote } = await startHost({ asks: true })
   const { agent } = await root.agents.create({ meta: { cwd: home } })
-  return { home, root, agent }
+  return { home, root, remote, agent }
 }
 
 let calls = 0
@@ -34,7 +35,7 @@ async function asked({ userRequests }: Context, { id }: Agent, count = 1): Promi
 
 const say = (decision: ApprovalDecision): UserAnswer => ({ kind: 'approval', decision })
 
-test('a command runs only when the user allows it, once or for the conversation', async () => {
+test('a command runs only when the user allows it', async () => {
   const { home, root, agent } = await start()
   const changes = vi.fn()
   root.on('user-requests/changed', changes)
@@ -50,52 +51,73 @@ test('a command runs only when the user allows it, once or for the conversation'
   expect(existsSync(path.join(home, 'a'))).toBe(false)
   expect(changes.mock.calls).toEqual([[{ sessionId: agent.id }], [{ sessionId: agent.id }]])
 
-  for (const [decision, next] of [
-    ['allowed-once', 1],
-    ['allowed-for-conversation', 0],
-  ] as const) {
-    const allowed = run(agent, 'bash', { command: 'echo ran' })
-    root.userRequests.answer(agent.id, (await asked(root, agent))[0]!.id, say(decision))
-    expect(await allowed).toBe('ran')
-    const stop = new AbortController()
-    const again = run(agent, 'bash', { command: 'echo again' }, stop.signal)
-    if (next) {
-      await asked(root, agent)
-      // Whoever stops the turn is not asked any more.
-      stop.abort({ kind: 'user' })
-      await expect(again).rejects.toEqual({ kind: 'user' })
-      await asked(root, agent, 0)
-    } else expect(await again).toBe('again')
-  }
-  // Another tool is another matter, and so is another conversation.
-  const { agent: other } = await root.agents.create({ meta: { cwd: home } })
-  void run(agent, 'write', { path: '/outside', content: '' })
-  void run(other, 'bash', { command: 'true' })
+  const once = run(agent, 'bash', { command: 'echo ran' })
+  root.userRequests.answer(agent.id, (await asked(root, agent))[0]!.id, say('allowed-once'))
+  expect(await once).toBe('ran')
+  const stop = new AbortController()
+  const again = run(agent, 'bash', { command: 'echo ran' }, stop.signal)
   await asked(root, agent)
-  await asked(root, other)
+  // Whoever stops the turn is not asked any more.
+  stop.abort({ kind: 'user' })
+  await expect(again).rejects.toEqual({ kind: 'user' })
+  await asked(root, agent, 0)
 })
 
-test('what a subagent needs is asked in the conversation that the user sees, and allowed there for all who wait', async () => {
-  const { home, root, agent } = await start()
+test('what is allowed for a conversation is what the card names, for subagents too, until it is taken back', async () => {
+  const { home, root, agent, remote } = await start()
   const meta = { cwd: home, parentSession: agent.id, origin: 'subagent' } as const
   const { agent: child } = await root.agents.create({ meta })
-  const results = [child, agent].map((one) => run(one, 'bash', { command: `echo ${one.session.header.origin}` }))
-  const [first] = await asked(root, agent, 2)
+  const command = { command: 'echo same' }
+  const waiting = [child, agent].map((one) => run(one, 'bash', command))
+  const other = run(agent, 'bash', { command: 'echo same; true' })
+  const [first] = await asked(root, agent, 3)
   expect(root.userRequests.pending(child.id)).toEqual([])
   root.userRequests.answer(agent.id, first!.id, say('allowed-for-conversation'))
-  expect(await Promise.all(results)).toEqual(['subagent', 'undefined'])
-  expect(await run(child, 'bash', { command: 'echo still' })).toBe('still')
+  expect(await Promise.all(waiting)).toEqual(['same', 'same'])
+  expect(await run(child, 'bash', command)).toBe('same')
+  const [left] = await asked(root, agent)
+  root.userRequests.answer(agent.id, left!.id, say('rejected'))
+  expect(await other).toMatch(/^FAILED/)
+
+  const folder = mkdtempSync(path.join(tmpdir(), 'notes-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const write = (file: string) => run(agent, 'write', { path: path.join(folder, file), content: 'x' })
+  const written = write('a')
+  root.userRequests.answer(agent.id, (await asked(root, agent))[0]!.id, say('allowed-for-conversation'))
+  expect([await written, await write('b/c')]).toEqual([
+    expect.stringMatching(/^Wrote/),
+    expect.stringMatching(/^Wrote/),
+  ])
+
+  const lists = remote('allowances').watch('list', agent.id)
+  expect(lists[0]).toEqual([
+    { kind: 'run', name: 'echo same', folder: home },
+    { kind: 'change', name: folder },
+  ])
+  await remote('allowances').call('takeBack', agent.id, lists[0][0])
+  expect(lists.at(-1)).toEqual([{ kind: 'change', name: folder }])
+  for (const [one, input] of [
+    [agent, command],
+    [(await root.agents.create({ meta: { cwd: home } })).agent, command],
+  ] as const) {
+    void run(one, 'bash', input).catch(() => undefined)
+    await asked(root, one)
+  }
 })
 
-test('the user sees a command as it is', async () => {
+test('nothing of a command, a path or a question can be hidden from the user who decides', async () => {
   const { root, agent } = await start()
-  const hidden = `echo \u202eok\u2066 \u200b${'x'.repeat(300)}\nrm -rf everything`
+  const hidden = `ls \u202eok\u2066\u00a0\u2800\u{e0041}\u3164 ⚠️${' \n'.repeat(200)}rm -rf everything`
+  const shown = `ls \\u202eok\\u2066\\u00a0\\u2800\\u{e0041}\\u3164 ⚠️ \n[⏎ × 199]\nrm -rf everything`
   void run(agent, 'bash', { command: hidden, workdir: '/' }).catch(() => undefined)
   const [request] = await asked(root, agent)
-  const { displayReason, detail } = request as Extract<UserRequest, { kind: 'approval' }>
-  expect(detail).toBe(`echo \\u202eok\\u2066 \\u200b${'x'.repeat(300)}\nrm -rf everything`)
-  expect(displayReason.en).toMatch(/^Run in \/: echo \\u202eok.* \[…\] x+ ⏎ rm -rf everything$/)
-  expect(displayReason.zh).toMatch(/^在 \/ 中运行：echo/)
+  expect(request).toMatchObject({
+    displayReason: { en: `Run in /: ${shown}`, zh: `在 / 中运行：${shown}` },
+    detail: shown,
+    covers: { kind: 'run', name: hidden, folder: '/' },
+  })
+  void run(agent, 'ask_user', { questions: [{ question: 'a\u200bb' }] }).catch(() => undefined)
+  expect((await asked(root, agent, 2))[1]).toMatchObject({ questions: [{ text: 'a\\u200bb' }] })
 })
 
 test('other handlers may decide, and where no page can come nobody is waited for', async () => {

@@ -1,6 +1,8 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
-import type { ApprovalDecision, LocalText } from '@kestrove-ai/kvr-session'
+import { legible } from '@kestrove-ai/kvr-api-remotes'
+import type { Allowance, ApprovalDecision, LocalText } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
+import type { Allowances } from './allowances.ts'
 import type { RequestDesk } from './request-desk.ts'
 import { conversationOf } from './request-desk.ts'
 
@@ -23,20 +25,22 @@ export interface ApprovalRequest {
   displayReason: LocalText
   /** The command or the path in full. */
   detail: string
+  /** What "for the conversation" means; without it the user is asked each time. */
+  covers?: Allowance
   signal: AbortSignal
 }
 
-/** The service `approvals`: asks the user, unless he has allowed the tool for the conversation already. */
+/** The service `approvals`: asks the user, unless the conversation has what it takes already. */
 export class Approvals {
   private readonly ctx: Context
   private readonly desk: RequestDesk
-  /** Tools by conversation. Nothing of this is kept on disk: a new start asks again. */
-  private readonly allowed = new Map<string, Set<string>>()
+  private readonly allowances: Allowances
 
-  constructor(ctx: Context, desk: RequestDesk) {
+  constructor(ctx: Context, desk: RequestDesk, allowances: Allowances) {
     this.ctx = ctx
     this.desk = desk
-    ctx.on('api-session/removed', (id) => void this.allowed.delete(id))
+    this.allowances = allowances
+    ctx.on('api-session/removed', (id) => allowances.forget(id))
   }
 
   /** Fails when nobody can be asked, and with the signal's reason when that aborts. */
@@ -51,32 +55,21 @@ export class Approvals {
     }
     const decision = await this.ctx.waterfall('approval/request', shown, () => this.ask(shown))
     request.signal.throwIfAborted()
-    if (decision === 'allowed-for-conversation' && request.agent) {
-      const conversation = conversationOf(this.ctx, request.agent)
-      this.allowed.set(conversation, new Set(this.allowed.get(conversation)).add(request.toolName))
-    }
+    const { agent, covers } = request
+    if (decision === 'allowed-for-conversation' && agent && covers)
+      this.allowances.add(conversationOf(this.ctx, agent), covers)
     return decision
   }
 
-  private isAllowed({ agent, toolName }: ApprovalRequest): boolean {
-    return agent !== undefined && (this.allowed.get(conversationOf(this.ctx, agent))?.has(toolName) ?? false)
+  private isAllowed({ agent, covers }: ApprovalRequest): boolean {
+    return agent !== undefined && this.allowances.cover(conversationOf(this.ctx, agent), covers)
   }
 
   private async ask(request: ApprovalRequest): Promise<ApprovalDecision> {
-    // Other handlers take their time, and the user may have allowed the tool meanwhile.
+    // Other handlers take their time, and the user may have allowed it meanwhile.
     if (this.isAllowed(request)) return 'allowed-for-conversation'
-    const { agent, callId, toolName, displayReason, detail, signal } = request
-    const answer = await this.desk.ask(agent, signal, { kind: 'approval', callId, toolName, displayReason, detail })
+    const { agent, signal, ...question } = request
+    const answer = await this.desk.ask(agent, signal, { kind: 'approval', ...question })
     return answer.kind === 'approval' ? answer.decision : 'rejected'
   }
-}
-
-/** Characters that hide or turn round others would show the user something else than what is run. */
-function legible(text: string): string {
-  return text
-    .replaceAll('\r\n', '\n')
-    .replace(
-      /[\0-\x08\x0b-\x1f\x7f-\x9f\u061c\u200b-\u200f\u2028-\u202e\u2060-\u206f\ufeff]/g,
-      (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
-    )
 }

@@ -1,4 +1,5 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
+import { legible } from '@kestrove-ai/kvr-api-remotes'
 import type { UserQuestion } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { RequestDesk } from './request-desk.ts'
@@ -35,10 +36,22 @@ export class Questions {
 
   /** Fails when nobody can be asked, and with the signal's reason when that aborts. */
   async ask(request: QuestionRequest): Promise<QuestionAnswers> {
-    const { agent, callId, questions, signal } = request
-    return this.ctx.waterfall('user-questions/request', request, async () => {
+    const { agent, callId, signal } = request
+    const questions = request.questions.map(legibly)
+    return this.ctx.waterfall('user-questions/request', { ...request, questions }, async () => {
       const answer = await this.desk.ask(agent, signal, { kind: 'question', callId, questions })
       return answer.kind === 'question' ? answer.answers : null
     })
+  }
+}
+
+function legibly({ text, options, ...rest }: UserQuestion): UserQuestion {
+  return {
+    ...rest,
+    text: legible(text),
+    options: options.map(({ label, description }) => ({
+      label: legible(label),
+      description: description && legible(description),
+    })),
   }
 }

@@ -3,6 +3,7 @@ import type { Agent } from '@kestrove-ai/kvr-agent'
 import type {} from '@kestrove-ai/kvr-connection'
 import type { UserAnswer, UserRequest, UserRequests } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
+import { covers } from './allowances.ts'
 
 type NewRequest = UserRequest extends infer R ? (R extends UserRequest ? Omit<R, 'id'> : never) : never
 
@@ -32,7 +33,7 @@ export class RequestDesk implements UserRequests {
     if (answer.kind !== 'approval' || answer.decision !== 'allowed-for-conversation') return
     // What waits beside it was asked before the user said so.
     for (const other of this.open.values()) {
-      if (other.sessionId === sessionId && isSameTool(other.request, entry.request)) other.resolve(answer)
+      if (other.sessionId === sessionId && isCovered(other.request, entry.request)) other.resolve(answer)
     }
   }
 
@@ -72,6 +73,7 @@ export function conversationOf(ctx: Context, { session }: Agent): string {
   return header.id
 }
 
-function isSameTool(one: UserRequest, other: UserRequest): boolean {
-  return one.kind === 'approval' && other.kind === 'approval' && one.toolName === other.toolName
+function isCovered(one: UserRequest, allowed: UserRequest): boolean {
+  if (one.kind !== 'approval' || allowed.kind !== 'approval' || !one.covers || !allowed.covers) return false
+  return covers(allowed.covers, one.covers)
 }

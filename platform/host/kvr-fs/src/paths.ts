@@ -1,8 +1,15 @@
 import { readlink, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 
-/** Where a path is said to lead, where it leads in the end, and where the folder does. */
+/** What people work in, beside the application's own files. */
+const WORK = ['workspaces', 'sites']
+
+/**
+ * Where a path is said to lead, where it leads in the end, and where the folder does. Fails for the application's own
+ * files.
+ */
 export async function locate(
   folder: string,
   file: string,
@@ -11,7 +18,23 @@ export async function locate(
   const named = path.resolve(folder, expanded)
   const realFolder = await realpath(folder)
   const elsewhere = path.isAbsolute(expanded) && !isWithin(folder, named) && !isWithin(realFolder, named)
-  return { named, target: await follow(named), realFolder, elsewhere }
+  const target = await follow(named)
+  const isOwn = await ownFiles()
+  if (isOwn(target)) throw new Error(`${file} belongs to the application itself, and no tool may use it.`)
+  return { named, target, realFolder, elsewhere }
+}
+
+/**
+ * Tells the application's own keys, settings, profiles, plugins and logs from all other files, by paths without links.
+ * An application that keeps more than the host's home names that folder in `KVR_APPLICATION_DATA`.
+ */
+export async function ownFiles(): Promise<(target: string) => boolean> {
+  const home = await follow(resolveKvrHome())
+  const data = process.env.KVR_APPLICATION_DATA
+  const closed = data ? [home, await follow(path.resolve(data))] : [home]
+  const open = await Promise.all(WORK.map((name) => follow(path.join(home, name))))
+  return (target) =>
+    closed.some((folder) => isWithin(folder, target)) && !open.some((folder) => isWithin(folder, target))
 }
 
 /**
@@ -19,12 +42,15 @@ export async function locate(
  * link of a foreign project leads to files that the path does not name. It may begin elsewhere, because
  * users name their files by the whole path.
  */
-export async function readablePath(folder: string, file: string): Promise<{ named: string; target: string }> {
+export async function readablePath(
+  folder: string,
+  file: string,
+): Promise<Record<'named' | 'target' | 'realFolder', string>> {
   const { named, target, realFolder, elsewhere } = await locate(folder, file)
   if (!elsewhere && !isWithin(realFolder, target)) {
     throw new Error(`${file} lies outside the working directory ${folder}.`)
   }
-  return { named, target }
+  return { named, target, realFolder }
 }
 
 export function isWithin(folder: string, target: string): boolean {

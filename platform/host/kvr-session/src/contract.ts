@@ -111,9 +111,20 @@ export type UserRequest = { id: string; callId?: string } & (
       toolName: string
       displayReason: LocalText /** The command or the path it is about. */
       detail?: string
+      /** What the user may allow for the whole conversation; without it each call is asked about. */
+      covers?: Allowance
     }
   | { kind: 'question'; questions: UserQuestion[] }
 )
+
+/** What the user has allowed, or may allow, until the end of a conversation. */
+export interface Allowance {
+  kind: 'run' | 'read' | 'change' | 'site'
+  /** The command, the file or the folder with all that is in it, or the site. */
+  name: string
+  /** Where the command runs. */
+  folder?: string
+}
 
 export interface UserQuestion {
   id: string

@@ -2,7 +2,8 @@ import { isUtf8 } from 'node:buffer'
 import { access, constants, readFile, stat } from 'node:fs/promises'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { Context } from '@kestrove-ai/ravlin'
-import { permissionToChange, readablePath, writablePath } from './folder.ts'
+import type { Rewrite } from './folder.ts'
+import { permissionToChange, permissionToRead, readablePath, writablePath } from './folder.ts'
 import type { Tool } from './tool.ts'
 import { defineTool, textOutput } from './tool.ts'
 
@@ -27,6 +28,7 @@ export function fileTools(ctx: Context): Tool[] {
         limit: { type: 'integer', description: `How many lines, at most ${MAX_LINES}.` },
       },
       output: textOutput,
+      permission: ({ path }, call) => permissionToRead(ctx, call, path),
       presentCall: ({ path, offset: line }) => ({ title: 'Read file', kind: 'read', locations: [{ path, line }] }),
       execute: async (input, call) => {
         const text = (await readText(await readablePath(ctx, call, input.path))).toString()
@@ -39,10 +41,10 @@ export function fileTools(ctx: Context): Tool[] {
       description: 'Create a file, or replace its whole content. Missing folders are made.',
       parameters: { path: file, content: { type: 'string', required: true } },
       output: textOutput,
-      permission: ({ path }, call) => permissionToChange(ctx, call, path),
+      permission: (input, call) => permissionToChange(ctx, call, input.path, replacing(input)),
       presentCall: ({ path }) => ({ title: 'Write file', kind: 'edit', locations: [{ path }] }),
       execute: async (input, call) => {
-        const target = await writablePath(ctx, call, input.path)
+        const target = await writablePath(ctx, call, input.path, replacing(input))
         await writeText(target, input.content)
         return `Wrote ${target}.`
       },
@@ -57,18 +59,29 @@ export function fileTools(ctx: Context): Tool[] {
         all: { type: 'boolean', description: 'Replace every occurrence.' },
       },
       output: textOutput,
-      permission: ({ path }, call) => permissionToChange(ctx, call, path),
+      permission: (input, call) => permissionToChange(ctx, call, input.path, editing(input)),
       presentCall: ({ path }) => ({ title: 'Edit file', kind: 'edit', locations: [{ path }] }),
       execute: async (input, call) => {
-        const target = await writablePath(ctx, call, input.path)
-        const bytes = await readText(target)
-        // What is read as another encoding cannot be written back.
-        if (!isUtf8(bytes)) throw new Error(`${target} is not in UTF-8 and would be damaged. Change it in the shell.`)
-        await writeText(target, replaceText(bytes.toString(), input))
+        const target = await writablePath(ctx, call, input.path, editing(input))
+        await writeText(target, (await editing(input)(target)).after)
         return `Changed ${target}.`
       },
     }),
   ]
+}
+
+function replacing({ content: after }: { content: string }): Rewrite {
+  return async (target) => ({ before: await readText(target).then(String, () => ''), after })
+}
+
+function editing(input: Edit): Rewrite {
+  return async (target) => {
+    const bytes = await readText(target)
+    // What is read as another encoding cannot be written back.
+    if (!isUtf8(bytes)) throw new Error(`${target} is not in UTF-8 and would be damaged. Change it in the shell.`)
+    const before = bytes.toString()
+    return { before, after: replaceText(before, input) }
+  }
 }
 
 async function readText(target: string): Promise<Buffer> {
@@ -109,7 +122,13 @@ function excerpt(text: string, offset: number, limit: number): string {
     : `${shown.join('\n')}\n[${lines.length} lines in all; go on with offset ${next}.]`
 }
 
-function replaceText(text: string, { oldText, newText, all }: { oldText: string; newText: string; all?: boolean }) {
+interface Edit {
+  oldText: string
+  newText: string
+  all?: boolean
+}
+
+function replaceText(text: string, { oldText, newText, all }: Edit): string {
   if (!oldText) throw new Error('The old text is empty. Use "write" for a new file.')
   // Models write line feeds, also where the file has both characters.
   const likeFile = (piece: string) => (text.includes('\r\n') ? piece.replace(/\r?\n/g, '\r\n') : piece)

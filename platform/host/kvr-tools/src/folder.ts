@@ -1,46 +1,102 @@
+import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
+import path from 'node:path'
 import { isWithin, locate, readablePath as readableFrom } from '@kestrove-ai/kvr-fs'
+import type { Allowance } from '@kestrove-ai/kvr-session'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
+import { becomesCommand, installScripts } from './command-files.ts'
 import type { Permission, ToolCall } from './tool.ts'
 
 type Caller = Pick<ToolCall, 'agent' | 'signal' | 'allowed'>
 
+/** What a file has now, and what it is to have; it may fail. */
+export type Rewrite = (target: string) => Promise<{ before: string; after: string }>
+
 /** The folder in which a call works: the agent's own, else the user's home. */
-export async function folderOf(ctx: Context, { agent, signal }: Caller): Promise<string> {
-  return (agent && (await ctx.workingDirectory.ensure(agent, signal))) ?? homedir()
+export async function folderOf(ctx: Context, call: Caller): Promise<string> {
+  return (await ownFolder(ctx, call)) ?? homedir()
 }
 
-/** The file or folder that a call may read. */
+/** The file or folder that a call may read: in the folder of the conversation, or what the user has allowed. */
 export async function readablePath(ctx: Context, call: Caller, file = '.'): Promise<string> {
-  return (await readableFrom(await folderOf(ctx, call), file)).target
+  const { target, permission } = await readingOf(ctx, call, file)
+  return allowedTarget(call, target, permission, 'read')
 }
 
-/** The file that a call may change: in the folder of the conversation, or the one that the user has allowed. */
-export async function writablePath(ctx: Context, call: Caller, file: string): Promise<string> {
-  const { target, permission } = await changeOf(ctx, call, file)
-  // It was asked before, unless a link on the way has changed since.
-  if (permission && call.allowed !== permission.detail) throw new Error(`The user has not allowed to change ${target}.`)
+export async function permissionToRead(ctx: Context, call: Caller, file = '.'): Promise<Permission | undefined> {
+  return (await readingOf(ctx, call, file)).permission
+}
+
+/** The same for a file that a call may change. */
+export async function writablePath(ctx: Context, call: Caller, file: string, rewrite: Rewrite): Promise<string> {
+  const { target, permission } = await changeOf(ctx, call, file, rewrite)
+  return allowedTarget(call, target, permission, 'change')
+}
+
+export async function permissionToChange(
+  ctx: Context,
+  call: Caller,
+  file: string,
+  rewrite: Rewrite,
+): Promise<Permission | undefined> {
+  return (await changeOf(ctx, call, file, rewrite)).permission
+}
+
+/** It was asked before, unless a link on the way or the file has changed since. */
+function allowedTarget(call: Caller, target: string, permission: Permission | undefined, what: string): string {
+  if (permission && call.allowed !== permission.detail)
+    throw new Error(`The user has not allowed to ${what} ${target}.`)
   return target
 }
 
-export async function permissionToChange(ctx: Context, call: Caller, file: string): Promise<Permission | undefined> {
-  return (await changeOf(ctx, call, file)).permission
+async function readingOf(ctx: Context, call: Caller, file: string) {
+  const own = await ownFolder(ctx, call)
+  const { target, realFolder } = await readableFrom(own ?? homedir(), file)
+  if (own !== undefined && isWithin(realFolder, target)) return { target }
+  const displayReason = {
+    en: `Read outside the conversation's folder: ${target}`,
+    zh: `读取会话文件夹以外的内容：${target}`,
+  }
+  return { target, permission: { displayReason, detail: target, covers: await around('read', target) } }
 }
 
-async function changeOf(ctx: Context, call: Caller, file: string) {
-  // The home directory is a place to start from, but nobody has given it to a conversation that has no folder.
-  const own = call.agent && (await ctx.workingDirectory.ensure(call.agent, call.signal))
+async function changeOf(ctx: Context, call: Caller, file: string, rewrite: Rewrite) {
+  const own = await ownFolder(ctx, call)
   const { target, realFolder } = await locate(own ?? homedir(), file)
-  const permission: Permission | undefined =
-    own !== undefined && isWithin(realFolder, target)
-      ? undefined
-      : {
-          displayReason: {
-            en: `Change a file outside the conversation's folder: ${target}`,
-            zh: `修改会话文件夹以外的文件：${target}`,
-          },
-          detail: target,
-        }
-  return { target, permission }
+  if (becomesCommand(target) || (await changesInstallation(target, rewrite))) {
+    const displayReason = {
+      en: `Change a file from which other programs take commands: ${target}`,
+      zh: `修改其他程序会从中执行命令的文件：${target}`,
+    }
+    return { target, permission: { displayReason, detail: target } }
+  }
+  if (own !== undefined && isWithin(realFolder, target)) return { target }
+  const displayReason = {
+    en: `Change a file outside the conversation's folder: ${target}`,
+    zh: `修改会话文件夹以外的文件：${target}`,
+  }
+  return { target, permission: { displayReason, detail: target, covers: await around('change', target) } }
+}
+
+/** The home directory is a place to start from, but nobody has given it to a conversation that has no folder. */
+async function ownFolder(ctx: Context, { agent, signal }: Caller): Promise<string | undefined> {
+  return agent && (await ctx.workingDirectory.ensure(agent, signal))
+}
+
+async function changesInstallation(target: string, rewrite: Rewrite): Promise<boolean> {
+  if (path.basename(target).toLowerCase() !== 'package.json') return false
+  // What fails here fails again when the file is written, and says so then.
+  const { before, after } = await rewrite(target).catch(() => ({ before: '', after: '' }))
+  return installScripts(before) !== installScripts(after)
+}
+
+/** The folder where it lies. All of the user's home is too much to give away with one file of it. */
+async function around(kind: 'read' | 'change', target: string): Promise<Allowance | undefined> {
+  const isFolder = await stat(target).then(
+    (info) => info.isDirectory(),
+    () => false,
+  )
+  const name = [isFolder ? target : path.dirname(target), target].find((place) => !isWithin(place, homedir()))
+  return name === undefined ? undefined : { kind, name }
 }

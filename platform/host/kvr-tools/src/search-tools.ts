@@ -1,8 +1,8 @@
 import { glob, readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isWithin } from '@kestrove-ai/kvr-fs'
+import { isWithin, ownFiles } from '@kestrove-ai/kvr-fs'
 import type { Context } from '@kestrove-ai/ravlin'
-import { readablePath } from './folder.ts'
+import { permissionToRead, readablePath } from './folder.ts'
 import type { Tool } from './tool.ts'
 import { defineTool, textOutput } from './tool.ts'
 
@@ -20,6 +20,7 @@ export function searchTools(ctx: Context): Tool[] {
       description: 'List files and folders whose path matches a pattern such as "*" or "src/**/*.ts".',
       parameters: { pattern: { type: 'string', description: '"*" unless given.' }, path: folder },
       output: textOutput,
+      permission: ({ path }, call) => permissionToRead(ctx, call, path),
       presentCall: ({ path }) => ({ title: 'List files', kind: 'search', locations: path ? [{ path }] : undefined }),
       execute: async ({ path, pattern = '*' }, call) => {
         const found: string[] = []
@@ -40,6 +41,7 @@ export function searchTools(ctx: Context): Tool[] {
         path: folder,
       },
       output: textOutput,
+      permission: ({ path }, call) => permissionToRead(ctx, call, path),
       presentCall: ({ path }) => ({ title: 'Search files', kind: 'search', locations: path ? [{ path }] : undefined }),
       execute: async ({ text, path, pattern = '**/*' }, call) => {
         const found: string[] = []
@@ -59,12 +61,16 @@ export function searchTools(ctx: Context): Tool[] {
 async function* files(directory: string, pattern: string, signal: AbortSignal) {
   await stat(directory)
   const exclude = (entry: { name: string }) => LEFT_OUT.has(entry.name)
+  const isOwn = await ownFiles()
   const within = new Map<string, boolean>()
   for await (const entry of glob(pattern, { cwd: directory, withFileTypes: true, exclude })) {
     signal.throwIfAborted()
     const { parentPath, name } = entry
     // A pattern can lead out of the folder too, by itself or through a link.
-    if (!within.has(parentPath)) within.set(parentPath, isWithin(directory, await realpath(parentPath)))
+    if (!within.has(parentPath)) {
+      const parent = await realpath(parentPath)
+      within.set(parentPath, isWithin(directory, parent) && !isOwn(parent))
+    }
     if (!within.get(parentPath)) continue
     const file = path.join(parentPath, name)
     const shown = path.relative(directory, file) + (entry.isDirectory() ? path.sep : '')

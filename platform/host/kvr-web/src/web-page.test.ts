@@ -55,7 +55,8 @@ test('what is not public stays out of reach, by its address, by a name and throu
   })
   const port = new URL(origin).port
   const refusals: [string, RegExp][] = [
-    ['/inside', /127\.0\.0\.2 could not be reached: it is not on the public internet/],
+    ['/inside', /leads to another site. Read that by itself: http:\/\/127\.0\.0\.2\//],
+    ['http://127.0.0.2/', /127\.0\.0\.2 could not be reached: it is not on the public internet/],
     ['http://2130706434/', /it is not on/],
     ['http://[::1]/', /it is not on/],
     ['/loop', /without end/],

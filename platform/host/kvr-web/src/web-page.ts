@@ -27,9 +27,16 @@ export async function readWebPage(address: string, signal: AbortSignal, request 
     const next = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
     if (next === null) return await pageOf(url, response, signal)
     await response.body?.cancel()
-    url = parseAddress(next, url)
+    const from = url
+    url = parseAddress(next, from)
+    // The user has allowed one site to hear what the address says, and no other.
+    if (siteOf(url) !== siteOf(from)) throw new Error(`${from} leads to another site. Read that by itself: ${url}`)
   }
   throw new Error(`${address} leads from one address to the next without end.`)
+}
+
+function siteOf({ host }: URL): string {
+  return host.replace(/^www\./, '')
 }
 
 const HEADERS = {

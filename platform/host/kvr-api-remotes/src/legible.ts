@@ -1,0 +1,19 @@
+/** Whatever is invisible, looks like a blank or turns others round; emoji may keep the sign that colours them. */
+const HIDDEN =
+  /(?<!\p{Extended_Pictographic})\ufe0f|[[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800\u{1d159}]--[\n\t \ufe0f]]/gv
+
+/**
+ * A text for somebody who decides on it: characters that hide something stand there as codes, and a run of empty lines
+ * takes one line, which counts them.
+ */
+export function legible(text: string): string {
+  return text
+    .replaceAll('\r\n', '\n')
+    .replace(HIDDEN, codeOf)
+    .replace(/\n(?:[ \t]*\n){3,}/g, (run) => `\n[⏎ × ${run.split('\n').length - 2}]\n`)
+}
+
+function codeOf(character: string): string {
+  const code = character.codePointAt(0)!.toString(16)
+  return code.length > 4 ? `\\u{${code}}` : `\\u${code.padStart(4, '0')}`
+}

@@ -1,0 +1,35 @@
+/**
+ * Files from which the user's other programs take commands without asking: Git, shells, package managers, editors, and
+ * the system when somebody signs in. Written with `/`, by the end of the path or the folder on the way.
+ */
+const COMMAND_FILES = [
+  String.raw`\.git(/.*)?`,
+  String.raw`\.(gitconfig|husky/.*|githooks/.*|ssh/.*|envrc|vimrc|exrc|gdbinit|inputrc)`,
+  String.raw`\.config/(git|fish|nushell|pip|autostart|systemd|environment\.d)/.*`,
+  String.raw`\.(bash|zsh|ksh|csh|tcsh)(rc|env|_profile|_login|_logout|_aliases)`,
+  String.raw`\.(profile|zprofile|zlogin|zlogout|xprofile|xinitrc|xsession|xsessionrc)`,
+  String.raw`(microsoft\.\w+_)?profile\.ps1`,
+  String.raw`\.(npmrc|yarnrc|yarnrc\.yml|yarn/.*|pnpmfile\.[cm]?js|pypirc|cargo/config|cargo/config\.toml)`,
+  String.raw`(pnpm-workspace\.yaml|bunfig\.toml|pip\.conf|pip\.ini)`,
+  String.raw`\.(vscode|idea|devcontainer)/.*`,
+  String.raw`\.local/(bin|share/applications)/.*`,
+  'library/launch(agents|daemons)/.*',
+  'start menu/programs/startup/.*',
+]
+
+const PATTERN = new RegExp(`/(${COMMAND_FILES.join('|')})$`, 'i')
+
+export function becomesCommand(target: string): boolean {
+  return PATTERN.test(target.replaceAll('\\', '/'))
+}
+
+/** What package managers run of a `package.json` when they install. */
+export function installScripts(manifest: string): string {
+  try {
+    const { scripts } = JSON.parse(manifest.replace(/^\ufeff/, ''))
+    const names = ['preinstall', 'install', 'postinstall', 'preprepare', 'prepare', 'postprepare', 'prepublish']
+    return JSON.stringify(names.map((name) => scripts?.[name]))
+  } catch {
+    return installScripts('{}')
+  }
+}
