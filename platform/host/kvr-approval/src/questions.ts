@@ -48,10 +48,15 @@ export class Questions {
 function legibly({ text, options, ...rest }: UserQuestion): UserQuestion {
   return {
     ...rest,
-    text: legible(text),
+    text: prose(text),
     options: options.map(({ label, description }) => ({
-      label: legible(label),
-      description: description && legible(description),
+      label: prose(label),
+      description: description && prose(description),
     })),
   }
+}
+
+/** Some languages have blanks before their signs at which no line ends. */
+function prose(text: string): string {
+  return legible(text.replace(/[\u00a0\u202f]/g, ' '))
 }

@@ -27,7 +27,7 @@ export function Announcer({ chat, content }: { chat: Chat; content: RefObject<HT
   const asked = chat.requests.at(-1)
   const question =
     asked?.kind === 'approval'
-      ? `${t('request.approval')}: ${reasonIn(t, asked.displayReason)}`
+      ? `${t('request.approval')}: ${reasonIn(t, asked.displayReason, asked.detail).slice(0, MOST_CHARACTERS)}`
       : asked && [t('request.question'), ...asked.questions.map((one) => one.text)].join('\n')
   useEffect(() => {
     if (question) setText(question)

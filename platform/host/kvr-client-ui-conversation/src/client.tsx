@@ -38,6 +38,18 @@ export function apply(ctx: PageContext): void {
     selectModel: (choice) => void ctx.get('remote.models')?.select(choice),
     openSettings: () => ctx.get('uiSettings')?.open('model'),
     openOutput: async (...output) => accept((await ctx.get('remote.outputs')?.open(...output)) ?? HOST_AWAY),
+    allowances: {
+      watch(sessionId, hear) {
+        const stop = ctx.inject(['remote.allowances'], (scope) => {
+          scope.effect(
+            () => scope.remote.$watch('allowances', 'list', [sessionId], hear),
+            'ui-conversation: allowances',
+          )
+        })
+        return () => void stop()
+      },
+      takeBack: (...allowance) => void ctx.get('remote.allowances')?.takeBack(...allowance),
+    },
   }
   const hooks: PanelHooks = {
     workspaces: ctx.workspaces.list,

@@ -24,6 +24,22 @@ test('markup, scripts and pictures of a model never become part of the page', ()
   ])
 })
 
+test.each([
+  ['[https://bank.com/login](https://evil.com/)', 'https://bank.com/login (evil.com)'],
+  ['[**bank**.com](https://evil.com/)', 'bank.com (evil.com)'],
+  ['[ba\u200bnk.com](https://evil.com/)', 'ba\\u200bnk.com (evil.com)'],
+  ['[bank。com](https://evil.com/)', 'bank。com (evil.com)'],
+  ['[me@bank.com](mailto:you@evil.com)', 'me@bank.com (you@evil.com)'],
+  ['https://bank.com@evil.com/', 'https://bank.com@evil.com/ (evil.com)'],
+  ['https://b\u0430nk.com/', 'https://b\u0430nk.com/ (xn--bnk-7cd.com)'],
+  ['![bank.com](https://evil.com/a.png)', 'bank.com (evil.com)'],
+  ['[www.bank.com](https://bank.com/a) https://bank.com/good.com [Docs 1.2](https://bank.com/)', undefined],
+])('the real site stands beside a text that names another: %s', (text, shown) => {
+  const { textContent } = draw(<Markdown text={text} />).place
+  if (shown) expect(textContent).toBe(shown)
+  else expect(textContent).not.toContain('(')
+})
+
 test('emphasis beside Chinese text, and nowhere else than asked', () => {
   const cases = [
     ['**重点：**不要覆盖', '<strong>重点：</strong>不要覆盖'],

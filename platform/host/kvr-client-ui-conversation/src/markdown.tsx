@@ -1,7 +1,9 @@
+import { legible } from '@kestrove-ai/kvr-api-remotes'
 import type { Token, Tokens } from 'marked'
 import { createElement, Fragment, memo, type ReactNode, useMemo, useState } from 'react'
 import { CodeBlock } from './code-block.tsx'
 import { Guard } from './guard.tsx'
+import { hostBeside } from './link-host.ts'
 import { decodeReferences, markdownReader, type Section, safeAddress } from './markdown-tokens.ts'
 import { heightOf, plainText } from './plain-text.ts'
 import { Stretch } from './stretch.tsx'
@@ -151,9 +153,11 @@ function span(token: Token): ReactNode {
     case 'formula':
       return <span className="kvr-formula">{token.text}</span>
     case 'link':
-      return link(token.href, token.title, inline(token.tokens))
-    case 'image':
-      return link(token.href, token.title, decodeReferences(token.text) || token.href)
+      return link(token, textOf(token.tokens), inline(token.tokens))
+    case 'image': {
+      const text = decodeReferences(token.text) || token.href
+      return link(token, text, text)
+    }
     case 'html':
       return /^<br\s*\/?>$/i.test(token.text) ? <br /> : token.text
     default:
@@ -161,13 +165,24 @@ function span(token: Token): ReactNode {
   }
 }
 
-function link(href: string, title: string | null | undefined, children: ReactNode): ReactNode {
-  const address = safeAddress(href)
-  return address ? (
-    <a href={address} title={title || address} target="_blank" rel="noreferrer">
-      {children}
-    </a>
-  ) : (
-    children
+function link({ href, title }: Token & { href?: string; title?: string | null }, text: string, children: ReactNode) {
+  const address = safeAddress(href ?? '')
+  if (!address) return children
+  const host = hostBeside(text, address)
+  return (
+    <>
+      <a href={address} title={title ? `${address}\n${title}` : address} target="_blank" rel="noreferrer">
+        {host ? legible(text) : children}
+      </a>
+      {host && <small className="kvr-link-host"> ({host})</small>}
+    </>
   )
+}
+
+/** The text of these as it is read. */
+function textOf(tokens: readonly Token[] = []): string {
+  return tokens
+    .map((token) => ('tokens' in token && token.tokens ? textOf(token.tokens) : 'text' in token ? token.text : ''))
+    .map(decodeReferences)
+    .join('')
 }

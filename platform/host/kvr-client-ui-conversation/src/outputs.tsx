@@ -1,3 +1,4 @@
+import { legible } from '@kestrove-ai/kvr-api-remotes'
 import { Button, FileTypeIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useState } from 'react'
 import type { ChatNode } from './chat.ts'
@@ -17,9 +18,9 @@ export function Outputs({ nodes, open }: { nodes: readonly ChatNode[]; open: (pa
     <ul className="kvr-outputs" aria-label={t('outputs')}>
       {shown.map((path) => (
         <li key={path}>
-          <Button title={path} onClick={() => open(path)}>
+          <Button title={legible(path)} onClick={() => open(path)}>
             <FileTypeIcon path={path} />
-            <span>{path.split(/[\\/]/).at(-1)}</span>
+            <span>{legible(path.split(/[\\/]/).at(-1)!)}</span>
           </Button>
         </li>
       ))}

@@ -7,6 +7,7 @@ import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/clien
 import { Button, Spinner, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, ModelChoice, UserMessage } from '@kestrove-ai/kvr-session'
 import { useMemo, useRef, useState } from 'react'
+import { type AllowanceActions, Allowances } from './allowances.tsx'
 import { isReport, isWritten } from './chat.ts'
 import { ModelMenu, WorkspaceChoice } from './choices.tsx'
 import { Composer } from './composer.tsx'
@@ -28,6 +29,7 @@ export interface PanelServices {
   selectModel: (choice: ModelChoice) => void
   openSettings: () => void
   openOutput: (sessionId: string, path: string) => Promise<unknown>
+  allowances: AllowanceActions
 }
 
 export interface PanelHooks {
@@ -150,6 +152,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
               send={running || index > 0 ? undefined : actions.resume}
             />
           ))}
+          <Allowances sessionId={sessionId} {...props.allowances} />
         </Timeline>
       )}
       <Composer

@@ -2,20 +2,22 @@ import type { UserRequest } from '@kestrove-ai/kvr-session'
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { Requests } from './request-cards.tsx'
-import { draw, soon } from './test-page.tsx'
+import { draw, soon, wear } from './test-page.tsx'
+import { styles } from './timeline.tsx'
 
 const approval: UserRequest = {
   id: 'r',
   kind: 'approval',
   toolName: 'bash',
-  displayReason: { en: 'Run in /srv: rm -r ./dist && […] npm run build' },
-  detail: 'rm -r ./dist && npm ci && npm run build',
+  displayReason: { en: 'Run in /srv: rm -r ./dist && npm run build' },
+  detail: 'rm -r ./dist && npm run build',
+  covers: { kind: 'run', name: 'rm -r ./dist && npm run build', folder: '/srv' },
 }
 
 test('nothing is allowed by a click or a key that was meant for something else', async () => {
   const answer = vi.fn(async () => {})
   const { place, again } = draw(<Requests requests={[approval]} answer={answer} />)
-  expect(place.textContent).toContain('Run in /srv:rm -r ./dist && npm ci && npm run build')
+  expect(place.textContent).toContain('Run in /srv:rm -r ./dist && npm run build')
   expect(place.contains(document.activeElement)).toBe(false)
   const [allow, , reject] = place.querySelectorAll('button')
   const click = () => allow!.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }))
@@ -33,6 +35,18 @@ test('nothing is allowed by a click or a key that was meant for something else',
   expect(reject!.isConnected).toBe(false)
   await userEvent.click(place.querySelector('button:last-of-type')!)
   expect(answer).toHaveBeenCalledExactlyOnceWith('s', { kind: 'approval', decision: 'rejected' })
+})
+
+test('a long command is allowed only when its end has been in sight, and for the conversation only what is named', async () => {
+  wear(styles.requests)
+  const lines = Array.from({ length: 200 }, (_, index) => `echo ${index}`)
+  const long = { ...approval, covers: undefined, detail: lines.join('\n') }
+  const { place } = draw(<Requests requests={[long]} answer={vi.fn()} />)
+  const buttons = () => [...place.querySelectorAll('button')].map(({ disabled }) => disabled)
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  expect(buttons()).toEqual([true, false])
+  place.querySelector('pre')!.scrollTo(0, 1e6)
+  await soon(() => expect(buttons()).toEqual([false, false]))
 })
 
 test('an answer that did not arrive is told, and can be given again', async () => {

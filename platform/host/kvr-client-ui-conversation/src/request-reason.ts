@@ -1,20 +1,19 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import type { LocalText } from '@kestrove-ai/kvr-session'
+import { knownSentences } from './known-sentences.ts'
+import { REASONS } from './texts/en.ts'
 
-/** In the language of the other texts, where the tool has it. */
-export function reasonIn(t: Translate, { en, zh }: LocalText): string {
-  return (t('language') === 'zh' && zh) || en || zh || ''
+const inOtherWords = knownSentences('reason', REASONS)
+
+/** In the language of the other texts, where the tool has it or the page does. */
+export function reasonIn(t: Translate, { en, zh }: LocalText, detail = ''): string {
+  const reason = (t('language') === 'zh' && zh) || en || zh || ''
+  if (!detail || !reason.endsWith(detail)) return reason
+  return `${inOtherWords(reason.slice(0, -detail.length).trim(), t)} ${detail}`
 }
 
-/**
- * The reason of a request where the command or path is shown beside it in full: what the reason
- * repeats of it at its end, perhaps shortened with "[…]", is left out.
- */
-export function reasonBeside(detail = '', reason: string): string {
-  const whole = detail.trim().replace(/\s*\n\s*/g, ' ⏎ ')
-  for (let at = reason.indexOf(whole.slice(0, 12)); at > 0; at = reason.indexOf(whole.slice(0, 12), at + 1)) {
-    const [start, end = ''] = reason.slice(at).split(' […] ')
-    if (end ? whole.startsWith(start!) && whole.endsWith(end) : whole === start) return reason.slice(0, at).trim()
-  }
-  return reason
+/** The reason of a request where the command or path is shown beside it, so that it need not end with that. */
+export function reasonBeside(t: Translate, reason: LocalText, detail = ''): string {
+  const whole = reasonIn(t, reason, detail)
+  return detail && whole.endsWith(detail) ? whole.slice(0, -detail.length).trim() : whole
 }

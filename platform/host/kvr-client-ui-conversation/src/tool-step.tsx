@@ -1,3 +1,4 @@
+import { legible } from '@kestrove-ai/kvr-api-remotes'
 import { Button, Spinner, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ContentPart, ToolCard } from '@kestrove-ai/kvr-session'
 import FileText from 'lucide-react/icons/file-text'
@@ -29,12 +30,12 @@ export const ToolStep = memo(function ToolStep({ call, running }: { call: ToolNo
       <Step
         icon={<Icon size={15} aria-hidden />}
         title={card ? titleOf(card, t) : purpose || name}
-        summary={files.length ? files.map(placeOf).join(', ') : summary}
+        summary={files.length ? files.map(placeOf).join(', ') : legible(summary)}
         status={outcome && <Status outcome={outcome} since={waited ? undefined : call.startedAt} />}
       >
         {() => (
           <>
-            {full && <pre>{full}</pre>}
+            {full && <pre>{legible(full)}</pre>}
             {files.length > 1 && (
               <ul className="kvr-step-files">
                 {files.map((file, index) => (
@@ -138,5 +139,6 @@ function titleOf({ title }: ToolCard, t: ReturnType<typeof useTexts>): string {
 }
 
 function placeOf({ path, line }: NonNullable<ToolCard['locations']>[number]): string {
-  return line === undefined ? path : `${path}:${line}`
+  const shown = legible(path)
+  return line === undefined ? shown : `${shown}:${line}`
 }

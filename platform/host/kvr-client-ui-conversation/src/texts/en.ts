@@ -74,6 +74,14 @@ export const en = {
   'request.allowOnce': 'Allow once',
   'request.allowAll': 'Allow for this conversation',
   'request.reject': 'Reject',
+  'request.unread': 'Read it to the end before you allow it.',
+  'request.covers': '“Allow for this conversation” means: {what}',
+  'allowed.run': 'this very command',
+  'allowed.read': 'reading everything in {name}',
+  'allowed.change': 'reading and changing everything in {name}',
+  'allowed.site': 'reading pages of {name}',
+  allowances: 'Allowed in this conversation: {count}',
+  'allowances.takeBack': 'Take back',
   'request.question': 'Your Answer Is Needed',
   'request.other': 'Something else',
   'request.type': 'Your answer',
@@ -122,7 +130,20 @@ export const FAILURES = [
   'The model gave an empty answer.',
 ] as const
 
+/** The host tells in English what needs the user's permission; the command or path follows. */
+export const REASONS = [
+  'Run:',
+  'Run in {folder}:',
+  "Read outside the conversation's folder:",
+  "Change a file outside the conversation's folder:",
+  'Change a file from which other programs take commands:',
+  'Read the web page',
+] as const
+
 export type Texts = Record<
-  Exclude<keyof typeof en, 'language'> | `tool.title.${ToolTitle}` | `failure.${(typeof FAILURES)[number]}`,
+  | Exclude<keyof typeof en, 'language'>
+  | `tool.title.${ToolTitle}`
+  | `failure.${(typeof FAILURES)[number]}`
+  | `reason.${(typeof REASONS)[number]}`,
   string
 >

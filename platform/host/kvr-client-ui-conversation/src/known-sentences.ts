@@ -1,0 +1,24 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+
+/**
+ * Sentences of the host, which speaks English, in the language of the page. Those that are known have a text named
+ * `<kind>.<sentence>`, whose placeholders stand for whatever the host puts there; all others stay as they are.
+ */
+export function knownSentences(kind: string, sentences: readonly string[]): (said: string, t: Translate) => string {
+  const known = sentences.map((sentence) => {
+    const pattern = sentence
+      .replace(/[.()]/g, '\\$&')
+      .replace('{reason}', '(?<reason>[.:].*)')
+      .replace(/\{(\w+)\}/g, '(?<$1>.+?)')
+    return { key: `${kind}.${sentence}`, pattern: new RegExp(`^${pattern}$`, 's') }
+  })
+  return (said, t) => {
+    for (const { key, pattern } of known) {
+      const found = pattern.exec(said)
+      if (!found) continue
+      const text = t(key, found.groups)
+      return text.startsWith(`${kind}.`) ? said : text
+    }
+    return said
+  }
+}
