@@ -3,7 +3,7 @@
 import { messageOf } from '../common/message-of.ts'
 import { DOCUMENT_EXTENSIONS, DOCUMENT_MAX_BYTES } from './document-content.ts'
 import { normalizeDocument } from './document-normalize.ts'
-import { readOffice } from './office-text.ts'
+import { checkOfficeSize, readOffice } from './office-text.ts'
 import { readPdf } from './pdf-text.ts'
 
 const MAX_DIAGNOSTIC = 4000
@@ -12,11 +12,16 @@ const MAX_DIAGNOSTIC = 4000
 for (const method of ['debug', 'error', 'info', 'log', 'warn'] as const) console[method] = () => undefined
 
 try {
-  const extension = process.argv[2] ?? ''
+  const [extension = '', task] = process.argv.slice(2)
   if (!DOCUMENT_EXTENSIONS.includes(extension)) throw new Error('DOCUMENT_FORMAT: unsupported extension')
   const bytes = await readInput()
-  const result = extension === 'pdf' ? await readPdf(bytes) : await readOffice(bytes, extension)
-  process.stdout.write(JSON.stringify(normalizeDocument(result, extension)))
+  if (task === 'check-size') {
+    checkOfficeSize(bytes)
+    process.stdout.write('{}')
+  } else {
+    const result = extension === 'pdf' ? await readPdf(bytes) : await readOffice(bytes, extension)
+    process.stdout.write(JSON.stringify(normalizeDocument(result, extension)))
+  }
 } catch (error) {
   process.stderr.write(messageOf(error).slice(0, MAX_DIAGNOSTIC))
   process.exitCode = 1

@@ -17,9 +17,23 @@ export async function extractDocument(
   signal: AbortSignal,
   spawn?: Spawn,
 ): Promise<DocumentContent> {
+  return (await runWorker([extension], document, signal, spawn)) as DocumentContent
+}
+
+/** Fails for an office document that would fill the memory of a program that unpacks it. */
+export async function checkDocumentSize(document: Uint8Array, extension: string, signal: AbortSignal): Promise<void> {
+  await runWorker([extension, 'check-size'], document, signal)
+}
+
+async function runWorker(
+  task: string[],
+  document: Uint8Array | AsyncIterable<Uint8Array>,
+  signal: AbortSignal,
+  spawn?: Spawn,
+): Promise<unknown> {
   signal.throwIfAborted()
   const worker = builtModule('document-extraction-worker')
-  const { exitCode, stdout, stderr, stopped } = await runToEnd(executable, [worker, extension], {
+  const { exitCode, stdout, stderr, stopped } = await runToEnd(executable, [worker, ...task], {
     env: plainScriptEnvironment({ ...process.env, NODE_OPTIONS: '', RAYON_NUM_THREADS: '2' }),
     input: document,
     timeoutMs: ENGINE_TIMEOUT_MS,

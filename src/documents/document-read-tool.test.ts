@@ -118,13 +118,23 @@ test.each([
 test('a conversation that ends takes its calls along, and so does the application', async () => {
   copyFileSync(path.join(samples, 'talk.ppt'), path.join(folder, 'talk.ppt'))
   const [one, other] = [newAgent('one'), newAgent('other')]
+  const begun = vi.fn()
+  root.on(
+    'tools/execute',
+    (_call, next) => {
+      const answer = next()
+      begun()
+      return answer
+    },
+    { global: true },
+  )
   const [ofOne, ofOther] = [read({ file_path: 'talk.ppt' }, one), read({ file_path: 'talk.ppt' }, other)]
-  await new Promise((resolve) => setImmediate(resolve))
+  await vi.waitFor(() => expect(begun).toHaveBeenCalledTimes(2))
   await root.parallel('session/disposed', one.session)
   expect(await ofOne).toBe('DOCUMENT_CANCELLED: session disposed')
   expect(await ofOther).toMatchObject({ totalUnits: 1 })
   const last = read({ file_path: 'talk.ppt' }, newAgent('last'))
-  await new Promise((resolve) => setImmediate(resolve))
+  await vi.waitFor(() => expect(begun).toHaveBeenCalledTimes(3))
   await root.fiber.dispose()
   expect(await last).toBe('DOCUMENT_CANCELLED: plugin disposed')
 })

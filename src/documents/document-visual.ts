@@ -9,6 +9,7 @@ import type { Context } from '@kestrove-ai/ravlin'
 import type { DocumentBytes } from './document-bytes.ts'
 import { bytesInMemory } from './document-bytes.ts'
 import { DOCUMENT_MAX_BYTES } from './document-content.ts'
+import { checkDocumentSize } from './document-extraction.ts'
 import type { DocumentFile } from './document-file.ts'
 import type { PdfRenderResult, RenderedPage } from './pdf-page.ts'
 import { renderPdf } from './pdf-renderer.ts'
@@ -102,6 +103,7 @@ async function convert(
         signal.throwIfAborted()
         throw new Error('DOCUMENT_CHANGED: file changed during conversion')
       })
+      await checkDocumentSize(bytes, extension, signal)
       return { bytes, version }
     },
   }

@@ -3,6 +3,7 @@ import type { Parts } from './office-markup.ts'
 
 const MAX_BYTES = 256 * 1024 * 1024
 const MAX_FILES = 10_000
+const MAX_BYTES_WITH_MEDIA = 1024 * 1024 * 1024
 
 /** The parts of a document that hold text, by their path. Media stay packed. */
 export function openArchive(bytes: Uint8Array): Parts {
@@ -27,6 +28,19 @@ export function openArchive(bytes: Uint8Array): Parts {
       .endsWith('>')
   if (!Object.values(parts).every(isWhole)) throw new Error('The document is damaged.')
   return parts
+}
+
+/** For a program that unpacks the media too. */
+export function checkUnpackedSize(bytes: Uint8Array): void {
+  openArchive(bytes)
+  let size = 0
+  unzipSync(bytes, {
+    filter({ originalSize }) {
+      size += originalSize
+      if (size > MAX_BYTES_WITH_MEDIA) throw new Error('The document unpacks to more than 1 GiB.')
+      return false
+    },
+  })
 }
 
 /** The same document without its media, and with nothing left to unpack. */

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { EngineMetadata, EnginePage, EngineResult } from './engine-result.ts'
 import { restoreSigns, spellOut } from './letter-markup.ts'
-import { closeArchive, openArchive } from './office-archive.ts'
+import { checkUnpackedSize, closeArchive, openArchive } from './office-archive.ts'
 import type { Parts } from './office-markup.ts'
 import { closeGaps } from './sheet-gaps.ts'
 import { nameSlidesInOrder } from './slide-order.ts'
@@ -52,7 +52,7 @@ interface Boundary {
 export async function readOffice(bytes: Uint8Array, extension: string): Promise<EngineResult> {
   const kind = extension.slice(0, 3) as Kind
   // What is inside counts: many files are older or newer than their names.
-  const isArchive = bytes[0] === 0x50 && bytes[1] === 0x4b
+  const isArchive = looksPacked(bytes)
   if (!isArchive && isProtected(bytes, extension)) throw new Error('The document is protected by a password.')
   const parts = isArchive ? openArchive(bytes) : undefined
   const engine = await startEngine()
@@ -79,6 +79,15 @@ export async function readOffice(bytes: Uint8Array, extension: string): Promise<
     processingWarnings,
     metadata,
   }
+}
+
+/** Fails for a document that an office program should not unpack either. */
+export function checkOfficeSize(bytes: Uint8Array): void {
+  if (looksPacked(bytes)) checkUnpackedSize(bytes)
+}
+
+function looksPacked(bytes: Uint8Array): boolean {
+  return bytes[0] === 0x50 && bytes[1] === 0x4b
 }
 
 /** The engine knows it only of old workbooks, and takes the others for damaged. */
