@@ -1,7 +1,7 @@
 import ArrowUpRight from 'lucide-react/icons/arrow-up-right'
 import X from 'lucide-react/icons/x'
-import type { MouseEvent, SubmitEvent } from 'react'
-import { useState } from 'react'
+import type { MouseEvent, RefObject, SubmitEvent } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { NativeUiButton } from '../kit/button.tsx'
@@ -14,6 +14,7 @@ const TEXTS = {
   zh: { close: '关闭', reply: '快捷回复' },
 }
 const OPEN = 'open'
+const ALLOW = 'allow'
 const MAX_REPLY_LENGTH = 1200
 /** The user can't have read a card by then: a click that comes so early was meant for what was there before. */
 const UNREAD_MS = 500
@@ -54,7 +55,10 @@ function answer(decision: string, query?: Record<string, string>) {
 
 function AttentionCard({ card: { title, body, actions, reply } }: { card: Card }) {
   const open = actions.find(({ id }) => id === OPEN)
-  const choices = actions.filter(({ id }) => id !== OPEN)
+  const text = useRef<HTMLParagraphElement>(null)
+  const isWhole = useFits(text)
+  // Nobody can allow what lies out of sight.
+  const choices = actions.filter(({ id }) => id !== OPEN && (id !== ALLOW || isWhole))
   const openByCard = ({ target }: MouseEvent) => {
     if ((target as Element).closest('button, form') || String(getSelection())) return
     answer('open')
@@ -89,7 +93,7 @@ function AttentionCard({ card: { title, body, actions, reply } }: { card: Card }
         </NativeUiButton>
       </header>
       <h1>{title}</h1>
-      <p>{body}</p>
+      <p ref={text}>{body}</p>
       {reply && <Reply {...reply} />}
       {choices.length > 0 && (
         <footer>
@@ -102,6 +106,20 @@ function AttentionCard({ card: { title, body, actions, reply } }: { card: Card }
       )}
     </main>
   )
+}
+
+/** Whether all of the element's content can be seen without scrolling. */
+function useFits(content: RefObject<HTMLElement | null>): boolean {
+  const [fits, setFits] = useState(false)
+  useLayoutEffect(() => {
+    const element = content.current!
+    const look = () => setFits(element.scrollHeight <= element.clientHeight)
+    look()
+    const observer = new ResizeObserver(look)
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [content])
+  return fits
 }
 
 function Reply({ placeholder, submitLabel }: NonNullable<Card['reply']>) {

@@ -30,15 +30,16 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
       if (!enabled || !notifyOnApprovalRequest || tasks.ownsApproval(agent?.id ?? '')) return next()
       const copy = ATTENTION_COPY[runtime.locale]
       const reason = displayReason[runtime.locale] ?? displayReason.en ?? copy.approvalFallback
-      const text = `${toolName} · ${reason}`
+      const asked = `${toolName} · ${reason}`
+      const text = asked.includes(detail) ? asked : `${asked}\n${detail}`
       const body = truncate(text)
       cards += 1
       const card = {
         key: `approval:${cards}`,
         title: copy.approvalTitle,
         body,
-        // The user can't allow here what the card has no room for.
-        actions: decisions(runtime, body === text && detail.length <= text.length),
+        // The user can't allow here what the card has no room for. Its page looks again at what can be seen.
+        actions: decisions(runtime, body === text),
         timeoutMs: APPROVAL_CARD_TIMEOUT_MS,
       }
       const outcome = await runtime.notifyInteractive(card, signal)

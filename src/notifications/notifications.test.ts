@@ -110,11 +110,11 @@ test('an approval is decided on its card only where the card shows all of it', a
   expect(await off.approve({})).toBe('in the conversation')
 
   allowing.runtime.locale = 'zh'
-  await allowing.approve({ displayReason: { en: 'Run: a […] b', zh: '运行：a […] b' }, detail: 'a'.repeat(200) })
+  await allowing.approve({ displayReason: { en: 'Run', zh: '运行' }, detail: 'a\nb' })
   await allowing.approve({ displayReason: { en: 'x'.repeat(300) } })
   expect(allowing.cards.map(({ key, body, actions }) => [key, body, actions.map(({ id }) => id).join()])).toEqual([
     ['approval:1', 'bash · Run: ls', 'allow,reject,open'],
-    ['approval:2', 'bash · 运行：a […] b', 'reject,open'],
+    ['approval:2', 'bash · 运行\na\nb', 'allow,reject,open'],
     ['approval:3', `bash · ${'x'.repeat(232)}…`, 'reject,open'],
   ])
 })

@@ -31,7 +31,7 @@ test.each([
   ['[bank。com](https://evil.com/)', 'bank。com (evil.com)'],
   ['[me@bank.com](mailto:you@evil.com)', 'me@bank.com (you@evil.com)'],
   ['https://bank.com@evil.com/', 'https://bank.com@evil.com/ (evil.com)'],
-  ['https://b\u0430nk.com/', 'https://b\u0430nk.com/ (xn--bnk-7cd.com)'],
+  ['https://b\u0430nk.com/', 'https://b\u0430nk.com/ (xn--bnk-6cd.com)'],
   ['![bank.com](https://evil.com/a.png)', 'bank.com (evil.com)'],
   ['[www.bank.com](https://bank.com/a) https://bank.com/good.com [Docs 1.2](https://bank.com/)', undefined],
 ])('the real site stands beside a text that names another: %s', (text, shown) => {
