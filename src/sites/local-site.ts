@@ -45,7 +45,7 @@ export interface LocalSiteRuntime {
 
 /** With what Git runs for sites. */
 export interface LocalSiteGitRuntime {
-  subprocess: SubprocessService
+  subprocess: Pick<SubprocessService, 'spawn'>
   bootstrap: { gitExecutable: string; pathDirs: readonly string[] }
-  traceLogFile: string
+  traceLogFile?: string
 }
