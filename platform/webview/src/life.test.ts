@@ -125,6 +125,18 @@ test.each([
   rmSync(userData, { recursive: true, force: true })
 })
 
+test.skipIf(process.platform === 'win32')('a browser that never answers makes way for another one', async () => {
+  const mute = path.join(folder, 'mute')
+  writeFileSync(mute, '#!/bin/sh\nsleep 60', { mode: 0o755 })
+  const text = await output(
+    `app.setPath('userData', ${JSON.stringify(path.join(folder, 'six'))})
+    say(await createWindow().page.runScript('document.readyState'))
+    await app.exit()`,
+    { KVR_CHROMIUM: mute },
+  )
+  expect(text).toBe('complete')
+})
+
 test.skipIf(process.platform !== 'linux')('pages are told which languages the user reads', async () => {
   const text = await output(
     `app.setPath('userData', ${JSON.stringify(path.join(folder, 'five'))})

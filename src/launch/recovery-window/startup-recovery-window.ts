@@ -98,7 +98,11 @@ export class DesktopStartupRecoveryWindow {
       this.handleAddress(event.url)
     })
     if (!this.options.hidden) this.revealWhenWanted(window)
-    window.once('closed', () => this.finish('quit'))
+    let byUser = false
+    window.once('close', () => {
+      byUser = true
+    })
+    window.once('closed', () => (byUser ? this.finish('quit') : this.becomeUnavailable('The browser has ended.')))
     await this.render()
     // The user hears of a failure in the window.
     this.work.saveDiagnostics().catch(() => undefined)

@@ -1,6 +1,6 @@
 import type { ChildExit, ExitReason } from '../contract.ts'
 import type { NativeWindow } from '../x11/native-window.ts'
-import { plainError } from './find.ts'
+import { passOver, plainError } from './find.ts'
 import { watchHelpers } from './helpers.ts'
 import type { ProcessOptions } from './process.ts'
 import { startProcess } from './process.ts'
@@ -49,6 +49,8 @@ export interface BrowserOptions extends ProcessOptions {
 const PAGES = [{ type: 'page' }]
 const OFFLINE = { offline: true, latency: 0, downloadThroughput: 0, uploadThroughput: 0 }
 
+/** A busy machine needs some seconds. */
+const ANSWER_TIMEOUT_MS = 15_000
 const END_TIMEOUT_MS = 3000
 
 let lastMark = 0
@@ -129,10 +131,20 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   let spare: Promise<OpenedWindow> | undefined = expectWindow(firstMark)
   spare.catch(() => undefined)
   const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: PAGES }
+  const patience = setTimeout(() => {
+    ending = true
+    running.kill()
+  }, ANSWER_TIMEOUT_MS)
   await Promise.all([
     protocol.send('Target.setDiscoverTargets', { discover: true, filter: PAGES }),
     protocol.send('Target.setAutoAttach', attach),
-  ]).catch(() => failure)
+  ])
+    .catch(() => ending || failure)
+    .finally(() => clearTimeout(patience))
+  if (ending) {
+    passOver(running.program)
+    return await startBrowser(options)
+  }
 
   const openWindow = async (ask: (address: string) => Promise<unknown>) => {
     const mark = newMark()

@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync } from 'node:fs'
+import { accessSync, constants, existsSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge']
@@ -20,30 +20,40 @@ const USUAL_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
 /** Some systems start the program by a script that takes longer than the program itself. */
 const BEHIND_SCRIPTS: Record<string, string> = { '/usr/bin/chromium': '/usr/lib/chromium/chromium' }
 
+/** Those that were started and never said a word. */
+const silent = new Set<string>()
+
+/** From now on another one is found, if there is one. */
+export function passOver(program: string) {
+  silent.add(program)
+}
+
 /** The installed Chromium: as `KVR_CHROMIUM` says, else on the search path, else in the usual places. */
 export function findChromium(environment = process.env, platform = process.platform): string {
   const chosen = environment.KVR_CHROMIUM
-  if (chosen) {
-    if (runs(chosen)) return behindScript(chosen)
-    throw plainError(`KVR_CHROMIUM names no program: ${chosen}`)
-  }
+  if (chosen && !runs(chosen)) throw plainError(`KVR_CHROMIUM names no program: ${chosen}`)
   const folders = (environment.PATH ?? '').split(path.delimiter).filter(path.isAbsolute)
   const named = platform === 'win32' ? [] : NAMES.flatMap((name) => folders.map((folder) => path.join(folder, name)))
   const roots = [environment.ProgramFiles, environment['ProgramFiles(x86)'], environment.LOCALAPPDATA].filter(Boolean)
   const usual = (USUAL_PLACES[platform] ?? []).flatMap((place) =>
     platform === 'win32' ? roots.map((root) => path.win32.join(root!, place)) : [place],
   )
-  const found = [...named, ...usual].find(runs)
-  if (!found)
-    throw plainError(
-      'No Chromium was found: install one ("apt install chromium" on Debian and Ubuntu), or name it in KVR_CHROMIUM.',
-    )
-  return behindScript(found)
+  const places = chosen ? [chosen, ...named, ...usual] : [...named, ...usual]
+  const found = places.filter(runs).map(behindScript)
+  const program = found.find((file) => !silent.has(file))
+  if (program) return program
+  throw plainError(
+    found.length
+      ? `Started, but silent: ${[...silent].join(', ')}. Please restart the computer, or install another Chromium.`
+      : 'No Chromium was found: install one ("apt install chromium" on Debian and Ubuntu), or name it in KVR_CHROMIUM.',
+  )
 }
 
 function behindScript(program: string): string {
-  const behind = BEHIND_SCRIPTS[program]
-  return behind && existsSync(behind) ? behind : program
+  // Some systems have the same folder twice.
+  const place = path.join(realpathSync(path.dirname(program)), path.basename(program))
+  const behind = BEHIND_SCRIPTS[place]
+  return behind && existsSync(behind) ? behind : place
 }
 
 function runs(file: string): boolean {

@@ -31,6 +31,7 @@ export interface ProcessOptions {
 }
 
 export interface BrowserProcess {
+  program: string
   input: Writable
   output: Readable
   headless: boolean
@@ -118,6 +119,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
   })
   const over = new AbortController()
   return {
+    program,
     input: child.stdio[3] as Writable,
     output: child.stdio[4] as Readable,
     headless,
@@ -136,7 +138,14 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     }),
     // They may still be on their way when it has ended.
     lastWords: () => new Promise((resolve) => setTimeout(() => resolve(words), LAST_WORDS_MS)),
-    kill: () => child.kill('SIGKILL'),
+    kill: () => {
+      try {
+        // With whatever it has started, which would keep its pipes open.
+        process.kill(process.platform === 'win32' ? child.pid! : -child.pid!, 'SIGKILL')
+      } catch {
+        // It has ended meanwhile.
+      }
+    },
   }
 }
 

@@ -235,6 +235,8 @@ export function takeKeyboard(x: XConnection, window: number, may: boolean) {
   setProperty(x, window, HINTS, HINTS, 32, words(1, Number(may), 0, 0, 0, 0, 0, 0, 0))
 }
 
+/** Nobody when the display has gone. */
 export async function keyboardHolder(x: XConnection): Promise<number> {
-  return (await x.ask(Request.getInputFocus, 0, Buffer.alloc(0))).readUInt32LE(8)
+  const reply = await x.ask(Request.getInputFocus, 0, Buffer.alloc(0)).catch(() => undefined)
+  return reply?.readUInt32LE(8) ?? 0
 }
