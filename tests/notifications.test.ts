@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, hasScreen, machine, patience, startScreen } from './desktop.ts'
 
 const write = (desktop: Desktop, text: string) =>
   desktop.run(async ({ ctx }, words) => {
@@ -29,10 +29,12 @@ const isInFront = (desktop: Desktop, wanted: boolean) =>
 const asked = (desktop: Desktop) =>
   desktop.run(({ ctx }) => ctx.userRequests.pending('talk').map((request) => request.kind))
 
-test('away from the window cards take decisions and replies; with the window in front there are none', async () => {
+test.runIf(hasScreen)('away from the window cards take decisions and replies; with the window in front there are none', async () => {
   const endpoint = await scriptedEndpoint()
   onTestFinished(() => endpoint.close())
-  const desktop = await machine({ KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted' }).start()
+  // Without a screen cards have less room than their texts need.
+  const screen = { DISPLAY: await startScreen() }
+  const desktop = await machine({ KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', ...screen }).start()
   await desktop.healthy()
   const lastSaid = () => endpoint.requests.at(-1)?.body.messages.at(-1).content
   const run = (command: string) => ({ calls: [{ name: 'bash', input: { command } }] })
