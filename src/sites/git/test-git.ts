@@ -1,0 +1,78 @@
+import { execFileSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
+import { devNull } from 'node:os'
+import path from 'node:path'
+import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
+import { Context } from '@kestrove-ai/ravlin'
+import { onTestFinished, vi } from 'vitest'
+import { testFolder, writeFiles } from '../../common/test-folder.ts'
+import type { LocalSiteGitRuntime } from '../local-site.ts'
+
+/** The machine's Git as sites run it, without anything that the machine's user has set for it. */
+export async function testGitRuntime(): Promise<LocalSiteGitRuntime & { traceLogFile: string }> {
+  for (const [name, value] of Object.entries({ GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: '1' })) {
+    vi.stubEnv(name, value)
+  }
+  const root = new Context()
+  await root.plugin(LocalSubprocessRuntime)
+  onTestFinished(async () => {
+    await root.fiber.dispose()
+    vi.unstubAllEnvs()
+  })
+  const { subprocess } = root
+  const bootstrap = { gitExecutable: await subprocess.resolveExecutable('git'), pathDirs: [testFolder()] }
+  return { subprocess, bootstrap, traceLogFile: path.join(testFolder(), 'git-trace.log') }
+}
+
+/** Git in a folder, as a person with a name has it. Answers what it says. */
+export function gitIn(root: string): (...args: string[]) => string {
+  const person = { GIT_AUTHOR_NAME: 'Mei', GIT_AUTHOR_EMAIL: 'mei@example.test' }
+  const env = {
+    ...process.env,
+    ...person,
+    ...{ GIT_COMMITTER_NAME: person.GIT_AUTHOR_NAME, GIT_COMMITTER_EMAIL: person.GIT_AUTHOR_EMAIL },
+    ...{ GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: '1' },
+  }
+  return (...args) => execFileSync('git', ['-C', root, ...args], { env, encoding: 'utf8', stdio: 'pipe' }).trim()
+}
+
+export interface TestCopy {
+  root: string
+  git: ReturnType<typeof gitIn>
+  /** Writes the files and commits all that has changed. Answers the commit. */
+  commit(files?: Record<string, string>): string
+}
+
+/** A repository in the cloud's place with one commit on the branch "main", and any number of copies. */
+export function testCloud(files: Record<string, string> = { 'index.html': 'first\n' }) {
+  const remoteUrl = path.join(testFolder(), 'site.git')
+  gitIn('.')('init', '--quiet', '--bare', '--initial-branch=main', remoteUrl)
+  const copy = (): TestCopy => {
+    const root = path.join(testFolder(), 'site')
+    gitIn('.')('clone', '--quiet', remoteUrl, root)
+    return testCopy(root)
+  }
+  const first = copy()
+  first.commit(files)
+  first.git('push', '--quiet', 'origin', 'main')
+  return { remoteUrl, copy }
+}
+
+export function testCopy(root: string): TestCopy {
+  const git = gitIn(root)
+  const commit = (files: Record<string, string> = {}) => {
+    writeFiles(root, files)
+    git('add', '--all')
+    git('commit', '--quiet', '--message=Change')
+    return git('rev-parse', 'HEAD')
+  }
+  return { root, git, commit }
+}
+
+/** Puts a program into the packaged Git's folder that answers this login, as its credential manager would. */
+export function lendLogin({ bootstrap }: LocalSiteGitRuntime, login: { username: string; password: string }): void {
+  const folder = bootstrap.pathDirs[0]!
+  writeFileSync(path.join(folder, 'login'), `username=${login.username}\npassword=${login.password}\n`)
+  const script = `#!/bin/sh\n[ "$1" != get ] || cat '${path.join(folder, 'login')}'\n`
+  writeFileSync(path.join(folder, 'git-credential-manager'), script, { mode: 0o700 })
+}
