@@ -4,6 +4,8 @@ import { devNull } from 'node:os'
 import path from 'node:path'
 import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
+import { siteGitCredential, VelquarinSiteGitClient } from 'kvr-plugin-velquarin-provider'
+import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { onTestFinished, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import type { LocalSiteGitRuntime } from '../local-site.ts'
@@ -75,4 +77,26 @@ export function lendLogin({ bootstrap }: LocalSiteGitRuntime, login: { username:
   writeFileSync(path.join(folder, 'login'), `username=${login.username}\npassword=${login.password}\n`)
   const script = `#!/bin/sh\n[ "$1" != get ] || cat '${path.join(folder, 'login')}'\n`
   writeFileSync(path.join(folder, 'git-credential-manager'), script, { mode: 0o700 })
+}
+
+/** A site of the maker's real services, and the login that its repository takes. Git trusts its server from then on. */
+export async function testCloudSite() {
+  const told: string[] = []
+  const services = await startServices({ tell: (line) => told.push(line) })
+  onTestFinished(services.close)
+  vi.stubEnv('VELQUARIN_BASE_URL', services.url)
+  const { data: trust } = await (await fetch(`${services.url}/git-trust`)).json()
+  vi.stubEnv('GIT_SSL_CAINFO', trust.caFile)
+  const { accounts } = services
+  const account = accounts.byUsername(DEMO_ACCOUNT.username)!
+  const tenantId = accounts.organisations.of(account.id)[0]!.id
+  const identity = { token: accounts.signIn(account, tenantId).token!, tenantId }
+  const sites = new VelquarinSiteGitClient({ identity: () => identity })
+  const site = await sites.createRepository('my-site', '')
+  const login = (await siteGitCredential({ protocol: 'https', host: new URL(site.repoUrl).host }, identity))!
+  const join = async () => {
+    await sites.joinRepository(site.id, login.username)
+    await fetch(/http\S+$/.exec(told.at(-1)!)![0])
+  }
+  return { services, site, login, join }
 }
