@@ -115,7 +115,9 @@ export class LocalSiteCommands {
         ? ['install', ...quiet]
         : [isNpm ? 'install' : 'add', '--save-dev', '--save-exact', ...quiet, VISUAL_EDITOR_PACKAGE]
     if (!isNpm && isBounded) args.push(...PNPM_BOUNDS)
-    return this.spec(root, packageManager, args)
+    const spec = this.spec(root, packageManager, args)
+    // In CI pnpm would refuse to bring the lockfile up to date.
+    return isNpm ? spec : { ...spec, env: { ...spec.env, ...UNATTENDED_PNPM, pnpm_config_frozen_lockfile: 'false' } }
   }
 
   /** A pnpm command with a store and cache of our own, whatever the user's pnpm has. */
@@ -129,8 +131,7 @@ export class LocalSiteCommands {
       join(stateDir, 'editor-update-pnpm-store'),
       `--config.cache-dir=${join(stateDir, 'editor-update-pnpm-cache')}`,
     ])
-    // Without a terminal pnpm replaces packages that came from another store only in CI.
-    return { ...spec, env: { ...spec.env, CI: 'true' } }
+    return { ...spec, env: { ...spec.env, ...UNATTENDED_PNPM } }
   }
 
   private spec(cwd: string, packageManager: LocalSitePackageManager, args: readonly string[]): SubprocessSpec {
@@ -192,6 +193,9 @@ export class LocalSiteCommands {
     return this.options.subprocess.resolveExecutable(name, { PATH: environmentValue('PATH', this.platform) ?? '' })
   }
 }
+
+/** Else pnpm would ask before it replaces packages from another store, as that of the user's own pnpm, and give up. */
+const UNATTENDED_PNPM = { CI: 'true' }
 
 const PNPM_BOUNDS = [
   '--reporter=append-only',

@@ -1,7 +1,7 @@
 import type { SubprocessHandle, SubprocessService } from '@kestrove-ai/kvr-subprocess'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import { EditorUpdateError, EditorUpdateProcessAliveError, LocalSiteInstallError } from '../site-errors.ts'
-import type { LocalSiteCommands, SiteInstallKind } from './local-site-commands.ts'
+import type { LocalSiteCommands, LocalSitePackageManager, SiteInstallKind } from './local-site-commands.ts'
 import { collectedText, processFailureMessage } from './local-site-output.ts'
 import type { SitePackageManagerKind } from './local-site-package-manager.ts'
 import { processTreeExited, terminate } from './process-exit.ts'
@@ -89,7 +89,7 @@ export class LocalSiteInstalls {
     }
   }
 
-  /** Who cancels says why, and the caller hears that, whatever the package manager made of it. */
+  /** A cancelled install fails with the reason of the cancellation, not with what the package manager made of it. */
   private async runCancellable(
     root: string,
     kind: SiteInstallKind,
@@ -124,6 +124,23 @@ export class LocalSiteInstalls {
     const packageManager = await this.commands.resolvePackageManager(root).catch((cause: unknown) => {
       throw new Error('local site dependency install could not prepare its package manager', { cause })
     })
+    const install = (kind: SiteInstallKind) => this.runOnce(root, kind, packageManager, options, signal)
+    let failure = await install(kind)
+    // Only a whole install takes over the packages of another pnpm, as the user's own.
+    if (failure?.isForeignStore) failure = (await install('project')) ?? (await install(kind))
+    if (failure) throw failure.error
+    // The packages are there all the same. Callers look at the configuration themselves.
+    await this.use.ensureEditorConfig(root).catch(() => undefined)
+  }
+
+  /** Answers how the package manager has failed, if it has. */
+  private async runOnce(
+    root: string,
+    kind: SiteInstallKind,
+    packageManager: LocalSitePackageManager,
+    options: LocalSiteInstallOptions | undefined,
+    signal: AbortSignal,
+  ): Promise<InstallFailure | undefined> {
     signal.throwIfAborted()
     let handle: SubprocessHandle
     try {
@@ -136,9 +153,7 @@ export class LocalSiteInstalls {
       throw new Error('local site dependency install failed', { cause })
     })
     signal.throwIfAborted()
-    if (exitCode !== 0) throw installFailure(handle, exitCode, options !== undefined)
-    // The packages are there all the same. Callers look at the configuration themselves.
-    await this.use.ensureEditorConfig(root).catch(() => undefined)
+    return exitCode === 0 ? undefined : installFailure(handle, exitCode, options !== undefined)
   }
 
   private async runPnpm(cwd: string, args: readonly string[], caller: AbortSignal): Promise<void> {
@@ -181,15 +196,21 @@ async function untilExit(
 
 const PNPM_PROGRESS = /Progress: resolved (\d+), reused (\d+), downloaded (\d+), added \d+/g
 
-function installFailure(handle: SubprocessHandle, exitCode: number | null, isForUser: boolean): Error {
-  if (!isForUser) {
-    return new Error(`local site dependency install failed${exitCode === null ? '' : ` with code ${exitCode}`}`)
-  }
+interface InstallFailure {
+  error: Error
+  isForeignStore: boolean
+}
+
+function installFailure(handle: SubprocessHandle, exitCode: number | null, isForUser: boolean): InstallFailure {
   const output = `${collectedText(handle, 'stderr')}\n${collectedText(handle, 'stdout')}`
-  const [, message] = INSTALL_FAILURES.find(([sign]) => sign.test(output))!
-  return new LocalSiteInstallError(message, {
-    cause: new Error(processFailureMessage(handle, `exit code ${exitCode}`)),
-  })
+  const code = exitCode === null ? '' : ` with code ${exitCode}`
+  const [, text] = INSTALL_FAILURES.find(([sign]) => sign.test(output))!
+  return {
+    error: isForUser
+      ? new LocalSiteInstallError(text, { cause: new Error(processFailureMessage(handle, `install failed${code}`)) })
+      : new Error(`local site dependency install failed${code}`),
+    isForeignStore: output.includes('ERR_PNPM_UNEXPECTED_STORE'),
+  }
 }
 
 const INSTALL_FAILURES: [RegExp, string][] = [

@@ -13,7 +13,7 @@ const CLOSED_TO_PAGES = new Set([
 
 export type AllocatePort = (preferredPort: number, taken: ReadonlySet<number>) => Promise<number>
 
-/** Hands out each port once until it is released, whoever asks at the same time. */
+/** Hands out each port only once until it is released, to starts at the same time too. */
 export class LocalSitePorts {
   private readonly reserved = new Set<number>()
   private readonly allocate: AllocatePort
@@ -70,7 +70,7 @@ async function listenOnce(port: number): Promise<number> {
   return address.port
 }
 
-/** Whether anybody takes connections on the port. */
+/** Whether a server takes connections on the port. */
 export async function portListening(port: number, signal: AbortSignal): Promise<boolean> {
   const limit = AbortSignal.any([signal, AbortSignal.timeout(LISTENING_TIMEOUT_MS)])
   if (limit.aborted) return false

@@ -1,4 +1,3 @@
-import path from 'node:path'
 import type { SubprocessHandle, SubprocessService, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import type { LocalSite, LocalSiteRuntime } from '../local-site.ts'
@@ -6,10 +5,18 @@ import { isAbsoluteHostPath } from '../project-paths.ts'
 import { EditorUpdateError, LocalSiteInstallError } from '../site-errors.ts'
 import { LocalSiteCommands, type LocalSiteCommandsOptions, type SiteInstallKind } from './local-site-commands.ts'
 import { type LocalSiteInstallOptions, LocalSiteInstalls } from './local-site-installs.ts'
-import { collectedText, failureMessage, processFailureMessage } from './local-site-output.ts'
+import { failureMessage, processFailureMessage } from './local-site-output.ts'
 import { type SitePackageManagerKind, supportsAstroIgnoreLock } from './local-site-package-manager.ts'
 import { type AllocatePort, LocalSitePorts } from './local-site-ports.ts'
-import { processTreeExited, terminate, treeExit } from './process-exit.ts'
+import {
+  isServedBy,
+  type OwnedProcess,
+  projectRootKey,
+  requestEnd,
+  runtimeUrl,
+  saysPortConflict,
+} from './owned-process.ts'
+import { processTreeExited, treeExit } from './process-exit.ts'
 import { monotonicNow, type SiteReadinessCheck, type SiteReadinessOptions, untilReady } from './site-readiness.ts'
 import { createSiteRunId } from './site-run-identity.ts'
 
@@ -44,22 +51,6 @@ interface PendingStart {
   rootKey: string
   runId: string
   isCancelled: boolean
-}
-
-/** A dev server that was started here, until nothing of its process tree is left. */
-interface OwnedProcess {
-  siteId: string
-  rootKey: string
-  runId: string
-  port: number
-  handle: SubprocessHandle
-  /** Ends the wait for readiness. */
-  startup: AbortController
-  runtime: LocalSiteRuntime
-  /** Somebody sees to the end of this process. */
-  stopRequested: boolean
-  /** Only of a process that ended without being asked to. */
-  exitMessage?: string
 }
 
 /**
@@ -218,7 +209,8 @@ export class LocalSiteProcessManager {
     const owned = this.active.get(siteId)
     const { port, url } = site
     if (owned) {
-      if (status === 'open' && this.isOf(owned, site)) owned.runtime = { status: 'running', managed: true, port, url }
+      if (status === 'open' && isServedBy(owned, site, this.platform))
+        owned.runtime = { status: 'running', managed: true, port, url }
     } else if (status === 'open') {
       this.observations.set(siteId, { status: 'external-running', managed: false, port, url })
     } else {
@@ -296,11 +288,11 @@ export class LocalSiteProcessManager {
       for (let attempt = 1; !this.isGivenUp(start); attempt++) {
         const owned = await this.launch(site, start, rejectedPorts, command, authorize)
         if (!owned) break
-        const isOfLaunch = (found: LocalSite) => this.isOf(owned, found)
+        const isOfLaunch = (found: LocalSite) => isServedBy(owned, found, this.platform)
         const readiness = await untilReady(owned, coldDeadline, isReady, isOfLaunch, this.options)
         if (readiness.site && !owned.stopRequested) return await this.accept(owned, readiness.site, authorize)
 
-        const isCollision = readiness.isCollision || saysPortConflict(owned.handle)
+        const isCollision = readiness.isCollision || saysPortConflict(owned)
         const failure = owned.exitMessage ?? readiness.failure
         await this.finishAttempt(owned)
         if (this.isGivenUp(start)) break
@@ -406,7 +398,7 @@ export class LocalSiteProcessManager {
       requestEnd(owned)
     }
     owned.startup.abort()
-    // Later than the time limit, too: only a tree that is gone gives its port and its site free.
+    // After the time limit, too, the port and the site are free as soon as the tree has gone, and not before.
     if ((await this.confirmExit(owned)) || (await treeExit(handle))) this.releaseExited(owned)
   }
 
@@ -420,38 +412,4 @@ export class LocalSiteProcessManager {
     const message = processFailureMessage(handle, exitMessage)
     this.observations.set(siteId, { status: 'failed', managed: false, message })
   }
-
-  /** Whether the site that was found is the one that this process serves. */
-  private isOf(owned: OwnedProcess, { id, root, port, url }: LocalSite): boolean {
-    const found = URL.parse(url)
-    return (
-      id === owned.siteId &&
-      projectRootKey(root, this.platform) === owned.rootKey &&
-      port === owned.port &&
-      found?.protocol === 'http:' &&
-      found.hostname === '127.0.0.1' &&
-      Number(found.port || 80) === port &&
-      !found.username &&
-      !found.password
-    )
-  }
-}
-
-function requestEnd(owned: OwnedProcess): void {
-  owned.stopRequested = true
-  owned.startup.abort()
-  terminate(owned.handle)
-}
-
-function runtimeUrl(port: number): string {
-  return `http://127.0.0.1:${port}/`
-}
-
-function projectRootKey(root: string, platform: NodeJS.Platform): string {
-  return platform === 'win32' ? path.win32.normalize(root).toLowerCase() : path.posix.normalize(root)
-}
-
-function saysPortConflict(handle: SubprocessHandle): boolean {
-  const output = `${collectedText(handle, 'stdout')}\n${collectedText(handle, 'stderr')}`
-  return /\bEADDRINUSE\b|\bport \d+ is in use/i.test(output)
 }

@@ -107,7 +107,7 @@ export async function untilReady(
   }
 }
 
-/** Unlike the time of day, nobody sets it. */
+/** The time of day may be set while a site starts. */
 export function monotonicNow(): number {
   return performance.now()
 }

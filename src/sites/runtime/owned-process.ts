@@ -1,0 +1,61 @@
+import path from 'node:path'
+import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
+import type { LocalSite, LocalSiteRuntime } from '../local-site.ts'
+import { collectedText } from './local-site-output.ts'
+import { terminate } from './process-exit.ts'
+
+/** A dev server that was started here, until nothing of its process tree is left. */
+export interface OwnedProcess {
+  siteId: string
+  rootKey: string
+  runId: string
+  port: number
+  handle: SubprocessHandle
+  /** Ends the wait for readiness. */
+  startup: AbortController
+  runtime: LocalSiteRuntime
+  /** Its end is seen to, and must not be reported as a failure of its own. */
+  stopRequested: boolean
+  /** Only of a process that ended without being asked to. */
+  exitMessage?: string
+}
+
+export function requestEnd(owned: OwnedProcess): void {
+  owned.stopRequested = true
+  owned.startup.abort()
+  terminate(owned.handle)
+}
+
+/** Whether a site that was found on some port is the one that this process serves. */
+export function isServedBy(
+  owned: OwnedProcess,
+  { id, root, port, url }: LocalSite,
+  platform: NodeJS.Platform,
+): boolean {
+  const found = URL.parse(url)
+  return (
+    id === owned.siteId &&
+    projectRootKey(root, platform) === owned.rootKey &&
+    port === owned.port &&
+    found?.protocol === 'http:' &&
+    found.hostname === '127.0.0.1' &&
+    Number(found.port || 80) === port &&
+    !found.username &&
+    !found.password
+  )
+}
+
+/** Whether the server has said that its port was taken. */
+export function saysPortConflict({ handle }: OwnedProcess): boolean {
+  const output = `${collectedText(handle, 'stdout')}\n${collectedText(handle, 'stderr')}`
+  return /\bEADDRINUSE\b|\bport \d+ is in use/i.test(output)
+}
+
+/** Equal for every spelling of one project's folder. Only for comparisons among themselves. */
+export function projectRootKey(root: string, platform: NodeJS.Platform): string {
+  return platform === 'win32' ? path.win32.normalize(root).toLowerCase() : path.posix.normalize(root)
+}
+
+export function runtimeUrl(port: number): string {
+  return `http://127.0.0.1:${port}/`
+}

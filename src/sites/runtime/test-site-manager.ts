@@ -1,0 +1,64 @@
+import path from 'node:path'
+import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
+import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
+import { Context } from '@kestrove-ai/ravlin'
+import { onTestFinished } from 'vitest'
+import { packageFile } from '../../common/package-paths.ts'
+import { testFolder } from '../../common/test-folder.ts'
+import { clearEnvironmentModule } from '../../runtimes/clear-environment.ts'
+import type { LocalSite } from '../local-site.ts'
+import { LocalSiteProcessManager, type LocalSiteProcessManagerOptions } from './local-site-processes.ts'
+import { siteRunChallenge } from './site-run-identity.ts'
+
+/** With real processes and the real pnpm; all of it ends with the running test. */
+export async function testSiteManager(
+  options: Partial<LocalSiteProcessManagerOptions> = {},
+): Promise<LocalSiteProcessManager> {
+  return new LocalSiteProcessManager({
+    subprocess: options.subprocess ?? (await realSubprocess()),
+    bootstrap: testBootstrap(),
+    ensureEditorConfig: async () => undefined,
+    latestEditorVersion: async () => '1.0.0',
+    readinessIntervalMs: 20,
+    ...options,
+  })
+}
+
+export async function realSubprocess(): Promise<SubprocessService> {
+  const root = new Context()
+  onTestFinished(() => root.fiber.dispose())
+  await root.plugin(LocalSubprocessRuntime)
+  return root.subprocess
+}
+
+export function testBootstrap(pnpmBinPath = packageFile('node_modules/pnpm/bin/pnpm.mjs')) {
+  const homeDir = testFolder({ 'clear-environment.mjs': clearEnvironmentModule() })
+  return {
+    homeDir,
+    pnpmBinPath,
+    appExecutable: process.execPath,
+    nodeBinDir: path.dirname(process.execPath),
+    nodeShimPath: process.execPath,
+    clearEnvironmentPath: path.join(homeDir, 'clear-environment.mjs'),
+  }
+}
+
+/** A project whose dev server is this program; by default one that answers every request with the project's folder. */
+export function testSite(program = SERVER, port = 4321, files: Record<string, unknown> = {}): LocalSite {
+  const root = testFolder({ 'package.json': { scripts: { dev: 'node dev.js' } }, 'dev.js': program, ...files })
+  return { id: root, name: 'site', root, port, url: `http://127.0.0.1:${port}/`, addedAt: '' }
+}
+
+const SERVER = `
+const port = process.argv[process.argv.indexOf('--port') + 1]
+require('node:http').createServer((_request, response) => response.end(process.cwd())).listen(port, '127.0.0.1')`
+
+/** Whether the page is there and comes from this very run. */
+export function pageOf(site: LocalSite) {
+  return async (port: number, runId: string, signal: AbortSignal): Promise<LocalSite | undefined> => {
+    const url = `http://127.0.0.1:${port}/`
+    const { headers, matches } = siteRunChallenge(runId)
+    const response = await fetch(url, { headers, signal })
+    return matches(response) && (await response.text()) === site.root ? { ...site, port, url } : undefined
+  }
+}
