@@ -209,8 +209,9 @@ async function confirmExit(handle: SubprocessHandle, root: string): Promise<void
 
 /** Where a command works. */
 function folderOf(label: string, args: readonly string[], cwd: string): string {
-  const root = label === 'clone' ? args.at(-1) : args[args.indexOf('-C') + 1]
-  return (label === 'clone' || args.includes('-C') ? root : undefined) ?? cwd
+  if (label === 'clone') return args.at(-1)!
+  const option = args.indexOf('-C')
+  return option < 0 ? cwd : args[option + 1]!
 }
 
 function answerOf(
