@@ -316,7 +316,6 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   #closed() {
     if (this.destroyed) return
     clearInterval(this.#answers)
-    this.#opening.then(({ native }) => native?.release()).catch(() => undefined)
     this.#focusChanged(false)
     this.visible = false
     this.destroyed = true

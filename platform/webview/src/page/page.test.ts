@@ -61,6 +61,17 @@ function next<Name extends keyof PageEvents>(event: Name): Promise<PageEvents[Na
   return new Promise((resolve) => page.once(event, resolve))
 }
 
+test('a page can fill its history with long addresses only now and then', async () => {
+  await page.load(`${origin}/`)
+  const kept = await page.runScript<number>(`{
+    const before = history.length
+    for (let index = 0; index < 40; index += 1) history.pushState(0, '', '?' + index + 'a'.repeat(1e6))
+    history.length - before
+  }`)
+  expect(kept).toBeGreaterThan(0)
+  expect(kept).toBeLessThan(10)
+})
+
 test('the bridge script carries values, functions, bytes and failures between the page and the main process', async () => {
   const senders: MessageSender[] = []
   channels.handle('echo', (sender, ...values) => {

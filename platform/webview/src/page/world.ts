@@ -128,6 +128,21 @@ export function runtimeWorld(
     tell('navigate', url)
   })
 
+  // A page may write what it likes into its address, and the browser keeps many copies of each that it ever had.
+  const mostLetters = 4_000_000
+  const lettersEachMs = 64
+  let letters = mostLetters
+  let countedAt = 0
+  ;(world.navigation as any)?.addEventListener('navigate', (event: any) => {
+    const { url, sameDocument } = event.destination
+    if (!sameDocument || !event.cancelable) return
+    const now = performance.now()
+    letters = Math.min(mostLetters, letters + (now - countedAt) * lettersEachMs)
+    countedAt = now
+    if (url.length > letters) event.preventDefault()
+    else letters -= url.length
+  })
+
   // Like the browser itself, this listens only to a page that the user has just touched.
   const open = (url: string) => {
     if (navigator.userActivation.isActive) tell('open', url)

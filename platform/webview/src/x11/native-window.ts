@@ -1,4 +1,4 @@
-import type { Rectangle, Release } from '../contract.ts'
+import type { Rectangle } from '../contract.ts'
 import type { XConnection, XEvent } from './connection.ts'
 import { words } from './connection.ts'
 import { Event, Mask, property, Request, select, setProperty, tell } from './requests.ts'
@@ -48,7 +48,6 @@ export interface NativeWindow {
   /** From the next time that it is shown. */
   setStates(states: { above?: boolean; skipTaskbar?: boolean }): void
   setIcon(icons: readonly { width: number; height: number; bitmap: Buffer }[]): void
-  release: Release
 }
 
 /** `keyboard` is the window that had the keyboard before this one came. */
@@ -225,7 +224,6 @@ export function nativeWindow(
       icon = Buffer.concat(icons.flatMap(({ width, height, bitmap }) => [words(width, height), bitmap]))
       setProperty(x, window, atom('_NET_WM_ICON'), CARDINAL, 32, icon)
     },
-    release: () => void listeners.delete(window),
   }
   return native
 }

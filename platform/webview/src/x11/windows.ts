@@ -49,8 +49,8 @@ export async function nativeWindows(display: string): Promise<NativeWindows> {
       const concerned = event.code >= Event.create && event.code <= Event.map ? 8 : 4
       const window = event.bytes.readUInt32LE(concerned)
       if (event.code === Event.create) greet(window, event.bytes[22] !== 0)
-      else if (event.code === Event.destroy) strangers.delete(window)
       else if (event.code === Event.property && strangers.has(window)) void identify(window)
+      if (event.code === Event.destroy) for (const known of [strangers, listeners]) known.delete(window)
       listeners.get(window)?.(event)
     },
     () => listeners.clear(),
