@@ -17,8 +17,10 @@ test.each(['npm', 'pnpm'])('%s installs an older editor, learns of the newer one
   }
   const installed = () => JSON.parse(readFileSync(path.join(folder, 'node_modules', NAME, 'package.json'), 'utf8'))
 
-  await run(manager === 'npm' ? 'install' : 'add', `${NAME}@1.0.0`)
-  expect(installed()).toMatchObject({ name: NAME, version: '1.0.0' })
+  for (const version of ['0.1.0', '1.0.0']) {
+    await run(manager === 'npm' ? 'install' : 'add', `${NAME}@${version}`)
+    expect(installed()).toMatchObject({ name: NAME, version })
+  }
   const latest = JSON.parse(await run('view', NAME, 'dist-tags.latest', '--json'))
   await run(manager === 'npm' ? 'install' : 'add', `${NAME}@${latest}`)
   expect(installed().version).toBe(latest)

@@ -8,8 +8,11 @@ import { publish, type Release } from './registry-release.ts'
 import { type Call, Refusal, WRITTEN } from './server.ts'
 
 const PREFIX = '/registry/'
-/** Before the present release there was one more, so that a site can be behind. Both have an age, which pnpm asks for. */
-const PREVIOUS = { version: '1.0.0', at: '2026-03-02T08:00:00.000Z' }
+/** Sites begin with the first one and can be behind. Each release has an age, which pnpm asks for. */
+const FORMER_RELEASES = [
+  { version: '0.1.0', at: '2025-11-10T08:00:00.000Z' },
+  { version: '1.0.0', at: '2026-03-02T08:00:00.000Z' },
+]
 const PRESENT_AT = '2026-09-14T08:00:00.000Z'
 
 /**
@@ -20,7 +23,8 @@ export function offerRegistry({ server, url }: ServicesBase): void {
   const { manifest, files } = readPackage('@velquarin/astro-visual-editor')
   const { name, version } = manifest
   const latest = publish(manifest, files, PRESENT_AT)
-  const releases = [publish({ ...manifest, version: PREVIOUS.version }, files, PREVIOUS.at), latest]
+  const former = FORMER_RELEASES.map((release) => publish({ ...manifest, version: release.version }, files, release.at))
+  const releases = [...former, latest]
 
   const tarballPath = (release: Release) => `${name}/-/${release.manifest.version}.tgz`
   const describe = (release: Release) => {
