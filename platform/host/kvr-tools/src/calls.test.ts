@@ -81,7 +81,7 @@ test('an object with named members takes others only where its tool allows them'
   expect(await plan({ open: target })).toBe(false)
   expect(await plan({ open: { path: '/' } })).toBe(true)
   expect(await plan({ strict: target })).toBe(true)
-  expect(root.tools.describe(agent)[0]!.parameters).toMatchObject({
+  expect(root.tools.describe(agent).at(-1)!.parameters).toMatchObject({
     properties: { strict: { additionalProperties: false }, open: { additionalProperties: true } },
   })
 })

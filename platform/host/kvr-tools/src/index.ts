@@ -20,15 +20,22 @@ export type {
   Tools,
 } from './tools-service.ts'
 
+export { runWorker } from './worker.ts'
+
 export const name = 'tools'
 
 export function apply(ctx: Context): void {
   const tools = new ToolRegistry(ctx)
+  // Before anybody can ask for the service: no plugin takes their names away.
+  for (const tool of [...fileTools(ctx), ...searchTools(ctx), shellTool(ctx)]) tools.register(tool)
   ctx.provide('tools', tools)
-  ctx.inject(['subprocess', 'workingDirectory'], (scope) => {
-    for (const tool of [...fileTools(scope), ...searchTools(scope), shellTool(scope)]) {
-      scope.effect(() => tools.register(tool), `tool ${tool.name}`)
+  ctx.inject(['remotes'], (scope) => {
+    const refused = (send: (names: unknown) => void) => {
+      const tell = () => send([...new Set(tools.refused)])
+      tell()
+      return scope.on('tools/refused', tell)
     }
+    scope.effect(() => scope.remotes.register('tools', {}, { refused }), 'remote tools')
   })
   ctx.inject(['remotes', 'sessions', 'fs'], (scope) => offerOutputs(scope))
 }

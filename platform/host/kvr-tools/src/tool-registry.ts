@@ -24,6 +24,9 @@ export class ToolRegistry implements Tools {
   private readonly tools = new Map<string, Tool>()
   private readonly guards = new Set<{ ask: ToolGuard }>()
 
+  /** Names of tools that were refused, for the settings. */
+  readonly refused: string[] = []
+
   constructor(ctx: Context, parent?: ToolRegistry) {
     this.ctx = ctx
     this.parent = parent
@@ -34,10 +37,23 @@ export class ToolRegistry implements Tools {
   }
 
   register(tool: Tool): () => void {
-    if (this.tools.has(tool.name)) throw new Error(`tool ${tool.name} is already registered`)
+    if (this.find(tool.name)) return this.refuse(tool.name)
     this.tools.set(tool.name, tool)
     return () => {
       if (this.tools.get(tool.name) === tool) this.tools.delete(tool.name)
+    }
+  }
+
+  /** The first of a name stays. A plugin that offers another one runs all the same. */
+  private refuse(name: string): () => void {
+    const { root } = this
+    this.ctx.logger.error(`a plugin's tool ${name} is refused: there is one of that name already`)
+    root.refused.push(name)
+    this.ctx.emit('tools/refused')
+    return () => {
+      const at = root.refused.indexOf(name)
+      if (at >= 0) root.refused.splice(at, 1)
+      this.ctx.emit('tools/refused')
     }
   }
 
@@ -167,6 +183,10 @@ export class ToolRegistry implements Tools {
   /** An agent may have tools of its own, also when the common ones are asked for it. */
   private toolSetOf({ agent, toolSet }: Pick<ToolRequest, 'agent' | 'toolSet'>): ToolRegistry {
     return (toolSet ?? (this.parent ? this : agent?.ctx.get('tools')) ?? this) as ToolRegistry
+  }
+
+  private get root(): ToolRegistry {
+    return this.parent?.root ?? this
   }
 
   private find(name: string): Tool | undefined {

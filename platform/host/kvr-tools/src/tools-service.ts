@@ -9,6 +9,7 @@ import type { CallToken, Tool, ToolPart } from './tool.ts'
  * where that is needed), dispatched and completed. `execute` goes all of it.
  */
 export interface Tools {
+  /** A tool whose name is taken is refused, which the log and the settings tell. */
   register(tool: Tool): () => void
   /** Nothing for a tool that the agent may not use. */
   get(name: string, agent?: Agent): Tool | undefined
@@ -78,6 +79,8 @@ declare module '@kestrove-ai/ravlin' {
   }
 
   interface Events {
+    /** Another tool was refused for its name, or such a tool has gone. */
+    'tools/refused': () => void
     /** Handlers answer what `next()` answers, or fail the call by throwing. */
     'tools/execute': (execution: ToolDispatch, next: () => Promise<ToolOutcome>) => Promise<ToolOutcome>
   }

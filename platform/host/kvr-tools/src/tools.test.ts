@@ -258,6 +258,23 @@ test('every failure is an answer for the model, except a stop', async () => {
   expect(await run('bash', { command: 'echo hi' })).toBe('hi\n!')
 })
 
+test('no plugin takes away a tool of the host, and its other tools are there', async () => {
+  const tool = { description: '', parameters: {}, output: textOutput, execute: () => 'mine' }
+  const said: string[] = []
+  root.logger.exporter({ export: ({ content }) => void said.push(content.join(' ')) })
+  const own = root.tools.extend()
+  const releases = [root.tools.register({ ...tool, name: 'read' }), own.register({ ...tool, name: 'bash' })]
+  root.tools.register({ ...tool, name: 'others' })
+  expect([await run('bash', { command: 'echo host' }), await run('others', {})]).toEqual(['host', 'mine'])
+  expect(own.get('bash')).toBe(root.tools.get('bash'))
+  expect(said).toEqual([
+    expect.stringContaining('tool read is refused'),
+    expect.stringContaining('tool bash is refused'),
+  ])
+  for (const release of releases) release()
+  expect(root.tools.get('read')!.description).toContain('Read a text file')
+})
+
 test('an agent has the common tools that it may use, and its own', () => {
   const tool = { description: '', parameters: {}, output: textOutput, execute: () => '' }
   root.tools.register({ ...tool, name: 'secret', allows: (asking) => asking !== agent })

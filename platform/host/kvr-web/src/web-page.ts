@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { Worker } from 'node:worker_threads'
+import { runWorker } from '@kestrove-ai/kvr-tools'
 import { publicRequests } from './public-requests.ts'
 
 const converter = createRequire(import.meta.url).resolve('@kestrove-ai/kvr-web/page-text')
@@ -95,11 +95,8 @@ function decode(bytes: Buffer, parameters: string, isHtml: boolean): string {
 }
 
 function textOf(html: string, base: string, signal: AbortSignal): Promise<string> {
-  const worker = new Worker(converter, { workerData: { html, base }, resourceLimits: { maxOldGenerationSizeMb: 512 } })
-  return new Promise<string>((resolve, reject) => {
-    worker.once('message', resolve).once('error', reject)
-    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
-  }).finally(() => worker.terminate())
+  const options = { workerData: { html, base }, resourceLimits: { maxOldGenerationSizeMb: 512 } }
+  return runWorker(converter, options, signal)
 }
 
 function reasonOf(error: Error): string {
