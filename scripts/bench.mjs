@@ -8,6 +8,14 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { measureConversations, writeConversations } from './bench-conversations.mjs'
 import { measureDocument } from './bench-documents.mjs'
+import {
+  measureAnswer,
+  measureOpened,
+  measureSearch,
+  startModel,
+  writeFiles,
+  writeLongConversations,
+} from './bench-host.mjs'
 
 const SESSION_MS = 3000
 
@@ -47,6 +55,15 @@ try {
     const name = `list of ${count}`.padEnd(18)
     console.log(`${name} ${drawn} ms to draw, ${filtered} ms to filter, ${changed} ms to follow a change`)
   }
+  const model = await startModel(2e6)
+  environment.BENCH_FILES = path.join(folder, 'files')
+  Object.assign(environment, model.environment)
+  console.log(`answer of 2 MB     ${await startApplication({ work: measureAnswer })} MB sent to the page`)
+  model.stop()
+  writeFiles(environment.BENCH_FILES, 30_000)
+  console.log(`30000 files        ${await startApplication({ work: measureSearch })} ms to search`)
+  writeLongConversations(environment.KVR_HOME, 500)
+  console.log(`500 conversations  ${await startApplication({ work: measureOpened })} MiB in use after each was open`)
   const document = await measureDocument(1000)
   console.log(`PDF of 1000 pages  ${document.ms} ms to read, ${document.memory} MiB in a process of its own`)
 } finally {
