@@ -23,6 +23,8 @@ export interface Session extends ExternalStore<SessionState> {
   resume(): Promise<RemoteAnswer<void>>
   /** Takes back one of the messages that wait; answers whether it still waited. */
   takeBack(messageId: string): Promise<RemoteAnswer<boolean>>
+  /** The whole text that a call of a tool has answered. */
+  toolOutput(callId: string): Promise<RemoteAnswer<string>>
   /** Decides one of the `requests`. */
   answer(requestId: string, answer: UserAnswer): Promise<RemoteAnswer<void>>
 }
@@ -74,6 +76,7 @@ export function openSession(ctx: PageContext, sessionId: string): OpenSession {
       stop: () => remote.stop(sessionId),
       resume: () => remote.resume(sessionId),
       takeBack: (messageId) => remote.takeBack(sessionId, messageId),
+      toolOutput: (callId) => remote.toolOutput(sessionId, callId),
       answer: (requestId, answer) => remote.answer(sessionId, requestId, answer),
     },
     markRemoved: () => state.set({ ...state.getSnapshot(), removed: true }),

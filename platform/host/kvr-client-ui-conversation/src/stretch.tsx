@@ -2,7 +2,7 @@ import { type ReactNode, startTransition, useLayoutEffect, useRef, useState } fr
 import { flushSync } from 'react-dom'
 
 interface StretchProps {
-  /** Drawn from the start; all others when somebody comes near. */
+  /** Always drawn; all others while somebody is near. */
   atOnce: boolean
   /** About how high it will be. */
   height: number
@@ -13,27 +13,36 @@ interface StretchProps {
 }
 
 /**
- * A part of something long, of which only what has been seen is made of elements. The rest keeps its
- * room and its text: the browser finds that, has the part drawn and goes on to the place in it.
+ * A part of something long, of which only what is near is made of elements. The rest keeps its room and its
+ * text: the browser finds that, has the part drawn and goes on to the place in it.
  */
 export function Stretch({ atOnce, height, className, text, children }: StretchProps) {
   const place = useRef<HTMLDivElement>(null)
-  const [seen, setSeen] = useState(atOnce)
+  /** As high as it was when it was drawn. */
+  const [room, setRoom] = useState(height)
+  const [near, setNear] = useState(atOnce)
   const [findable, setFindable] = useState(false)
-  const isDrawn = atOnce || seen
+  const isDrawn = atOnce || near
 
+  useLayoutEffect(() => {
+    if (atOnce) return
+    const element = place.current!
+    return watch(element, (isNear) => {
+      if (!isNear && isInUse(element)) return
+      if (!isNear) setRoom(element.offsetHeight)
+      setNear(isNear)
+    })
+  }, [atOnce])
   useLayoutEffect(() => {
     if (isDrawn) return
     const element = place.current!
-    const draw = () => flushSync(() => setSeen(true))
+    const draw = () => flushSync(() => setNear(true))
     // React knows the attribute without this value only.
     element.setAttribute('hidden', 'until-found')
     element.addEventListener('beforematch', draw)
-    const leave = whenNear(element, () => setSeen(true))
     const idle = requestIdleCallback(() => startTransition(() => setFindable(true)))
     return () => {
       cancelIdleCallback(idle)
-      leave()
       element.removeEventListener('beforematch', draw)
       element.removeAttribute('hidden')
     }
@@ -43,28 +52,36 @@ export function Stretch({ atOnce, height, className, text, children }: StretchPr
     <div
       ref={place}
       className={`kvr-stretch ${className}`}
-      style={isDrawn ? { containIntrinsicHeight: `auto ${height}px` } : { height }}
+      style={isDrawn ? { containIntrinsicHeight: `auto ${room}px` } : { height: room }}
     >
       {isDrawn ? children() : findable && text()}
     </div>
   )
 }
 
-const waiting = new WeakMap<Element, () => void>()
+/** Whether the reader would miss something: what he has opened there or selected, or where the keyboard is. */
+function isInUse(element: Element): boolean {
+  const selection = getSelection()
+  const isSelected = selection?.type === 'Range' && selection.getRangeAt(0).intersectsNode(element)
+  const isOpen = element.querySelector('details[open], [aria-expanded=true]')
+  return Boolean(isSelected || isOpen || element.contains(document.activeElement))
+}
+
+const watched = new WeakMap<Element, (isNear: boolean) => void>()
 let observer: IntersectionObserver | undefined
 
-function whenNear(element: Element, act: () => void): () => void {
+/** Tells whenever the element comes near the part in sight, and when it is left behind. */
+function watch(element: Element, tell: (isNear: boolean) => void): () => void {
   observer ??= new IntersectionObserver(
     (entries) => {
-      const near = entries.filter(({ isIntersecting }) => isIntersecting)
       // In this frame: whoever drags the scroll bar is there already.
       flushSync(() => {
-        for (const { target } of near) waiting.get(target)?.()
+        for (const { target, isIntersecting } of entries) watched.get(target)?.(isIntersecting)
       })
     },
     { scrollMargin: '1500px 0px' },
   )
-  waiting.set(element, act)
+  watched.set(element, tell)
   observer.observe(element)
   return () => observer!.unobserve(element)
 }

@@ -15,8 +15,12 @@ const IMAGES_HEIGHT = 250
 export function pagesOf({ order, turns }: Chat): ChatTurn[][] {
   const pages: ChatTurn[][] = []
   let height = Infinity
-  for (const id of order) {
-    const turn = turns[id]!
+  for (const [index, id] of order.entries()) {
+    const next = turns[order[index + 1] ?? '']
+    // A turn without a question of its own tries the one before again, whose failure is over by that.
+    const isRetried = next && next.nodes[0]?.kind !== 'user-message'
+    const turn = isRetried ? withoutFailure(turns[id]!) : turns[id]!
+    if (isRetried && !turn.nodes.length) continue
     if (height >= PAGE_HEIGHT || pages.at(-1)!.length === PAGE_TURNS) {
       pages.push([])
       height = 0
@@ -25,6 +29,16 @@ export function pagesOf({ order, turns }: Chat): ChatTurn[][] {
     height += heightOfTurn(turn)
   }
   return pages
+}
+
+const retried = new WeakMap<ChatTurn, ChatTurn>()
+
+/** The same each time, as the turn is. */
+function withoutFailure(turn: ChatTurn): ChatTurn {
+  if (turn.end !== 'error') return turn
+  const known = retried.get(turn) ?? { ...turn, nodes: turn.nodes.filter(({ kind }) => kind !== 'turn-error') }
+  retried.set(turn, known)
+  return known
 }
 
 const heights = new WeakMap<ChatTurn, number>()

@@ -1,10 +1,11 @@
 import { createRef } from 'react'
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import type { Chat } from './chat.ts'
+import type { Chat, ChatNode, ChatTurn } from './chat.ts'
 import { prepareTimeline } from './lazy-timeline.tsx'
 import { draw, soon, wear } from './test-page.tsx'
 import { styles, type TimelineHandle, TimelineView } from './timeline.tsx'
+import { pagesOf } from './timeline-pages.ts'
 import { Turn, type TurnActions } from './turn.tsx'
 
 const actions: TurnActions = {
@@ -12,6 +13,7 @@ const actions: TurnActions = {
   resume: () => {},
   answer: async () => {},
   openSettings: () => {},
+  readOutput: async () => '',
   openOutput: () => {},
   answerActions: () => null,
 }
@@ -38,6 +40,47 @@ test('what a subagent reports is not shown as words of the user', async () => {
   expect(place.querySelector('.kvr-question')).toBeNull()
   await userEvent.click(place.querySelector('summary')!)
   await soon(() => expect(place.textContent).toContain('Seven roses'))
+})
+
+test('what was asked and answered is read in the conversation, and a long message begins it without filling it', async () => {
+  const input = { questions: [{ question: 'Which\n→ way?' }, { question: 'When?' }] }
+  const text = 'Which\n→ way?\n→ Left; right\n\nWhen?\n→ (no answer)'
+  const result = { callId: 'c', name: 'ask_user', failed: false, content: [{ type: 'text' as const, text }] }
+  const nodes: ChatNode[] = [
+    { kind: 'user-message', id: 'm', content: [{ type: 'text', text: 'line\n'.repeat(100) }] },
+    { kind: 'tool-call', id: 'call', name: 'ask_user', input, result },
+  ]
+  wear(styles.timeline)
+  const { place } = draw(<Turn turn={{ id: 'a', nodes, end: 'completed' }} last actions={actions} />)
+  expect([...place.querySelectorAll('dt, dd')].map(({ textContent }) => textContent)).toEqual([
+    'Which\n→ way?',
+    'Left; right',
+    'When?',
+    '–',
+  ])
+  const message = place.querySelector('.kvr-question')!
+  expect(message.clientHeight).toBeLessThan(400)
+  await userEvent.click(message.querySelector('button')!)
+  expect(message.clientHeight).toBeGreaterThan(1000)
+})
+
+test('a failure is over once it is tried again, but not when something else is asked', () => {
+  const failed = (id: string, asks: boolean): ChatTurn => ({
+    id,
+    end: 'error',
+    nodes: [
+      ...(asks ? [{ kind: 'user-message', id: `${id}q`, content: [] } as const] : []),
+      { kind: 'turn-error', id: `${id}e`, message: 'no model' },
+    ],
+  })
+  const turns = { a: failed('a', true), b: failed('b', false), c: failed('c', false), d: failed('d', true) }
+  const shown = () => pagesOf({ order: ['a', 'b', 'c', 'd'], turns, requests: [] }).flat()
+  expect(shown().map(({ id, nodes }) => [id, ...nodes.map(({ kind }) => kind)])).toEqual([
+    ['a', 'user-message'],
+    ['c', 'turn-error'],
+    ['d', 'user-message', 'turn-error'],
+  ])
+  expect(shown()[0]).toBe(shown()[0])
 })
 
 test('a tool that its turn left behind is not waited for', () => {
@@ -87,8 +130,16 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   again(view(chat(403)))
   await soon(() => expect(distance()).toBe(0))
 
-  scroller.scrollTop = 0
+  // Whoever reads through it all leaves nothing drawn behind him but what he has opened or selected.
+  const [kept] = [...place.querySelectorAll('.kvr-turn')].slice(-1)
+  getSelection()!.selectAllChildren(kept!)
+  while (scroller.scrollTop > 0) {
+    scroller.scrollBy(0, -2000)
+    await frames()
+  }
   await soon(() => expect(place.querySelector('.kvr-turn')!.textContent).toContain('Answer t0'))
+  expect(place.querySelectorAll('.kvr-turn').length).toBeLessThan(100)
+  expect(kept!.isConnected).toBe(true)
 })
 
 test('whoever comes back from another conversation finds his place, unless there is news', async () => {

@@ -1,6 +1,6 @@
 import { legible } from '@kestrove-ai/kvr-api-remotes'
 import { Button, Spinner, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
-import type { ContentPart, ToolCard } from '@kestrove-ai/kvr-session'
+import type { ToolCard, ToolResult } from '@kestrove-ai/kvr-session'
 import FileText from 'lucide-react/icons/file-text'
 import Globe from 'lucide-react/icons/globe'
 import PencilLine from 'lucide-react/icons/pencil-line'
@@ -8,6 +8,7 @@ import Search from 'lucide-react/icons/search'
 import SquareTerminal from 'lucide-react/icons/square-terminal'
 import Wrench from 'lucide-react/icons/wrench'
 import { memo, useEffect, useState } from 'react'
+import { AnsweredQuestions, answeredIn } from './answered-questions.tsx'
 import type { ToolNode } from './chat.ts'
 import { Images } from './images.tsx'
 import { Step } from './steps.tsx'
@@ -15,8 +16,15 @@ import { useTexts } from './texts.tsx'
 import { describeInput } from './tool-input.ts'
 import { type Outcome, outcomeOf } from './tool-outcome.ts'
 
+interface ToolStepProps {
+  call: ToolNode
+  running: boolean
+  /** Answers the whole text of a result that came without its middle. */
+  readOutput: (callId: string) => Promise<string>
+}
+
 /** A call of a tool in one row: what it does, to what, and how it went. */
-export const ToolStep = memo(function ToolStep({ call, running }: { call: ToolNode; running: boolean }) {
+export const ToolStep = memo(function ToolStep({ call, running, readOutput }: ToolStepProps) {
   const t = useTexts()
   const { name, input, card, result } = call
   const { purpose, summary, full } = describeInput(input)
@@ -25,6 +33,8 @@ export const ToolStep = memo(function ToolStep({ call, running }: { call: ToolNo
   const files = card?.locations ?? []
   const [waited, setWaited] = useState(false)
   if (call.waitsFor === 'user' && !waited) setWaited(true)
+  const answers = answeredIn(call)
+  if (answers.length) return <AnsweredQuestions answers={answers} />
   return (
     <>
       <Step
@@ -43,7 +53,7 @@ export const ToolStep = memo(function ToolStep({ call, running }: { call: ToolNo
                 ))}
               </ul>
             )}
-            {result && <Result content={result.content} failed={outcome?.look === 'failed'} />}
+            {result && <Result result={result} failed={outcome?.look === 'failed'} readOutput={readOutput} />}
           </>
         )}
       </Step>
@@ -85,30 +95,51 @@ function Elapsed({ since }: { since?: number }) {
   )
 }
 
-function Result({ content, failed }: { content: readonly ContentPart[]; failed: boolean }) {
+interface ResultProps extends Pick<ToolStepProps, 'readOutput'> {
+  result: ToolResult
+  failed: boolean
+}
+
+function Result({ result: { callId, content, leftOutAt }, failed, readOutput }: ResultProps) {
   const t = useTexts()
   const text = content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n')
   if (!text && content.length) return null
-  return <Output text={text || t('tool.noOutput')} failed={failed} />
+  return (
+    <Output
+      text={text || t('tool.noOutput')}
+      leftOutAt={leftOutAt}
+      failed={failed}
+      readWhole={() => readOutput(callId)}
+    />
+  )
 }
 
 const MOST_LINES = 30
 const MOST_CHARACTERS = 6000
 
+interface OutputProps {
+  text: string
+  /** Where the text lacks its middle. */
+  leftOutAt?: number
+  failed: boolean
+  readWhole: () => Promise<string>
+}
+
 /** A long output shows how it begins and, at more length, how it ends: that is where errors stand. */
-function Output({ text, failed }: { text: string; failed: boolean }) {
+function Output({ text, leftOutAt, failed, readWhole }: OutputProps) {
   const t = useTexts()
-  const [whole, setWhole] = useState(false)
+  const [whole, setWhole] = useState<string>()
   const lines = text.split('\n')
-  const fits = lines.length <= MOST_LINES && text.length <= MOST_CHARACTERS
-  if (fits || whole) return <pre data-failed={failed || undefined}>{text}</pre>
+  const fits = leftOutAt === undefined && lines.length <= MOST_LINES && text.length <= MOST_CHARACTERS
+  if (fits || whole !== undefined) return <pre data-failed={failed || undefined}>{whole ?? text}</pre>
+  const [beginning, end] = [text.slice(0, leftOutAt), text.slice(leftOutAt)]
   return (
     <div className="kvr-step-folded">
-      <pre>{lines.slice(0, 6).join('\n').slice(0, 1000)}</pre>
-      <Button look="quiet" onClick={() => setWhole(true)}>
+      <pre>{beginning.split('\n').slice(0, 6).join('\n').slice(0, 1000)}</pre>
+      <Button look="quiet" onClick={async () => setWhole(leftOutAt === undefined ? text : await readWhole())}>
         {t('tool.showAll')}
       </Button>
-      <pre data-failed={failed || undefined}>{lines.slice(-12).join('\n').slice(-2000)}</pre>
+      <pre data-failed={failed || undefined}>{end.split('\n').slice(-12).join('\n').slice(-2000)}</pre>
     </div>
   )
 }

@@ -21,6 +21,8 @@ export interface TurnActions {
   resume: () => void
   answer: AnswerRequest
   openSettings: () => void
+  /** Answers the whole text of a tool's result. */
+  readOutput: (callId: string) => Promise<string>
   /** Opens a file that the agent has made. */
   openOutput: (path: string) => void
   /** What others add below an answer. */
@@ -148,7 +150,7 @@ const Node = memo(function Node({ node, running, last, actions }: NodeProps) {
     case 'reasoning':
       return <ReasoningStep text={node.text} running={node.open} />
     case 'tool-call':
-      return <ToolStep call={node} running={running} />
+      return <ToolStep call={node} running={running} readOutput={actions.readOutput} />
     case 'shortened':
       return <p className="kvr-turn-note">{t('turn.shortened')}</p>
     case 'turn-error':

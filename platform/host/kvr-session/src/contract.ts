@@ -89,6 +89,8 @@ export interface ToolResult {
   value?: unknown
   failed: boolean
   card?: ToolCard
+  /** Pages get the two ends of a long text. Between them, at this place, is what `toolOutput` answers in full. */
+  leftOutAt?: number
 }
 
 /** How a tool shows a call or its result in the conversation. */
@@ -197,6 +199,8 @@ export interface SessionsRemote {
   resume(id: string): void
   /** Takes back a message that waits; answers whether it still waited. */
   takeBack(id: string, messageId: string): boolean
+  /** The whole text that a call of a tool has answered. */
+  toolOutput(id: string, callId: string): string
   /** Decides a request of `ConversationStatus`; one that is over already is passed over. */
   answer(id: string, requestId: string, answer: UserAnswer): void
   fork(input: { sessionId: string; increaseTitle?: boolean }): string

@@ -2,6 +2,7 @@ import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { Context } from '@kestrove-ai/ravlin'
 import { AnswerGrowth } from './answer-growth.ts'
 import type { ConversationStatus, ConversationUpdate } from './contract.ts'
+import { shortened } from './tool-outputs.ts'
 
 /** Pages hear of a growing answer at most this often. */
 const PAUSE_MS = 40
@@ -19,7 +20,7 @@ export class ConversationStream {
 
   constructor(ctx: Context) {
     this.ctx = ctx
-    ctx.on('session/event', (session, event) => this.tell(session.id, { type: 'event', event }))
+    ctx.on('session/event', (session, event) => this.tell(session.id, { type: 'event', event: shortened(event) }))
     ctx.on('agent/status', ({ agent }) => this.tellStatus(agent.id))
     ctx.on('agent/delayed', ({ agent }) => this.tellStatus(agent.id))
     ctx.on('agent/inbox/changed', ({ agent }) => this.tellStatus(agent.id), { global: true })
@@ -38,7 +39,13 @@ export class ConversationStream {
         const { header, events } = agent.session
         // From here on this page hears the same as the others.
         this.tellPartial(agent)
-        send({ type: 'snapshot', header, events: [...events], partial: agent.partial, ...this.statusOf(agent) })
+        send({
+          type: 'snapshot',
+          header,
+          events: events.map(shortened),
+          partial: agent.partial,
+          ...this.statusOf(agent),
+        })
         this.pages.set(id, (this.pages.get(id) ?? new Set()).add(send))
       },
       (error) => send({ type: 'unavailable', message: error.message }),

@@ -11,6 +11,7 @@ import { ConversationStream } from './conversation-stream.ts'
 import { forkSession } from './fork-session.ts'
 import { SessionListStream } from './session-list-stream.ts'
 import type { ProjectionRegistry } from './session-projections.ts'
+import { outputOf } from './tool-outputs.ts'
 
 const text = z.string()
 const Create = z.object({ workspaceId: text.optional(), sessionId: text.optional(), agentPreset: text.optional() })
@@ -47,6 +48,9 @@ export function offerSessions(ctx: Context, projections: ProjectionRegistry): vo
         resume: checked(z.tuple([text]), async (_call, id) => (await agents.open(id)).resume()),
         takeBack: checked(z.tuple([text, text]), async (_call, id, messageId) =>
           (await agents.open(id)).inbox.remove(messageId),
+        ),
+        toolOutput: checked(z.tuple([text, text]), async (_call, id, callId) =>
+          outputOf((await agents.open(id)).session.events, callId),
         ),
         answer: checked(z.tuple([text, text, Answer]), (_call, id, requestId, answer) =>
           ctx.get('userRequests')?.answer(id, requestId, answer),
