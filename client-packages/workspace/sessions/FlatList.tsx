@@ -6,7 +6,7 @@ import { browserStyles as styles } from '../kit/style-modules.ts'
 import { focusedRow, moveInTree } from '../kit/tree-keys.ts'
 import { deriveFlat, FLAT_SESSION_ORDER_KEY } from '../model/session-model.ts'
 import { EmptySessions } from './EmptySessions.tsx'
-import { type ListProps, useNow } from './list-props.ts'
+import { isAsked, type ListProps, useNow } from './list-props.ts'
 import { sessionDragOrder, useSessionDrag } from './row-drag.ts'
 import { ROW_GAP, ROW_HEIGHT } from './row-sizes.ts'
 import { SessionNodeItem } from './SessionRow.tsx'
@@ -26,7 +26,7 @@ export function FlatList({ order, ...props }: ListProps & { order: readonly stri
   const now = useNow()
 
   return (
-    <HoverCardGroup>
+    <HoverCardGroup disabled={isAsked(props)}>
       <div ref={body} className={clsx(styles.treeBody, styles.wide)}>
         <AnimatedList
           className={clsx(styles.list, styles.flatList)}

@@ -9,7 +9,7 @@ import { deriveGroups, owningGroupKey, UNGROUPED_KEY, type WorkspaceListItem } f
 import type { ActiveOrders } from '../model/session-orders.ts'
 import { raiseWatermarks, SESSION_WATERMARK_BASE, type Watermarks } from '../model/watermarks.ts'
 import { EmptySessions } from './EmptySessions.tsx'
-import { type ListProps, useNow } from './list-props.ts'
+import { isAsked, type ListProps, useNow } from './list-props.ts'
 import { ProjectRowItem } from './ProjectRow.tsx'
 import { sessionDragOrder, useSessionDrag } from './row-drag.ts'
 import { ROW_GAP, ROW_HEIGHT, SECTION_GAP } from './row-sizes.ts'
@@ -206,7 +206,7 @@ export function SessionTree(props: SessionTreeProps) {
   const { drag } = workspaceDrag
   const isOverTop = drag?.over?.half === 'before' && drag.over.id === first?.group.workspaceId
   return (
-    <HoverCardGroup>
+    <HoverCardGroup disabled={isAsked(props)}>
       <div ref={body} className={clsx(styles.treeBody, styles.wide)}>
         {isOverTop && <div className={styles.listTopDropIndicator} />}
         <AnimatedList

@@ -23,6 +23,11 @@ export interface ListProps extends RowTools {
   onLeaveArchivedOnly: () => void
 }
 
+/** Whether the conversation in the main view waits for the user, who must see all that it says. */
+export function isAsked({ statuses, currentId = '' }: Pick<ListProps, 'statuses' | 'currentId'>): boolean {
+  return statuses[currentId]?.pendingInteraction !== undefined
+}
+
 const MINUTE = 60_000
 
 /** The time, once a minute: what is told as "now" must not stand there for hours. */

@@ -7,7 +7,7 @@ import { fileSizeText, IconButton, Spinner, Toast, WarningIcon } from '@kestrove
 import ArrowUp from 'lucide-react/icons/arrow-up'
 import Plus from 'lucide-react/icons/plus'
 import Square from 'lucide-react/icons/square'
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { ComposerField } from './composer-field.tsx'
 import type { ComposerInput } from './composer-input.ts'
 import { useStrayKeys } from './stray-keys.ts'
@@ -17,6 +17,8 @@ import { triggerAt, useTriggerMenu } from './trigger-menu.tsx'
 export interface ComposerProps {
   session: SessionBinding
   input: ComposerInput
+  /** At first the keyboard stays with whatever has it, such as the list of conversations. */
+  leavesFocus?: boolean
   running: boolean
   /** While the agent is out of reach, what is written waits. */
   reachable: boolean
@@ -39,7 +41,20 @@ const DROP_LIMITS = {
 }
 
 export function Composer(props: ComposerProps) {
-  const { session, input, running, reachable, send, stop, takeUpLast, sources, renderSlot, dock, children } = props
+  const {
+    session,
+    input,
+    leavesFocus,
+    running,
+    reachable,
+    send,
+    stop,
+    takeUpLast,
+    sources,
+    renderSlot,
+    dock,
+    children,
+  } = props
   const t = useTexts()
   const card = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -56,11 +71,13 @@ export function Composer(props: ComposerProps) {
   const write = () => field.current?.focus({ preventScroll: true })
   useStrayKeys(field)
 
-  useEffect(() => {
+  const begin = useEffectEvent(() => {
     const area = field.current!
+    if (leavesFocus && document.activeElement !== document.body) return
     area.focus({ preventScroll: true })
     area.setSelectionRange(area.value.length, area.value.length)
-  }, [])
+  })
+  useEffect(() => begin(), [])
 
   const addFiles = (files: readonly File[]) => {
     const refusal = input.addFiles(files)
@@ -155,18 +172,16 @@ export function Composer(props: ComposerProps) {
               <Square size={12} fill="currentColor" aria-hidden />
             </IconButton>
           )}
-          {(!running || text.trim() || attachments.length > 0) && (
-            <IconButton
-              label={t(running ? 'composer.queue' : 'composer.send')}
-              keys="Enter"
-              side="top"
-              className="kvr-composer-send"
-              disabled={!ready}
-              onClick={submit}
-            >
-              {sending ? <Spinner /> : <ArrowUp size={17} strokeWidth={2.25} aria-hidden />}
-            </IconButton>
-          )}
+          <IconButton
+            label={t(running ? 'composer.queue' : 'composer.send')}
+            keys="Enter"
+            side="top"
+            className="kvr-composer-send"
+            disabled={!ready}
+            onClick={submit}
+          >
+            {sending ? <Spinner /> : <ArrowUp size={17} strokeWidth={2.25} aria-hidden />}
+          </IconButton>
         </div>
       </div>
       {notice && (

@@ -6,7 +6,7 @@ import { type ExternalStore, useStore } from '@kestrove-ai/kvr-client-store'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { Button, Spinner, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, ModelChoice, UserMessage } from '@kestrove-ai/kvr-session'
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { type AllowanceActions, Allowances } from './allowances.tsx'
 import { isReport, isWritten } from './chat.ts'
 import { ModelMenu, WorkspaceChoice } from './choices.tsx'
@@ -53,11 +53,20 @@ export function ConversationPanel(props: PanelProps) {
   const current = useSessions(inMainView)
   const open = current === undefined ? undefined : binding(current)
   const sources = props.useInputSources()
+  const home = useSessions(({ byId }) => byId[current ?? '']?.workspaceId)
+  const left = useRef<{ home?: string }>(undefined)
+  const [isNext, setNext] = useState(false)
+  useEffect(() => {
+    if (current !== undefined) left.current = { home }
+    // It was archived or deleted: its reader goes on where he was.
+    else if (left.current) startSession(left.current.home)
+    setNext(current === undefined)
+  }, [current, home, startSession])
   return (
     <Texts value={t}>
       {open ? (
         <Sources value={sources}>
-          <Conversation key={open.sessionId} {...props} open={open} />
+          <Conversation key={open.sessionId} {...props} open={open} isNext={isNext} />
         </Sources>
       ) : (
         <div className="kvr-conversation-none">
@@ -72,7 +81,13 @@ export function ConversationPanel(props: PanelProps) {
   )
 }
 
-function Conversation({ open, ...props }: PanelProps & { open: SessionBinding }) {
+interface ConversationProps extends PanelProps {
+  open: SessionBinding
+  /** It has come by itself, after the one before was put away. */
+  isNext: boolean
+}
+
+function Conversation({ open, isNext, ...props }: ConversationProps) {
   const { t, useSessions, renderSlot, openSettings, openOutput, shown, inputs } = props
   const { sessionId, session } = open
   const chat = useStore(useMemo(() => shown.binding(open.sessionId)!.chat, [shown, open]))
@@ -101,6 +116,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       resume: () => attempt(session.resume().then(accept)),
       answer: (requestId, answer) => session.answer(requestId, answer).then(accept),
       openSettings,
+      readOutput: async (callId) => accept(await session.toolOutput(callId)),
       openOutput: (path) => attempt(openOutput(sessionId, path)),
       answerActions: (messageId) => renderSlot('conversation.chat.assistant-actions', { messageId }, { sessionId }),
     }
@@ -158,6 +174,7 @@ function Conversation({ open, ...props }: PanelProps & { open: SessionBinding })
       <Composer
         session={open}
         input={input}
+        leavesFocus={isNext}
         running={running}
         reachable={reachable}
         send={send}

@@ -1,8 +1,10 @@
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
+import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ContentPart } from '@kestrove-ai/kvr-session'
-import { createContext, type ReactNode, useContext } from 'react'
+import { createContext, type ReactNode, useContext, useState } from 'react'
 import { sentPieces } from './draft-text.ts'
 import { Images } from './images.tsx'
+import { heightOf } from './plain-text.ts'
 import { ReferenceIcon } from './reference-icon.tsx'
 import { useTexts } from './texts.tsx'
 
@@ -18,15 +20,37 @@ export function UserMessageView({ content, children }: { content: readonly Conte
       <Images content={content} />
       {(texts.length > 0 || children) && (
         <div className="kvr-question-text">
-          {texts.map((text, index) => (
-            <p key={index}>
-              <Words text={text} />
-            </p>
-          ))}
+          <Foldable height={texts.reduce((sum, text) => sum + heightOf(text), 0)}>
+            {texts.map((text, index) => (
+              <p key={index}>
+                <Words text={text} />
+              </p>
+            ))}
+          </Foldable>
           {children}
         </div>
       )}
     </article>
+  )
+}
+
+/** Higher than this a message hides the answer to it. */
+const MOST_HEIGHT = 400
+
+/** Shows the beginning of what is long, until the reader wants it all. */
+function Foldable({ height, children }: { height: number; children: ReactNode }) {
+  const t = useTexts()
+  const [open, setOpen] = useState(false)
+  if (height <= MOST_HEIGHT) return children
+  return (
+    <>
+      <div className="kvr-question-beginning" data-open={open || undefined}>
+        {children}
+      </div>
+      <Button look="quiet" aria-expanded={open} onClick={() => setOpen(!open)}>
+        {t(open ? 'question.less' : 'question.more')}
+      </Button>
+    </>
   )
 }
 

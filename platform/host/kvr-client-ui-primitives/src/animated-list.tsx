@@ -51,10 +51,13 @@ export class AnimatedList extends Component<AnimatedListProps> {
   }
 
   private focusNeighbour(before: readonly string[], gone: string): void {
-    const at = before.indexOf(gone)
-    const rows = new Map(this.rows().map((row) => [row.dataset.rowKey!, row]))
-    const neighbour = [...before.slice(at), ...before.slice(0, at).reverse()].find((key) => rows.has(key))
-    rows.get(neighbour ?? '')?.focus()
+    const { rowKeys } = this.props
+    const kindOf = (key = '') => key.split(':', 1)[0]
+    const place = Math.min(before.indexOf(gone), rowKeys.length - 1)
+    const near = [rowKeys[place], rowKeys[place - 1]]
+    const neighbour = near.find((key) => kindOf(key) === kindOf(gone)) ?? near[0]
+    const row = this.rows().find(({ dataset }) => dataset.rowKey === neighbour)
+    row?.focus()
   }
 
   private glide(before: Places): void {

@@ -1,6 +1,6 @@
 import Check from 'lucide-react/icons/check'
 import Copy from 'lucide-react/icons/copy'
-import { createContext, type ReactNode, use, useEffect, useRef, useState } from 'react'
+import { createContext, type ReactNode, use, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { writeClipboard } from './clipboard.ts'
 import { type Align, placeBeside, type Side } from './position.ts'
@@ -23,14 +23,20 @@ const GRACE_MS = 200
 
 /** Cards of which one is open at a time. The next one then opens without waiting. */
 interface Group {
+  disabled?: boolean
   close?: () => void
   closedAt: number
 }
 
 const GroupContext = createContext<Group | undefined>(undefined)
 
-export function HoverCardGroup({ children }: { children: ReactNode }) {
+/** While `disabled`, none of its cards shows. */
+export function HoverCardGroup({ disabled, children }: { disabled?: boolean; children: ReactNode }) {
   const [group] = useState<Group>(() => ({ closedAt: Number.NEGATIVE_INFINITY }))
+  useLayoutEffect(() => {
+    group.disabled = disabled
+    if (disabled) group.close?.()
+  }, [group, disabled])
   return <GroupContext value={group}>{children}</GroupContext>
 }
 
@@ -40,6 +46,7 @@ export function HoverCard(props: HoverCardProps) {
   const group = use(GroupContext)
   const wrapper = useRef<HTMLSpanElement>(null)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const isOver = useRef(false)
   const [anchor, setAnchor] = useState<HTMLElement | null>(null)
   const [hide] = useState(() => () => {
     clearTimeout(timer.current)
@@ -54,6 +61,7 @@ export function HoverCard(props: HoverCardProps) {
     timer.current = setTimeout(work, milliseconds)
   }
   const show = () => {
+    if (group?.disabled) return
     if (group && group.close !== hide) {
       group.close?.()
       group.close = hide
@@ -71,8 +79,17 @@ export function HoverCard(props: HoverCardProps) {
     <span
       ref={wrapper}
       className="kvr-tooltip-anchor"
-      onPointerEnter={(event) => event.pointerType !== 'touch' && after(followsAnother() ? 0 : delay, show)}
-      onPointerLeave={() => after(GRACE_MS, hide)}
+      // A list can also move under a pointer that rests; whoever owns that looks elsewhere.
+      onPointerMove={(event) => {
+        if (isOver.current || event.pointerType === 'touch') return
+        isOver.current = true
+        after(followsAnother() ? 0 : delay, show)
+      }}
+      onPointerEnter={() => anchor && clearTimeout(timer.current)}
+      onPointerLeave={() => {
+        isOver.current = false
+        after(GRACE_MS, hide)
+      }}
       // Whoever presses the element is done with looking; the card itself can be pressed.
       onPointerDown={(event) => event.currentTarget.contains(event.target as Node) && hide()}
       onFocus={(event) => event.target.matches(':focus-visible') && after(delay, show)}

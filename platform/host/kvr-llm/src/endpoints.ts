@@ -5,8 +5,7 @@ import type { Live } from '@kestrove-ai/ravlin'
 import { AnswerError } from './answer-error.ts'
 import type { AgentDefaultModel } from './llm.ts'
 
-export const SET_UP_HINT =
-  'No language model is set up yet: add one in the settings, or start the application with KVR_LLM_BASE_URL, KVR_LLM_MODEL and, if it needs one, KVR_LLM_API_KEY.'
+export const SET_UP_HINT = 'No language model is set up yet. Add one in the settings.'
 
 /** One place that answers chat completions. */
 export interface Endpoint {

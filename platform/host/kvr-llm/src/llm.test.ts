@@ -112,7 +112,7 @@ test.each<[string, string, string[], RegExp]>([
 
 test('without an endpoint, or one that is off, a person learns what to do', async () => {
   await expect(start().then((root) => ask(root))).rejects.toThrow(
-    /^No language model is set up yet: .*KVR_LLM_BASE_URL/,
+    /^No language model is set up yet/,
   )
   const { endpoint, root } = await startScripted()
   endpoint.close()

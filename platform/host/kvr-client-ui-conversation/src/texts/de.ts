@@ -9,6 +9,8 @@ export const de: Texts = {
   copy: 'Kopieren',
   copied: 'Kopiert',
   question: 'Ihre Nachricht',
+  'question.more': 'Mehr anzeigen',
+  'question.less': 'Weniger anzeigen',
   queued: 'Wartet, bis sie an der Reihe ist',
   'queued.held': 'Wartet, bis Sie sie senden',
   'queued.send': 'Jetzt senden',
@@ -119,6 +121,8 @@ export const de: Texts = {
   'turn.continue': 'Fortsetzen',
   'turn.continueMessage': 'Mach weiter',
   'turn.retry': 'Erneut versuchen',
+  'failure.No language model is set up yet. Add one in the settings.':
+    'Es ist noch kein Sprachmodell eingerichtet. Fügen Sie in den Einstellungen eines hinzu.',
   'failure.{name} cannot be reached at {address}.': '{name} ist unter {address} nicht erreichbar.',
   'failure.{name} did not answer in time.': '{name} hat nicht rechtzeitig geantwortet.',
   'failure.{name} broke off its answer.': '{name} hat die Antwort abgebrochen.',

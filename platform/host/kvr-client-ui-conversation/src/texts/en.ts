@@ -7,6 +7,8 @@ export const en = {
   copy: 'Copy',
   copied: 'Copied',
   question: 'Your message',
+  'question.more': 'Show more',
+  'question.less': 'Show less',
   queued: 'Waits for its turn',
   'queued.held': 'Waits until you send it',
   'queued.send': 'Send now',
@@ -117,6 +119,7 @@ type ToolTitle =
 
 /** The host tells in English why a model does not answer. */
 export const FAILURES = [
+  'No language model is set up yet. Add one in the settings.',
   '{name} cannot be reached at {address}.',
   '{name} did not answer in time.',
   '{name} broke off its answer.',

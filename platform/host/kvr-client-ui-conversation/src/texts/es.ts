@@ -9,6 +9,8 @@ export const es: Texts = {
   copy: 'Copiar',
   copied: 'Copiado',
   question: 'Tu mensaje',
+  'question.more': 'Mostrar más',
+  'question.less': 'Mostrar menos',
   queued: 'Espera su turno',
   'queued.held': 'Espera a que lo envíes',
   'queued.send': 'Enviar ahora',
@@ -118,6 +120,8 @@ export const es: Texts = {
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continúa',
   'turn.retry': 'Reintentar',
+  'failure.No language model is set up yet. Add one in the settings.':
+    'Aún no hay ningún modelo de lenguaje. Añade uno en los ajustes.',
   'failure.{name} cannot be reached at {address}.': 'No se puede contactar con {name} en {address}.',
   'failure.{name} did not answer in time.': '{name} no respondió a tiempo.',
   'failure.{name} broke off its answer.': '{name} interrumpió su respuesta.',

@@ -10,6 +10,8 @@ export const fr: Texts = {
   copy: 'Copier',
   copied: 'Copié',
   question: 'Votre message',
+  'question.more': 'Afficher plus',
+  'question.less': 'Afficher moins',
   queued: 'Attend son tour',
   'queued.held': 'Attend que vous l’envoyiez',
   'queued.send': 'Envoyer maintenant',
@@ -119,6 +121,8 @@ export const fr: Texts = {
   'turn.continue': 'Continuer',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Réessayer',
+  'failure.No language model is set up yet. Add one in the settings.':
+    'Aucun modèle de langage n’est encore configuré. Ajoutez-en un dans les paramètres.',
   'failure.{name} cannot be reached at {address}.': '{name} est injoignable à l’adresse {address}.',
   'failure.{name} did not answer in time.': '{name} n’a pas répondu à temps.',
   'failure.{name} broke off its answer.': '{name} a interrompu sa réponse.',

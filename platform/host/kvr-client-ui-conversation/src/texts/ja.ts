@@ -9,6 +9,8 @@ export const ja: Texts = {
   copy: 'コピー',
   copied: 'コピーしました',
   question: 'あなたのメッセージ',
+  'question.more': 'もっと見る',
+  'question.less': '折りたたむ',
   queued: '順番を待っています',
   'queued.held': '送信されるのを待っています',
   'queued.send': '今すぐ送信',
@@ -118,6 +120,8 @@ export const ja: Texts = {
   'turn.continue': '続ける',
   'turn.continueMessage': '続けてください',
   'turn.retry': '再試行',
+  'failure.No language model is set up yet. Add one in the settings.':
+    '言語モデルがまだ設定されていません。設定で追加してください。',
   'failure.{name} cannot be reached at {address}.': '{address} の {name} に接続できません。',
   'failure.{name} did not answer in time.': '{name} は時間内に応答しませんでした。',
   'failure.{name} broke off its answer.': '{name} の回答が途中で途切れました。',

@@ -9,6 +9,8 @@ export const pt: Texts = {
   copy: 'Copiar',
   copied: 'Copiado',
   question: 'Sua mensagem',
+  'question.more': 'Mostrar mais',
+  'question.less': 'Mostrar menos',
   queued: 'Aguarda a sua vez',
   'queued.held': 'Aguarda você enviar',
   'queued.send': 'Enviar agora',
@@ -117,6 +119,8 @@ export const pt: Texts = {
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Tentar novamente',
+  'failure.No language model is set up yet. Add one in the settings.':
+    'Ainda não há nenhum modelo de linguagem. Adicione um nas configurações.',
   'failure.{name} cannot be reached at {address}.': 'Não foi possível contatar {name} em {address}.',
   'failure.{name} did not answer in time.': '{name} não respondeu a tempo.',
   'failure.{name} broke off its answer.': '{name} interrompeu a resposta.',

@@ -9,6 +9,8 @@ export const ru: Texts = {
   copy: 'Копировать',
   copied: 'Скопировано',
   question: 'Ваше сообщение',
+  'question.more': 'Показать больше',
+  'question.less': 'Свернуть',
   queued: 'Ожидает очереди',
   'queued.held': 'Ожидает, пока вы его отправите',
   'queued.send': 'Отправить сейчас',
@@ -117,6 +119,8 @@ export const ru: Texts = {
   'turn.continue': 'Продолжить',
   'turn.continueMessage': 'Продолжай',
   'turn.retry': 'Повторить',
+  'failure.No language model is set up yet. Add one in the settings.':
+    'Языковая модель ещё не настроена. Добавьте её в настройках.',
   'failure.{name} cannot be reached at {address}.': '{name} недоступен по адресу {address}.',
   'failure.{name} did not answer in time.': '{name} не ответил вовремя.',
   'failure.{name} broke off its answer.': '{name} прервал ответ.',
