@@ -1,7 +1,7 @@
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import { abortError, unlessAborted } from '../../common/unless-aborted.ts'
-import { withinTime } from '../../common/within-time.ts'
 import type { LocalSiteGitRuntime } from '../local-site.ts'
+import { processTreeExited, terminate } from '../process-exit.ts'
 import {
   LocalSiteGitOutputLimitError,
   LocalSiteGitProcessActiveError,
@@ -79,15 +79,6 @@ export function gitCommandLabel(args: readonly string[]): string {
   return args.find((argument, index) => !argument.startsWith('-') && !takesValue(args[index - 1])) ?? 'command'
 }
 
-/** False also when it is not known. */
-export async function confirmProcessTreeExit(
-  handle: Pick<SubprocessHandle, 'waitForExit'>,
-  timeoutMs: number,
-): Promise<boolean> {
-  const exit = handle.waitForExit(AbortSignal.timeout(timeoutMs)).catch(() => false)
-  return (await withinTime(exit, timeoutMs)) === true
-}
-
 const GIT_COMMAND_TIMEOUT_MS = 300_000
 const GIT_OUTPUT_TAIL_BYTES = 64 * 1024
 const GIT_COMPLETE_OUTPUT_BYTES = 16 * 1024 * 1024
@@ -133,6 +124,8 @@ function start(
     GIT_ASKPASS: '',
     // Failures are known by their English texts.
     LANGUAGE: 'en',
+    // By itself Git leaves new content to the system for a while: a loss of power would cost the history.
+    ...{ GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'core.fsync', GIT_CONFIG_VALUE_0: 'all' },
     ...(indexFile !== undefined && { GIT_INDEX_FILE: indexFile }),
     ...(idleTimeoutMs !== undefined && { LC_ALL: 'C', GIT_PROGRESS_DELAY: '0' }),
     ...(traceLogFile && { GIT_TRACE: traceLogFile }),
@@ -197,14 +190,10 @@ const TERMINATED_EXIT_TIMEOUT_MS = 5_000
 const LATER_EXIT_TIMEOUT_MS = 3_000
 
 async function confirmExit(handle: SubprocessHandle, root: string): Promise<void> {
-  if (await confirmProcessTreeExit(handle, EXIT_TIMEOUT_MS)) return
-  try {
-    handle.terminate()
-  } catch {
-    // Whether the tree ends is looked at in any case.
-  }
-  if (await confirmProcessTreeExit(handle, TERMINATED_EXIT_TIMEOUT_MS)) return
-  throw new LocalSiteGitProcessActiveError(root, () => confirmProcessTreeExit(handle, LATER_EXIT_TIMEOUT_MS))
+  if (await processTreeExited(handle, EXIT_TIMEOUT_MS)) return
+  terminate(handle)
+  if (await processTreeExited(handle, TERMINATED_EXIT_TIMEOUT_MS)) return
+  throw new LocalSiteGitProcessActiveError(root, () => processTreeExited(handle, LATER_EXIT_TIMEOUT_MS))
 }
 
 /** Where a command works. */

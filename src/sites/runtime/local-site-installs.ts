@@ -1,10 +1,10 @@
 import type { SubprocessHandle, SubprocessService } from '@kestrove-ai/kvr-subprocess'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
+import { processTreeExited, terminate } from '../process-exit.ts'
 import { EditorUpdateError, EditorUpdateProcessAliveError, LocalSiteInstallError } from '../site-errors.ts'
 import type { LocalSiteCommands, LocalSitePackageManager, SiteInstallKind } from './local-site-commands.ts'
 import { collectedText, processFailureMessage } from './local-site-output.ts'
 import type { SitePackageManagerKind } from './local-site-package-manager.ts'
-import { processTreeExited, terminate } from './process-exit.ts'
 
 const PROGRESS_MS = 1_000
 const UPDATE_COMMAND_TIMEOUT_MS = 180_000

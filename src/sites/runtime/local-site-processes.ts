@@ -1,6 +1,7 @@
 import type { SubprocessHandle, SubprocessService, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import type { LocalSite, LocalSiteRuntime } from '../local-site.ts'
+import { processTreeExited, treeExit } from '../process-exit.ts'
 import { isAbsoluteHostPath } from '../project-paths.ts'
 import { EditorUpdateError, LocalSiteInstallError } from '../site-errors.ts'
 import { LocalSiteCommands, type LocalSiteCommandsOptions, type SiteInstallKind } from './local-site-commands.ts'
@@ -16,7 +17,6 @@ import {
   runtimeUrl,
   saysPortConflict,
 } from './owned-process.ts'
-import { processTreeExited, treeExit } from './process-exit.ts'
 import { monotonicNow, type SiteReadinessCheck, type SiteReadinessOptions, untilReady } from './site-readiness.ts'
 import { createSiteRunId } from './site-run-identity.ts'
 

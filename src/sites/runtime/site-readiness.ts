@@ -1,8 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { LocalSite } from '../local-site.ts'
+import { whileActive } from '../process-exit.ts'
 import { LocalSiteReadinessError } from '../site-errors.ts'
 import { portListening } from './local-site-ports.ts'
-import { whileActive } from './process-exit.ts'
 import { probeSiteRun } from './site-run-identity.ts'
 
 /** For a server that has proved to be ours, until its first page is ready. */

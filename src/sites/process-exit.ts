@@ -1,5 +1,5 @@
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
-import { abortError, unlessAborted } from '../../common/unless-aborted.ts'
+import { abortError, unlessAborted } from '../common/unless-aborted.ts'
 
 const PROCESS_EXIT_TIMEOUT_MS = 8_000
 
