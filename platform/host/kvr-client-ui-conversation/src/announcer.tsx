@@ -20,8 +20,9 @@ export function Announcer({ chat, content }: { chat: Chat; content: RefObject<HT
     ran.current = running
     if (!ended || running) return
     // What an agent says between its steps comes before the answer.
-    const answer = [...content.current!.querySelectorAll('.kvr-turn[data-last] > * > .kvr-markdown')].at(-1)
-    setText(answer?.textContent.slice(0, MOST_CHARACTERS) ?? '')
+    const answers = content.current!.querySelectorAll<HTMLElement>('.kvr-turn[data-last] > * > .kvr-markdown')
+    // As it is seen: with lines between the items of a list, and room between the cells of a table.
+    setText([...answers].at(-1)?.innerText.slice(0, MOST_CHARACTERS) ?? '')
   }, [running, content])
 
   const asked = chat.requests.at(-1)
@@ -39,7 +40,7 @@ export function Announcer({ chat, content }: { chat: Chat; content: RefObject<HT
     return () => clearTimeout(timer)
   }, [text])
   return (
-    <div className="kvr-hidden" role="status">
+    <div className="kvr-hidden" role="status" style={{ whiteSpace: 'pre' }}>
       {text}
     </div>
   )
