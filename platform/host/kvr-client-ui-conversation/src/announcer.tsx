@@ -21,7 +21,7 @@ export function Announcer({ chat, content }: { chat: Chat; content: RefObject<HT
     if (!ended || running) return
     // What an agent says between its steps comes before the answer.
     const answers = content.current!.querySelectorAll<HTMLElement>('.kvr-turn[data-last] > * > .kvr-markdown')
-    // As it is seen: with lines between the items of a list, and room between the cells of a table.
+    // biome-ignore lint/performance/useDomNodeTextContent: it has lines between items of a list, and room between cells
     setText([...answers].at(-1)?.innerText.slice(0, MOST_CHARACTERS) ?? '')
   }, [running, content])
 
