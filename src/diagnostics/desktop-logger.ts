@@ -1,3 +1,4 @@
+import { escapeControls } from '../common/escape-controls.ts'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { stackOf } from '../common/message-of.ts'
 import type { LogFileSink } from './log-file-sink.ts'
@@ -20,7 +21,7 @@ export class DesktopStderrLogger implements DesktopLogger {
   }
 
   error(message: string): void {
-    const text = maskSecrets(message)
+    const text = escapeControls(maskSecrets(message))
     try {
       this.sink?.write('error', text)
     } catch {

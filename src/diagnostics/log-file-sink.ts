@@ -1,5 +1,6 @@
 import { appendFileSync, lstatSync, mkdirSync, readdirSync, type Stats, unlinkSync } from 'node:fs'
 import path from 'node:path'
+import { escapeControls } from '../common/escape-controls.ts'
 import { maskSecrets } from '../common/mask-secrets.ts'
 
 export type LogLevel = 'error' | 'warn' | 'info' | 'debug'
@@ -80,7 +81,7 @@ export class LogFileSink {
 
   /** A failure, as of a full disk, reaches the caller. */
   write(level: LogLevel, line: string, reportId?: string): void {
-    const masked = maskSecrets(line)
+    const masked = escapeControls(maskSecrets(line))
     this.append(reportId && REPORT_ID.test(reportId) ? `${masked} reportId=${reportId}` : masked, isErrorType(level))
   }
 

@@ -211,7 +211,7 @@ test('what waits when the user stops goes on waiting, also after a restart, unti
 })
 
 test('the log has one line for what the conversation says, and the stack of what nobody expected', async () => {
-  const { endpoint } = await scriptedHome({ refuse: { status: 400, message: 'Too long.' } })
+  const { endpoint } = await scriptedHome({ refuse: { status: 400, message: 'Bad request: "Hello?"' } })
   const { root } = await startHost()
   const records: LogRecord[] = []
   root.logger.exporter({ export: (record) => records.push(record) })
@@ -221,7 +221,7 @@ test('the log has one line for what the conversation says, and the stack of what
     await agent.whenIdle().catch(() => undefined)
     return records.at(-1)!.content.at(-1)
   }
-  expect(await fails()).toBe(`${new URL(endpoint.baseUrl).host} answered with the status 400: Too long.`)
+  expect(await fails()).toBe(`${new URL(endpoint.baseUrl).host} answered with the status 400.`)
   const bug = new TypeError('undefined is not a function')
   agent.ctx.on('agent/pre-step', () => Promise.reject(bug))
   expect(await fails()).toBe(bug)

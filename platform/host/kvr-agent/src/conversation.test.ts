@@ -199,7 +199,9 @@ test('a failed turn says why, and the conversation goes on after a restart', asy
   const { root: first } = await startHost()
   const { agent } = await first.agents.create({ meta: { cwd: home } })
   say(agent, 'Hello?')
-  await expect(agent.whenIdle()).rejects.toThrow('refused the key: bad key ***.')
+  await expect(agent.whenIdle()).rejects.toMatchObject({
+    words: expect.stringContaining('refused the key: bad key ***.'),
+  })
   endpoint.reply({ reasoning: 'Hm.' })
   say(agent, 'Nobody there?')
   await expect(agent.whenIdle()).rejects.toThrow('The model gave an empty answer.')

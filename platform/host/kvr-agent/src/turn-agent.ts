@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { LlmMessage, LlmRequest } from '@kestrove-ai/kvr-llm'
-import { Answer, AnswerError, createUserMessage } from '@kestrove-ai/kvr-llm'
+import { Answer, AnswerError, createUserMessage, wordsOf } from '@kestrove-ai/kvr-llm'
 import type {
   AnsweringModel,
   AssistantMessage,
@@ -148,10 +148,10 @@ export class TurnAgent implements Agent {
       if (!signal.aborted) {
         failure = error
         this.model.failed()
-        const words = error instanceof Error ? error.message : String(error)
-        reason = { kind: 'error', error: { message: words } }
-        // What the conversation says in words for its user needs no more than these here.
-        this.host.logger.warn(`a turn of session ${this.id} failed:`, error instanceof AnswerError ? words : error)
+        reason = { kind: 'error', error: { message: wordsOf(error) } }
+        // What the conversation says in words for its user needs no stack here.
+        const logged = error instanceof AnswerError ? error.message : error
+        this.host.logger.warn(`a turn of session ${this.id} failed:`, logged)
         this.host.emit('agent/error', { agent: this, error })
       }
     }

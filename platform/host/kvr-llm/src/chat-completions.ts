@@ -7,7 +7,7 @@ import { eventData } from './event-stream.ts'
 import { fit, isTooLong, sizeOf } from './fitting.ts'
 import type { LlmChunk, LlmRequest } from './llm.ts'
 import { postPatiently } from './patient-post.ts'
-import { reasonOf, refusal } from './refusals.ts'
+import { quoting, refusal } from './refusals.ts'
 
 /** How much of a conversation is shown again to an endpoint that found it too long. */
 const LESS = 0.6
@@ -38,7 +38,7 @@ export async function* streamChat(target: Target, request: LlmRequest, sight: Si
       done = data === '[DONE]'
       if (done) break
       const chunk = JSON.parse(data)
-      if (chunk.error) throw new AnswerError(`${target.name} stopped its answer${reasonOf(chunk, target)}`)
+      if (chunk.error) throw quoting(`${target.name} stopped its answer`, chunk, target)
       const choice = chunk.choices?.[0]
       yield* deltas.read(choice)
       if (choice?.finish_reason === 'content_filter') {

@@ -8,7 +8,7 @@ import { EndpointLlm } from './llm.ts'
 import { offerModels } from './models-remote.ts'
 
 export { Answer } from './answer.ts'
-export { AnswerError } from './answer-error.ts'
+export { AnswerError, wordsOf } from './answer-error.ts'
 export type {
   AgentDefaultModel,
   Llm,

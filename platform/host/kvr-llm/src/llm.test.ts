@@ -5,7 +5,7 @@ import * as credentials from '@kestrove-ai/kvr-credentials'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { eventData } from './event-stream.ts'
-import type { LlmMessage, LlmRequest } from './index.ts'
+import type { AnswerError, LlmMessage, LlmRequest } from './index.ts'
 import * as plugin from './index.ts'
 import { Answer, createUserMessage, executeSessionTitleLlm, resolveSessionTitleLlmConfig } from './index.ts'
 import type { Reply } from './scripted-endpoint.ts'
@@ -79,7 +79,13 @@ test.each<[string, Reply, string | RegExp]>([
   ['a refusal on the way', { text: ['We'], finish: 'content_filter' }, 'held its answer back'],
 ])('%s is told in a sentence', async (_, reply, sentence) => {
   const { endpoint, root } = await startScripted(reply)
-  await expect(ask(root)).rejects.toThrow(sentence)
+  const { words, message } = await ask(root).then(
+    () => expect.fail('there was an answer'),
+    (error: AnswerError) => error,
+  )
+  expect(words).toMatch(sentence)
+  // Logs have the message, and nothing that the endpoint may have quoted.
+  expect(message).not.toMatch(/no key|No small|Too long/)
   expect(endpoint.requests).toHaveLength(1)
 })
 
@@ -111,9 +117,7 @@ test.each<[string, string, string[], RegExp]>([
 })
 
 test('without an endpoint, or one that is off, a person learns what to do', async () => {
-  await expect(start().then((root) => ask(root))).rejects.toThrow(
-    /^No language model is set up yet/,
-  )
+  await expect(start().then((root) => ask(root))).rejects.toThrow(/^No language model is set up yet/)
   const { endpoint, root } = await startScripted()
   endpoint.close()
   await expect(ask(root)).rejects.toThrow(/My models cannot be reached at http:.* \(ECONNREFUSED\)\./)
@@ -261,7 +265,9 @@ test('a conversation that is too long goes on with its latest part and the words
   const [call, result] = step(0) as [LlmMessage, Extract<LlmMessage, { role: 'tool' }>]
   const long = { ...result, content: [{ type: 'text' as const, text: 'y'.repeat(100_000) }] }
   expect((await shown(say('Read!'), call, long)).at(-1).content).toMatch(/^y{1000,}\n\[The rest is left out\.\]$/)
-  await expect(shown(say('z'.repeat(100_000)))).rejects.toThrow('maximum context length is 5000 tokens')
+  await expect(shown(say('z'.repeat(100_000)))).rejects.toMatchObject({
+    words: expect.stringContaining('maximum context length is 5000 tokens'),
+  })
 })
 
 test('a guard sees what a request is for, and refuses it or ends its answer', async () => {

@@ -35,13 +35,13 @@ export async function postPatiently(
       const isBusy = status === 429 || status >= 500
       if (!isBusy || isTooLong(status, text)) return { response, refusal: text }
       const seconds = Number(headers.get('retry-after') ?? Number.NaN)
-      const { message } = await refusal(status, text, target, model.model, signal)
-      throw new AnswerError(message, { pauseMs: Number.isNaN(seconds) ? undefined : seconds * 1000 })
+      const { message, words } = await refusal(status, text, target, model.model, signal)
+      throw new AnswerError(message, { pauseMs: Number.isNaN(seconds) ? undefined : seconds * 1000 }, words)
     } catch (error) {
       signal.throwIfAborted()
       if (!(error instanceof AnswerError && error.again)) throw error
-      if (pause > LONGEST_PAUSE_MS) throw new AnswerError(error.message)
-      delayed?.(error.message)
+      if (pause > LONGEST_PAUSE_MS) throw new AnswerError(error.message, undefined, error.words)
+      delayed?.(error.words)
       await delay(Math.min(error.again.pauseMs ?? pause, LONGEST_PAUSE_MS), undefined, { signal })
     }
   }

@@ -1,3 +1,4 @@
+import { legible } from '@kestrove-ai/kvr-api-remotes'
 import { AnswerError } from './answer-error.ts'
 import { inspectEndpoint } from './endpoint-check.ts'
 import type { Target } from './endpoint-http.ts'
@@ -14,21 +15,25 @@ export async function refusal(
   signal: AbortSignal,
 ): Promise<AnswerError> {
   const { name, key } = target
-  const reason = reasonOf(parsed(text), target)
-  if (status === 401 || status === 403) {
-    return new AnswerError(`${name} ${key ? 'refused the key' : 'asks for a key'}${reason}`)
-  }
-  if (status === 404) return new AnswerError(await notFound(reason, target, model, signal))
-  if (status === 429) return new AnswerError(`${name} takes no more requests at the moment${reason}`)
-  return new AnswerError(`${name} answered with the status ${status}${reason}`)
+  const body = parsed(text)
+  if (status === 401 || status === 403)
+    return quoting(`${name} ${key ? 'refused the key' : 'asks for a key'}`, body, target)
+  if (status === 404) return await notFound(body, target, model, signal)
+  if (status === 429) return quoting(`${name} takes no more requests at the moment`, body, target)
+  return quoting(`${name} answered with the status ${status}`, body, target)
+}
+
+/** Ends with the endpoint's own words, which may repeat the request: logs go without them. */
+export function quoting(beginning: string, body: unknown, target: Pick<Target, 'key'>): AnswerError {
+  return new AnswerError(`${beginning}.`, undefined, beginning + reasonOf(body, target))
 }
 
 /** The endpoint's own words as the end of a sentence. Some repeat the key in them. */
-export function reasonOf(body: unknown, { key }: Pick<Target, 'key'>): string {
+function reasonOf(body: unknown, { key }: Pick<Target, 'key'>): string {
   const error = (body as { error?: unknown } | null | undefined)?.error
   const words = typeof error === 'string' ? error : (error as { message?: unknown } | undefined)?.message
   if (typeof words !== 'string' || !words.trim()) return '.'
-  const text = (key ? words.replaceAll(key, '***') : words).replace(/\s+/g, ' ').trim().slice(0, 300)
+  const text = legible((key ? words.replaceAll(key, '***') : words).replace(/\s+/g, ' ').trim()).slice(0, 300)
   return `: ${text}${/[.!?。！？]$/.test(text) ? '' : '.'}`
 }
 
@@ -42,17 +47,19 @@ function parsed(text: string): unknown {
 }
 
 /** Either the model is not there or the address is wrong, and only a look at the service tells. */
-async function notFound(reason: string, target: Target, model: string, signal: AbortSignal): Promise<string> {
+async function notFound(body: unknown, target: Target, model: string, signal: AbortSignal): Promise<AnswerError> {
   const { name, baseUrl } = target
   const found = await inspectEndpoint(target, signal)
   const address = shownAddress(baseUrl)
   const right = shownAddress(found.baseUrl)
-  if (right !== address) return `${name} does not answer at ${address} but at ${right}. Correct its address.`
+  if (right !== address)
+    return new AnswerError(`${name} does not answer at ${address} but at ${right}. Correct its address.`)
   if (found.kind === 'ready' && !found.models.includes(model)) {
     const offered = found.models.slice(0, SHOWN_MODELS).join(', ')
     const more = found.models.length > SHOWN_MODELS ? ' and others' : ''
-    return `${name} does not offer the model ${model}${offered ? `, but ${offered}${more}` : ''}.`
+    return new AnswerError(`${name} does not offer the model ${model}${offered ? `, but ${offered}${more}` : ''}.`)
   }
-  if (found.kind === 'ready' || reason !== '.') return `${name} could not find the model ${model}${reason}`
-  return `There is no language model at ${address}. Check the address.`
+  const missing = quoting(`${name} could not find the model ${model}`, body, target)
+  if (found.kind === 'ready' || missing.words !== missing.message) return missing
+  return new AnswerError(`There is no language model at ${address}. Check the address.`)
 }
