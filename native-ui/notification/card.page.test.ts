@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import './index.css'
+import css from './index.css?inline'
 
 test('a card offers to allow only what can be seen on it whole', async () => {
-  document.body.innerHTML = '<div id="root"></div>'
+  document.body.innerHTML = `<style>${css}</style><div id="root"></div>`
   await page.viewport(392, 192)
   await import('./index.tsx')
   const choicesFor = async (body: string, count: number) => {

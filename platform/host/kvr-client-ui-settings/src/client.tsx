@@ -9,6 +9,7 @@ import type { ModelCatalog } from '@kestrove-ai/kvr-session'
 import { AppearanceSection, LanguageSection } from './appearance.tsx'
 import { dictionaries } from './dictionaries.ts'
 import { ModelSection } from './model.tsx'
+import { showRefusedTools } from './refused-tools.tsx'
 import css from './settings.css?inline'
 import { SettingsPanel } from './settings-panel.tsx'
 
@@ -113,4 +114,5 @@ export function apply(ctx: PageContext): void {
       }),
     'ui-settings: sections',
   )
+  showRefusedTools(ctx)
 }

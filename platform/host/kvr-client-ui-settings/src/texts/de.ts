@@ -5,6 +5,9 @@ export const de: Texts = {
   saved: 'Gespeichert',
   notSaved: 'Das konnte nicht gespeichert werden: {reason}',
   away: 'Der Agent ist nicht erreichbar. Bitte versuchen Sie es gleich noch einmal.',
+  tools: 'Werkzeuge',
+  'tools.refused':
+    'Plugins bieten Werkzeuge unter Namen an, die schon vergeben sind: {names}. Sie werden nicht verwendet, die übrigen Werkzeuge der Plugins schon.',
   model: 'Modell',
   'model.current': 'Modell für neue Unterhaltungen',
   'model.current.hint': 'Begonnene Unterhaltungen behalten ihres, bis es versagt.',

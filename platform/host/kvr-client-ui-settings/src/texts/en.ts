@@ -3,6 +3,9 @@ export const en = {
   saved: 'Saved',
   notSaved: 'This could not be saved: {reason}',
   away: 'The agent cannot be reached. Please try again in a moment.',
+  tools: 'Tools',
+  'tools.refused':
+    'Plugins offer tools under these names, which others have already: {names}. They are not used. The plugins’ other tools are.',
   model: 'Model',
   'model.current': 'Model for new conversations',
   'model.current.hint': 'Conversations that have begun keep theirs, unless it fails.',

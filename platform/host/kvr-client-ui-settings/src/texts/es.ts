@@ -5,6 +5,9 @@ export const es: Texts = {
   saved: 'Guardado',
   notSaved: 'No se pudo guardar: {reason}',
   away: 'No se puede contactar con el agente. Inténtalo de nuevo en un momento.',
+  tools: 'Herramientas',
+  'tools.refused':
+    'Hay plugins que ofrecen herramientas con nombres ya ocupados: {names}. No se usan; las demás herramientas de esos plugins, sí.',
   model: 'Modelo',
   'model.current': 'Modelo para conversaciones nuevas',
   'model.current.hint': 'Las conversaciones ya empezadas conservan el suyo, salvo que falle.',

@@ -5,6 +5,9 @@ export const fr: Texts = {
   saved: 'Enregistré',
   notSaved: 'L’enregistrement a échoué : {reason}',
   away: 'L’agent est injoignable. Veuillez réessayer dans un instant.',
+  tools: 'Outils',
+  'tools.refused':
+    'Des plugins proposent des outils sous des noms déjà pris : {names}. Ils ne sont pas utilisés ; les autres outils de ces plugins le sont.',
   model: 'Modèle',
   'model.current': 'Modèle des nouvelles conversations',
   'model.current.hint': 'Les conversations commencées gardent le leur, sauf s’il échoue.',

@@ -5,6 +5,9 @@ export const pt: Texts = {
   saved: 'Salvo',
   notSaved: 'Não foi possível salvar: {reason}',
   away: 'Não foi possível contatar o agente. Tente novamente em instantes.',
+  tools: 'Ferramentas',
+  'tools.refused':
+    'Há plugins que oferecem ferramentas com nomes já ocupados: {names}. Elas não são usadas; as outras ferramentas desses plugins, sim.',
   model: 'Modelo',
   'model.current': 'Modelo para novas conversas',
   'model.current.hint': 'Conversas já iniciadas mantêm o seu, a menos que ele falhe.',

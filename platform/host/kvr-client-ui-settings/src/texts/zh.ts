@@ -5,6 +5,8 @@ export const zh: Texts = {
   saved: '已保存',
   notSaved: '未能保存：{reason}',
   away: '无法连接到智能体，请稍后重试。',
+  tools: '工具',
+  'tools.refused': '插件提供了名称已被占用的工具：{names}。这些工具不会被使用，插件的其他工具不受影响。',
   model: '模型',
   'model.current': '新对话使用的模型',
   'model.current.hint': '已开始的对话继续使用原来的模型，除非它出错。',
