@@ -36,7 +36,12 @@ test('a restore that died with the application is finished by the next start', a
   await first.healthy()
   await first.stop()
   const [latest] = globSync(path.join(userData, 'health-snapshots/*/latest'))
-  const marker = { version: 1, failureGeneration: 'manual-1', attemptedAt: '2027-01-01T00:00:00.000Z' }
+  const marker = {
+    version: 1,
+    failureGeneration: 'manual-1',
+    attemptedAt: '2027-01-01T00:00:00.000Z',
+    unfinished: true,
+  }
   writeFileSync(path.join(latest!, 'restore-marker.json'), JSON.stringify(marker), { mode: 0o600 })
   const manifest = path.join(hostHome, 'profiles', 'desktop', 'package.json')
   const before = readFileSync(manifest, 'utf8')

@@ -47,8 +47,8 @@ const Marker = z.object({
   version: z.literal(1),
   failureGeneration: Identifier,
   attemptedAt: z.string(),
-  /** Absent until the last file is in its place. */
-  restoredAt: z.string().optional(),
+  /** Until the last file is in its place. Earlier versions have marked no restore as unfinished. */
+  unfinished: z.literal(true).optional(),
 })
 
 export type DesktopProfileCheckpointManifest = z.infer<typeof Manifest>

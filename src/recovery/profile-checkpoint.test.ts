@@ -94,8 +94,10 @@ test('the next start finishes a restore that was interrupted', () => {
   checkpoint.captureHealthy()
   checkpoint.restoreLatest('failure-1')
   const marker = path.join(latest, 'restore-marker.json')
-  const { restoredAt: _, ...interrupted } = JSON.parse(readFileSync(marker, 'utf8'))
-  writeFiles(latest, { 'restore-marker.json': interrupted })
+  const finished = JSON.parse(readFileSync(marker, 'utf8'))
+  // What earlier versions wrote, finished or not.
+  expect(Object.keys(finished)).toEqual(['version', 'failureGeneration', 'attemptedAt'])
+  writeFiles(latest, { 'restore-marker.json': { ...finished, unfinished: true } })
   write({ 'ravlin.patch.yml': 'not yet restored' })
   checkpoint.finishRestore()
   expect(profile()).toEqual(GOOD)

@@ -170,7 +170,7 @@ export class DesktopProfileCheckpoint {
   finishRestore(): void {
     if (!this.wasRestored) return
     const marker = readMarker(this.snapshotDirectory, this.platform)
-    const snapshot = marker?.restoredAt === undefined ? this.readLatest() : undefined
+    const snapshot = marker?.unfinished ? this.readLatest() : undefined
     if (marker && snapshot) this.restore(snapshot, marker.failureGeneration)
   }
 
@@ -179,7 +179,7 @@ export class DesktopProfileCheckpoint {
     const changedFiles = differingFiles(current, manifest.files)
     const filesSetAside = this.setAside(current.filter(({ record }) => changedFiles.includes(record.name)))
     const marker = { version: 1, failureGeneration, attemptedAt: this.time() } as const
-    writeMarker(this.snapshotDirectory, marker)
+    writeMarker(this.snapshotDirectory, { ...marker, unfinished: true })
     for (const { record, bytes } of files) {
       const file = path.join(this.profileDir, record.name)
       if (record.present) writeCopy(file, bytes!, record.mode)
@@ -188,7 +188,7 @@ export class DesktopProfileCheckpoint {
         syncFolder(path.dirname(file))
       }
     }
-    writeMarker(this.snapshotDirectory, { ...marker, restoredAt: this.time() })
+    writeMarker(this.snapshotDirectory, marker)
     return { changedFiles, filesSetAside }
   }
 
