@@ -28,9 +28,23 @@ test('a page whose plugins cannot be loaded offers ways out, such as another pro
   await press('Cancel')
   expect(await confirm.isVisible()).toBe(false)
 
+  const exported = Promise.withResolvers<void>()
+  await page.route('**/diagnostics/export', async (route) => {
+    await exported.promise
+    await route.fulfill({ body: '{}' })
+  })
+  await press('Export Diagnostics')
   await panel.getByRole('combobox').selectOption('work')
   await press('Switch and Restart')
-  await panel.getByRole('status').getByText('Velquarin is restarting').waitFor()
+  const restarting = panel.getByRole('status').getByText('Velquarin is restarting')
+  await restarting.waitFor()
+  // What ends now changes nothing any more.
+  const answered = page.waitForResponse('**/diagnostics/export')
+  exported.resolve()
+  await (await answered).finished()
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
+  expect(await restarting.isVisible()).toBe(true)
+  expect(await panel.getByRole('button', { name: 'Export Diagnostics' }).isDisabled()).toBe(true)
   expect(await desktop.exited).toBe(0)
   await desktop.ended
   expect(desktop.output()).toContain('"profile":"work"')

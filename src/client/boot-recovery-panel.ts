@@ -1,4 +1,3 @@
-import { DESKTOP_CLIENT_ENVIRONMENT_GLOBAL } from '../common/environment-contract.ts'
 import {
   DESKTOP_DIAGNOSTICS_EXPORT_PATH,
   DESKTOP_PROFILE_CREATE_WINDOW_PATH,
@@ -61,6 +60,7 @@ function attach(): void {
 
 function recoveryPanel(): HTMLElement {
   const status = element('p', { 'data-kvr-recovery-status': '', role: 'status', 'aria-live': 'polite' })
+  let restarting = false
   const say = (text: string) => {
     status.textContent = text
   }
@@ -71,7 +71,9 @@ function recoveryPanel(): HTMLElement {
     button.onclick = async () => {
       setDisabled(true, button)
       say(TEXTS.working)
-      say(await work().catch(() => TEXTS.failed))
+      const outcome = await work().catch(() => TEXTS.failed)
+      if (restarting) return
+      say(outcome)
       setDisabled(false, button)
       keepFocus(button)
     }
@@ -89,6 +91,7 @@ function recoveryPanel(): HTMLElement {
   const rollback = buttonWith(TEXTS.rollback)
   /** What was accepted is final: the restart takes this page away. */
   const awaitRestart = () => {
+    restarting = true
     setDisabled(true, terminal, diagnostics, rollback, createProfile)
     say(TEXTS.restarting)
   }
@@ -110,6 +113,7 @@ function recoveryPanel(): HTMLElement {
   }
   cancel.onclick = () => {
     confirmation.hidden = true
+    if (restarting) return
     setDisabled(false, rollback)
     say('')
     rollback.focus()
@@ -121,6 +125,7 @@ function recoveryPanel(): HTMLElement {
       await send(DESKTOP_PROFILE_ROLLBACK_PATH)
       awaitRestart()
     } catch {
+      if (restarting) return
       setDisabled(false, confirmRollback, cancel, rollback)
       say(TEXTS.rollbackUnavailable)
       keepFocus(confirmRollback)
@@ -139,6 +144,7 @@ function recoveryPanel(): HTMLElement {
       await send(DESKTOP_PROFILE_SELECT_PATH, { name: profiles.value })
       awaitRestart()
     } catch {
+      if (restarting) return
       setDisabled(false, switchProfile, profiles)
       say(TEXTS.failed)
       keepFocus(switchProfile)
@@ -156,7 +162,7 @@ function recoveryPanel(): HTMLElement {
   return element(
     'section',
     { 'data-kvr-desktop-recovery': '', 'aria-label': 'Velquarin recovery' },
-    element('div', { 'data-kvr-recovery-actions': '' }, ...(hasTerminal() ? [terminal] : []), diagnostics, rollback),
+    element('div', { 'data-kvr-recovery-actions': '' }, terminal, diagnostics, rollback),
     confirmation,
     element(
       'div',
@@ -166,13 +172,6 @@ function recoveryPanel(): HTMLElement {
     ),
     status,
   )
-}
-
-function hasTerminal(): boolean {
-  const environment = (window as unknown as Record<string, { platform?: string } | undefined>)[
-    DESKTOP_CLIENT_ENVIRONMENT_GLOBAL
-  ]
-  return environment?.platform !== 'linux'
 }
 
 /** The profiles that the next start could run in place of this one's. */
