@@ -125,7 +125,8 @@ export function previewCaptureGeometry(id: string, target: PreviewRectangle, fin
       // Whatever is positioned can leave the elements that it isn't positioned in.
       if (position === 'fixed' || (position === 'absolute' && style.position === 'static')) continue
       position = style.position
-      rest = cut(rest, outer, style)
+      // With a margin it shows some of what lies outside.
+      if (style.overflowClipMargin === '0px') rest = cut(rest, outer, style)
     }
     return rest
   }
@@ -141,7 +142,7 @@ export function previewCaptureGeometry(id: string, target: PreviewRectangle, fin
   }
   /** The host keeps empty sheets over its content, and handles at its edges, that show something only at times. */
   const isEmptySheet = (element: Element, style: CSSStyleDeclaration) =>
-    (element.matches('[data-shell-overlay], [data-side]') ||
+    (element.matches('[data-shell-overlay], .kvr-frame-handle:is([data-side=sidebar], [data-side=rightbar])') ||
       (element.matches('[data-sidebar-right-panel] div') && style.pointerEvents === 'none')) &&
     ['transparent', 'rgba(0, 0, 0, 0)'].includes(style.backgroundColor) &&
     [style.backgroundImage, style.boxShadow, style.filter, style.backdropFilter, style.outlineStyle].every(
