@@ -136,6 +136,29 @@ test('a failed start names its rows and leaves nothing running', async () => {
   errors.mockRestore()
 })
 
+test.each([
+  { fault: 'throws', source: `\nexport function apply() { throw new Error('oops') }`, text: 'oops', line: 2 },
+  { fault: 'is cut off', source: 'export function apply() {\n', text: 'Unexpected end of input', line: 2 },
+  {
+    fault: 'throws and never stops',
+    source: `export function apply(ctx) {
+      ctx.effect(() => () => new Promise(() => undefined))
+      ctx.provide('twice', 1)
+      ctx.provide('twice', 2)
+    }`,
+    text: 'service twice is already provided',
+    line: 4,
+  },
+])('the error of a plugin that $fault names its line', async ({ source, text, line }) => {
+  const folder = await install(`faulty-${line}-${text.length}`, source)
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const failed = start([{ insert: [{ id: 'faulty', name: path.basename(folder) }] }])
+  const place = path.join(folder, 'index.js')
+  await expect(failed).rejects.toThrow(`plugins did not load: faulty: ${text} (${place}:${line}`)
+  await expect(failed).rejects.toMatchObject({ rows: ['faulty'] })
+  errors.mockRestore()
+})
+
 test('a resolution hook that is there before the start decides which copy of a package loads', async () => {
   await install('twice', `export const apply = () => void bootSeen.push('profile')`)
   await writeFile(path.join(home, 'other.mjs'), `export const apply = () => void bootSeen.push('other')`)

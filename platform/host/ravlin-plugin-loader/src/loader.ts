@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url'
 import type { ConfigSchema, Context, Fiber, Plugin } from '@kestrove-ai/ravlin'
 import type { JsExpr } from './expression.ts'
 import { evaluate, evaluated, isJsExpr } from './expression.ts'
+import { placeOf } from './failure-place.ts'
 import type { PluginPackage } from './packages.ts'
 import { findPackage, packageNameOf } from './packages.ts'
 
@@ -141,12 +142,18 @@ export class Loader {
           failures.set(entry, error)
         }
       }
-      // One plugin's service may set others going, so look until nothing moves.
-      while (enabled.some((entry) => entry.fiber?.inertia))
-        await Promise.allSettled(enabled.map((entry) => entry.fiber?.inertia))
-      for (const entry of enabled) await entry.fiber?.await().catch(failed(entry))
+      // One plugin's service may set others going, so look until nothing moves. One that has failed may never stop.
+      const moving = () => enabled.flatMap(({ fiber }) => (fiber?.inertia && fiber.error === undefined ? [fiber] : []))
+      for (let fibers = moving(); fibers.length; fibers = moving())
+        await Promise.allSettled(fibers.map(({ inertia, failure }) => Promise.race([inertia, failure.promise])))
+      for (const entry of enabled) if (entry.fiber?.error !== undefined) failed(entry)(entry.fiber.error)
     }
-    if (failures.size) throw new LoadError(failures)
+    if (failures.size) throw new LoadError(await Promise.all([...failures].map((failure) => this.located(...failure))))
+  }
+
+  private async located(entry: LoaderEntry, error: unknown) {
+    const importAgain = () => this.import(entry)
+    return { id: entry.id, error, place: await placeOf({ error, packageDir: entry.package?.dir, importAgain }) }
   }
 
   private packageOf(name: string): PluginPackage | undefined {
@@ -186,9 +193,16 @@ export class Loader {
 }
 
 class LoadError extends Error {
-  constructor(failures: ReadonlyMap<LoaderEntry, unknown>) {
-    const lines = [...failures].map(([{ id }, error]) => `${id}: ${error instanceof Error ? error.message : error}`)
-    super(`plugins did not load: ${lines.join('; ')}`, { cause: [...failures.values()][0] })
+  /** The ids of those that failed. */
+  readonly rows: string[]
+
+  constructor(failures: readonly { id: string; error: unknown; place?: string }[]) {
+    const lines = failures.map(({ id, error, place }) => {
+      const text = `${id}: ${error instanceof Error ? error.message : error}`
+      return place ? `${text} (${place})` : text
+    })
+    super(`plugins did not load: ${lines.join('; ')}`, { cause: failures[0]?.error })
+    this.rows = failures.map(({ id }) => id)
   }
 }
 

@@ -33,13 +33,21 @@ export function findPackage(name: string, parentURL: URL): PluginPackage | undef
 }
 
 export function readPackage(name: string, manifestPath: string): PluginPackage {
-  const manifest = JSON.parse(readFileSync(manifestPath, 'utf8')) as Record<string, unknown>
+  const manifest = readManifest(manifestPath)
   return {
     name,
     version: typeof manifest.version === 'string' ? manifest.version : undefined,
     dir: path.dirname(manifestPath),
     manifestPath,
     manifest,
+  }
+}
+
+function readManifest(file: string): Record<string, unknown> {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'))
+  } catch (error) {
+    throw new Error(`cannot read ${file}: ${error instanceof Error ? error.message : error}`, { cause: error })
   }
 }
 

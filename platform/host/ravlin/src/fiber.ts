@@ -28,6 +28,8 @@ export class Fiber {
   /** The work under way, while there is any. */
   inertia: Promise<void> | undefined
   error: unknown
+  /** Settles once a load has failed, while what the plugin holds may still be on its way out. */
+  failure = Promise.withResolvers<void>()
   config: unknown
   readonly name: string
   readonly inject: readonly string[]
@@ -192,6 +194,7 @@ export class Fiber {
 
   private async load(): Promise<void> {
     this.state = FiberState.loading
+    if (this.error !== undefined) this.failure = Promise.withResolvers()
     this.error = undefined
     try {
       const waiting = this.apply()
@@ -200,9 +203,10 @@ export class Fiber {
     } catch (error) {
       // Not after it has unloaded, which may never end.
       this.ctx.logger.error(`${this.name}:`, error)
+      this.error = error ?? new Error('the plugin has thrown nothing')
+      this.failure.resolve()
       await this.unload()
       this.state = FiberState.failed
-      this.error = error
     }
   }
 
