@@ -17,8 +17,15 @@ export default defineConfig({
           server: built,
           // Many start real programs, which take long on a small or busy machine.
           testTimeout: 60_000,
-          // Programs say in the user's language what tests look for in English.
-          env: { LC_ALL: 'C.UTF-8', LANGUAGE: '' },
+          env: {
+            // Programs say in the user's language what tests look for in English.
+            LC_ALL: 'C.UTF-8',
+            LANGUAGE: '',
+            // Windows and notifications would come to the developer's own desktop. Tests that need one have their own.
+            DISPLAY: '',
+            WAYLAND_DISPLAY: '',
+            DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+          },
         },
       },
       {

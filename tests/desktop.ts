@@ -54,6 +54,29 @@ export async function startScreen(): Promise<string> {
   return `:${String(number).trim()}`
 }
 
+export const hasSession = hasScreen && ['xfwm4', 'xfce4-panel'].every((name) => existsSync(`/usr/bin/${name}`))
+
+/** A desktop as people have it: with a window manager, a tray and notifications. Answers how programs find it. */
+export async function startSession(): Promise<{ DISPLAY: string; DBUS_SESSION_BUS_ADDRESS: string }> {
+  const DISPLAY = await startScreen()
+  const home = mkdtempSync(path.join(tmpdir(), 'velquarin-session-'))
+  // The tray comes last.
+  const ping = 'dbus-send --print-reply --dest=org.kde.StatusNotifierWatcher / org.freedesktop.DBus.Peer.Ping'
+  const programs = `xfwm4 & xfce4-panel & until ${ping}; do sleep 0.1; done; echo "$DBUS_SESSION_BUS_ADDRESS" >&3; wait`
+  const session = spawn('dbus-run-session', ['--', 'sh', '-c', programs], {
+    env: { ...process.env, DISPLAY, HOME: home, XDG_CONFIG_HOME: home, XDG_CACHE_HOME: home },
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    detached: true,
+  })
+  onTestFinished(async () => {
+    process.kill(-session.pid!)
+    await once(session, 'exit')
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  })
+  const [address] = await once(session.stdio[3]!, 'data')
+  return { DISPLAY, DBUS_SESSION_BUS_ADDRESS: String(address).trim() }
+}
+
 export type Desktop = Awaited<ReturnType<typeof startDesktop>>
 
 /** How long a window or a package manager may take on a busy machine. */

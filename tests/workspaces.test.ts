@@ -40,7 +40,7 @@ test('folders become workspaces however they come; one that was moved is found a
   writeFileSync(path.join(folder('bin'), 'zenity'), `#!/bin/sh\necho '${folder('moved')}'\n`, { mode: 0o755 })
   await desktop.run((_inside, bin) => {
     process.env.PATH = `${bin}:${process.env.PATH}`
-    process.env.DISPLAY ??= ':0'
+    process.env.DISPLAY ||= ':0'
   }, folder('bin'))
   await script(desktop, `dispatchEvent(new Event('focus'))`)
   await vi.waitFor(async () => {
