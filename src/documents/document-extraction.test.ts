@@ -99,19 +99,52 @@ test('slides come in the order of the talk, each with its own notes', async () =
 })
 
 test('numbers whose digits were placed one by one stay whole, in the lines of their table', async () => {
-  const place = (x: number, y: number, text: string) => `BT /F 10 Tf ${x} ${y} Td (${text}) Tj ET\n`
   const line = (y: number) => place(10, y, 'North') + place(150, y, '4') + place(155.5, y, '2') + place(250, y, 't')
   const marks = [100, 90, 80, 70].map(line).join('')
-  const table = `%PDF-1.4
+  const { units } = await extract('table.pdf', drawn(marks))
+  expect(units[0]!.text).toBe(Array(4).fill('North 42 t').join('\n'))
+})
+
+test('tables that a document does not mark are found by their lines, and those without any are said to be missing', async () => {
+  const rows = [
+    ['Port', 'Ships', 'Cranes'],
+    ['North', '12', '4'],
+    ['South', '30', '9'],
+    ['Both ports', '', '13'],
+  ]
+  const words = rows.flatMap((row, y) => row.map((text, x) => place(15 + 90 * x, 205 - 20 * y, text))).join('')
+  const flat = [220, 200, 180, 160, 140].map((y) => `10 ${y} m 280 ${y} l S\n`)
+  // The last row's first cell goes over two columns; the sides are drawn as thin areas.
+  const upright = ['10 140 0.5 80', '280 140 0.5 80', '100 160 0.5 60', '190 140 0.5 80'].map(
+    (area) => `${area} re f\n`,
+  )
+  const ruled = await extract('ruled.pdf', drawn(words + flat.join('') + upright.join('')))
+  expect(textsOf(ruled)['table 1, page 1, extracted rows 1–4']).toBe(rows.map((row) => JSON.stringify(row)).join('\n'))
+  expect(ruled.extractionComplete).toBe(true)
+
+  const open = await extract('open.pdf', drawn(words + flat[0]))
+  expect(open).toMatchObject({ units: [{ location: 'page 1' }], extractionComplete: false })
+  expect(open.warnings[0]).toContain('table without lines, are listed as running text: page 1.')
+  const prose = [200, 185, 170, 155].map(
+    (y) => place(10, y, 'Ships came and went all day') + place(150, y, 'and cranes stood still'),
+  )
+  expect(await extract('prose.pdf', drawn(prose.join('')))).toMatchObject({ extractionComplete: true })
+})
+
+function place(x: number, y: number, text: string): string {
+  return `BT /F 10 Tf ${x} ${y} Td (${text}) Tj ET\n`
+}
+
+/** A page with these marks. */
+function drawn(marks: string): Buffer {
+  return Buffer.from(`%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>endobj
 4 0 obj<</Length ${marks.length}>>stream\n${marks}endstream endobj
 5 0 obj<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>endobj
-trailer<</Root 1 0 R>>`
-  const { units } = await extract('table.pdf', Buffer.from(table))
-  expect(units[0]!.text).toBe(Array(4).fill('North 42 t').join('\n'))
-})
+trailer<</Root 1 0 R>>`)
+}
 
 /** The document with other sizes in its table of contents than its parts have. */
 function withSize(parts: Zippable, size: number): Buffer {

@@ -1,10 +1,11 @@
 import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './engine-result.ts'
+import { readDrawnTables } from './pdf-drawn-tables.ts'
 import { readTables } from './pdf-tables.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
 import { memoryOf, openDocument, readText, startPdfium, utf16, withRoom } from './pdfium.ts'
 
 const MAX_PAGES = 10_000
-/** Every page's marks are found among those of all pages. */
+/** Marks are found among those of all pages, and columns by the place of every letter: both take long. */
 const MAX_PAGES_WITH_TABLES = 1_000
 /** A picture that covers more of the page than this is the page. */
 const SCAN_SHARE = 0.8
@@ -18,7 +19,7 @@ const INVISIBLE = 3
 const WIDGET = 20
 const PASSWORD = 4
 
-/** The text, the marked tables and what else can be seen on each page. */
+/** The text, the tables that are marked or drawn, and what else can be seen on each page. */
 export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
   const pdfium = await startPdfium()
   const document = openDocument(pdfium, bytes)
@@ -38,8 +39,9 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
   const tables: EngineTable[] = []
   const processingWarnings: unknown[] = []
   const isTagged = Boolean(pdfium.FPDFCatalog_IsTagged(document))
-  const hasTables = isTagged && count <= MAX_PAGES_WITH_TABLES
-  if (isTagged && !hasTables) {
+  const hasTables = count <= MAX_PAGES_WITH_TABLES
+  const pagesWithColumns: number[] = []
+  if (!hasTables) {
     processingWarnings.push({ source: 'pdf', message: 'The document is too long for its tables to be listed.' })
   }
   for (let pageNumber = 1; pageNumber <= count; pageNumber += 1) {
@@ -56,13 +58,22 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
     const pageText = pdfium.FPDFText_LoadPage(page)
     const content = textOfPage(pdfium, pageText, isTurned ? 0 : 1)
     pages.push({ pageNumber, content })
-    if (hasTables) tables.push(...readTables(pdfium, page, pageText).map((cells) => ({ cells, pageNumber })))
+    if (hasTables) {
+      const drawn = isTagged ? undefined : readDrawnTables(pdfium, page, pageText, isTurned)
+      const found = drawn?.tables ?? readTables(pdfium, page, pageText)
+      tables.push(...found.map((cells) => ({ cells, pageNumber })))
+      if (drawn?.areMissing) pagesWithColumns.push(pageNumber)
+    }
     const hasVectorGraphics = paths >= DRAWING_PATHS
     if (imageCount || hasVectorGraphics) looks.push({ number: pageNumber, hasVectorGraphics, imageCount })
     if (isScan) format.scannedPages.push(pageNumber)
     if ((content.match(UNREADABLE)?.length ?? 0) > content.length / 20) format.implausibleTextPages.push(pageNumber)
     pdfium.FPDFText_ClosePage(pageText)
     pdfium.FPDF_ClosePage(page)
+  }
+  if (pagesWithColumns.length) {
+    const message = `Texts in columns, as of a table without lines, are listed as running text: page ${pagesWithColumns.join(', ')}. Use view=visual to see which belong together.`
+    processingWarnings.push({ source: 'pdf', message })
   }
   const metadata = { ...describe(pdfium, document), pageCount: count, format, pages: { pages: looks } }
   return { content: pages.map((page) => page.content).join('\n\n'), pages, tables, processingWarnings, metadata }
