@@ -8,6 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { measureConversations, writeConversations } from './bench-conversations.mjs'
 import { measureDocument } from './bench-documents.mjs'
+import { measureFirstKey } from './bench-first-key.mjs'
 import {
   measureAnswer,
   measureOpened,
@@ -43,6 +44,9 @@ try {
   console.log(`healthy start      ${healthy} ms (median of ${runs})`)
   console.log(`empty page         ${page} ms`)
   console.log(`ratio              ${(healthy / page).toFixed(2)}`)
+  const { typed, empty: shown } = await measureFirstKey(runs, showEmptyPage)
+  const ratio = (median(typed) / median(shown)).toFixed(2)
+  console.log(`can type           ${median(typed)} ms, ${ratio} times the empty page (new home, on a display)`)
   console.log(`main process       ${median(starts.map(({ memory }) => memory))} MiB`)
   const { calm, busy } = await startApplication({ work: measurePauses })
   console.log(`longest pause      ${calm.main} ms, of the page ${calm.page} ms (in 3 s)`)

@@ -4,6 +4,7 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type { DraftOptions } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
+import { giveLetters, holdLetters } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { UiWorkspace } from '@kestrove-ai/kvr-client-ui-workspace/client'
 import { type Context, Service } from '@kestrove-ai/ravlin'
 import { BlankSessions, type Preset } from './blank-sessions.ts'
@@ -77,11 +78,15 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
     preset: Preset = {},
   ): Promise<void> {
     const navigation = this.beginNavigation()
+    holdLetters()
     let sessionId: string
     try {
       sessionId = await this.connectWorkspace(workspaceId, preset)
     } catch (error) {
-      if (!navigation.aborted) this.parts.notify({ kind: 'createFailed', message: creationMessage(error) })
+      if (!navigation.aborted) {
+        this.parts.notify({ kind: 'createFailed', message: creationMessage(error) })
+        focusComposer()
+      }
       throw error
     }
     if (navigation.aborted) return
@@ -233,7 +238,11 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
 
     const navigation = this.beginNavigation()
     this.restorationNavigation = navigation
-    await globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__?.refresh()
+    // Meanwhile the user can write. What is found out about it may still replace it.
+    const isShownAtOnce = last && last.cwd === home?.path && !archivedSessionIds.includes(sessionId)
+    if (isShownAtOnce) this.mainView.show(sessionId)
+    // With one workspace there is nothing to choose.
+    if (items.length > 1) await globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__?.refresh()
     let target = home && !isWorkspaceGone(home) ? home : this.recentWorkspace()
     const isReusable = last && last.cwd === target?.path && !archivedSessionIds.includes(sessionId)
     if (!target && !items.length && !ids.length) target = await this.createDefaultWorkspace(navigation)
@@ -302,8 +311,7 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
 
   private reveal(): void {
     this.page.layout.selectPanel(null)
-    // Where it was on the page already, nothing else brings the user back to writing.
-    document.querySelector<HTMLElement>('[data-composer-card] textarea')?.focus()
+    focusComposer()
   }
 
   private draftFailure(): Error {
@@ -315,6 +323,15 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
   private text(key: string): string {
     return this.page.locale.bind(NS)(key)
   }
+}
+
+/** Where the conversation was on the page already, nothing else brings the user back to writing. */
+function focusComposer(): void {
+  // The page may still show the conversation before.
+  setTimeout(() => {
+    const field = document.querySelector<HTMLTextAreaElement>('[data-composer-card] textarea')
+    if (field) giveLetters(field)
+  })
 }
 
 function creationMessage(error: unknown): string {

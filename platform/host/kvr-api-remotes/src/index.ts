@@ -18,6 +18,12 @@ export type HostFrame =
   | { type: 'result'; id: number; answer: RemoteAnswer }
   | { type: 'event'; id: number; data: unknown }
 
+/** What every page shows first. The host begins these streams by itself, the first with the id -1, the next with -2. */
+export const FIRST_STREAMS = [
+  { remote: 'workspaces', stream: 'list' },
+  { remote: 'sessions', stream: 'list' },
+] as const
+
 export interface HostInformation {
   /** The user's home directory on the host's machine. */
   home: string

@@ -71,6 +71,27 @@ test('a closed link ignores what was still on its way', () => {
   expect(heard).not.toHaveBeenCalled()
 })
 
+test('what every page shows first has come before anybody on the page asks for it', async () => {
+  const sent: string[] = []
+  const socket = { close() {}, send: (frame: string) => sent.push(frame) } as unknown as WebSocket
+  const link = new HostLink(() => socket, { state() {}, host() {} })
+  const hear = (frame: object) => socket.onmessage!({ data: JSON.stringify(frame) } as MessageEvent)
+  hear({ type: 'host', host: {}, remotes: [] })
+  hear({ type: 'event', id: -1, data: 'all' })
+  const [first, second] = [vi.fn(), vi.fn()]
+  const stop = link.watch('workspaces', 'list', [], first)
+  await vi.waitFor(() => expect(first).toHaveBeenCalledWith('all'))
+  expect(sent).toEqual([])
+  hear({ type: 'event', id: -1, data: 'more' })
+  expect(first).toHaveBeenLastCalledWith('more')
+  stop()
+  link.watch('workspaces', 'list', [], second)
+  expect(sent.map((frame) => JSON.parse(frame))).toMatchObject([
+    { type: 'unwatch', id: -1 },
+    { type: 'watch', id: 1 },
+  ])
+})
+
 async function startHost(port: number, name: string): Promise<Context> {
   const root = new Context()
   root.logger.exporter({ export: () => undefined })

@@ -1,5 +1,5 @@
 import type { HostFrame, HostInformation, PageFrame, RemoteAnswer } from '@kestrove-ai/kvr-api-remotes'
-import { HOST_AWAY } from '@kestrove-ai/kvr-api-remotes'
+import { FIRST_STREAMS, HOST_AWAY } from '@kestrove-ai/kvr-api-remotes'
 
 export type LinkState = 'connecting' | 'connected' | 'disconnected'
 
@@ -28,10 +28,20 @@ export class HostLink {
   private delay = FIRST_DELAY_MS
   private introduced = false
   private lastId = 0
+  /** What the first streams have brought before anybody watches them, by id. */
+  private readonly ahead = new Map<number, unknown[]>()
 
   constructor(open: () => WebSocket, events: LinkEvents) {
     this.open = open
     this.events = events
+    for (const [index, first] of FIRST_STREAMS.entries()) {
+      const [id, brought]: [number, unknown[]] = [-1 - index, []]
+      this.ahead.set(id, brought)
+      this.watches.set(id, {
+        frame: { type: 'watch', id, ...first, args: [] },
+        listener: (data) => brought.push(data),
+      })
+    }
     this.connect()
   }
 
@@ -76,13 +86,28 @@ export class HostLink {
 
   /** Watches until the answer is called, through every interruption. */
   watch(remote: string, stream: string, args: unknown[], listener: (data: any) => void): () => void {
-    const id = ++this.lastId
-    const frame = { type: 'watch', id, remote, stream, args } as const
-    this.watches.set(id, { frame, listener })
-    this.send(frame)
+    const id = (!args.length && this.adopt(remote, stream, listener)) || ++this.lastId
+    if (id > 0) {
+      const frame = { type: 'watch', id, remote, stream, args } as const
+      this.watches.set(id, { frame, listener })
+      this.send(frame)
+    }
     return () => {
       if (this.watches.delete(id)) this.send({ type: 'unwatch', id })
     }
+  }
+
+  /** Answers the id of a stream that the host has begun by itself, and that nobody watches yet. */
+  private adopt(remote: string, stream: string, listener: Watch['listener']): number | undefined {
+    const id = -1 - FIRST_STREAMS.findIndex((first) => first.remote === remote && first.stream === stream)
+    const brought = this.ahead.get(id)
+    if (!brought) return undefined
+    this.ahead.delete(id)
+    this.watches.get(id)!.listener = listener
+    queueMicrotask(() => {
+      for (const data of brought) this.watches.get(id)?.listener(data)
+    })
+    return id
   }
 
   private connect(): void {
@@ -121,7 +146,7 @@ export class HostLink {
     this.introduced = true
     if (first) {
       this.delay = FIRST_DELAY_MS
-      for (const { frame } of this.watches.values()) this.send(frame)
+      for (const { frame } of this.watches.values()) if (frame.id > 0) this.send(frame)
     }
     this.events.host(host, remotes)
     if (first) this.events.state('connected')

@@ -3,7 +3,14 @@ import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
 import type { RenderSlot } from '@kestrove-ai/kvr-client'
 import { useStore } from '@kestrove-ai/kvr-client-store'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
-import { fileSizeText, IconButton, Spinner, Toast, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
+import {
+  fileSizeText,
+  giveLetters,
+  IconButton,
+  Spinner,
+  Toast,
+  WarningIcon,
+} from '@kestrove-ai/kvr-client-ui-primitives'
 import ArrowUp from 'lucide-react/icons/arrow-up'
 import Plus from 'lucide-react/icons/plus'
 import Square from 'lucide-react/icons/square'
@@ -72,12 +79,13 @@ export function Composer(props: ComposerProps) {
   useStrayKeys(field)
 
   const begin = useEffectEvent(() => {
-    const area = field.current!
-    if (leavesFocus && document.activeElement !== document.body) return
-    area.focus({ preventScroll: true })
-    area.setSelectionRange(area.value.length, area.value.length)
+    if (!leavesFocus || document.activeElement === document.body) giveLetters(field.current!)
   })
-  useEffect(() => begin(), [])
+  useEffect(() => {
+    // The focus has the browser lay out the page, which at the start can wait for what else this frame brings.
+    const frame = requestAnimationFrame(begin)
+    return () => cancelAnimationFrame(frame)
+  }, [])
 
   const addFiles = (files: readonly File[]) => {
     const refusal = input.addFiles(files)

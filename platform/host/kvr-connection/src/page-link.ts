@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import type { HostFrame, PageFrame, RemoteAnswer, RemoteFailure } from '@kestrove-ai/kvr-api-remotes'
+import { FIRST_STREAMS } from '@kestrove-ai/kvr-api-remotes'
 import type { Logger } from '@kestrove-ai/ravlin'
 import type { WebSocket } from 'ws'
 import type { Remote } from './remote-hub.ts'
@@ -31,6 +32,8 @@ export class PageLink {
       }
     })
     this.introduce()
+    for (const [index, first] of FIRST_STREAMS.entries())
+      this.take({ type: 'watch', id: -1 - index, ...first, args: [] })
   }
 
   /** Streams that the page asked for before, or that ended with an earlier owner of the name, begin now. */

@@ -30,6 +30,7 @@ export class SessionListStream {
   /** The sessions that may have changed since, or nothing when that may be any. */
   private touched: Set<string> | undefined = new Set()
   private looking: Promise<void> = Promise.resolve()
+  private lookedAt = Number.NEGATIVE_INFINITY
   private timer: NodeJS.Timeout | undefined
   private refreshing: NodeJS.Timeout | undefined
 
@@ -53,8 +54,7 @@ export class SessionListStream {
   watch(send: Send): () => void {
     this.newPages.add(send)
     this.touched = undefined
-    // Thousands of sessions take their time, and a page that starts has requests that should not wait for them.
-    this.lookIn(PAUSE_MS)
+    this.lookSoon()
     this.refreshing ??= setTimeout(() => this.refresh(), START_MS)
     return () => {
       this.newPages.delete(send)
@@ -74,12 +74,18 @@ export class SessionListStream {
   private changed(id?: string): void {
     if (id === undefined) this.touched = undefined
     else this.touched?.add(id)
-    if (this.pages.size + this.newPages.size) this.lookIn(PAUSE_MS)
+    if (this.pages.size + this.newPages.size) this.lookSoon()
+  }
+
+  /** At once, unless pages have just heard of something else. */
+  private lookSoon(): void {
+    this.lookIn(Math.max(0, this.lookedAt + PAUSE_MS - performance.now()))
   }
 
   private lookIn(ms: number): void {
     this.timer ??= setTimeout(() => {
       this.timer = undefined
+      this.lookedAt = performance.now()
       void this.look()
     }, ms)
   }

@@ -1,0 +1,71 @@
+// What a person feels of a start is when he can type. Measured on a display of its own, with a home that is new
+// each time, from the start of the process to the first pressed letter that is found in the message.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+
+/** Answers the milliseconds of each start, and what `showEmptyPage` needs on the same display. */
+export async function measureFirstKey(runs, showEmptyPage) {
+  const screen = spawn('Xvfb', ['-displayfd', '1'], { stdio: ['ignore', 'pipe', 'ignore'] })
+  const before = process.env.DISPLAY
+  try {
+    const [number] = await once(screen.stdout, 'data')
+    process.env.DISPLAY = `:${String(number).trim()}`
+    const [typed, empty] = [[], []]
+    for (let run = 0; run < runs; run += 1) {
+      empty.push(await showEmptyPage(`display-${run}`))
+      typed.push(await startAndType())
+    }
+    return { typed, empty }
+  } finally {
+    if (before === undefined) delete process.env.DISPLAY
+    else process.env.DISPLAY = before
+    screen.kill()
+  }
+}
+
+async function startAndType() {
+  const home = mkdtempSync(path.join(tmpdir(), 'velquarin-first-key-'))
+  const env = {
+    ...process.env,
+    HOME: home,
+    XDG_CONFIG_HOME: path.join(home, 'config'),
+    KVR_HOME: path.join(home, 'kvr'),
+  }
+  mkdirSync(env.KVR_HOME)
+  const probe = { id: 'probe', name: pathToFileURL('tests/window-probe.mjs').href }
+  writeFileSync(path.join(env.KVR_HOME, 'ravlin.patch.yml'), JSON.stringify([{ insert: [probe] }]))
+  const began = Date.now()
+  const child = spawn(process.execPath, ['lib/main.js'], { env, stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
+  try {
+    // The probe says that it is there.
+    await once(child, 'message')
+    child.send({ id: 1, source: String(pressLetters), args: [] })
+    const [{ value, error }] = await once(child, 'message')
+    if (error) throw new Error(error)
+    return Math.round(value - began)
+  } finally {
+    child.kill()
+    await once(child, 'exit')
+    rmSync(home, { recursive: true, force: true, maxRetries: 3 })
+  }
+}
+
+/** Presses one letter after the other. Answers when the first was pressed that has arrived, in epoch milliseconds. */
+async function pressLetters({ page }) {
+  while (!page()) await new Promise((resolve) => setTimeout(resolve, 1))
+  const { debugger: input } = page()
+  if (!input.attached) await input.attach()
+  const first = '一'.codePointAt(0)
+  const times = []
+  let text = ''
+  while (!text) {
+    const letter = String.fromCodePoint(first + times.push(Date.now()) - 1)
+    await input.send('Input.dispatchKeyEvent', { type: 'char', text: letter })
+    text = await page().runScript(`document.querySelector('[data-composer-card] textarea')?.value`)
+  }
+  return times[text.codePointAt(0) - first]
+}
