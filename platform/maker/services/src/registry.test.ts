@@ -40,6 +40,8 @@ test('the latest version has a document of its own, and everything else is with 
     307,
     'https://registry.example/npm/@some%2fpackage?write=true',
   ])
+  const withoutPrefix = await fetch(`${url}/@some/package/-/package-1.0.0.tgz`, { redirect: 'manual' })
+  expect(withoutPrefix.headers.get('location')).toBe('/registry/@some/package/-/package-1.0.0.tgz')
   fail('/registry', { refuse: { status: 503, body: 'down' } })
   expect((await ask(NAME)).status).toBe(503)
 })

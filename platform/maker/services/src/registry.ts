@@ -53,6 +53,10 @@ export function offerRegistry({ server, url }: ServicesBase): void {
     if (registry.startsWith(`${url()}/`)) throw new Refusal(502, 'npm 的 registry 指向本服务自身。')
     return send(call, 307, { location: `${registry}${asked}${call.url.search}` })
   })
+  // "npm ci" forgets the prefix when the lock file has no addresses.
+  for (const route of ['GET /:name/-/:file', 'GET /:scope/:name/-/:file']) {
+    server.on(route, (call) => send(call, 307, { location: `${PREFIX}${call.url.pathname.slice(1)}` }))
+  }
 }
 
 interface Manifest {
