@@ -6,9 +6,11 @@ import { admitFiles, type DraftAttachments, type Refusal, type StoredFile } from
 import {
   countedPlace,
   fieldPlace,
+  mentionOf,
   type Piece,
   piecesOf,
   type References,
+  seenFrom,
   sentPieces,
   signOf,
   wordsOf,
@@ -42,6 +44,7 @@ export class ComposerInputs {
   private readonly sources: ExternalStore<readonly InputSource[]>
   private readonly inputs = new Map<string, ComposerInput>()
   private readonly scopes = new WeakMap<object, ComposerInput>()
+  private sessions: SessionList['byId'] = {}
 
   constructor(attachments: DraftAttachments, sources: ExternalStore<readonly InputSource[]>) {
     this.attachments = attachments
@@ -73,19 +76,21 @@ export class ComposerInputs {
   /** In a conversation without a message the draft of another such goes on: another folder, the same words. */
   begin(sessionId: string): void {
     const other = draftIds().find((id) => id !== sessionId && readDraft(id)?.isNew)
-    this.find(sessionId).begin(other ? this.find(other) : undefined)
+    const from = other && this.sessions[other]?.cwd
+    const isElsewhere = from !== this.sessions[sessionId]?.cwd
+    this.find(sessionId).begin(other ? this.find(other) : undefined, isElsewhere ? from : undefined)
   }
 
   /** A draft goes with its conversation. */
   follow(list: ExternalStore<Pick<SessionList, 'byId'>>): () => void {
-    let before = list.getSnapshot().byId
+    this.sessions = list.getSnapshot().byId
     return list.subscribe(() => {
       const { byId } = list.getSnapshot()
-      for (const id of draftIds().filter((id) => before[id] && !byId[id])) {
+      for (const id of draftIds().filter((id) => this.sessions[id] && !byId[id])) {
         this.find(id).clear()
         this.inputs.delete(id)
       }
-      before = byId
+      this.sessions = byId
     })
   }
 
@@ -127,14 +132,15 @@ export class ComposerInput implements ConversationInput {
     this.state = derive(this.store, (writing) => this.describe(writing))
   }
 
-  begin(other: ComposerInput | undefined): void {
+  /** `folder` is that of the other conversation, where it is not the same. */
+  begin(other: ComposerInput | undefined, folder?: string): void {
     this.isNew = true
     const isFree = this.isEmpty() && !this.isPrepared
     this.isPrepared = false
     if (!other || !isFree) return
     const { text, references, attachmentIds } = other.store.getSnapshot()
     other.change({ text: '', attachmentIds: [] })
-    this.change({ text, references, attachmentIds })
+    this.change({ text, references: folder ? seenFrom(folder, references) : references, attachmentIds })
   }
 
   write(text: string): void {
@@ -249,7 +255,7 @@ export class ComposerInput implements ConversationInput {
     }
     const message = wordsOf(piecesOf(text, references), (reference) => this.words(reference, 'serialize'))
     const stored = this.attachments.stored(attachmentIds)
-    const files = stored.flatMap((attachment) => ('path' in attachment ? mentionOf(attachment, this.sessionId) : []))
+    const files = stored.flatMap((attachment) => ('path' in attachment ? nameOf(attachment, this.sessionId) : []))
     this.change({ phase: 'sending', text: '', notice: undefined })
     try {
       await deliver(
@@ -322,7 +328,6 @@ export class ComposerInput implements ConversationInput {
 }
 
 /** How the text names a file. The draft may have begun in another conversation. */
-function mentionOf({ path, relativePath, sessionId }: StoredFile, here: string): string {
-  const way = sessionId === here ? relativePath : path
-  return /\s/.test(way) ? `@"${way}"` : `@${way}`
+function nameOf({ path, relativePath, sessionId }: StoredFile, here: string): string {
+  return mentionOf(sessionId === here ? relativePath : path)
 }

@@ -1,4 +1,4 @@
-import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
+import type { SessionBinding, SessionList } from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
@@ -313,4 +313,19 @@ test('keys that nobody else uses write, after a click on the conversation and af
   await userEvent.click(elsewhere)
   await userEvent.keyboard('b')
   expect([elsewhere.value, field.value]).toEqual(['b', 'a'])
+})
+
+test('a file of the conversation’s folder is still found once the draft goes on in another folder', () => {
+  const rows = { a: { cwd: '/my work' }, b: { cwd: '/my work' }, c: { cwd: '/home' } }
+  const list = createSnapshotStore({ byId: rows } as unknown as Pick<SessionList, 'byId'>)
+  onTestFinished(inputs.follow(list))
+  const begin = (sessionId: string) => {
+    inputs.begin(sessionId)
+    return inputs.of({ sessionId, scope: new Context(sessionId) as unknown as PageContext })
+  }
+  const written = '@.velquarin/attachments/1/plan.md'
+  const reference = { source: 'desktop-add', ref: written, label: 'plan.md', clipboardText: written }
+  begin('a').insertReference(reference, { start: 0, end: 0, draftRev: 0 })
+  expect(begin('b').state.getSnapshot().draft.trim()).toBe(written)
+  expect(begin('c').state.getSnapshot().draft.trim()).toBe('@"/my work/.velquarin/attachments/1/plan.md"')
 })

@@ -23,6 +23,21 @@ export function signOf(reference: InputReference, references: References): strin
   }
 }
 
+/** Files that lie in the folder of a conversation, named so that another one finds them. */
+export function seenFrom(folder: string, references: References): References {
+  const whole = (reference: InputReference): InputReference => {
+    const path = /^@"?(\.velquarin\/attachments\/[^"]+)"?$/.exec(reference.ref)?.[1]
+    if (!path) return reference
+    const words = mentionOf(`${folder}/${path}`)
+    return { ...reference, ref: words, clipboardText: words }
+  }
+  return Object.fromEntries(Object.entries(references).map(([sign, reference]) => [sign, whole(reference)]))
+}
+
+export function mentionOf(path: string): string {
+  return /\s/.test(path) ? `@"${path}"` : `@${path}`
+}
+
 export interface Piece {
   text: string
   /** Where it begins in the field. */
