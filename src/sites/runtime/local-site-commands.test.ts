@@ -87,6 +87,7 @@ test('the shipped pnpm runs in the application itself, and the shipped npm in th
     NODE: 'C:\\State\\bin\\node.cmd',
     [PLAIN_SCRIPT_SWITCH]: '1',
     KVR_DESKTOP_LOCAL_SITE_BACKGROUND: '1',
+    pnpm_config_pm_on_fail: 'ignore',
     pnpm_config_verify_deps_before_run: 'false',
   })
   expect(commands.install(ROOT, 'project', { kind: 'pnpm' }, false).argv).toEqual([...program, 'install'])

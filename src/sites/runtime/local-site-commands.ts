@@ -158,6 +158,8 @@ export class LocalSiteCommands {
           PATH: [bootstrap.nodeBinDir, inheritedPath].filter(Boolean).join(windows ? ';' : ':'),
           NODE: bootstrap.nodeShimPath,
           [PLAIN_SCRIPT_SWITCH]: '1',
+          // Else pnpm would fetch and run the version that the project names, or refuse to run at all.
+          pnpm_config_pm_on_fail: 'ignore',
           ...(windows && { [DESKTOP_LOCAL_SITE_BACKGROUND_ENV]: '1' }),
         },
       }
