@@ -62,11 +62,16 @@ export function isAbsent(error: unknown): boolean {
   return ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException | undefined)?.code ?? '')
 }
 
-/** Where something of the repository lies, when it is there. */
-async function findGitFile(root: string, run: RunGit, name: string, refusal: string): Promise<string | undefined> {
+/** Where something of the repository lies, or would lie. */
+export async function gitPath(root: string, run: RunGit, name: string): Promise<string | undefined> {
   const answer = (await run(['rev-parse', '--git-path', name])).replace(/\r?\n$/, '')
-  if (!answer) throw new LocalSiteGitWorkflowError(refusal)
-  const file = isAbsoluteHostPath(answer) ? answer : path.join(root, answer)
+  return answer && (isAbsoluteHostPath(answer) ? answer : path.join(root, answer))
+}
+
+/** The same for what is there. */
+async function findGitFile(root: string, run: RunGit, name: string, refusal: string): Promise<string | undefined> {
+  const file = await gitPath(root, run, name)
+  if (!file) throw new LocalSiteGitWorkflowError(refusal)
   try {
     await stat(file)
     return file

@@ -1,5 +1,7 @@
 import type { LocalSite, LocalSiteGitLink, LocalSiteGitRuntime, SiteGitProvider } from '../local-site.ts'
-import { LocalSiteGitWorkflowError, LocalSitePublishChoiceError } from '../site-errors.ts'
+import { LocalSitePublishChoiceError } from '../site-errors.ts'
+import { refuse } from './refuse.ts'
+import { countsOf, listedCommit } from './site-git-answers.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
 import { assertNoSiteGitOperation } from './site-git-operation.ts'
 import { gitOutputOrUndefined, runLocalSiteGit } from './site-git-runner.ts'
@@ -119,7 +121,7 @@ export async function readLocalSiteCloudCommit(
   const assertOrigin = async () => void ((await originOf(git)) === remoteUrl || refuse(OTHER_ORIGIN))
   await assertOrigin()
   const listed = await git.reach(['ls-remote', '--heads', '--', remoteUrl, ref], { requireCompleteOutput: true })
-  const commit = listedCommit(listed, ref, /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/)
+  const commit = listedCommit(listed, ref)
   if (!commit) refuse('云端发布分支没有可用提交。请先保存云端，或确认仓库和分支是否存在。')
   await assertOrigin()
   return commit
@@ -181,7 +183,7 @@ async function assertNothingNewInCloud({ read, reach }: Git, current: string): P
   const ref = `refs/heads/${current}`
   await reach(['fetch', '--recurse-submodules=no', '--no-tags', 'origin', ref])
   const listed = await reach(['ls-remote', '--heads', 'origin', ref], { requireCompleteOutput: true })
-  const cloud = listedCommit(listed, ref, /^[0-9a-f]{40,64}$/)
+  const cloud = listedCommit(listed, ref)
   if (!cloud) refuse('无法确认云端分支，请先核对仓库和分支再保存。')
   const counts = countsOf(await read(['rev-list', '--left-right', '--count', `HEAD...${cloud}`]))
   if (!counts) refuse('无法确认本地和远端提交关系，请重新检查后保存。')
@@ -216,21 +218,6 @@ async function currentBranch({ read }: Git): Promise<string> {
   return (await read(['symbolic-ref', '--quiet', '--short', 'HEAD'])).trim()
 }
 
-/** The commit in what `ls-remote` says of this one reference. */
-function listedCommit(listed: string, ref: string, commitId: RegExp): string | undefined {
-  const [commit = '', name, ...rest] = listed.trim().split(/\s+/)
-  return commitId.test(commit) && name === ref && !rest.length ? commit : undefined
-}
-
-function countsOf(answer: string): { left: number; right: number } | undefined {
-  const [, left, right] = /^\s*(\d+)\s+(\d+)\s*$/.exec(answer) ?? []
-  return left && right ? { left: Number(left), right: Number(right) } : undefined
-}
-
 function linesOf(text: string): string[] {
   return text.split(/\r?\n/).filter(Boolean)
-}
-
-function refuse(message: string): never {
-  throw new LocalSiteGitWorkflowError(message)
 }

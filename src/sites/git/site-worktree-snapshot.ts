@@ -65,8 +65,8 @@ export async function snapshotFiles(root: string, paths: readonly string[]): Pro
   return files
 }
 
-export function snapshotHash(text: string): string {
-  return createHash('sha256').update(text).digest('hex')
+export function snapshotHash(content: string | Uint8Array): string {
+  return createHash('sha256').update(content).digest('hex')
 }
 
 /** By the rules of every system, and not in the repository itself. */

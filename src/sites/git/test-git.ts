@@ -9,6 +9,9 @@ import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { onTestFinished, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import type { LocalSiteGitRuntime } from '../local-site.ts'
+import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
+import { runLocalSiteGit } from './site-git-runner.ts'
+import type { SiteSaveTransactionContext } from './site-save-git.ts'
 
 /** The machine's Git as sites run it, without anything that the machine's user has set for it. */
 export async function testGitRuntime(): Promise<LocalSiteGitRuntime & { traceLogFile: string }> {
@@ -90,13 +93,43 @@ export async function testCloudSite() {
   const { accounts } = services
   const account = accounts.byUsername(DEMO_ACCOUNT.username)!
   const tenantId = accounts.organisations.of(account.id)[0]!.id
-  const identity = { token: accounts.signIn(account, tenantId).token!, tenantId }
+  const signIn = () => ({ token: accounts.signIn(account, tenantId).token!, tenantId })
+  const identity = signIn()
   const sites = new VelquarinSiteGitClient({ identity: () => identity })
   const site = await sites.createRepository('my-site', '')
-  const login = (await siteGitCredential({ protocol: 'https', host: new URL(site.repoUrl).host }, identity))!
+  const loginOf = async (identity: ReturnType<typeof signIn>) =>
+    (await siteGitCredential({ protocol: 'https', host: new URL(site.repoUrl).host }, identity))!
+  const login = await loginOf(identity)
   const join = async () => {
     await sites.joinRepository(site.id, login.username)
     await fetch(/http\S+$/.exec(told.at(-1)!)![0])
   }
-  return { services, site, login, join }
+  /** Ends the sign-in, so that its login counts no more. */
+  const signOut = () => accounts.sessions.closeAll(account.id)
+  return { services, site, login, join, signOut, signInAgain: () => loginOf(signIn()) }
+}
+
+/** What a save of this copy works with, for a user whose model describes every change as "Change". */
+export function testSave(
+  runtime: LocalSiteGitRuntime,
+  { root }: Pick<TestCopy, 'root'>,
+  remoteUrl: string,
+  changes: Partial<SiteSaveTransactionContext> = {},
+) {
+  const phases: string[] = []
+  const committed = vi.fn()
+  const { signal = new AbortController().signal } = changes
+  const context: SiteSaveTransactionContext = {
+    ...{ root, remoteUrl, signal, committed, branch: 'main' },
+    run: (args, options) =>
+      runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, '-C', root, ...args], root, {
+        ...{ interactive: false, ...options },
+        ...{ signal, confirmExit: true, requireCompleteOutput: true },
+      }),
+    assertCurrent: async () => undefined,
+    message: async () => 'Change',
+    phase: (name) => void phases.push(name),
+    ...changes,
+  }
+  return { context, phases, committed }
 }

@@ -1,0 +1,14 @@
+import { rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
+
+/** Writes a file that must not be there yet. Once this settles it is on the disk for good, or there is none of it. */
+export async function createFile(file: string, content: string | Uint8Array): Promise<void> {
+  try {
+    await writeFile(file, content, { flag: 'wx', flush: true })
+    await syncFolder(path.dirname(file))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') await rm(file, { force: true })
+    throw error
+  }
+}

@@ -1,0 +1,240 @@
+import { mkdir, mkdtemp, readdir, realpath, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { readTextIfPresent } from '../../common/regular-file.ts'
+import type { LocalSiteGitRuntime } from '../local-site.ts'
+import { keepMarkersFromGit } from '../package-markers.ts'
+import { folderIdentity, isPresent } from './folder-identity.ts'
+import { refuse } from './refuse.ts'
+import { adoptedUploadTree, assertNoNewSubmodules, newUploadTree } from './site-cloud-tree.ts'
+import { type CloudGit, cloudGit, type LocalSiteUploadInput, OTHER_REPOSITORY } from './site-cloud-upload.ts'
+import { commitIn, listedCommit } from './site-git-answers.ts'
+import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
+import { missingIdentity } from './site-git-config.ts'
+import { runLocalSiteGit } from './site-git-runner.ts'
+
+export type { LocalSiteUploadInput, SiteUploadReceipt } from './site-cloud-upload.ts'
+
+const IGNORED = ['node_modules/', 'dist/', '.astro/', '.env', '.env.*', '!.env.example', '.DS_Store']
+const EXCLUDE_HEADER = '# Velquarin cloud upload'
+const FOREIGN_REPOSITORY = 'Git 仓库不属于当前项目。'
+
+/** Refuses a repository that can't be taken along into the cloud. Nothing when the project has none. */
+export async function inspectCloudSetupGit(
+  root: string,
+  runtime: LocalSiteGitRuntime,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  const gitDir = path.join(root, '.git')
+  if (!(await isPresent(gitDir))) return undefined
+  const identity = await folderIdentity(gitDir)
+  const run = (...args: string[]) =>
+    runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, '-C', root, ...args], root, { interactive: false, signal })
+  if ((await realpath(lineOf(await run('rev-parse', '--show-toplevel')))) !== root) refuse(FOREIGN_REPOSITORY)
+  if ((await run('remote')).trim()) refuse('项目已有 Git 远端地址，请先核对仓库关联。')
+  if ((await folderIdentity(gitDir)) !== identity) refuse(OTHER_REPOSITORY)
+  return identity
+}
+
+/**
+ * Brings a site that was only here into its new repository in the cloud, with every file and all of its history. Answers
+ * the commit that the cloud then has. An upload that was interrupted goes on where its receipt says that it was.
+ */
+export async function uploadLocalSite(input: LocalSiteUploadInput): Promise<string> {
+  const { receipt, branch, progress } = input
+  const git = cloudGit(input)
+  await git.assertRoot()
+  await claimRepository(input, git)
+  await mkdir(git.hooks, { recursive: true })
+  await git.run(['check-ref-format', '--branch', branch])
+  progress('正在初始化本地仓库…')
+  if (!receipt.adoptedGit) await git.run(['-c', 'init.templateDir=', 'init', `--initial-branch=${branch}`])
+  else if (!receipt.commitSha) await startBranch(input, git)
+  for (const [key, value] of missingIdentity(await git.run(['config', '--null', '--list']))) {
+    await git.run(['config', '--local', key, value])
+  }
+  await connect(input, git)
+  await writeIgnoreRules(input.root, git)
+
+  const commitSha = receipt.commitSha ?? (await commitUpload(input, git))
+  await install(input, git, commitSha)
+  progress('正在上传项目代码…')
+  const ref = refOf(branch)
+  if (!(await isInCloud(input, git, commitSha))) {
+    await git.run(['push', '--recurse-submodules=no', 'origin', `${commitSha}:${ref}`])
+  }
+  progress('正在核实云端保存结果…')
+  if (!(await isInCloud(input, git, commitSha))) refuse('尚未确认上传结果，请重试核实。')
+  await git.run(['config', `branch.${branch}.remote`, 'origin'])
+  await git.run(['config', `branch.${branch}.merge`, ref])
+  await git.assertRoot()
+  return commitSha
+}
+
+/** The last look before a site counts as linked to what was uploaded. */
+export async function assertUploadedLocalSite(input: LocalSiteUploadInput): Promise<void> {
+  const { root, branch, receipt } = input
+  const git = cloudGit(input)
+  if (!receipt.gitIdentity || !receipt.commitSha) refuse('首次上传尚未确认，请重试保存。')
+  const isSame =
+    (await readTopLevel(git)) === root &&
+    (await readCurrentBranch(git)) === branch &&
+    (await readHead(git)) === receipt.commitSha &&
+    (await isConnected(input, git))
+  if (!isSame) refuse('首次保存期间仓库关联或提交已变化，请恢复后重试。')
+  await git.assertRoot()
+}
+
+/** Makes sure that the repository is the upload's own: the one that was there, or a folder for a new one. */
+async function claimRepository({ root, runtime, signal, receipt, persist }: LocalSiteUploadInput, git: CloudGit) {
+  if (receipt.gitIdentity) return
+  if (!receipt.initializingGit) {
+    receipt.gitIdentity = await inspectCloudSetupGit(root, runtime, signal)
+    if (receipt.gitIdentity) receipt.adoptedGit = true
+    else receipt.initializingGit = true
+    await persist()
+    if (receipt.gitIdentity) return
+  }
+  await git.assertRoot()
+  await mkdir(git.gitDir, { recursive: true })
+  const identity = await folderIdentity(git.gitDir)
+  if ((await readdir(git.gitDir)).length) refuse('尚未确认归属的 Git 目录包含文件，请先核对后重试。')
+  if ((await folderIdentity(git.gitDir)) !== identity) refuse(OTHER_REPOSITORY)
+  receipt.gitIdentity = identity
+  await persist()
+}
+
+/** Goes on from the user's newest commit under the name that the cloud's branch has. Files and index stay. */
+async function startBranch({ branch, receipt, persist }: LocalSiteUploadInput, git: CloudGit): Promise<void> {
+  if (!receipt.baseSha) {
+    receipt.baseSha = await readHead(git)
+    await persist()
+  }
+  const local = await readBranch(git, branch)
+  if (local && local !== receipt.baseSha) refuse('目标分支已存在，请先核对本地分支。')
+  if (!local && receipt.baseSha) await git.run(['update-ref', refOf(branch), receipt.baseSha, MISSING])
+  await git.run(['symbolic-ref', 'HEAD', refOf(branch)])
+}
+
+async function connect(input: LocalSiteUploadInput, git: CloudGit): Promise<void> {
+  if ((await readTopLevel(git)) !== input.root) refuse(FOREIGN_REPOSITORY)
+  if ((await readCurrentBranch(git)) !== input.branch) refuse('本地分支已变化，请恢复首次保存时的分支后重试。')
+  if (!(await git.run(['remote'])).trim()) await git.run(['remote', 'add', 'origin', input.remoteUrl])
+  if (!(await isConnected(input, git))) refuse('仓库地址已变化，请恢复后重试。')
+}
+
+async function isConnected({ remoteUrl }: LocalSiteUploadInput, { run }: CloudGit): Promise<boolean> {
+  const urls = async (...kind: string[]) => (await run(['remote', 'get-url', ...kind, '--all', 'origin'])).trim()
+  return (await urls()) === remoteUrl && (await urls('--push')) === remoteUrl
+}
+
+async function writeIgnoreRules(root: string, { gitDir }: CloudGit): Promise<void> {
+  const exclude = path.join(gitDir, 'info', 'exclude')
+  const text = (await readTextIfPresent(exclude)) ?? ''
+  const rules = IGNORED.map((rule) => `${rule}\n`).join('')
+  if (!text.split(/\r?\n/).includes(EXCLUDE_HEADER)) {
+    await writeFileAtomic(exclude, `${text}\n${EXCLUDE_HEADER}\n${rules}`, { mode: 0o644 })
+  }
+  await keepMarkersFromGit(root)
+  const ignore = path.join(root, '.gitignore')
+  if (!(await isPresent(ignore))) await writeFileAtomic(ignore, rules, { mode: 0o644 })
+}
+
+async function commitUpload(input: LocalSiteUploadInput, git: CloudGit): Promise<string> {
+  const { branch, receipt, persist, progress } = input
+  const { baseSha, adoptedGit } = receipt
+  const local = await readBranch(git, branch)
+  if (local && local !== baseSha) refuse('仓库已出现其他提交，请核对后再继续首次保存。')
+  progress('正在准备首次提交…')
+  const cloudHead = await fetchCloudHead(input, git, '远程仓库已变化，请重新保存。')
+  const { tree, bootstrapFiles } = adoptedGit
+    ? await adoptedUploadTree(git, baseSha, cloudHead)
+    : await newUploadTree(git, cloudHead)
+  await assertNoNewSubmodules(git, tree, baseSha)
+  const parents = [...new Set([local, cloudHead])].flatMap((parent) => (parent ? ['-p', parent] : []))
+  const commitSha = (await git.run(['commit-tree', tree, ...parents, '-m', '首次保存云端'])).trim()
+  Object.assign(receipt, { bootstrapFiles, commitSha })
+  await persist()
+  return commitSha
+}
+
+/** Puts the upload commit on the branch, and what only the cloud had into the project. */
+async function install({ root, branch, receipt }: LocalSiteUploadInput, git: CloudGit, commitSha: string) {
+  const { baseSha, adoptedGit, bootstrapFiles = [] } = receipt
+  if ((await readBranch(git, branch)) === baseSha) {
+    await git.run(['update-ref', refOf(branch), commitSha, baseSha ?? MISSING])
+  }
+  if ((await readBranch(git, branch)) !== commitSha) refuse('本地提交已变化，请核对首次保存的提交。')
+  if (adoptedGit) await git.run(['read-tree', commitSha])
+  const missing = []
+  for (const file of bootstrapFiles) if (!(await isPresent(path.join(root, file)))) missing.push(file)
+  if (missing.length) await writeFromIndex(root, git, missing)
+}
+
+/** Git would write in place, and leave half a file where it is interrupted. */
+async function writeFromIndex(root: string, { run, gitDir }: CloudGit, files: string[]): Promise<void> {
+  const scratch = await mkdtemp(path.join(gitDir, 'vlq-cloud-index-'))
+  try {
+    const prefix = `--prefix=.git/${path.basename(scratch)}/`
+    await run(['checkout-index', prefix, '-z', '--stdin'], { stdin: files.map((file) => `${file}\0`).join('') })
+    for (const file of files) {
+      const target = path.join(root, file)
+      await mkdir(path.dirname(target), { recursive: true })
+      await rename(path.join(scratch, file), target)
+    }
+  } finally {
+    await rm(scratch, { recursive: true, force: true })
+  }
+}
+
+async function isInCloud(input: LocalSiteUploadInput, git: CloudGit, commitSha: string): Promise<boolean> {
+  const head = await fetchCloudHead(input, git, '远程仓库已变化，请重新核实保存结果。', commitSha)
+  if (!head || head === commitSha) return head === commitSha
+  return !(await git.run(['rev-list', '--max-count=1', commitSha, `^${head}`]))
+}
+
+/** The newest commit of the cloud's branch, with all that belongs to it unless it is the known one. */
+async function fetchCloudHead(
+  { remoteUrl, branch }: LocalSiteUploadInput,
+  { run }: CloudGit,
+  refusal: string,
+  known?: string,
+): Promise<string | undefined> {
+  const ref = refOf(branch)
+  const listed = await run(['ls-remote', '--heads', remoteUrl, ref], { readOnly: true })
+  if (!listed.trim()) return undefined
+  const head = listedCommit(listed, ref) ?? refuse('无法确认远程分支。')
+  if (head === known) return head
+  await run(['fetch', '--no-tags', '--recurse-submodules=no', 'origin', ref])
+  if ((await run(['rev-parse', '--verify', 'FETCH_HEAD'])).trim() !== head) refuse(refusal)
+  return head
+}
+
+/** As the former value of a reference: there must be none. */
+const MISSING = '0'.repeat(40)
+
+function refOf(branch: string): string {
+  return `refs/heads/${branch}`
+}
+
+async function readBranch({ run }: CloudGit, branch: string): Promise<string | undefined> {
+  const commit = await run(['for-each-ref', '--format=%(objectname)', refOf(branch)])
+  return commit.trim() ? (commitIn(commit) ?? refuse('本地提交状态无效。')) : undefined
+}
+
+/** Nothing before the first commit. */
+async function readHead({ run }: CloudGit): Promise<string | undefined> {
+  return commitIn(await run(['cat-file', '--batch-check=%(objectname)'], { stdin: 'HEAD\n' }))
+}
+
+async function readCurrentBranch({ run }: CloudGit): Promise<string> {
+  return lineOf(await run(['branch', '--show-current']))
+}
+
+async function readTopLevel({ run }: CloudGit): Promise<string> {
+  return await realpath(lineOf(await run(['rev-parse', '--show-toplevel'])))
+}
+
+function lineOf(answer: string): string {
+  return answer.replace(/\r?\n$/, '')
+}

@@ -1,0 +1,29 @@
+import { refuse } from './refuse.ts'
+
+/** Whose commits they are on a computer where Git knows nobody, as is usual for a site's owner. */
+const FALLBACK_IDENTITY = { 'user.name': 'Velquarin Desktop', 'user.email': 'desktop@velquarin.invalid' }
+
+/** A switch in what `config --null --list` says, as Git itself reads it. */
+export function configFlag(config: string, key: string): boolean {
+  const value = settingIn(config, key, 'true')?.toLowerCase()
+  if (value === undefined || ['', 'false', 'no', 'off'].includes(value)) return false
+  if (['true', 'yes', 'on'].includes(value)) return true
+  if (!/^[+-]?\d+$/.test(value)) refuse('Git 布尔配置无效，请先在项目中核对。')
+  return Number(value) !== 0
+}
+
+/** What Git has to be told before it can commit. */
+export function missingIdentity(config: string): [key: string, value: string][] {
+  return Object.entries(FALLBACK_IDENTITY).filter(([key]) => !settingIn(config, key)?.trim())
+}
+
+/** The same for one command, as arguments before it. */
+export function identityArgs(config: string): string[] {
+  return missingIdentity(config).flatMap(([key, value]) => ['-c', `${key}=${value}`])
+}
+
+/** The last one counts. `bare` stands for a key that is named without a value. */
+function settingIn(config: string, key: string, bare = ''): string | undefined {
+  const entry = config.split('\0').findLast((entry) => entry === key || entry.startsWith(`${key}\n`))
+  return entry === key ? bare : entry?.slice(key.length + 1)
+}
