@@ -41,11 +41,12 @@ function draw(operations: Partial<Record<keyof DesktopSettingsApi, (...args: any
   const place = document.body.appendChild(document.createElement('div'))
   const root = createRoot(place)
   flushSync(() => root.render(<DesktopSettingsSection t={t} api={api} notificationSettings={{ ...form, set }} />))
-  onTestFinished(() => {
+  const leave = () => {
     flushSync(() => root.unmount())
     place.remove()
-  })
-  return { set }
+  }
+  onTestFinished(leave)
+  return { set, leave }
 }
 
 const radio = (name: string) => page.getByRole('radio', { name: new RegExp(`^${name} `) })
@@ -120,7 +121,7 @@ test('profiles are created and deleted by keyboard alone, and never by one key t
 
 test('the memory is kept as it was typed until it is saved', async () => {
   const writeGlobalMemory = vi.fn().mockRejectedValueOnce(new Error('500')).mockResolvedValue(undefined)
-  draw({ writeGlobalMemory })
+  const { leave } = draw({ writeGlobalMemory })
   const field = page.getByLabelText('What the model')
   await expect.element(field).toHaveValue('Tea')
   await expect.element(button('Save memory')).toBeDisabled()
@@ -133,6 +134,13 @@ test('the memory is kept as it was typed until it is saved', async () => {
   expect(writeGlobalMemory.mock.calls).toEqual([['Tea\nmore '], ['Tea\nmore ']])
   await userEvent.type(field, '!')
   expect(page.getByText('Global memory saved').elements()).toEqual([])
+  leave()
+  // It is still there after a look at another page of the settings, until it is saved or discarded.
+  draw({ readGlobalMemory: async () => 'Tea\nmore ' })
+  await expect.element(field).toHaveValue('Tea\nmore !')
+  await userEvent.click(button('Discard changes'))
+  await expect.element(field).toHaveValue('Tea\nmore ')
+  await expect.element(button('Save memory')).toBeDisabled()
 })
 
 test('what cannot be read is said in its group, and the rest can be used', async () => {

@@ -1,14 +1,19 @@
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import { type FormEvent, useEffect, useEffectEvent, useId, useRef, useState } from 'react'
 import { DESKTOP_GLOBAL_MEMORY_MAX_LENGTH, isGlobalMemoryTooLong } from '../global-memory-contract.ts'
 import type { GroupProps } from './DesktopSettingsSection.tsx'
 import { Group } from './settings-controls.tsx'
 
+/** What was typed and neither saved nor discarded. It outlives this page of the settings, and the window too. */
+const unsaved = createSnapshotStore<string | null>(null, { persist: 'kvr.desktop.memory-draft' })
+
 /** The text that every model request carries. */
 export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupProps) {
   const id = useId()
   const field = useRef<HTMLTextAreaElement>(null)
-  const [draft, setDraft] = useState('')
+  const [draft, setDraft] = useState(() => unsaved.getSnapshot() ?? '')
+  const kept = useRef('')
   const [state, setState] = useState<'loading' | 'unreadable' | 'unchanged' | 'changed' | 'saved' | 'not-saved'>(
     'loading',
   )
@@ -17,8 +22,10 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
 
   const load = useEffectEvent(async () => {
     try {
-      setDraft(await api.readGlobalMemory())
-      setState('unchanged')
+      kept.current = await api.readGlobalMemory()
+      const typed = unsaved.getSnapshot()
+      setDraft(typed ?? kept.current)
+      setState(typed === null ? 'unchanged' : 'changed')
     } catch (cause) {
       console.warn('kvr-plugin-desktop: settings page: global memory:', cause)
       setState('unreadable')
@@ -32,8 +39,19 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
     setState('changed')
     const saved = await run('memory', () => api.writeGlobalMemory(draft))
     setState(saved ? 'saved' : 'not-saved')
+    if (saved) {
+      kept.current = draft
+      unsaved.set(null)
+    }
     // The button has nothing to save now, and would take the focus with it.
     if (saved) field.current?.focus({ preventScroll: true })
+  }
+
+  const change = (text: string) => {
+    const isOther = text !== kept.current
+    unsaved.set(isOther ? text : null)
+    setDraft(text)
+    setState(isOther ? 'changed' : 'unchanged')
   }
 
   return (
@@ -52,10 +70,7 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
           value={draft}
           disabled={!writable || restarting}
           readOnly={busy !== undefined}
-          onChange={(event) => {
-            setDraft(event.target.value)
-            setState('changed')
-          }}
+          onChange={(event) => change(event.target.value)}
         />
         <div className="kvrDesktopSettings__actions">
           <Button
@@ -66,6 +81,18 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
           >
             {t(busy === 'memory' ? 'globalMemorySaving' : 'globalMemorySave')}
           </Button>
+          {dirty && (
+            <Button
+              look="quiet"
+              disabled={busy !== undefined || restarting}
+              onClick={() => {
+                change(kept.current)
+                field.current?.focus({ preventScroll: true })
+              }}
+            >
+              {t('globalMemoryDiscard')}
+            </Button>
+          )}
           <small>
             {draft.length} / {DESKTOP_GLOBAL_MEMORY_MAX_LENGTH}
           </small>

@@ -24,6 +24,7 @@ const en = {
   globalMemoryLoading: 'Loading global memory…',
   globalMemorySave: 'Save memory',
   globalMemorySaving: 'Saving memory…',
+  globalMemoryDiscard: 'Discard changes',
   globalMemorySaved: 'Global memory saved. It will apply to the next model request.',
   globalMemorySaveFailed: 'Global memory could not be saved. Your draft is still retained; try again.',
 
@@ -100,6 +101,7 @@ const zh: typeof en = {
   globalMemoryLoading: '正在读取全局记忆…',
   globalMemorySave: '保存记忆',
   globalMemorySaving: '正在保存记忆…',
+  globalMemoryDiscard: '放弃更改',
   globalMemorySaved: '全局记忆已保存，下一次模型请求生效。',
   globalMemorySaveFailed: '全局记忆保存失败，原内容仍然保留，请重试。',
 
