@@ -2,7 +2,7 @@ import { appendFileSync, chmodSync, cpSync, readFileSync, truncateSync, writeFil
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { type Desktop, machine, patience, press } from './desktop.ts'
+import { type Desktop, machine, patience } from './desktop.ts'
 
 const samples = path.join(import.meta.dirname, '..', 'src', 'documents', 'test-documents')
 
@@ -40,8 +40,6 @@ test('an agent reads papers, looks at their pages and hands over a file, which o
   const enter = `new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })`
   await ask(desktop, `document.execCommand('insertText', false, 'Read my papers')`)
   await ask(desktop, `document.activeElement.dispatchEvent(${enter})`)
-  // They all lie in one folder outside that of the conversation.
-  await press(desktop, 'Allow for this conversation')
   await vi.waitFor(() => expect(endpoint.requests).toHaveLength(4), patience)
 
   const { messages } = endpoint.requests.at(-1)!.body
@@ -79,7 +77,6 @@ test('the application stays small while it reads a document of 450 MiB', async (
       most = Math.max(most, memory())
     }, 10)
     const signal = AbortSignal.timeout(50_000)
-    ctx.on('approval/request', async () => 'allowed-once', { prepend: true })
     const { result } = await ctx.tools.execute({ callId: '1', name: 'document_read', input: { file_path }, signal })
     clearInterval(timer)
     return { text: JSON.stringify(result.content), grown: most - before }
