@@ -1,9 +1,9 @@
-import { lstat, readFile, stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import { isMissing } from '../../common/regular-file.ts'
 import { AstroConfigSource, type DefaultExport, type Range, word } from './astro-config-source.ts'
 import { backupEntries, MANAGED_MARKER, managedBlock, newAstroConfig, TEMPORARY_GLOBS } from './astro-config-text.ts'
+import { entryAt } from './project-file.ts'
 
 const CONFIG_FILE = 'astro.config.mjs'
 const CONFIG_FILES = [CONFIG_FILE, ...['js', 'ts', 'mts', 'cjs', 'cts'].map((end) => `astro.config.${end}`)]
@@ -55,12 +55,7 @@ export function isAstroVisualEditorConfigSource(text: string): boolean {
 
 /** The permissions of the one configuration file; nothing where there is none. */
 async function editableMode(root: string): Promise<number | undefined> {
-  const look = (name: string) =>
-    lstat(path.join(root, name)).catch((error: unknown) => {
-      if (isMissing(error)) return undefined
-      throw error
-    })
-  const [config, ...others] = await Promise.all(CONFIG_FILES.map(look))
+  const [config, ...others] = await Promise.all(CONFIG_FILES.map((name) => entryAt(path.join(root, name))))
   if (others.some(Boolean)) throw new Error('Astro project has a conflicting non-mjs configuration file')
   if (!config) return undefined
   if (!config.isFile() || config.size > MAX_CONFIG_BYTES) {
