@@ -6,6 +6,9 @@ import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 /** What people work in, beside the application's own files. */
 const WORK = ['workspaces', 'sites']
 
+/** Linux has the environment and the memory of running programs there, and the keys with them. */
+const PROCESS = /^\/proc\/\d+(\/|$)/
+
 /**
  * Where a path is said to lead, where it leads in the end, and where the folder does. Fails for the application's own
  * files.
@@ -34,7 +37,8 @@ export async function ownFiles(): Promise<(target: string) => boolean> {
   const closed = data ? [home, await follow(path.resolve(data))] : [home]
   const open = await Promise.all(WORK.map((name) => follow(path.join(home, name))))
   return (target) =>
-    closed.some((folder) => isWithin(folder, target)) && !open.some((folder) => isWithin(folder, target))
+    PROCESS.test(target) ||
+    (closed.some((folder) => isWithin(folder, target)) && !open.some((folder) => isWithin(folder, target)))
 }
 
 /**

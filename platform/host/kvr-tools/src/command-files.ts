@@ -19,8 +19,11 @@ const COMMAND_FILES = [
 
 const PATTERN = new RegExp(`/(${COMMAND_FILES.join('|')})$`, 'i')
 
+/** What systems leave out of a name: invisible letters on macOS; on Windows dots at the end, and all after a colon. */
+const IGNORED = /\p{Default_Ignorable_Code_Point}|(?<=[^\\/]{2}):[^\\/]*|[. ]+(?=[\\/]|$)/gu
+
 export function becomesCommand(target: string): boolean {
-  return PATTERN.test(target.replaceAll('\\', '/'))
+  return PATTERN.test(target.replace(IGNORED, '').replaceAll('\\', '/'))
 }
 
 /** What package managers run of a `package.json` when they install. */

@@ -4,6 +4,7 @@ import { checked, RemoteError } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-connection'
 import type {} from '@kestrove-ai/kvr-fs'
 import type { Session, ToolCard } from '@kestrove-ai/kvr-session'
+import { scrubbedParentEnv } from '@kestrove-ai/kvr-subprocess'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
 
@@ -48,7 +49,7 @@ async function openWithSystem(target: string): Promise<void> {
     ],
   }[process.platform as string] ?? ['xdg-open']
   await new Promise<void>((resolve, reject) => {
-    const child = spawn(program!, [...args, target], { stdio: 'ignore', detached: true })
+    const child = spawn(program!, [...args, target], { stdio: 'ignore', detached: true, env: scrubbedParentEnv() })
     const fail = () => reject(new RemoteError('outputs/not-opened', `Nothing on this computer opens ${target}.`))
     child.once('error', fail)
     child.once('exit', (code) => (code ? fail() : resolve()))

@@ -124,9 +124,17 @@ test('no path of the folder leads out of it unseen, and nothing outside is used 
 test('files that become commands are asked about each time, in the folder of the conversation too', async () => {
   decision = 'allowed-for-conversation'
   const write = (file: string, content = '{}') => run('write', { path: file, content })
-  for (const file of ['.git/hooks/pre-commit', '.GIT/config', 'a/.npmrc', '.bashrc', '.vscode/tasks.json']) {
+  for (const file of [
+    '.git/hooks/pre-commit',
+    '.GIT/config',
+    'a/.npmrc',
+    '.bashrc',
+    '.g\u200cit/config',
+    '.npmrc::$DATA',
+  ]) {
     for (const _ of [1, 2]) expect(await write(file)).toMatch(/^Wrote/)
-    const question = `Change a file from which other programs take commands: ${path.join(folder, file)}`
+    const shown = path.join(folder, file).replace('\u200c', '\\u200c')
+    const question = `Change a file from which other programs take commands: ${shown}`
     expect(asked.splice(0)).toEqual([question, question])
   }
   await write('package.json', '{ "scripts": { "build": "tsc", "prepare": "a" } }')
@@ -157,6 +165,7 @@ test("the application's own files are closed to every tool, but not the workspac
   }
   expect(await run('bash', { command: 'ls', workdir: home })).toMatch(own)
   expect(await run('list', { path: home })).toMatch(own)
+  expect(await run('read', { path: '/proc/self/environ' })).toMatch(own)
   expect((await run('search', { text: 'secret' })).split('\n').sort()).toEqual([
     'data/kvr/sites/one/a:1: secret',
     'data/kvr/workspaces/default/a:1: secret',

@@ -78,7 +78,7 @@ export const en = {
   'request.reject': 'Reject',
   'request.unread': 'Read it to the end before you allow it.',
   'request.covers': '“Allow for this conversation” means: {what}',
-  'allowed.run': 'this very command',
+  'allowed.run': 'this very command, also when files that it uses have changed',
   'allowed.read': 'reading everything in {name}',
   'allowed.change': 'reading and changing everything in {name}',
   'allowed.site': 'reading pages of {name}',

@@ -91,7 +91,7 @@ export const es: Texts = {
   'request.reject': 'Rechazar',
   'request.unread': 'Léelo hasta el final antes de permitirlo.',
   'request.covers': '«Permitir en esta conversación» significa: {what}',
-  'allowed.run': 'exactamente este comando',
+  'allowed.run': 'exactamente este comando, aunque cambien los archivos que usa',
   'allowed.read': 'leer todo lo que hay en {name}',
   'allowed.change': 'leer y cambiar todo lo que hay en {name}',
   'allowed.site': 'leer páginas de {name}',

@@ -91,7 +91,7 @@ export const ru: Texts = {
   'request.reject': 'Отклонить',
   'request.unread': 'Прочитайте до конца, прежде чем разрешать.',
   'request.covers': '«Разрешить в этом разговоре» означает: {what}',
-  'allowed.run': 'только эта команда',
+  'allowed.run': 'только эта команда, даже если изменятся файлы, которые она использует',
   'allowed.read': 'чтение всего в {name}',
   'allowed.change': 'чтение и изменение всего в {name}',
   'allowed.site': 'чтение страниц {name}',
