@@ -20,6 +20,7 @@ import { registerWorkspaceMenu } from './projects/workspace-menu.ts'
 import { registerSurfaces } from './register-surfaces.ts'
 import { registerSessionMenus } from './sessions/session-menu-items.tsx'
 import { registerToasts } from './sessions/toasts.tsx'
+import { fileManagers } from './texts/file-managers.ts'
 
 export type { SessionArchiveRequest, WorkspaceActionRequest, WorkspaceToastNotice } from './model/requests.ts'
 export { NS }
@@ -59,6 +60,7 @@ export function apply(ctx: PageContext): void {
   ctx.effect(() => slots.provideRoot('workspaces', workspaces.list), 'ui-workspace: workspaces hook')
   ctx.effect(() => slots.provideRoot('workspaceAccess', access), 'ui-workspace: workspace access hook')
   ctx.effect(() => ctx.locale.register(NS, dictionaries), 'ui-workspace: dictionaries')
+  ctx.effect(() => ctx.locale.register(NS, fileManagers), 'ui-workspace: names of file managers')
 
   const controls = createWorkspaceShortcutControls()
   const pinned = derive(workspaces.list, ({ pinnedSessionIds }) => new Set(pinnedSessionIds))

@@ -141,5 +141,5 @@ export const en = {
 
 export type Texts = Record<keyof typeof en, string>
 
-/** The desktop names the system's file manager in English and Chinese only; elsewhere its English name shows. */
+/** The item that opens a folder stands apart from the texts of the other languages. */
 export type HostTexts = Omit<Texts, `menu.openWorkspaceFolder.${string}`>

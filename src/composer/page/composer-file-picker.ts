@@ -31,6 +31,63 @@ const TEXTS = {
     'error.upload': 'Failed to add file: {message}',
     'error.stale': 'The file was added to {path}, but the draft changed. Type @ again to reference it.',
   },
+  ja: {
+    'section.add': '追加',
+    'candidate.files': 'ファイルを開く',
+    'status.adding': '{name} を追加しています…',
+    'status.done': '{name} を追加しました',
+    'error.invalidName': 'このファイル名は追加できません',
+    'error.upload': 'ファイルを追加できませんでした：{message}',
+    'error.stale':
+      'ファイルは {path} に追加されましたが、入力内容が変わりました。もう一度 @ を入力して参照してください。',
+  },
+  es: {
+    'section.add': 'Añadir',
+    'candidate.files': 'Abrir archivo',
+    'status.adding': 'Añadiendo {name}…',
+    'status.done': '{name} añadido',
+    'error.invalidName': 'No se puede añadir un archivo con este nombre',
+    'error.upload': 'No se pudo añadir el archivo: {message}',
+    'error.stale': 'El archivo se añadió en {path}, pero el texto ha cambiado. Escribe @ de nuevo para mencionarlo.',
+  },
+  fr: {
+    'section.add': 'Ajouter',
+    'candidate.files': 'Ouvrir un fichier',
+    'status.adding': 'Ajout de {name}…',
+    'status.done': '{name} ajouté',
+    'error.invalidName': 'Un fichier de ce nom ne peut pas être ajouté',
+    'error.upload': 'Le fichier n’a pas pu être ajouté\u00a0: {message}',
+    'error.stale':
+      'Le fichier a été ajouté dans {path}, mais le texte a changé. Saisissez de nouveau @ pour le mentionner.',
+  },
+  de: {
+    'section.add': 'Hinzufügen',
+    'candidate.files': 'Datei öffnen',
+    'status.adding': '{name} wird hinzugefügt…',
+    'status.done': '{name} hinzugefügt',
+    'error.invalidName': 'Eine Datei mit diesem Namen kann nicht hinzugefügt werden',
+    'error.upload': 'Die Datei konnte nicht hinzugefügt werden: {message}',
+    'error.stale':
+      'Die Datei liegt jetzt unter {path}, aber der Text hat sich geändert. Geben Sie erneut @ ein, um sie zu nennen.',
+  },
+  ru: {
+    'section.add': 'Добавить',
+    'candidate.files': 'Открыть файл',
+    'status.adding': '{name} добавляется…',
+    'status.done': '{name} добавлен',
+    'error.invalidName': 'Файл с таким именем нельзя добавить',
+    'error.upload': 'Не удалось добавить файл: {message}',
+    'error.stale': 'Файл добавлен в {path}, но текст изменился. Введите @ ещё раз, чтобы сослаться на него.',
+  },
+  pt: {
+    'section.add': 'Adicionar',
+    'candidate.files': 'Abrir arquivo',
+    'status.adding': 'Adicionando {name}…',
+    'status.done': '{name} adicionado',
+    'error.invalidName': 'Um arquivo com este nome não pode ser adicionado',
+    'error.upload': 'Não foi possível adicionar o arquivo: {message}',
+    'error.stale': 'O arquivo foi adicionado em {path}, mas o texto mudou. Digite @ novamente para mencioná-lo.',
+  },
 }
 
 interface Dependencies {

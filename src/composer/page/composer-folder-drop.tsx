@@ -24,6 +24,36 @@ const TEXTS = {
     stale: 'The input state changed. Please add the files or folders again.',
     added: 'Added {count} folder references. You can now describe your request.',
   },
+  ja: {
+    failed: 'ファイルやフォルダーを追加できませんでした。もう一度お試しください。',
+    stale: '入力の状態が変わりました。ファイルやフォルダーをもう一度追加してください。',
+    added: 'フォルダーへの参照を {count} 件追加しました。続けて依頼を入力できます。',
+  },
+  es: {
+    failed: 'No se pudieron añadir los archivos o carpetas. Inténtalo de nuevo.',
+    stale: 'El texto ha cambiado. Añade de nuevo los archivos o carpetas.',
+    added: 'Referencias a carpetas añadidas: {count}. Ya puedes describir lo que necesitas.',
+  },
+  fr: {
+    failed: 'Les fichiers ou dossiers n’ont pas pu être ajoutés. Réessayez.',
+    stale: 'Le texte a changé. Ajoutez de nouveau les fichiers ou dossiers.',
+    added: 'Références de dossiers ajoutées\u00a0: {count}. Vous pouvez maintenant décrire votre demande.',
+  },
+  de: {
+    failed: 'Die Dateien oder Ordner konnten nicht hinzugefügt werden. Bitte versuchen Sie es erneut.',
+    stale: 'Die Eingabe hat sich geändert. Bitte fügen Sie die Dateien oder Ordner noch einmal hinzu.',
+    added: 'Hinzugefügte Ordner: {count}. Sie können jetzt beschreiben, worum es geht.',
+  },
+  ru: {
+    failed: 'Не удалось добавить файлы или папки. Повторите попытку.',
+    stale: 'Текст изменился. Добавьте файлы или папки ещё раз.',
+    added: 'Добавлено ссылок на папки: {count}. Теперь опишите, что нужно сделать.',
+  },
+  pt: {
+    failed: 'Não foi possível adicionar os arquivos ou pastas. Tente novamente.',
+    stale: 'O texto mudou. Adicione os arquivos ou pastas novamente.',
+    added: 'Referências a pastas adicionadas: {count}. Agora descreva o que você precisa.',
+  },
 }
 
 const SLOT = 'conversation.input.attachments'

@@ -1,3 +1,10 @@
+import { de } from './texts/de.ts'
+import { es } from './texts/es.ts'
+import { fr } from './texts/fr.ts'
+import { ja } from './texts/ja.ts'
+import { pt } from './texts/pt.ts'
+import { ru } from './texts/ru.ts'
+
 export const DESKTOP_SETTINGS_LOCALE_NAMESPACE = 'desktop.settings'
 
 const en = {
@@ -77,7 +84,9 @@ const en = {
   questionRequest: 'Question alerts',
 }
 
-const zh: typeof en = {
+export type SettingsTexts = typeof en
+
+const zh: SettingsTexts = {
   nav: '桌面版',
   title: 'Velquarin 设置',
   intro: '管理当前配置和桌面功能。',
@@ -151,4 +160,4 @@ const zh: typeof en = {
   questionRequest: '提问请求提醒',
 }
 
-export const desktopSettingsDictionaries = { en, zh }
+export const desktopSettingsDictionaries = { en, zh, ja, es, fr, de, ru, pt }

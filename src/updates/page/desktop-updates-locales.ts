@@ -1,3 +1,10 @@
+import { de } from './texts/de.ts'
+import { es } from './texts/es.ts'
+import { fr } from './texts/fr.ts'
+import { ja } from './texts/ja.ts'
+import { pt } from './texts/pt.ts'
+import { ru } from './texts/ru.ts'
+
 export const DESKTOP_UPDATES_LOCALE_NAMESPACE = 'desktop.updates'
 
 const zh = {
@@ -33,7 +40,9 @@ const zh = {
   retry: '重试',
 }
 
-const en: typeof zh = {
+export type UpdatesTexts = typeof zh
+
+const en: UpdatesTexts = {
   nav: 'Updates',
   eyebrow: 'Software updates',
   title: 'Updates',
@@ -66,4 +75,4 @@ const en: typeof zh = {
   retry: 'Retry',
 }
 
-export const desktopUpdatesDictionaries = { en, zh }
+export const desktopUpdatesDictionaries = { en, zh, ja, es, fr, de, ru, pt }

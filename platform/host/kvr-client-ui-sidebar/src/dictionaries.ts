@@ -1,7 +1,7 @@
 import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
 
 export const dictionaries = {
-  zh: { label: '侧边栏', show: '展开侧边栏', hide: '收起侧边栏', new: '新对话', settings: '设置' },
+  zh: { label: '侧边栏', show: '展开侧边栏', hide: '收起侧边栏', new: '新会话', settings: '设置' },
   en: {
     label: 'Sidebar',
     show: 'Show sidebar',
