@@ -117,4 +117,41 @@ const TEXTS = {
     inUse: '{reason}',
     failed: '{reason}',
   },
+  ja: {
+    title: '会話を完全に削除',
+    description: '「{title}」とその内容がすべて削除されます。元に戻せません。',
+    inUse: 'この会話は使用中です。使用しているものを止めてから、もう一度お試しください。',
+    failed: '会話を削除できませんでした。もう一度お試しください。',
+  },
+  es: {
+    title: 'Eliminar la conversación para siempre',
+    description: '«{title}» y todo lo que se dijo en ella desaparecerá. Esto no se puede deshacer.',
+    inUse: 'La conversación está en uso. Detén lo que la necesita e inténtalo de nuevo.',
+    failed: 'No se pudo eliminar la conversación. Inténtalo de nuevo.',
+  },
+  fr: {
+    title: 'Supprimer la conversation pour de bon',
+    description: '«\u00a0{title}\u00a0» et tout ce qui y a été dit disparaîtront. Cette action est irréversible.',
+    inUse: 'La conversation est utilisée. Arrêtez ce qui en a besoin et réessayez.',
+    failed: 'La conversation n’a pas pu être supprimée. Réessayez.',
+  },
+  de: {
+    title: 'Unterhaltung endgültig löschen',
+    description:
+      '„{title}“ und alles, was darin gesagt wurde, wird gelöscht. Das kann nicht rückgängig gemacht werden.',
+    inUse: 'Die Unterhaltung wird noch verwendet. Beenden Sie, was sie braucht, und versuchen Sie es erneut.',
+    failed: 'Die Unterhaltung konnte nicht gelöscht werden. Bitte versuchen Sie es erneut.',
+  },
+  ru: {
+    title: 'Удалить разговор навсегда',
+    description: '«{title}» и всё сказанное в нём будет удалено. Это нельзя отменить.',
+    inUse: 'Разговор используется. Остановите то, чему он нужен, и повторите попытку.',
+    failed: 'Не удалось удалить разговор. Повторите попытку.',
+  },
+  pt: {
+    title: 'Excluir a conversa para sempre',
+    description: '“{title}” e tudo o que foi dito nela serão excluídos. Isso não pode ser desfeito.',
+    inUse: 'A conversa está em uso. Pare o que precisa dela e tente novamente.',
+    failed: 'Não foi possível excluir a conversa. Tente novamente.',
+  },
 }
