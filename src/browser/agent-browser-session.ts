@@ -1,4 +1,4 @@
-import type { Page, PageDialog, Rectangle, Release, showMessageBox, View, Window } from 'desktop-webview'
+import type { Download, Page, PageDialog, Rectangle, Release, showMessageBox, View, Window } from 'desktop-webview'
 import { createChildView } from 'desktop-webview'
 import { withinTime } from '../common/within-time.ts'
 import type { AgentBrowserState, AgentBrowserViewport } from './agent-browser-contract.ts'
@@ -16,7 +16,7 @@ const ABORTED = -3
 const MOST_QUESTIONS = 20
 const LONGEST_QUESTION = 1000
 
-/** What a page has asked while an agent had control of it. */
+/** What a page has asked while an agent had control of it, or wanted to save. */
 export interface PageQuestion {
   question: string
   answer: 'accepted' | 'refused'
@@ -50,6 +50,8 @@ export class AgentBrowserSession {
   private navigating = false
   private openingWindow = false
   private questions: PageQuestion[] = []
+  /** What came in place of the document that was asked for last. */
+  private refusedFile: string | undefined
 
   constructor(options: AgentBrowserSessionOptions) {
     this.options = options
@@ -188,8 +190,11 @@ export class AgentBrowserSession {
         else void askUser(dialog)
       }),
       page.on('newWindow', ({ url }) => void this.openWindow(url)),
-      // With its window, or by itself. The next window, or the next operation, gives the session another page.
+      page.on('download', (download) => this.refuse(download)),
       page.once('destroyed', () => {
+        // It has closed itself, and nobody would look for another one in its place.
+        if (!window.destroyed) return this.close()
+        // The next window, or the next operation, gives the session another page.
         this.place = undefined
         this.markCrashed()
       }),
@@ -201,10 +206,18 @@ export class AgentBrowserSession {
     const isAlert = dialog.type === 'alert'
     if (isAlert) dialog.answer(true)
     const agrees = isAlert || (await this.place!.content.whileAsking(askUser(dialog, true)))
-    const question = dialog.message.slice(0, LONGEST_QUESTION)
-    this.questions = [...this.questions, { question, answer: agrees ? 'accepted' : 'refused' } as const].slice(
-      -MOST_QUESTIONS,
-    )
+    this.note(dialog.message, agrees)
+  }
+
+  private refuse({ name, cancel }: Download): void {
+    cancel()
+    this.refusedFile = name
+    this.note(`Download ${name}`, false)
+  }
+
+  private note(question: string, agrees: boolean): void {
+    this.questions.push({ question: question.slice(0, LONGEST_QUESTION), answer: agrees ? 'accepted' : 'refused' })
+    if (this.questions.length > MOST_QUESTIONS) this.questions.shift()
   }
 
   /** A page may ask for a thousand. */
@@ -218,6 +231,7 @@ export class AgentBrowserSession {
   private async navigate(url: string, go: () => Promise<void>): Promise<AgentBrowserState> {
     this.failIfClosed()
     this.navigating = true
+    this.refusedFile = undefined
     this.change({ ...this.nextGeneration(), url, loading: true, crashed: false })
     try {
       await withinTime(go(), LOAD_PATIENCE_MS)
@@ -233,6 +247,12 @@ export class AgentBrowserSession {
     }
     this.failIfClosed()
     this.synchronise()
+    if (this.refusedFile !== undefined)
+      throw new Error(
+        `BROWSER_DOWNLOAD_REFUSED: this browser shows pages, and the address is the file ${this.refusedFile}`,
+      )
+    // Nobody could look at a page that has never had a document.
+    if (!this.place?.view.page.url) throw new Error('BROWSER_NO_PAGE: the address has answered without a page')
     return this.state
   }
 

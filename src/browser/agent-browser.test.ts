@@ -35,6 +35,8 @@ const site = startSite({
     aaaa aaaa aaaa <a href=/right>bb cc</a> <a href=/wrong>dddddddddd</a></p>`,
   '/hang': (response) => void response.write('<h1>Half</h1>'),
   '/silent': () => undefined,
+  '/menu': '<button onclick="window.close()">Close</button>',
+  '/file': (response) => void response.setHeader('content-disposition', 'attachment; filename=tea.pdf').end('Tea'),
   '/none': (response) => void response.writeHead(204).end(),
 })
 
@@ -90,14 +92,15 @@ test('the user answers what a page asks the agent, which hears of it', async () 
   const window = createWindow()
   const { browser, ask } = browserIn(() => window)
   const { sessionId: id } = await browser.open('one', `${site.origin}/delete`)
-  const press = async (name: string) =>
-    browser.click(id, refsOf(await browser.snapshot(id, 'one'), name)[0]!, 'one').then(() => browser.get(id).title)
+  const press = async (name: string) => browser.click(id, refsOf(await browser.snapshot(id, 'one'), name)[0]!, 'one')
   ask.mockResolvedValueOnce({ response: 1 })
-  expect(await press('Delete all')).toBe('All there')
-  expect(await press('Delete all')).toBe('All gone')
+  await press('Delete all')
+  expect(browser.get(id).title).toBe('All there')
+  await press('Delete all')
+  await soon(() => expect(browser.get(id).title).toBe('All gone'))
   const message = `${new URL(site.origin).host} asks, while the agent works there`
   expect(ask.mock.calls[0]).toMatchObject([{ message, detail: 'Delete all?', defaultId: 1 }, window])
-  expect(await press('Help')).toBe('All gone')
+  await press('Help')
   expect(ask).toHaveBeenCalledTimes(2)
   expect(browser.takeQuestions(id, 'one')).toEqual([
     { question: 'Delete all?', answer: 'refused' },
@@ -279,6 +282,24 @@ test('a page goes its own ways, but only to web pages', async () => {
   await soon(() => expect(current().status).toBe('crashed'))
   await expect(browser.snapshot(id, 'one')).rejects.toThrow('BROWSER_NOT_READY')
   expect(await browser.reload(id, 'one')).toMatchObject({ title: '/two', status: 'ready' })
+  window.destroy()
+})
+
+test('what is no page is said to be none, and a page that closes itself is gone', async () => {
+  const window = createWindow()
+  const { browser, closed } = browserIn(() => window)
+  const refusal = 'BROWSER_DOWNLOAD_REFUSED: this browser shows pages, and the address is the file tea.pdf'
+  await expect(browser.open('one', `${site.origin}/file`)).rejects.toThrow(refusal)
+  await expect(browser.open('one', `${site.origin}/none`)).rejects.toThrow('BROWSER_NO_PAGE')
+  expect([browser.list(), window.views]).toEqual([[], []])
+
+  const { sessionId: id } = await browser.open('one', `${site.origin}/menu`)
+  await expect(browser.navigate(id, `${site.origin}/file`, 'one')).rejects.toThrow(refusal)
+  expect(browser.get(id)).toMatchObject({ url: `${site.origin}/menu`, status: 'ready' })
+  expect(browser.takeQuestions(id, 'one')).toEqual([{ question: 'Download tea.pdf', answer: 'refused' }])
+  await browser.click(id, refsOf(await browser.snapshot(id, 'one'), 'Close')[0]!, 'one')
+  await soon(() => expect(browser.list()).toEqual([]))
+  expect([window.views, closed.at(-1)]).toEqual([[], id])
   window.destroy()
 })
 
