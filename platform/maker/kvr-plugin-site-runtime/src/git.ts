@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
-import { createServer } from 'node:http'
 import { createRequire } from 'node:module'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
@@ -8,6 +7,8 @@ import { text } from 'node:stream/consumers'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { GitCredentialQuestion, GitCredentialSource } from 'kvr-plugin-velquarin-provider'
 
+// Without an import, which would load the `fetch` of Node too.
+const { createServer } = process.getBuiltinModule('node:http')
 const helper = createRequire(import.meta.url).resolve('kvr-plugin-site-runtime/credential-helper')
 
 /** Offers the machine's Git, with a credential manager that asks the provider. */
