@@ -50,14 +50,16 @@ export function WorkspaceBrowser(props: BrowserProps) {
   const sectionScroller = props.useSectionScroller()
 
   /** Answers whether it can be opened. */
-  const open = (sessionId: string) => {
+  const open = (sessionId: string, words?: string) => {
     const isArchived = archivedSessionIds.includes(sessionId)
     if (isArchived) props.notifyArchivedNotOpenable()
+    else if (words) props.open(sessionId, words)
     else props.open(sessionId)
     return !isArchived
   }
   const openResult = (sessionId: string) => {
-    if (!open(sessionId)) return
+    const isSaid = search.remote.items.some((found) => found.sessionId === sessionId)
+    if (!open(sessionId, isSaid ? query : undefined)) return
     search.type('')
     box.expand(false)
     setRevealId(sessionId)
@@ -77,7 +79,7 @@ export function WorkspaceBrowser(props: BrowserProps) {
     resetKey: [groupBy, orderBy, archivedFilter].join('/'),
     revealId,
     onRevealed: useCallback(() => setRevealId((now) => (now === revealId ? undefined : now)), [revealId]),
-    onOpen: open,
+    onOpen: (sessionId) => open(sessionId),
     onRenameRequest: props.requestSessionRename,
     onReorder: (key, order) => actions.setSessionOrder(key, order, orders.all()),
     onLeaveArchivedOnly: () => actions.setArchivedFilter('default'),

@@ -157,7 +157,10 @@ function browserActionsOf(ctx: PageContext, { uiWorkspace, controls, actionReque
   const { sessions, workspaces } = ctx
   return {
     startSession: (workspaceId, options) => uiWorkspace.startSession(workspaceId, options),
-    open: (sessionId) => uiWorkspace.openSession(sessionId),
+    open(sessionId, words) {
+      if (words) ctx.get('uiConversation')?.find(sessionId, words)
+      uiWorkspace.openSession(sessionId)
+    },
     searchSessions: async (query, signal) => accept(await sessions.search(query, signal)),
     searchResultLimit: sessions.searchResultLimit,
     requestSessionRename: controls.rename,

@@ -29,7 +29,8 @@ export interface SidebarSection {
 
 export interface BrowserActions {
   startSession: (workspaceId?: string, options?: StartOptions) => Promise<void>
-  open: (sessionId: string) => void
+  /** With words it shows where they were said. */
+  open: (sessionId: string, words?: string) => void
   searchSessions: (query: string, signal: AbortSignal) => Promise<ContentResult>
   searchResultLimit: number
   requestSessionRename: (sessionId: string, currentTitle: string) => void

@@ -1,6 +1,7 @@
 import type { AssistantPart } from '@kestrove-ai/kvr-session'
 
 export { legible } from './legible.ts'
+export { plainText } from './plain-text.ts'
 
 /**
  * What the page and the host say to each other over their one connection. The host offers named

@@ -2,6 +2,7 @@ import type { Session, Sessions } from '@kestrove-ai/kvr-api-remotes/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { type Chat, chatOf } from './chat.ts'
 import type { ComposerInputs } from './composer-input.ts'
+import { wantedWords } from './found-words.ts'
 import type { ConversationService, UiConversation } from './services.ts'
 
 export function createConversation(sessions: Sessions, inputs: ComposerInputs): ConversationService {
@@ -21,6 +22,7 @@ export function createConversation(sessions: Sessions, inputs: ComposerInputs): 
 export function createUiConversation(sessions: Sessions): UiConversation {
   const chats = new WeakMap<Session, ExternalStore<Chat>>()
   return {
+    find: (sessionId, words) => wantedWords.set({ sessionId, words }),
     binding(sessionId) {
       const session = sessions.binding(sessionId)?.session
       if (!session) return undefined

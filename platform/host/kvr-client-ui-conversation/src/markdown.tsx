@@ -1,12 +1,12 @@
-import { legible } from '@kestrove-ai/kvr-api-remotes'
+import { legible, plainText } from '@kestrove-ai/kvr-api-remotes'
 import type { Token, Tokens } from 'marked'
 import { createElement, Fragment, memo, type ReactNode, useMemo, useState } from 'react'
 import { CodeBlock } from './code-block.tsx'
 import { Guard } from './guard.tsx'
 import { hostBeside } from './link-host.ts'
 import { decodeReferences, markdownReader, type Section, safeAddress } from './markdown-tokens.ts'
-import { heightOf, plainText } from './plain-text.ts'
 import { Stretch } from './stretch.tsx'
+import { heightOf } from './text-height.ts'
 
 /**
  * Text of a model as elements. Markup in it stays text, and pictures from elsewhere become links: loading one would

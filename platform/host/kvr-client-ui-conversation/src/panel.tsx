@@ -12,6 +12,7 @@ import { isReport, isWritten } from './chat.ts'
 import { ModelMenu, WorkspaceChoice } from './choices.tsx'
 import { Composer } from './composer.tsx'
 import type { ComposerInputs } from './composer-input.ts'
+import { wantedWords } from './found-words.ts'
 import { Timeline } from './lazy-timeline.tsx'
 import type { UiConversation } from './services.ts'
 import { Texts } from './texts.tsx'
@@ -99,6 +100,8 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
   const reachable = props.useConnection() !== 'disconnected'
   const sources = props.useInputSources()
   const timeline = useRef<TimelineHandle>(null)
+  const looked = useStore(wantedWords)
+  const wanted = looked?.sessionId === sessionId ? looked.words : undefined
   useState(() => isNew && inputs.begin(sessionId))
   const input = useMemo(() => inputs.of(open), [inputs, open])
 
@@ -157,7 +160,7 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
         <h1 className="kvr-conversation-title">{title}</h1>
       )}
       {phase === 'ready' && !blank && (
-        <Timeline chat={chat} actions={actions} handle={timeline}>
+        <Timeline chat={chat} actions={actions} handle={timeline} wanted={wanted}>
           {questions.map((message, index) => (
             <WaitingMessage
               key={message.id}

@@ -57,6 +57,8 @@ export interface InputState {
 /** The service `uiConversation`: what the page shows of open conversations. */
 export interface UiConversation {
   binding(sessionId: string): { readonly chat: ExternalStore<Chat> } | undefined
+  /** The conversation, once it is shown, begins where this was said first. */
+  find(sessionId: string, words: string): void
 }
 
 /** The service `fileDrag`: files that are dragged from one place of the page to another. */

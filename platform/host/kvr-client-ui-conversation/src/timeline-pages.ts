@@ -1,5 +1,6 @@
+import { plainText } from '@kestrove-ai/kvr-api-remotes'
 import { type Chat, type ChatNode, type ChatTurn, isWritten } from './chat.ts'
-import { heightOf, plainText } from './plain-text.ts'
+import { heightOf } from './text-height.ts'
 
 /** A page is full with so many pixels, or so many turns. */
 const PAGE_HEIGHT = 4000

@@ -142,6 +142,24 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   expect(kept!.isConnected).toBe(true)
 })
 
+test('what was looked for is in sight, however far up it was said', async () => {
+  wear(styles.timeline)
+  const shown = chat(400)
+  const { place } = draw(
+    <div style={{ height: 400, display: 'grid', gridTemplateRows: '1fr' }}>
+      <TimelineView chat={shown} actions={actions} handle={createRef()} wanted=" ANSWER t123" />
+    </div>,
+  )
+  const log = place.querySelector('[role=log]')!
+  await soon(() => {
+    const range = [...CSS.highlights.get('kvr-found')!][0] as Range
+    expect(range.toString()).toBe('Answer t123')
+    const { top, bottom } = range.getBoundingClientRect()
+    expect(top).toBeGreaterThan(log.getBoundingClientRect().top)
+    expect(bottom).toBeLessThan(log.getBoundingClientRect().bottom)
+  })
+})
+
 test('whoever comes back from another conversation finds his place, unless there is news', async () => {
   wear(styles.timeline)
   const { place, again } = draw(view(chat(100)))

@@ -4,6 +4,7 @@ import { memo, type ReactNode, type RefObject, useEffect, useImperativeHandle, u
 import { Announcer } from './announcer.tsx'
 import type { Chat, ChatTurn } from './chat.ts'
 import { failureText } from './failure-text.ts'
+import { useFoundWords } from './found-words.ts'
 import markdown from './markdown.css?inline'
 import requests from './request-cards.css?inline'
 import { Requests } from './request-cards.tsx'
@@ -26,17 +27,20 @@ export interface TimelineProps {
   chat: Chat
   actions: TurnActions
   handle: RefObject<TimelineHandle | null>
+  /** What the reader looks for. */
+  wanted?: string
   /** Stands below the last turn. */
   children?: ReactNode
 }
 
-export function TimelineView({ chat, actions, handle, children }: TimelineProps) {
+export function TimelineView({ chat, actions, handle, wanted, children }: TimelineProps) {
   const t = useTexts()
   const scroller = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const pages = useMemo(() => pagesOf(chat), [chat])
   const last = chat.order.at(-1)!
-  const { atEnd, follow } = useFollowing(scroller, content, `${last} ${chat.turns[last]?.end}`)
+  const { atEnd, follow, leaveEnd } = useFollowing(scroller, content, `${last} ${chat.turns[last]?.end}`)
+  useFoundWords(wanted, pages, content, leaveEnd)
   useImperativeHandle(handle, () => ({ follow }), [follow])
 
   // Whoever is near the end sees what he is asked; everyone else is told, and left where he reads.

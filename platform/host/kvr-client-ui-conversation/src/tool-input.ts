@@ -1,6 +1,9 @@
 /** Fields that say best what a call is about, in this order. */
 const TELLING = ['command', 'path', 'file_path', 'url', 'query', 'pattern', 'name']
 
+/** Names among programs, which tell people nothing. */
+const OPAQUE = ['session_id', 'ref']
+
 /**
  * A tool call's arguments: what the model says that it does, if it does; one line of the others for the
  * call's row, and all of them for when it is open.
@@ -14,7 +17,8 @@ export function describeInput(input: unknown): { purpose: string; summary: strin
   const purpose = typeof description === 'string' ? firstLine(description) : ''
   const fields = Object.entries(purpose ? others : input).filter(([, value]) => value !== '')
   const texts = Object.fromEntries(fields.filter((field): field is [string, string] => typeof field[1] === 'string'))
-  const telling = TELLING.map((name) => texts[name]).find(Boolean) ?? Object.values(texts)[0] ?? ''
+  const legible = Object.keys(texts).find((name) => !OPAQUE.includes(name))
+  const telling = TELLING.map((name) => texts[name]).find(Boolean) ?? texts[legible ?? ''] ?? ''
   const full =
     fields.length === 1 && fields[0]![1] === telling
       ? telling

@@ -27,6 +27,9 @@ export function useFollowing(
     const element = scroller.current!
     element.scrollTop = element.scrollHeight
   })
+  const [leaveEnd] = useState(() => () => {
+    following.current = false
+  })
   const leave = useEffectEvent((left: Place | undefined) => {
     if (left) places.set(news, left)
     else places.delete(news)
@@ -67,5 +70,5 @@ export function useFollowing(
       leave(following.current || child < 0 ? undefined : { child, below: -tops[child]! })
     }
   }, [scroller, content, place])
-  return { atEnd, follow }
+  return { atEnd, follow, leaveEnd }
 }

@@ -4,8 +4,8 @@ import type { ContentPart } from '@kestrove-ai/kvr-session'
 import { createContext, type ReactNode, useContext, useState } from 'react'
 import { sentPieces } from './draft-text.ts'
 import { Images } from './images.tsx'
-import { heightOf } from './plain-text.ts'
 import { ReferenceIcon } from './reference-icon.tsx'
+import { heightOf } from './text-height.ts'
 import { useTexts } from './texts.tsx'
 
 /** Who knows the references in what was written. */

@@ -1,8 +1,9 @@
-import { SEARCH_RESULT_LIMIT } from '@kestrove-ai/kvr-api-remotes'
+import { plainText, SEARCH_RESULT_LIMIT } from '@kestrove-ai/kvr-api-remotes'
 import type { Context, Live } from '@kestrove-ai/ravlin'
 import type { SessionEvent } from './contract.ts'
 
-const SNIPPET_BEFORE = 40
+/** The words must be in sight in a narrow list too. */
+const SNIPPET_BEFORE = 12
 const SNIPPET = 160
 
 export interface SessionSearch {
@@ -57,11 +58,10 @@ function findSnippet(log: string, wanted: string): string | undefined {
     for (const text of spokenTexts(line)) {
       const at = text.toLowerCase().indexOf(wanted)
       if (at < 0) continue
-      const start = Math.max(0, at - SNIPPET_BEFORE)
-      return text
-        .slice(start, start + SNIPPET)
-        .replace(/\s+/g, ' ')
-        .trim()
+      // From the beginning of a word on.
+      const from = at - SNIPPET_BEFORE
+      const start = from > 0 ? Math.min(at, text.indexOf(' ', from) + 1 || at) : 0
+      return (start ? '…' : '') + text.slice(start, start + SNIPPET).trim()
     }
   }
   return undefined
@@ -80,5 +80,5 @@ function spokenTexts(line: string): string[] {
       : event.type === 'assistant/message'
         ? event.data.message.content
         : []
-  return parts.flatMap((part) => (part.type === 'text' ? [part.text] : []))
+  return parts.flatMap((part) => (part.type === 'text' ? [plainText(part.text).replace(/\s+/g, ' ')] : []))
 }

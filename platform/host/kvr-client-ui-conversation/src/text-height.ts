@@ -1,10 +1,3 @@
-/** What is read of a markdown text, near enough to search and to copy it. */
-export function plainText(markdown: string): string {
-  return markdown
-    .replace(/!?\[([^\][]*)\]\([^()\s]*(?: "[^"]*")?\)/g, '$1')
-    .replace(/^ {0,3}(?:#{1,6} |```.*$|> ?)|\*\*|(?<!\w)[*_](?=\S)|(?<=\S)[*_](?!\w)|`/gm, '')
-}
-
 /** Where Chinese, Japanese and Korean begin; their letters are twice as wide. */
 const WIDE = 0x2e80
 const LINE_WIDTH = 92
