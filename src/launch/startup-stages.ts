@@ -13,6 +13,7 @@ import { prepareDesktopProfile } from '../profiles/composition/profile.ts'
 import { removeAbandonedProfiles } from '../profiles/new-profile.ts'
 import { packagedDependencyPath } from '../profiles/packages/archive-paths.ts'
 import { materializeMovedProfile } from '../profiles/packages/profile-materializer.ts'
+import { desktopPluginBundleMutable } from '../profiles/profile-bundles.ts'
 import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } from '../recovery/install-recovery.ts'
 import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
@@ -29,6 +30,7 @@ import { installDesktopProxy } from '../system/system-proxy.ts'
 import { installDesktopRuntimes } from './command-runtimes.ts'
 import { bootHost, prepareHostCommands } from './host-boot.ts'
 import { nativeDialogs } from './native-application.ts'
+import { guardAgainstPlugins } from './plugin-guard.ts'
 import type { Startup } from './startup.ts'
 import { RendererStartupFailure } from './startup-failure.ts'
 import { createStartupRecovery } from './startup-recovery.ts'
@@ -78,16 +80,18 @@ export async function walkStartupStages(start: Startup): Promise<void> {
   enter(start, 'runtime-bootstrap')
   const commands = await prepareHostCommands(start, provided, prepared)
 
-  enter(start, 'host-boot')
-  await bootHost(start, { ...provided, ...selected, ...commands, prepared })
+  await guarded(start, prepared, async () => {
+    enter(start, 'host-boot')
+    await bootHost(start, { ...provided, ...selected, ...commands, prepared })
 
-  enter(start, 'renderer-startup')
-  recorder.startRendererBoot()
-  await showWindow(start, async () => {
-    recorder.finishRendererBoot({ status: 'healthy' })
-    enter(start, 'health-commit')
-    await selected.stateCommit.commitHealthy()
-    selected.recovery.keepProfile()
+    enter(start, 'renderer-startup')
+    recorder.startRendererBoot()
+    await showWindow(start, async () => {
+      recorder.finishRendererBoot({ status: 'healthy' })
+      enter(start, 'health-commit')
+      await selected.stateCommit.commitHealthy()
+      selected.recovery.keepProfile()
+    })
   })
   progress.healthy = true
   logger.error(`${APP}: healthy start (${Math.round(process.memoryUsage().rss / 2 ** 20)} MiB)`)
@@ -244,6 +248,22 @@ async function composeProfile(
     )
   }
   return prepared
+}
+
+/** Watches added plugins while they load. The product's own need it not, and a start without others is faster. */
+async function guarded(
+  { generation, end }: Startup,
+  { profile }: PreparedDesktopProfile,
+  load: () => Promise<void>,
+): Promise<void> {
+  if (!profile.layers.some(({ packageName }) => desktopPluginBundleMutable(packageName))) return load()
+  const guard = await guardAgainstPlugins(() => end.requested)
+  const release = generation.own(guard.release)
+  try {
+    await guard.during(load())
+  } finally {
+    await release()
+  }
 }
 
 async function showWindow({ runtime, recorder }: Startup, commitHealthy: () => Promise<void>): Promise<void> {

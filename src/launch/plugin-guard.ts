@@ -1,0 +1,55 @@
+import { once } from 'node:events'
+import { Worker } from 'node:worker_threads'
+import { builtModule } from '../common/package-paths.ts'
+import { unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
+
+export interface GuardData {
+  /** Counts up as long as the main thread goes on. */
+  beats: Int32Array
+  patienceMs: number
+}
+
+/** More than any plugin should take at once, and less than a user waits for an end that they have asked for. */
+const PATIENCE_MS = 10_000
+
+/**
+ * Keeps plugins from ending the process, and from holding it in an endless loop: every start would end so, and nobody
+ * would learn why. Both become errors that name the plugin's code.
+ */
+export async function guardAgainstPlugins(isEnding: () => boolean, patienceMs = PATIENCE_MS) {
+  const { exit } = process
+  process.exit = (code) => {
+    if (isEnding()) return exit(code)
+    throw new Error(`a plugin has called process.exit(${code ?? ''})`)
+  }
+  const beats = new Int32Array(new SharedArrayBuffer(4))
+  const pulse = setInterval(() => Atomics.add(beats, 0, 1), patienceMs / 40)
+  const workerData: GuardData = { beats, patienceMs }
+  const worker = new Worker(unpackedArchivePath(builtModule('plugin-guard')), { name: 'kvr-plugin-guard', workerData })
+  worker.unref()
+  const stuck = Promise.withResolvers<never>()
+  // Nothing may be under way when it comes.
+  stuck.promise.catch(() => undefined)
+  worker.on('error', stuck.reject)
+  await once(worker, 'message')
+  worker.on('message', ({ stack }: { stack: string }) => stuck.reject(loopError(stack, patienceMs)))
+  return {
+    /** Fails as soon as a plugin had to be interrupted. */
+    during: <T>(work: Promise<T>): Promise<T> => Promise.race([work, stuck.promise]),
+    release: async () => {
+      process.exit = exit
+      clearInterval(pulse)
+      await worker.terminate()
+    },
+  }
+}
+
+function loopError(stack: string, patienceMs: number): Error {
+  const [, ...frames] = stack
+    .split('\n')
+    .filter((line) => line.startsWith('    at ') && !line.includes('node:internal'))
+  // Below the plugin's own code stands the host's.
+  const host = frames.findIndex((line) => /^ +at (?:async )?(?:Fiber|Loader)\./.test(line))
+  const own = host < 0 ? frames : frames.slice(0, host)
+  return new Error([`a plugin did not let the application go on for ${patienceMs / 1000} s:`, ...own].join('\n'))
+}
