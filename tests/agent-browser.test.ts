@@ -89,17 +89,22 @@ test('an agent orders on a page inside the window, its user watches and takes ov
   await ask(desktop, `${button}.click()`)
   await vi.waitFor(async () => expect((await openPages(desktop))[1]!.status).toBe('paused'), patience)
   const { sessionId: session_id } = opened[1]
-  let refusal: unknown
-  await say(
+  let answered: unknown
+  const said = say(
     'again',
     () => ({ calls: [call('press', { session_id, key: 'Tab' })] }),
     (answer) => {
-      refusal = answer
+      answered = answer
       return { calls: [call('close', { session_id })] }
     },
     () => ({ calls: [call('open', { url: `${site.origin}/hang` })] }),
   )
-  expect(refusal).toContain('BROWSER_CONTROL_PAUSED')
+  const step = `document.querySelector('[data-look="running"]')?.parentElement.innerText`
+  await vi.waitFor(async () => expect(await ask(desktop, step)).toContain('Press key'), patience)
+  expect(answered, 'while the user has control').toBe(undefined)
+  await ask(desktop, `${button}.click()`)
+  await said
+  expect(answered).toEqual({ ok: true })
   await vi.waitFor(async () => expect((await openPages(desktop))[1]).toMatchObject({ loading: true }), patience)
   await desktop.run(({ ctx }) => ctx.agents.list()[0]!.cancel({ kind: 'user' }))
   await vi.waitFor(async () => expect(await openPages(desktop)).toHaveLength(1), patience)
@@ -132,11 +137,14 @@ test('the user opens a page of their own beside the conversation, and finds it a
   await press(desktop, 'Browser')
   const goTo = `{
     const address = document.querySelector('[name=address]')
-    if (address) address.value = '${site.origin}/answer?name=me'
+    if (address) address.value = '${site.other.replace('http://', '')}/answer?name=me'
     address?.form.requestSubmit()
     !!address
   }`
   await vi.waitFor(async () => expect(await ask(desktop, goTo)).toBe(true), patience)
+  // Pages are laid over the window's own, and take its keyboard.
+  const hasKeyboard = `document.activeElement.parentElement === document.documentElement && document.activeElement !== document.body`
+  await vi.waitFor(async () => expect(await ask(desktop, hasKeyboard)).toBe(true), patience)
   const shown = () =>
     desktop.run(({ windows }) =>
       Promise.all(

@@ -110,6 +110,10 @@ export class AgentBrowserSession {
     this.place?.view.setVisible(visible)
   }
 
+  focus(): void {
+    this.place?.view.focus()
+  }
+
   /** In pixels of the main window's page, which may be zoomed. The view covers each that it touches. */
   setBounds({ x, y, width, height }: Rectangle): void {
     if (!this.place || width <= 0 || height <= 0) return

@@ -146,9 +146,11 @@ export class DesktopAgentBrowserRuntime {
   // ---- where a page is
 
   async navigate(id: string, url: string, ownerSessionId: string, allowHuman = false, signal?: AbortSignal) {
-    this.allowed(id, ownerSessionId, allowHuman)
+    const session = this.allowed(id, ownerSessionId, allowHuman)
     const { href } = validateAgentBrowserUrl(url)
-    return await this.run(id, ownerSessionId, { allowHuman, signal }, (session) => session.load(href))
+    // Whoever types an address wants to go on there.
+    if (allowHuman) session.focus()
+    return await this.run(id, ownerSessionId, { allowHuman, signal }, () => session.load(href))
   }
 
   async back(id: string, ownerSessionId: string, allowHuman = false): Promise<AgentBrowserState> {
@@ -174,6 +176,21 @@ export class DesktopAgentBrowserRuntime {
   /** While the user has control, agents can do nothing with the page. */
   setOwner(id: string, owner: AgentBrowserState['owner'], ownerSessionId: string): AgentBrowserState {
     return this.owned(id, ownerSessionId).setOwner(owner)
+  }
+
+  /** Settles once no user has control of the page, also because it is gone. */
+  async handedBack(id: string, signal?: AbortSignal): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const look = () => {
+      if (this.sessions.get(id)?.state.owner !== 'human') resolve()
+    }
+    const releases = [this.subscribe(look), this.subscribeClosed(look)]
+    look()
+    try {
+      await unlessCancelled(promise, signal)
+    } finally {
+      for (const release of releases) release()
+    }
   }
 
   setBounds(id: string, ownerSessionId: string, bounds: Rectangle): void {

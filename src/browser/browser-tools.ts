@@ -1,8 +1,9 @@
 import type {} from '@kestrove-ai/kvr-attachments'
-import type { Tool, ToolCall } from '@kestrove-ai/kvr-tools'
+import type { Tool, ToolCall, ToolDispatch, ToolOutcome } from '@kestrove-ai/kvr-tools'
 import { defineTool } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
+import { isRecord } from '../common/records.ts'
 import type { AgentBrowserSnapshot, AgentBrowserState, DesktopAgentBrowserRuntime } from './agent-browser.ts'
 import {
   actionOutput,
@@ -41,8 +42,30 @@ export function apply(ctx: Context): void {
     ({ id }) =>
       [...agentBrowser.list(), ...tabwright.list()].some(({ ownerSessionId }) => ownerSessionId === id) || undefined,
   )
+  waitForUsers(ctx, agentBrowser)
   for (const tool of browserTools(ctx, agentBrowser, tabwright))
     ctx.effect(() => ctx.tools.register(tool), `kvr-plugin-desktop: tool ${tool.name}`)
+}
+
+/**
+ * A step on a page that its user has taken over waits until they hand it back. That is no time of the step itself, so
+ * its limit counts only then.
+ */
+function waitForUsers(ctx: Context, browser: DesktopAgentBrowserRuntime): void {
+  const wait = async ({ name, input, signal }: ToolDispatch, next: () => Promise<ToolOutcome>) => {
+    const id = name.startsWith('browser_') && name !== 'browser_close' && isRecord(input) && input.session_id
+    if (typeof id !== 'string') return next()
+    for (;;) {
+      await browser.handedBack(id, signal)
+      try {
+        return await next()
+      } catch (error) {
+        // They have taken it over meanwhile.
+        if (messageOf(error) !== 'BROWSER_CONTROL_PAUSED') throw error
+      }
+    }
+  }
+  ctx.on('tools/execute', wait, { global: true })
 }
 
 function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, tabwright: TabwrightRuntime): Tool[] {
@@ -62,6 +85,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
         'Start every browser task here. Use Tabwright only when its browser extension is already connected; otherwise open the sidebar Agent Browser directly. Never launch an external browser to probe or recover the extension. Do not run twk startup, retries or doctor first. Continue with the returned sessionId using browser_* tools on the selected provider.',
       parameters: { url },
       output: sessionOutput,
+      presentCall: () => ({ title: 'Open page', kind: 'fetch' }),
       execute: async (input, call) => {
         const owner = ownerOf(call)
         try {
@@ -83,6 +107,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       description: 'Navigate a desktop browser session.',
       parameters: { session_id: sessionId, url },
       output: sessionOutput,
+      presentCall: () => ({ title: 'Open page', kind: 'fetch' }),
       execute: async ({ session_id: id, url: address }, call) =>
         telling(sessionResult(await browserOf(id).navigate(id, address, ownerOf(call), call.signal)), id, call),
     }),
@@ -91,6 +116,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       description: 'Read interactive page elements and opaque refs from a desktop browser session.',
       parameters: { session_id: sessionId },
       output: snapshotOutput,
+      presentCall: () => ({ title: 'Look at page', kind: 'fetch' }),
       execute: async ({ session_id: id }, call) => {
         const { text, ...snapshot } = await browserOf(id).snapshot(id, ownerOf(call), call.signal)
         return telling(text === undefined ? snapshot : { ...snapshot, raw_text: text }, id, call)
@@ -101,6 +127,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       description: 'Click an opaque ref from browser_snapshot.',
       parameters: { session_id: sessionId, ref },
       output: actionOutput,
+      presentCall: () => ({ title: 'Click on page', kind: 'fetch' }),
       execute: async ({ session_id: id, ref: element }, call) => {
         await browserOf(id).click(id, element, ownerOf(call), call.signal)
         return telling({ ok: true }, id, call)
@@ -111,6 +138,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       description: 'Fill an input ref from browser_snapshot.',
       parameters: { session_id: sessionId, ref, value: { type: 'string', required: true } },
       output: actionOutput,
+      presentCall: () => ({ title: 'Fill in field', kind: 'fetch' }),
       execute: async ({ session_id: id, ref: element, value }, call) => {
         await browserOf(id).fill(id, element, value, ownerOf(call), call.signal)
         return telling({ ok: true }, id, call)
@@ -121,6 +149,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       description: 'Press a key in a desktop browser session.',
       parameters: { session_id: sessionId, key: { type: 'string', required: true }, ref: { type: 'string' } },
       output: actionOutput,
+      presentCall: () => ({ title: 'Press key', kind: 'fetch' }),
       execute: async ({ session_id: id, key, ref: element }, call) => {
         await browserOf(id).press(id, key, element, ownerOf(call), call.signal)
         return telling({ ok: true }, id, call)
@@ -132,6 +161,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       parameters: { session_id: sessionId, text: { type: 'string', required: true }, timeout_ms: { type: 'integer' } },
       output: sessionOutput,
       timeoutMs: WAIT_TIMEOUT_MS,
+      presentCall: () => ({ title: 'Wait for text', kind: 'fetch' }),
       execute: async ({ session_id: id, text, timeout_ms: timeoutMs }, call) =>
         telling(sessionResult(await browserOf(id).wait(id, text, timeoutMs, ownerOf(call), call.signal)), id, call),
     }),
@@ -140,6 +170,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       description: 'Capture a desktop browser page as a PNG image.',
       parameters: { session_id: sessionId },
       output: screenshotOutput,
+      presentCall: () => ({ title: 'Take picture of page', kind: 'fetch' }),
       execute: async ({ session_id: id }, call) => {
         const image = await browserOf(id).screenshot(id, ownerOf(call), call.signal)
         const picture = {
@@ -156,6 +187,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       description: 'Close a desktop browser session and its tab.',
       parameters: { session_id: sessionId },
       output: closeOutput,
+      presentCall: () => ({ title: 'Close page', kind: 'fetch' }),
       execute: async ({ session_id: id }, call) => {
         await browserOf(id).close(id, ownerOf(call), call.signal)
         usersOwn.delete(id)

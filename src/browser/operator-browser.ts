@@ -61,7 +61,10 @@ export class DesktopBrowserManager {
   async navigate(address: string): Promise<DesktopBrowserState> {
     const url = validateAgentBrowserUrl(address)
     this.show()
-    const { page } = this.ensure()
+    const view = this.ensure()
+    const { page } = view
+    // Whoever types an address wants to go on there.
+    view.focus()
     await page.load(url.href)
     this.synchronise(page)
     return this.state

@@ -203,6 +203,8 @@ export interface View {
   readonly visible: boolean
   setBounds(bounds: Rectangle): void
   setVisible(visible: boolean): void
+  /** Gives its page the keyboard, if it is seen. */
+  focus(): void
 }
 
 // ---- pages

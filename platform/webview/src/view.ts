@@ -111,6 +111,10 @@ export class ChildView implements View {
     this.#update()
   }
 
+  focus() {
+    void this.#owner?.page.callWorld(LAYER, 'focus', this.id)
+  }
+
   // ---- for the window that owns the view
 
   drawIn(owner: DesktopWindow | undefined) {

@@ -97,12 +97,12 @@ function OpenPage({ t, page }: Pick<SlotProps, 't'> & { page: ShownPage }) {
           onSubmit={(event) => {
             event.preventDefault()
             const address = String(new FormData(event.currentTarget).get('address'))
-            act(controls.navigate(/^[a-z]+:\/\//i.test(address) ? address : `https://${address}`))
+            act(controls.navigate(wholeAddress(address)))
           }}
         >
           <input
             // An empty page was opened to go somewhere.
-            ref={(input) => void (url || input?.focus())}
+            ref={url ? undefined : focusOnce}
             name="address"
             aria-label={t('address')}
             placeholder={t('address')}
@@ -128,6 +128,16 @@ function OpenPage({ t, page }: Pick<SlotProps, 't'> & { page: ShownPage }) {
       <div ref={region} className="kvr-browser-page" />
     </>
   )
+}
+
+/** The same at each drawing, so that it takes the keyboard only when the field appears. */
+const focusOnce = (input: HTMLInputElement | null) => input?.focus()
+
+/** Servers of this machine seldom speak https. */
+function wholeAddress(address: string): string {
+  if (/^[a-z]+:\/\//i.test(address)) return address
+  const isOwn = /^(?:localhost|[\w.-]+\.localhost|127(?:\.\d+){3}|\[::1\])(?:[:/?#]|$)/i.test(address.trim())
+  return `${isOwn ? 'http' : 'https'}://${address.trim()}`
 }
 
 /** The desktop lays the page over the region, and over everything else that is there: a dialog has to be seen. */

@@ -16,6 +16,7 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
     own: boolean
     dropped: File[]
     choose(choice: ControlChoice): void
+    focus(): void
   }
   const views = new Map<number, View>()
   let pictures = 0
@@ -54,6 +55,7 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
       own: true,
       dropped: [],
       choose: (choice) => chooseFor(choice),
+      focus: () => focus(),
     }
     views.set(id, view)
 
@@ -89,6 +91,9 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
       const place = host.getBoundingClientRect()
       keys.style.left = `${event.clientX - place.x}px`
       keys.style.top = `${event.clientY - place.y}px`
+      focus()
+    }
+    const focus = () => {
       byKeyboard = false
       keys.focus({ preventScroll: true })
       showFocus()
@@ -262,6 +267,7 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
       if (view) view.host.style.cursor = shape
     },
     choose: (id: number, choice: ControlChoice) => views.get(id)?.choose(choice),
+    focus: (id: number) => views.get(id)?.focus(),
     dropped: (id: number, index: number) => views.get(id)?.dropped[index],
   }
 }
