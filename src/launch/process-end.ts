@@ -41,9 +41,9 @@ export function createProcessEnd({ generation, runtime, reporter, interactions, 
     get requested() {
       return shutdown.requested
     },
-    async restart(): Promise<void> {
+    async restart(code = 0): Promise<void> {
       if (shutdown.requested) return
-      exit.requestRelaunch()
+      exit.requestRelaunch(code)
       await shutdown.request(0)
     },
     /** For a start that has failed: a restart that the user is waiting for still happens. */

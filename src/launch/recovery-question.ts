@@ -5,7 +5,8 @@ import { type FailedStart, leaveToNextStart } from './failed-start.ts'
 import type { DesktopStartupRecoveryWindow } from './recovery-window/startup-recovery-window.ts'
 import type { Startup } from './startup.ts'
 
-type Answer = 'restart' | 'quit'
+/** "left" to the next start, as the host of this one is in the way. */
+type Answer = 'restart' | 'quit' | 'left'
 
 /** Asks the user what follows when a start fails or a host breaks: once for the whole process, whatever asks. */
 export class RecoveryQuestion {
@@ -56,7 +57,8 @@ export class RecoveryQuestion {
     const { end, progress } = this.start
     if (end.requested) return
     progress.recovery?.controller.dispose()
-    await (answer === 'restart' ? end.restart() : end.fail())
+    if (answer === 'quit') await end.fail()
+    else await end.restart(answer === 'left' ? 1 : 0)
   }
 
   private async present(failed: FailedStart, hostStopped: boolean): Promise<Answer> {
@@ -64,7 +66,7 @@ export class RecoveryQuestion {
     if (!hostStopped && progress.recovery) {
       logger.error(`kvr-plugin-desktop: the next start asks what follows (${failed.stage}): ${failed.detail}`)
       leaveToNextStart(failed)
-      return 'restart'
+      return 'left'
     }
     // A healthy start has no use for it.
     const { presentStartupRecovery } = await import('./present-recovery.ts')

@@ -23,6 +23,14 @@ test.each([
     seen: ['before', 'prepare 0 relaunch', 'relaunch', 'exit 0'],
   },
   {
+    name: 'a failed start that another one follows',
+    code: 0,
+    relaunch: true,
+    relaunchCode: 1,
+    updater: false,
+    seen: ['before', 'prepare 1 relaunch', 'relaunch', 'exit 1'],
+  },
+  {
     name: 'a restart that was taken back',
     code: 143,
     relaunch: true,
@@ -38,7 +46,7 @@ test.each([
     updater: new Error('no'),
     seen: ['before', 'prepare 0', 'exit 0'],
   },
-])('$name', async ({ code, relaunch, withdrawn, updater, seen }) => {
+])('$name', async ({ code, relaunch, relaunchCode, withdrawn, updater, seen }) => {
   const steps: string[] = []
   const coordinator = createDesktopExitCoordinator(
     {
@@ -52,7 +60,7 @@ test.each([
     },
     () => steps.push('before'),
   )
-  if (relaunch) coordinator.requestRelaunch()
+  if (relaunch) coordinator.requestRelaunch(relaunchCode)
   if (withdrawn) coordinator.withdrawRelaunch()
   await coordinator.finish(code)
   expect(steps).toEqual(seen)

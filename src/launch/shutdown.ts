@@ -13,25 +13,26 @@ interface NativeExit {
 }
 
 export interface DesktopExitCoordinator {
-  requestRelaunch(): void
+  /** The code tells whoever started this process how it went, whatever follows. */
+  requestRelaunch(code?: number): void
   withdrawRelaunch(): void
   finish(code: number): Promise<void>
 }
 
 /** The final native action of the process. A next start that was asked for comes, however this one has ended. */
 export function createDesktopExitCoordinator(native: NativeExit, beforeExit: () => void): DesktopExitCoordinator {
-  let relaunchRequested = false
+  let relaunchCode: number | undefined
   return {
-    requestRelaunch: () => {
-      relaunchRequested = true
+    requestRelaunch: (code = 0) => {
+      relaunchCode = code
     },
     withdrawRelaunch: () => {
-      relaunchRequested = false
+      relaunchCode = undefined
     },
     finish: async (requestedCode) => {
       beforeExit()
-      const relaunch = relaunchRequested
-      const code = relaunch ? 0 : requestedCode
+      const relaunch = relaunchCode !== undefined
+      const code = relaunchCode ?? requestedCode
       // Nothing else ends the process any more, so an updater that fails or hangs must not keep it.
       const prepared = Promise.try(() =>
         relaunch ? native.prepareToQuit(code, { relaunch }) : native.prepareToQuit(code),
