@@ -34,6 +34,8 @@ interface PickerOwner {
   open: boolean
   anchorRef?: RefObject<HTMLElement | null>
   selectedId?: string
+  /** Goes to a new workspace at once, whatever others there are. */
+  addOnly?: boolean
   onPick: (workspaceId: string) => void
   /** Has to end in `open` being false. */
   onClose: () => void
@@ -46,7 +48,6 @@ interface PickFlowProps extends PickerOwner {
   /** Whether somebody can find a folder for us. */
   useDirectoryFlow: () => boolean
   renderDirectoryFlow: (owner: DirectoryFlowOwner) => ReactNode
-  addOnly?: boolean
   onBusyChange?: (busy: boolean) => void
   side?: ComponentProps<typeof Menu>['side']
 }
@@ -62,10 +63,12 @@ export function WorkspacePickerFactory(props: PickerProps & PickerOwner) {
 }
 
 function surfaceFlow({ renderSlot, ...props }: PickerProps & PickerOwner, directoryFlow: string) {
-  const { t, open, anchorRef, useWorkspaces, createWorkspace, useDirectoryFlow, selectedId, onPick, onClose } = props
+  const { t, open, anchorRef, useWorkspaces, createWorkspace, useDirectoryFlow } = props
+  const { selectedId, addOnly, onPick, onClose } = props
   return (
     <WorkspacePickFlow
-      {...{ t, open, anchorRef, useWorkspaces, createWorkspace, useDirectoryFlow, selectedId, onPick, onClose }}
+      {...{ t, open, anchorRef, useWorkspaces, createWorkspace, useDirectoryFlow }}
+      {...{ selectedId, addOnly, onPick, onClose }}
       renderDirectoryFlow={(owner) => renderSlot(directoryFlow, { ...owner })}
     />
   )

@@ -141,7 +141,10 @@ export function WorkspaceProjectDialog({ returnFocusTo, finish, ...options }: Pr
             onClick={() => void draft.pick()}
             onDragOver={dragOver}
             onDragLeave={({ currentTarget, relatedTarget }) => {
-              if (!currentTarget.contains(relatedTarget as Node | null)) setDrag('idle')
+              if (currentTarget.contains(relatedTarget as Node | null)) return
+              // This also comes in place of a drop that was refused.
+              if (drag === 'rejected' && !busy) draft.refuse()
+              setDrag('idle')
             }}
             onDragEnd={() => setDrag('idle')}
             onDrop={drop}

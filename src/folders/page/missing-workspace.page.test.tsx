@@ -35,6 +35,7 @@ function notice(folder?: Partial<WorkspaceDirectoryAvailability>, running = fals
     <WorkspaceRecovery
       recoverySessionId="one"
       recover={recover}
+      renderFactorySlot={() => null}
       useRecoveryChat={((select: (chat: Chat) => unknown) => select(chat([lost('/reported')]))) as never}
       useRecoverySession={((select: (state: object) => unknown) => select({ running })) as never}
     />,

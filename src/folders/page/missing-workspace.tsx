@@ -1,10 +1,10 @@
 import type { SessionState } from '@kestrove-ai/kvr-api-remotes/client'
-import type { HooksOf, PageContext } from '@kestrove-ai/kvr-client'
+import type { HooksOf, PageContext, SlotProps } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { Chat } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { showConversation } from '../../../client-packages/workspace/model/show-conversation.ts'
 import type { DesktopClientEnvironment } from '../../common/environment-contract.ts'
 import { requestDesktopDirectory, requestDesktopDirectoryValidation } from './directory-picker.ts'
@@ -16,12 +16,19 @@ export function applyMissingWorkspaceRecovery(ctx: PageContext, environment: Des
   ctx.effect(() => installStyles('kvr-plugin-desktop', 'missing-workspace', css), 'desktop: missing workspace styles')
   ctx.inject(['uiConversation', 'uiWorkspace'], (scope) => {
     const { slots, sessions, uiConversation } = scope
-    const recover = () => recoverWorkspace(scope, environment)
+    const recover = (workspaceId?: string) => recoverWorkspace(scope, workspaceId)
+    // There the system may have no dialog for folders, but the page has one, and every folder may be a workspace.
+    const picksOnPage = environment.platform === 'linux'
     const inject = (recoverySessionId = '') => {
       const session = sessions.binding(recoverySessionId)?.session
       const conversation = uiConversation.binding(recoverySessionId)
       if (!session || !conversation) throw new Error('Workspace recovery requires an open session')
-      return { recoverySessionId, recover, hooks: { recoveryChat: conversation.chat, recoverySession: session } }
+      return {
+        recoverySessionId,
+        recover,
+        picksOnPage,
+        hooks: { recoveryChat: conversation.chat, recoverySession: session },
+      }
     }
     const options = { name: 'conversation.input.dock', id: 'desktop-missing-workspace', order: -100, inject }
     scope.effect(
@@ -31,35 +38,64 @@ export function applyMissingWorkspaceRecovery(ctx: PageContext, environment: Des
   })
 }
 
+/** Goes on in the workspace, or in one of a folder that the user chooses in the system's dialog. */
+type Recover = (workspaceId?: string) => Promise<void>
+
 type RecoveryProps = {
   recoverySessionId: string
-  recover: () => Promise<void>
-} & HooksOf<{ recoveryChat: ExternalStore<Chat>; recoverySession: ExternalStore<SessionState> }>
+  recover: Recover
+  picksOnPage?: boolean
+} & Pick<SlotProps, 'renderFactorySlot'> &
+  HooksOf<{ recoveryChat: ExternalStore<Chat>; recoverySession: ExternalStore<SessionState> }>
 
-export function WorkspaceRecovery({ recoverySessionId, recover, useRecoveryChat, useRecoverySession }: RecoveryProps) {
+export function WorkspaceRecovery({ recoverySessionId, useRecoveryChat, useRecoverySession, ...props }: RecoveryProps) {
+  const { recover, picksOnPage, renderFactorySlot } = props
   const folder = useWorkspaceDirectory(recoverySessionId)
   const reported = useRecoveryChat(latestMissingWorkspace)
   const isRunning = useRecoverySession(({ running }) => running)
   // The desktop's look at the folder is newer than the last turn.
   const path = folder ? folder.reason && folder.path : reported
   if (!path || isRunning) return null
-  return <MissingWorkspaceNotice key={path} path={path} reason={folder?.reason} recover={recover} />
+  return (
+    <MissingWorkspaceNotice
+      key={path}
+      path={path}
+      reason={folder?.reason}
+      recover={recover}
+      renderPicker={picksOnPage ? (owner) => renderFactorySlot('workspace.picker', { ...owner }) : undefined}
+    />
+  )
 }
 
 interface NoticeProps {
   path: string
   reason?: string
-  recover: () => Promise<void>
+  recover: Recover
+  /** The page's own way to a new workspace. */
+  renderPicker?: (owner: PickerOwner) => ReactNode
 }
 
-export function MissingWorkspaceNotice({ path, reason = '工作目录不存在，任务尚未开始', recover }: NoticeProps) {
+interface PickerOwner {
+  open: boolean
+  addOnly: boolean
+  onPick: (workspaceId: string) => void
+  onClose: () => void
+}
+
+export function MissingWorkspaceNotice({
+  path,
+  reason = '工作目录不存在，任务尚未开始',
+  recover,
+  renderPicker,
+}: NoticeProps) {
+  const [isPicking, setPicking] = useState(false)
   const [busy, setBusy] = useState(false)
   const [failure, setFailure] = useState<string>()
-  const start = async () => {
+  const start = async (workspaceId?: string) => {
     setBusy(true)
     setFailure(undefined)
     try {
-      await recover()
+      await recover(workspaceId)
     } catch (error) {
       setFailure(error instanceof Error ? error.message : '无法打开所选目录，请重试。')
     }
@@ -70,7 +106,7 @@ export function MissingWorkspaceNotice({ path, reason = '工作目录不存在�
       <strong>{reason}</strong>
       <code>{path}</code>
       <p>文件夹可能已移动、改名或删除。重新选择目录后将打开新会话，请重新发送任务；原会话记录保留。</p>
-      <Button busy={busy} onClick={start}>
+      <Button busy={busy} onClick={() => (renderPicker ? setPicking(true) : start())}>
         {busy ? '正在打开目录…' : '重新选择目录'}
       </Button>
       {failure !== undefined && (
@@ -78,6 +114,12 @@ export function MissingWorkspaceNotice({ path, reason = '工作目录不存在�
           {failure}
         </p>
       )}
+      {renderPicker?.({
+        open: isPicking,
+        addOnly: true,
+        onPick: (workspaceId) => void start(workspaceId),
+        onClose: () => setPicking(false),
+      })}
     </div>
   )
 }
@@ -101,15 +143,19 @@ export function missingWorkspacePath(message: string): string | undefined {
   }
 }
 
-async function recoverWorkspace(ctx: PageContext, { platform }: DesktopClientEnvironment): Promise<void> {
-  const { workspaces, sessions, uiWorkspace } = ctx
-  // There the desktop has no dialog of its own, and every folder may be a workspace.
-  const isLinux = platform === 'linux'
-  const path = await (isLinux ? uiWorkspace.pickDirectory() : requestDesktopDirectory())
-  if (path === null) return
-  if (!isLinux && !(await requestDesktopDirectoryValidation(path))) throw new Error('所选目录不可用，请重新选择。')
-  const { workspaceId } = await workspaces.create({ path })
+async function recoverWorkspace(ctx: PageContext, chosen?: string): Promise<void> {
+  const { sessions, uiWorkspace } = ctx
+  const workspaceId = chosen ?? (await chooseWorkspace(ctx))
+  if (workspaceId === undefined) return
   await globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__?.ensure(workspaceId)
   const sessionId = await sessions.create({ workspaceId })
   showConversation(() => uiWorkspace.openSession(sessionId))
+}
+
+/** Nothing when the user thinks better of it. */
+async function chooseWorkspace({ workspaces }: PageContext): Promise<string | undefined> {
+  const path = await requestDesktopDirectory()
+  if (path === null) return undefined
+  if (!(await requestDesktopDirectoryValidation(path))) throw new Error('所选目录不可用，请重新选择。')
+  return (await workspaces.create({ path })).workspaceId
 }

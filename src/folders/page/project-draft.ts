@@ -49,12 +49,15 @@ export function useProjectDraft({ pickDirectory, validateDirectory, commit, clos
     setTitle((before) => (before.isTyped ? before : { text: name, isTyped: false }))
   }
 
+  const refuse = () => setFailure('请只拖入一个文件夹')
+
   return {
     title: title.text,
     directory,
     phase,
     failure,
     canCreate,
+    refuse,
     rename(text: string) {
       setTitle({ text, isTyped: text.trim() !== '' })
       setFailure(undefined)
@@ -66,7 +69,7 @@ export function useProjectDraft({ pickDirectory, validateDirectory, commit, clos
       }),
     drop(data: DataTransfer) {
       const folder = singleDroppedDirectory(data, { allowAmbiguous: true })
-      if (!folder) return setFailure('请只拖入一个文件夹')
+      if (!folder) return refuse()
       void attempt('validating', async () => accept({ path: await pathOfDropped(folder), name: folder.name }))
     },
     create: () =>

@@ -55,6 +55,9 @@ test('what cannot become a workspace is told for a while', async () => {
   const { create, drag, said, target, remove } = start(async (path) => path !== '/refused')
   drag('dragover', ['one', 'two'])
   expect([target.dataset.kvrDesktopDropState, said()]).toEqual(['error', 'Drop exactly one folder'])
+  // What the browser sends in place of a drop that it was told to refuse.
+  drag('dragleave', ['one', 'two'])
+  expect(said()).toBe('Drop exactly one folder')
   drag('drop', ['refused'])
   await vi.waitFor(() => expect(said()).toBe('Velquarin rejected this workspace location'))
   create.mockRejectedValueOnce(new Error('The disk is full.'))

@@ -58,6 +58,8 @@ export function installWorkspaceFolderDrop(actions: WorkspaceFolderDropActions):
 
   const dragLeave = ({ target, relatedTarget }: DragEvent) => {
     const shown = feedback.target()
+    // Also comes in place of the drop that was refused, when what is wrong must stay to be read.
+    if (shown?.dataset.kvrDesktopDropState === 'error') return
     if (busy || !shown?.contains(target as Node) || shown.contains(relatedTarget as Node | null)) return
     feedback.hide()
   }
