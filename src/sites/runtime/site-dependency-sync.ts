@@ -1,6 +1,6 @@
-import { mkdtemp, readFile, rename } from 'node:fs/promises'
+import { mkdtemp, readFile, rename, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import { DependencySyncError, EditorUpdateProcessAliveError } from '../site-errors.ts'
 import type { SitePackageManagerKind } from './local-site-package-manager.ts'
 import { entryAt } from './project-file.ts'
@@ -99,8 +99,9 @@ async function createBackup(root: string): Promise<string> {
     `If there is a folder "original-node_modules" here, move ${path.join(root, 'node_modules')} aside and move "original-node_modules" to its place.`,
     `Check the files, remove ${path.join(root, DEPENDENCY_SYNC_MARKER)} and confirm the synchronisation in the desktop application again.`,
   ]
-  await writeFileAtomic(path.join(backup, '.gitignore'), '*\n', { mode: 0o644 })
-  await writeFileAtomic(path.join(backup, 'RECOVERY.txt'), notes.map((line) => `${line}\n`).join(''), { mode: 0o644 })
+  await writeFile(path.join(backup, '.gitignore'), '*\n', { flush: true })
+  await writeFile(path.join(backup, 'RECOVERY.txt'), notes.map((line) => `${line}\n`).join(''), { flush: true })
+  await syncFolder(backup)
   return backup
 }
 
