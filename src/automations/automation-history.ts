@@ -1,3 +1,11 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { PRIVATE_FILE, PRIVATE_FOLDER } from '../common/private-file.ts'
+import { isTextList } from '../common/records.ts'
+import type { AutomationDefinition } from './automation-schedule.ts'
+import { now } from './automation-schedule.ts'
+
 export interface AutomationRun {
   id: string
   automationId: string
@@ -18,4 +26,189 @@ export interface AutomationRunPage {
   runs: AutomationRun[]
   /** Leads to the next page. */
   nextCursor: string | null
+}
+
+const LONGEST_CURSOR = 2048
+
+const SCHEMA = `
+  PRAGMA journal_mode = WAL;
+  PRAGMA synchronous = FULL;
+  CREATE TABLE IF NOT EXISTS runs (
+    id TEXT PRIMARY KEY,
+    automationId TEXT NOT NULL,
+    startedAt TEXT NOT NULL,
+    sessionId TEXT,
+    status TEXT NOT NULL,
+    value TEXT NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS claims (
+    automationId TEXT PRIMARY KEY,
+    task TEXT NOT NULL,
+    runId TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS runs_page ON runs (automationId, startedAt DESC, id DESC);
+  CREATE INDEX IF NOT EXISTS runs_session ON runs (sessionId);
+  CREATE INDEX IF NOT EXISTS runs_status ON runs (status);
+  PRAGMA user_version = 1;
+`
+
+const INSERT_RUN = 'INSERT INTO runs (id, automationId, startedAt, sessionId, status, value) VALUES (?, ?, ?, ?, ?, ?)'
+
+const FAIL_RUNS = `
+  UPDATE runs SET status = 'failed',
+    value = json_set(value, '$.status', 'failed', '$.completedAt', ?, '$.error', ?)`
+
+/**
+ * What the recurring tasks have done. A claim stands here from before the task's settings say that its time has been
+ * used until after they do: whoever finds one later knows that this run never began.
+ */
+export class AutomationHistory {
+  private readonly opening: Promise<DatabaseSync>
+  private closed = false
+
+  constructor(file: string) {
+    this.opening = open(file)
+    // Every operation tells of the failure.
+    this.opening.catch(() => undefined)
+  }
+
+  /** Takes over runs that were kept elsewhere: all of them or none. */
+  async migrate(runs: readonly AutomationRun[]): Promise<void> {
+    if (!runs.length) return
+    await this.transaction((database) => {
+      const insert = database.prepare(`${INSERT_RUN} ON CONFLICT (id) DO NOTHING`)
+      const find = database.prepare('SELECT automationId FROM runs WHERE id = ?')
+      for (const run of runs) {
+        insert.run(...columnsOf(run))
+        if (find.get(run.id)?.automationId !== run.automationId)
+          throw new Error('automation history migration conflict')
+      }
+    })
+  }
+
+  async put(run: AutomationRun): Promise<void> {
+    const database = await this.connection()
+    const update = 'UPDATE SET sessionId = excluded.sessionId, status = excluded.status, value = excluded.value'
+    database.prepare(`${INSERT_RUN} ON CONFLICT (id) DO ${update}`).run(...columnsOf(run))
+  }
+
+  /** `task` is what the settings are about to say. */
+  async claim(task: AutomationDefinition, run: AutomationRun): Promise<void> {
+    await this.transaction((database) => {
+      database.prepare(INSERT_RUN).run(...columnsOf(run))
+      const insert = database.prepare('INSERT INTO claims (automationId, task, runId) VALUES (?, ?, ?)')
+      insert.run(task.id, JSON.stringify(task), run.id)
+    })
+  }
+
+  async pendingClaims(): Promise<{ task: AutomationDefinition; runId: string }[]> {
+    const database = await this.connection()
+    const claims = database.prepare('SELECT task, runId FROM claims').all() as { task: string; runId: string }[]
+    return claims.map(({ task, runId }) => ({ task: JSON.parse(task), runId }))
+  }
+
+  /** The settings say that the time was used. The run of an interrupted claim never began, and never will. */
+  async finishClaim(taskId: string, interrupted = false): Promise<void> {
+    await this.transaction((database) => {
+      if (interrupted) {
+        const fail = database.prepare(`${FAIL_RUNS} WHERE id = (SELECT runId FROM claims WHERE automationId = ?)`)
+        fail.run(now(), 'automation claim interrupted before dispatch', taskId)
+      }
+      database.prepare('DELETE FROM claims WHERE automationId = ?').run(taskId)
+    })
+  }
+
+  /** For the start: nobody works on these runs any more. */
+  async interruptRunning(): Promise<void> {
+    const database = await this.connection()
+    const fail = database.prepare(`${FAIL_RUNS} WHERE status = 'running'`)
+    fail.run(now(), 'automation execution interrupted; dispatch was not replayed')
+  }
+
+  async removeSession(sessionId: string): Promise<void> {
+    const database = await this.connection()
+    const forget = "UPDATE runs SET sessionId = NULL, value = json_set(value, '$.sessionId', NULL) WHERE sessionId = ?"
+    database.prepare(forget).run(sessionId)
+  }
+
+  async page(taskId: string, cursor?: string, limit = 20): Promise<AutomationRunPage> {
+    if (!Number.isInteger(limit) || limit < 1 || limit > 100) throw new Error('invalid history limit')
+    const after = cursor === undefined ? undefined : parseCursor(cursor)
+    const database = await this.connection()
+    const older = after ? 'AND (startedAt, id) < (?, ?)' : ''
+    const select = database.prepare(
+      `SELECT value FROM runs WHERE automationId = ? ${older} ORDER BY startedAt DESC, id DESC LIMIT ?`,
+    )
+    // One more than asked for tells whether there is another page.
+    const rows = select.all(taskId, ...(after ?? []), limit + 1) as { value: string }[]
+    const runs: AutomationRun[] = rows.slice(0, limit).map(({ value }) => JSON.parse(value))
+    return { runs, nextCursor: rows.length > limit ? cursorOf(runs.at(-1)!) : null }
+  }
+
+  async close(): Promise<void> {
+    if (this.closed) return
+    this.closed = true
+    const database = await this.opening.catch(() => undefined)
+    database?.close()
+  }
+
+  private async connection(): Promise<DatabaseSync> {
+    if (this.closed) throw new Error('automation history closed')
+    return this.opening
+  }
+
+  private async transaction(work: (database: DatabaseSync) => void): Promise<void> {
+    const database = await this.connection()
+    database.exec('BEGIN IMMEDIATE')
+    try {
+      work(database)
+      database.exec('COMMIT')
+    } catch (error) {
+      // Some failures have rolled it back already.
+      if (database.isTransaction) database.exec('ROLLBACK')
+      throw error
+    }
+  }
+}
+
+async function open(file: string): Promise<DatabaseSync> {
+  if (file !== ':memory:') await createDatabaseFile(file)
+  const database = new DatabaseSync(file)
+  try {
+    const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
+    if (version !== 0 && version !== 1) throw new Error('unsupported automation history version')
+    database.exec(SCHEMA)
+  } catch (error) {
+    database.close()
+    throw error
+  }
+  return database
+}
+
+/** SQLite itself would let everybody read it. */
+async function createDatabaseFile(file: string): Promise<void> {
+  await mkdir(path.dirname(file), { recursive: true, mode: PRIVATE_FOLDER })
+  try {
+    await writeFile(file, '', { flag: 'wx', mode: PRIVATE_FILE })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+  }
+}
+
+function columnsOf(run: AutomationRun) {
+  return [run.id, run.automationId, run.startedAt, run.sessionId, run.status, JSON.stringify(run)]
+}
+
+function cursorOf({ startedAt, id }: AutomationRun): string {
+  return Buffer.from(JSON.stringify([startedAt, id])).toString('base64url')
+}
+
+function parseCursor(cursor: string): string[] {
+  try {
+    const place: unknown = cursor.length <= LONGEST_CURSOR && JSON.parse(Buffer.from(cursor, 'base64url').toString())
+    if (isTextList(place) && place.length === 2 && place.every(Boolean)) return place
+  } catch {
+    // The same as any other text that is no cursor.
+  }
+  throw new Error('invalid history cursor')
 }

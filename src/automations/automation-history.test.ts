@@ -1,0 +1,113 @@
+import { statSync } from 'node:fs'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { expect, onTestFinished, test } from 'vitest'
+import { testFolder } from '../common/test-folder.ts'
+import type { AutomationRun } from './automation-history.ts'
+import { AutomationHistory } from './automation-history.ts'
+import type { AutomationDefinition } from './automation-schedule.ts'
+
+function open(file = ':memory:'): AutomationHistory {
+  const history = new AutomationHistory(file)
+  onTestFinished(() => history.close())
+  return history
+}
+
+const run = (id: string, given: Partial<AutomationRun> = {}): AutomationRun => ({
+  id,
+  automationId: 'a',
+  title: 'Look',
+  sessionId: null,
+  startedAt: '2027-01-01T09:00:00.000Z',
+  completedAt: null,
+  status: 'running',
+  error: null,
+  scheduledAt: null,
+  ...given,
+})
+
+const task = (id: string) => ({ id, revision: 2 }) as AutomationDefinition
+
+async function pages(history: AutomationHistory, limit?: number): Promise<string[][]> {
+  const found: string[][] = []
+  for (let cursor: string | undefined | null; cursor !== null; ) {
+    const { runs, nextCursor } = await history.page('a', cursor, limit)
+    found.push(runs.map(({ id }) => id))
+    cursor = nextCursor
+  }
+  return found
+}
+
+test('ten thousand runs are read page by page, none twice and none left out', async () => {
+  const history = open()
+  // Every third starts in the same moment as the one before it.
+  const minute = (index: number) => new Date(Date.UTC(2027, 0, 1, 0, index - Number(index % 3 === 1))).toISOString()
+  const all = Array.from({ length: 10_000 }, (_, index) =>
+    run(`run_${String(index).padStart(5, '0')}`, { startedAt: minute(index), status: 'completed' }),
+  )
+  await history.migrate(all)
+  await history.migrate(all)
+  await history.put(run('run_other', { automationId: 'b' }))
+  const found = await pages(history, 100)
+  expect(found).toHaveLength(100)
+  expect(found.flat()).toEqual(all.map(({ id }) => id).reverse())
+})
+
+test('what is no page is refused', async () => {
+  const history = open()
+  for (const limit of [0, 101, 2.5, Number.NaN]) {
+    await expect(history.page('a', undefined, limit)).rejects.toThrow('invalid history limit')
+  }
+  const encoded = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
+  for (const cursor of [
+    '',
+    '?',
+    encoded(['x']),
+    encoded(['x', '']),
+    encoded(['x', 1]),
+    encoded(['x', 'y'.repeat(2000)]),
+  ]) {
+    await expect(history.page('a', cursor)).rejects.toThrow('invalid history cursor')
+  }
+})
+
+test('runs that were kept elsewhere come whole or not at all', async () => {
+  const history = open()
+  await history.put(run('taken', { automationId: 'b' }))
+  await expect(history.migrate([run('new'), run('taken')])).rejects.toThrow('automation history migration conflict')
+  expect(await pages(history)).toEqual([[]])
+})
+
+test('a claim stands until it is finished, and what a stopped process has left is no longer running', async () => {
+  const file = path.join(testFolder(), 'profile/history.sqlite')
+  const first = new AutomationHistory(file)
+  await first.claim(task('a'), run('claimed', { sessionId: 's' }))
+  await expect(first.claim(task('a'), run('again'))).rejects.toThrow('UNIQUE')
+  await first.put(run('by hand', { startedAt: '2027-01-01T08:00:00.000Z' }))
+  await first.close()
+  await first.close()
+  await expect(first.page('a')).rejects.toThrow('automation history closed')
+  expect([statSync(file).mode & 0o777, statSync(path.dirname(file)).mode & 0o777]).toEqual([0o600, 0o700])
+
+  const second = open(file)
+  expect(await second.pendingClaims()).toEqual([{ task: task('a'), runId: 'claimed' }])
+  await second.finishClaim('a', true)
+  await second.interruptRunning()
+  await second.removeSession('s')
+  expect(await second.pendingClaims()).toEqual([])
+  const ended = { status: 'failed', completedAt: expect.any(String), sessionId: null }
+  expect((await second.page('a')).runs).toMatchObject([
+    { id: 'claimed', ...ended, error: 'automation claim interrupted before dispatch' },
+    { id: 'by hand', ...ended, error: 'automation execution interrupted; dispatch was not replayed' },
+  ])
+})
+
+test('a file of a later version is left alone', async () => {
+  const file = path.join(testFolder(), 'history.sqlite')
+  const later = new DatabaseSync(file)
+  later.exec('PRAGMA user_version = 2')
+  later.close()
+  const history = open(file)
+  await expect(history.interruptRunning()).rejects.toThrow('unsupported automation history version')
+  await expect(history.page('a')).rejects.toThrow('unsupported automation history version')
+})
