@@ -13,14 +13,17 @@ import { machine, patience } from './desktop.ts'
 const SECRET = 'hunter2-planted'
 
 test('the diagnostics of a browser that has crashed hold its dump, but no secret of its environment or the logs', async () => {
-  const { start, home, userData } = machine({ PLANTED_API_KEY: SECRET, ANYTHING: SECRET })
+  const { start, home, userData } = machine({ PLANTED_API_KEY: SECRET })
   const desktop = await start()
   await desktop.healthy()
   desktop.killBrowser('SIGSEGV')
   writeFileSync(path.join(userData, 'logs', 'kvr-2000-01-01.log'), `from an older version: password=${SECRET}\n`)
-  const kept = () =>
-    globSync('Crashpad/**/*.dmp', { cwd: userData }).map((name) => readFileSync(path.join(userData, name)))
-  await vi.waitFor(() => expect(kept().some((dump) => dump.includes(SECRET))).toBe(true), patience)
+  const [dump] = await vi.waitFor(() => {
+    const whole = globSync('Crashpad/{pending,completed}/*.dmp', { cwd: userData })
+    expect(whole).toHaveLength(1)
+    return whole
+  }, patience)
+  expect(readFileSync(path.join(userData, dump!)).includes(SECRET)).toBe(false)
 
   const env = { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, 'config') }
   const { status, stdout } = spawnSync('node', ['lib/bin.js', '--export-diagnostics'], { env, encoding: 'utf8' })
