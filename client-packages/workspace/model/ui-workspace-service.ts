@@ -328,10 +328,7 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
 /** Where the conversation was on the page already, nothing else brings the user back to writing. */
 function focusComposer(): void {
   // The page may still show the conversation before.
-  setTimeout(() => {
-    const field = document.querySelector<HTMLTextAreaElement>('[data-composer-card] textarea')
-    if (field) giveLetters(field)
-  })
+  setTimeout(() => giveLetters(document.querySelector('[data-composer-card] textarea')))
 }
 
 function creationMessage(error: unknown): string {

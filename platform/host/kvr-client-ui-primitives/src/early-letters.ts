@@ -25,9 +25,13 @@ export function holdLetters(): void {
   field.focus({ preventScroll: true })
 }
 
-/** Gives the keyboard to the field, and what was typed meanwhile. */
-export function giveLetters(field: HTMLTextAreaElement): void {
+/** Gives the keyboard to the field, and what was typed meanwhile. Without a field that is forgotten. */
+export function giveLetters(field: HTMLTextAreaElement | null): void {
   const held = holder()
+  if (!field) {
+    held?.remove()
+    return
+  }
   const letters = held?.value
   field.focus({ preventScroll: true })
   held?.remove()
