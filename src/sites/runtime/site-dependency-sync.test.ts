@@ -109,6 +109,25 @@ test('what ends a sync decides whether the former packages come back', async () 
   expect(await dependencyRecovery(root)).toContain(told)
 })
 
+test.each([undefined, '# mine\nallowBuilds: { a: true }\n'])(
+  'what pnpm asks in the settings of a project does not stay: %s',
+  async (mine) => {
+    const root = testFolder({ ...PNPM, ...(mine && { 'pnpm-workspace.yaml': mine }) })
+    const sync = async (settings: string) =>
+      syncSiteDependencies(root, await inspectDependencySync(root), {
+        signal: new AbortController().signal,
+        run: async () => writeFiles(root, { 'pnpm-workspace.yaml': settings }),
+        assertCurrent: () => undefined,
+        validate: async () => undefined,
+      })
+    const decided = mine ? '  a: true\n' : ''
+    await sync(`allowBuilds:\n${decided}  b: set this to true or false\n`)
+    expect(existsSync(path.join(root, 'pnpm-workspace.yaml'))).toBe(!!mine)
+    if (mine) expect(readFileSync(path.join(root, 'pnpm-workspace.yaml'), 'utf8')).toBe(mine)
+    await expect(sync('allowBuilds: { b: true }')).rejects.toThrow('项目清单或锁文件已变化，已保留修改，请重新同步。')
+  },
+)
+
 const LOCK = { lockfileVersion: 3, packages: {} }
 const NPM = { 'package.json': {}, 'package-lock.json': LOCK }
 const PNPM = { 'package.json': {}, 'pnpm-lock.yaml': { lockfileVersion: '9.0', importers: { '.': {} } } }

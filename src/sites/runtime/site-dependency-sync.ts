@@ -1,11 +1,13 @@
-import { mkdtemp, readFile, rename, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
+import { isDeepStrictEqual } from 'node:util'
+import { syncFolder, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { parseYaml } from '../../common/yaml-document.ts'
 import { DependencySyncError, EditorUpdateProcessAliveError } from '../site-errors.ts'
 import type { SitePackageManagerKind } from './local-site-package-manager.ts'
 import { entryAt } from './project-file.ts'
 import { type DependencySnapshot, inspectDependencySync, isOwnPath } from './site-dependency-admission.ts'
-import { dependencyFingerprint, recordOf } from './site-dependency-inputs.ts'
+import { dependencyFingerprint, readText, recordOf } from './site-dependency-inputs.ts'
 import { DependencyLock } from './site-dependency-lock.ts'
 import { assertPackageName } from './site-dependency-verification.ts'
 import { createMarker, DEPENDENCY_SYNC_MARKER, removeMarker } from './transaction-markers.ts'
@@ -65,7 +67,7 @@ export async function syncSiteDependencies(
     }
     await check()
     isInstalling = true
-    await operation.run(expected.manager, root, installArguments(expected.manager, root), operation.signal)
+    await install(root, expected.manager, operation)
     await check()
     await verifyInstalled(root, expected)
     await operation.validate()
@@ -105,6 +107,35 @@ async function createBackup(root: string): Promise<string> {
   return backup
 }
 
+/** Packages whose build the user has not decided on stay unbuilt, as in older versions of pnpm. */
+async function install(root: string, manager: SitePackageManagerKind, operation: DependencySyncOperation) {
+  const { run, signal } = operation
+  const settings = await readText(root, WORKSPACE_FILE)
+  try {
+    await run(manager, root, installArguments(manager, root), signal)
+  } catch (error) {
+    if (!(error instanceof EditorUpdateProcessAliveError)) await withdrawQuestions(root, settings)
+    throw error
+  }
+  await withdrawQuestions(root, settings)
+}
+
+/** pnpm asks about such builds in the settings of the project, which stay as the user has them. */
+async function withdrawQuestions(root: string, settings: string | undefined): Promise<void> {
+  const present = await readText(root, WORKSPACE_FILE)
+  if (present === settings || !isDeepStrictEqual(answered(present), answered(settings))) return
+  const file = path.join(root, WORKSPACE_FILE)
+  await (settings === undefined ? rm(file) : writeFileAtomic(file, settings, { mode: (await stat(file)).mode & 0o777 }))
+}
+
+function answered(settings = ''): unknown {
+  const { allowBuilds, ...others } = recordOf(parseYaml(settings))
+  const decisions = Object.entries(recordOf(allowBuilds)).filter(([, decision]) => typeof decision === 'boolean')
+  return [others, Object.fromEntries(decisions)]
+}
+
+const WORKSPACE_FILE = 'pnpm-workspace.yaml'
+
 function installArguments(manager: SitePackageManagerKind, root: string): string[] {
   if (manager === 'npm') {
     const whole = ['--include=dev', '--include=optional', '--no-audit', '--no-fund']
@@ -125,6 +156,7 @@ function installArguments(manager: SitePackageManagerKind, root: string): string
     '--modules-dir=node_modules',
     '--virtual-store-dir=node_modules/.pnpm',
     '--config.node-linker=isolated',
+    '--config.strict-dep-builds=false',
   ]
 }
 
