@@ -1,7 +1,22 @@
+import { randomUUID } from 'node:crypto'
+import type { RegisteredScheduleSource } from '@kestrove-ai/kvr-schedule'
+import {
+  captureScheduleExecution,
+  registerScheduleSource,
+  scheduleExecutionAllowed,
+  watchScheduleExecution,
+} from '@kestrove-ai/kvr-schedule'
+import type { Context, Live } from '@kestrove-ai/ravlin'
+import { messageOf } from '../common/message-of.ts'
+import { isRecord } from '../common/records.ts'
 import type { AutomationRun, AutomationRunPage } from './automation-history.ts'
-import type { AutomationDefinition, AutomationDraft } from './automation-schedule.ts'
+import { AutomationRunner } from './automation-run.ts'
+import type { AutomationDefinition, AutomationDraft, DesktopAutomationSettings } from './automation-schedule.ts'
+import { assertInput, nextRunAt, normalizeInput, now } from './automation-schedule.ts'
+import type {} from './automation-service.ts'
+import { AutomationStore } from './automation-store.ts'
 
-/** Whether tasks can run now, and for whom; the account gate's snapshot. */
+/** Whether tasks can run now, and for whom. */
 export interface AutomationExecutionState {
   status: 'loading' | 'error' | 'login-required' | 'ready'
   revision: string
@@ -18,24 +33,300 @@ export interface AutomationPreview {
   duplicateId: string | null
 }
 
-/** The recurring tasks of this host. Built with (ctx, live setting, history file, gate?: { snapshot() }). */
-export interface DesktopAutomationService {
-  remoteList(): Promise<{ definitions: AutomationDefinition[]; execution: AutomationExecutionState; timezone: string }>
-  list(includeArchived?: boolean): AutomationDefinition[]
-  pluginTargets(): Promise<{ provider: string; id: string; title: string }[]>
-  executionState(): AutomationExecutionState | undefined
-  /** Drafts are checked here, whoever made them. */
-  preview(draft: unknown): AutomationPreview
-  create(draft: unknown, options?: { allowDuplicate?: boolean; templateTaskId?: string }): Promise<AutomationDefinition>
-  update(id: string, patch: Partial<AutomationDraft>, expectedRevision?: number): Promise<AutomationDefinition>
-  archive(id: string, missingOk?: boolean): Promise<void>
-  archiveTemplateRoutines(botId: string): Promise<void>
-  /** Settles when the run has ended. */
-  runNow(id: string): Promise<AutomationRun>
-  cancelRun(id: string, runId: string): Promise<void>
-  runsPage(id: string, cursor?: string, limit?: number): Promise<AutomationRunPage>
-  runs(id: string): Promise<AutomationRun[]>
-  withSessionDeletion(sessionId: string, remove: (owner?: unknown) => Promise<void>): Promise<void>
-  startScheduling(): void
-  close(): Promise<void>
+/** The others follow at once. */
+const MAX_PER_TICK = 10
+const CLAIM_RETRY_MS = 5_000
+const DAY_MS = 24 * 3_600_000
+
+/** The recurring tasks of this host. */
+export class DesktopAutomationService {
+  private readonly ctx: Context
+  private readonly gate: { snapshot(): AutomationExecutionState } | undefined
+  private readonly store: AutomationStore
+  private readonly runner: AutomationRunner
+  private readonly deletedSessionIds = new Set<string>()
+  /** When a task may be claimed again after that has failed, by a clock that nobody sets. */
+  private readonly retryAt = new Map<string, number>()
+  private scheduler: RegisteredScheduleSource | undefined
+  private stopGate: (() => void) | undefined
+
+  constructor(
+    ctx: Context,
+    setting: Live<DesktopAutomationSettings>,
+    historyFile: string,
+    gate?: { snapshot(): AutomationExecutionState },
+  ) {
+    this.ctx = ctx
+    this.gate = gate
+    const wake = () => this.scheduler?.wake()
+    this.store = new AutomationStore(ctx, setting, historyFile, wake)
+    this.runner = new AutomationRunner(ctx, this.store, wake)
+  }
+
+  /** For other plugins, once the service works. */
+  async remoteList() {
+    await this.store.ready
+    this.store.assertOpen()
+    const { timeZone: timezone } = new Intl.DateTimeFormat().resolvedOptions()
+    return { definitions: this.list(), execution: this.executionState(), timezone }
+  }
+
+  /** Newest first. */
+  list(includeArchived = false): AutomationDefinition[] {
+    return this.store.list(includeArchived)
+  }
+
+  async pluginTargets(): Promise<{ provider: string; id: string; title: string }[]> {
+    return (await this.ctx.get('desktopAutomationTargets')?.list()) ?? []
+  }
+
+  executionState(): AutomationExecutionState {
+    return this.gate?.snapshot() ?? { status: 'error', revision: '', error: '任务执行上下文尚未就绪。' }
+  }
+
+  /** Changes nothing. */
+  preview(draft: unknown): AutomationPreview {
+    const definition = canonical(draft)
+    const nextRuns = [nextRunAt(definition.schedule)]
+    while (nextRuns.length < 3) nextRuns.push(nextRunAt(definition.schedule, Date.parse(nextRuns.at(-1)!)))
+    return { definition, nextRuns, duplicateId: this.duplicateOf(definition)?.id ?? null }
+  }
+
+  /** With `templateTaskId` a task is made once and never again, also when it was deleted. */
+  async create(
+    draft: unknown,
+    { allowDuplicate, templateTaskId }: { allowDuplicate?: boolean; templateTaskId?: string } = {},
+  ): Promise<AutomationDefinition> {
+    const definition = canonical(draft)
+    return this.store.write(async () => {
+      this.assertTargetExists(definition)
+      const seeded = this.list(true).find(({ id }) => id === templateTaskId)
+      if (seeded) return seeded
+      if (!allowDuplicate && this.duplicateOf(definition)) {
+        throw new Error(
+          'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true',
+        )
+      }
+      const task: AutomationDefinition = {
+        ...definition,
+        id: templateTaskId ?? `auto_${randomUUID()}`,
+        revision: 1,
+        nextRunAt: definition.enabled ? nextRunAt(definition.schedule) : null,
+        createdAt: now(),
+        updatedAt: now(),
+        archivedAt: null,
+      }
+      await this.store.insert(task)
+      return task
+    })
+  }
+
+  /** Fails when the task isn't the one that the caller has seen. */
+  update(id: string, patch: Partial<AutomationDraft>, expectedRevision?: number): Promise<AutomationDefinition> {
+    return this.store.write(async () => {
+      const task = this.find(id)
+      if (expectedRevision !== undefined && expectedRevision !== task.revision) {
+        throw new Error(
+          'automation changed since it was reviewed; call automation_list and ask the user to confirm the updated preview again',
+        )
+      }
+      if (!isRecord(patch)) throw new Error('invalid automation payload')
+      const { target, schedule } = task
+      const definition = canonical({
+        ...task,
+        ...patch,
+        target: patch.target ?? target,
+        schedule: patch.schedule ?? schedule,
+      })
+      this.assertTargetExists(definition)
+      const changed: AutomationDefinition = {
+        ...definition,
+        id,
+        revision: task.revision + 1,
+        nextRunAt: definition.enabled ? nextRunAt(definition.schedule) : null,
+        createdAt: task.createdAt,
+        updatedAt: now(),
+        archivedAt: task.archivedAt,
+      }
+      await this.store.replace(changed)
+      return changed
+    })
+  }
+
+  /** Deletes the task for its user. Its runs can still be told from others. */
+  archive(id: string, missingOk = false): Promise<void> {
+    return this.store.write(async () => {
+      if (missingOk && !this.store.find(id)) return
+      await this.store.replace(archived(this.find(id)))
+    })
+  }
+
+  /** Deletes the tasks that came with a bot. */
+  archiveTemplateRoutines(botId: string): Promise<void> {
+    return this.store.write(async () => {
+      const routines = this.list().filter(
+        ({ id, target }) =>
+          id.startsWith('auto_template_') &&
+          target.mode === 'plugin' &&
+          target.provider === 'vlq-qz-bot' &&
+          target.targetId === botId,
+      )
+      await this.store.replace(...routines.map(archived))
+    })
+  }
+
+  /** Settles when the run has ended. A time that is due is used up by it. */
+  async runNow(id: string): Promise<AutomationRun> {
+    const admission = captureScheduleExecution(this.ctx)
+    await this.store.ready
+    admission?.check()
+    const underWay = this.runner.current(id)
+    if (underWay) return underWay
+    const task = this.find(id)
+    const claimed = await this.claim(task, false)
+    return claimed?.execution ?? this.runner.execute(task, { admission })
+  }
+
+  /** Settles when the stop is accepted; the run ends a little later. */
+  cancelRun(id: string, runId: string): Promise<void> {
+    return this.runner.cancel(id, runId)
+  }
+
+  async runsPage(id: string, cursor?: string, limit?: number): Promise<AutomationRunPage> {
+    await this.store.ready
+    const { runs, nextCursor } = await this.store.history.page(id, cursor, limit)
+    const title = this.list(true).find((task) => task.id === id)?.title ?? ''
+    return { runs: runs.map((run) => ({ ...run, title: run.title ?? title })), nextCursor }
+  }
+
+  async runs(id: string): Promise<AutomationRun[]> {
+    return (await this.runsPage(id)).runs
+  }
+
+  /** Deletes a conversation for good, unless a task needs it. No task can choose it meanwhile. */
+  withSessionDeletion(sessionId: string, remove: (owner?: unknown) => Promise<void>): Promise<void> {
+    return this.store.write(async () => {
+      if (this.list().some(({ target }) => target.mode === 'current_chat' && target.sessionId === sessionId)) {
+        throw new Error('会话被定时任务引用，请先删除该定时任务或更换目标会话。')
+      }
+      if (this.runner.isWorkingIn(sessionId)) throw new Error('会话正在运行，请先停止任务，再永久删除。')
+      await remove(this.runner.ownerOf(sessionId))
+      this.runner.forget(sessionId)
+      this.deletedSessionIds.add(sessionId)
+      await this.store.history.removeSession(sessionId)
+    })
+  }
+
+  startScheduling(): void {
+    if (this.scheduler || this.store.isClosed) return
+    const { ctx } = this
+    this.stopGate = watchScheduleExecution(ctx, () => this.scheduler?.wake())
+    this.scheduler = registerScheduleSource(ctx, {
+      id: 'velquarin.desktop-automations',
+      ready: this.store.ready,
+      nextWakeAt: () => this.nextWakeAt(),
+      // A tool of an agent may have woken the clock, and that agent has nothing to do with these runs.
+      dispatch: () => ctx.agents.withoutInitiator(() => this.dispatchDue()),
+      onError: (cause) => ctx.logger.warn(`desktop automation admission failed: ${messageOf(cause)}`),
+    })
+  }
+
+  /** Runs in progress are left to their agents; the next start calls them interrupted. */
+  async close(): Promise<void> {
+    this.stopGate?.()
+    this.scheduler?.dispose()
+    await this.store.close()
+  }
+
+  private find(id: string): AutomationDefinition {
+    const task = this.store.find(id)
+    if (!task) throw new Error('automation not found')
+    return task
+  }
+
+  private duplicateOf(draft: AutomationDraft): AutomationDefinition | undefined {
+    const whatCounts = ({ instruction, target, schedule }: AutomationDraft) =>
+      JSON.stringify([instruction, target, schedule])
+    const wanted = whatCounts(draft)
+    return this.list().find((task) => whatCounts(task) === wanted)
+  }
+
+  private assertTargetExists({ target }: AutomationDraft): void {
+    if (target.mode === 'current_chat' && this.deletedSessionIds.has(target.sessionId)) {
+      throw new Error('目标会话已永久删除，请选择其他会话。')
+    }
+  }
+
+  private nextWakeAt(): number | undefined {
+    if (!scheduleExecutionAllowed(this.ctx)) return undefined
+    const times = this.list().flatMap((task) => this.dueAt(task) ?? [])
+    return times.length ? Math.min(...times) : undefined
+  }
+
+  /** Begins what is due, without waiting for its end. */
+  private async dispatchDue(): Promise<void> {
+    if (!scheduleExecutionAllowed(this.ctx)) return
+    const due = this.list().filter((task) => (this.dueAt(task) ?? Number.POSITIVE_INFINITY) <= Date.now())
+    for (const task of due.slice(0, MAX_PER_TICK)) {
+      if (this.store.isClosed) return
+      try {
+        if (isPlannedTooFar(task)) await this.planAgain(task)
+        else await this.claim(task, true)
+        this.retryAt.delete(task.id)
+      } catch (cause) {
+        this.retryAt.set(task.id, performance.now() + CLAIM_RETRY_MS)
+        const reason = `claim failed; recovery required before retry: ${messageOf(cause)}`
+        this.ctx.logger.warn(`desktop automation ${task.id}: ${reason}`)
+      }
+    }
+  }
+
+  private dueAt(task: AutomationDefinition): number | undefined {
+    if (!task.enabled || !task.nextRunAt || this.runner.current(task.id)) return undefined
+    const present = Date.now()
+    const planned = isPlannedTooFar(task) ? present : Date.parse(task.nextRunAt) || present
+    const wait = (this.retryAt.get(task.id) ?? 0) - performance.now()
+    return wait > 0 ? Math.max(planned, present + wait) : planned
+  }
+
+  /** Begins a run for the time that is due. Nothing when the task has changed, or when there is no such time. */
+  private async claim({ id, revision }: AutomationDefinition, isScheduled: boolean) {
+    const admission = captureScheduleExecution(this.ctx)
+    return this.store.write(async () => {
+      admission?.check()
+      await this.store.recoverClaims()
+      admission?.check()
+      const task = this.store.find(id)
+      if (!task?.enabled || task.revision !== revision || !task.nextRunAt) return undefined
+      if (Date.parse(task.nextRunAt) > Date.now() || this.runner.current(id)) return undefined
+      const claimed = await this.store.claim(task)
+      // In an object, or this would wait for the end of the run.
+      return { execution: this.runner.execute(claimed.task, { run: claimed.run, admission, isScheduled }) }
+    })
+  }
+
+  private planAgain({ id, revision }: AutomationDefinition): Promise<void> {
+    return this.store.write(async () => {
+      const task = this.store.find(id)
+      if (task?.revision !== revision) return
+      await this.store.replace({ ...task, nextRunAt: nextRunAt(task.schedule), updatedAt: now() })
+    })
+  }
+}
+
+/**
+ * Whether the clock was far ahead when the next time was planned: the task would wait for years. A clock that is put
+ * back by hours changes nothing, or a time that has had its run would come again.
+ */
+function isPlannedTooFar({ updatedAt }: AutomationDefinition): boolean {
+  return Date.parse(updatedAt) > Date.now() + DAY_MS
+}
+
+function canonical(draft: unknown): AutomationDraft {
+  assertInput(draft)
+  return normalizeInput(draft)
+}
+
+function archived(task: AutomationDefinition): AutomationDefinition {
+  return { ...task, enabled: false, nextRunAt: null, archivedAt: now(), updatedAt: now() }
 }

@@ -1,0 +1,227 @@
+import { randomUUID } from 'node:crypto'
+import type { Agent } from '@kestrove-ai/kvr-agent'
+import { createUserMessage } from '@kestrove-ai/kvr-llm'
+import type { ScheduleAdmission } from '@kestrove-ai/kvr-schedule'
+import type {} from '@kestrove-ai/kvr-workspace'
+import type { Context } from '@kestrove-ai/ravlin'
+import { messageOf } from '../common/message-of.ts'
+import { Releases } from '../common/releases.ts'
+import { requireAvailableModel, requireSessionModel } from '../conversations/model-admission.ts'
+import { notifyAutomation } from '../notifications/job-notices.ts'
+import type { AutomationRun } from './automation-history.ts'
+import { AUTOMATION_EXECUTION_POLICY, runToolGuard } from './automation-policy.ts'
+import type { AutomationDefinition, AutomationTarget } from './automation-schedule.ts'
+import { now } from './automation-schedule.ts'
+import type { AutomationStore } from './automation-store.ts'
+import { newRun } from './automation-store.ts'
+import type { AutomationRunOutcome } from './automation-tracker.ts'
+import { AutomationCancellationConflict, AutomationExecution } from './automation-tracker.ts'
+
+const POLICY_SECTION = 'desktop-automations:execution-policy'
+
+export interface RunStart {
+  /** The run that was claimed; without one it is a new run beside the schedule. */
+  run?: AutomationRun
+  admission?: ScheduleAdmission
+  /** The task must still be as it was claimed. */
+  isScheduled?: boolean
+}
+
+/** Lets agents do what the tasks say, one run of each task at a time. */
+export class AutomationRunner {
+  private readonly ctx: Context
+  private readonly store: AutomationStore
+  private readonly ended: () => void
+  private readonly inFlight = new Map<string, Promise<AutomationRun>>()
+  /** By run, once its message is with an agent. */
+  private readonly executions = new Map<string, { taskId: string; execution: AutomationExecution }>()
+  /** The conversation of each run in progress. */
+  private readonly sessions = new Map<string, string>()
+  /** What the host gave for conversations that were made here. They would go with it, so it is kept. */
+  private readonly owners = new Map<string, unknown>()
+
+  constructor(ctx: Context, store: AutomationStore, ended: () => void) {
+    this.ctx = ctx
+    this.store = store
+    this.ended = ended
+  }
+
+  /** The run of the task that is in progress. */
+  current(taskId: string): Promise<AutomationRun> | undefined {
+    return this.inFlight.get(taskId)
+  }
+
+  /** Settles when the run has ended; it fails only when that could not be written down. */
+  execute(task: AutomationDefinition, start: RunStart): Promise<AutomationRun> {
+    const underWay = this.inFlight.get(task.id)
+    if (underWay) return underWay
+    const running = this.run(task, start).finally(() => {
+      this.inFlight.delete(task.id)
+      this.ended()
+    })
+    this.inFlight.set(task.id, running)
+    // Nobody waits for a scheduled run.
+    running.catch(() => undefined)
+    return running
+  }
+
+  async cancel(taskId: string, runId: string): Promise<void> {
+    const known = this.executions.get(runId)
+    if (known?.taskId !== taskId) {
+      throw new AutomationCancellationConflict('该次任务尚未开始投递或已经结束，请刷新运行历史。')
+    }
+    await known.execution.cancel()
+  }
+
+  isWorkingIn(sessionId: string): boolean {
+    return [...this.sessions.values()].includes(sessionId)
+  }
+
+  ownerOf(sessionId: string): unknown {
+    return this.owners.get(sessionId)
+  }
+
+  forget(sessionId: string): void {
+    this.owners.delete(sessionId)
+  }
+
+  private async run(task: AutomationDefinition, { run: claimed, admission, isScheduled }: RunStart) {
+    this.store.assertOpen()
+    const run = claimed ?? newRun(task, null)
+    if (!claimed) await this.store.saveRun(run)
+    const releases = new Releases(`automation ${run.id}`)
+    const assertCurrent = () => {
+      this.store.assertOpen()
+      admission?.check()
+      const stored = this.store.find(task.id)
+      if (isScheduled && !(stored?.enabled && stored.revision === task.revision)) throw new TaskChanged()
+    }
+    try {
+      const attempt = { task, run, admission, assertCurrent, releases }
+      const outcome = await this.perform(attempt).catch(outcomeOfFailure)
+      const final: AutomationRun = { ...run, ...outcome, completedAt: now() }
+      await this.store.saveRun(final)
+      this.notify(task, outcome)
+      return final
+    } finally {
+      // Its conversation can't be deleted before the last word on this run is written.
+      this.sessions.delete(run.id)
+      await releases.all().catch((cause) => this.ctx.logger.warn(messageOf(cause)))
+    }
+  }
+
+  private async perform(attempt: Attempt): Promise<AutomationRunOutcome> {
+    const { task, run, admission, assertCurrent, releases } = attempt
+    assertCurrent()
+    if (run.sessionId) this.sessions.set(run.id, run.sessionId)
+    const agent = task.target.mode === 'new_chat' ? await this.newAgent(attempt) : await this.sharedAgent(attempt)
+    if (run.sessionId !== agent.id) {
+      run.sessionId = agent.id
+      await this.store.saveRun(run)
+    }
+    await requireSessionModel(this.ctx, agent)
+    assertCurrent()
+    const source = admission
+      ? { kind: 'desktop-automations', runId: run.id, executionApproval: admission.stamp }
+      : { kind: 'user' }
+    const message = createUserMessage({ content: [{ type: 'text', text: task.instruction }], source })
+    const execution = new AutomationExecution(this.ctx, agent, message)
+    this.executions.set(run.id, { taskId: task.id, execution })
+    releases.add(() => {
+      execution.dispose()
+      this.executions.delete(run.id)
+    })
+    agent.followup(message)
+    return execution.wait()
+  }
+
+  /** In a conversation that others use too, the rules of tasks hold only until the run has ended. */
+  private async sharedAgent({ task: { target }, run, assertCurrent, releases }: Attempt): Promise<Agent> {
+    const sessionId = target.mode === 'plugin' ? await this.resolve(target, releases) : run.sessionId!
+    this.sessions.set(run.id, sessionId)
+    assertCurrent()
+    const { agents } = this.ctx
+    // The host closes conversations that nobody has used for a while.
+    const agent = agents.get(sessionId) ?? (await Promise.try(() => agents.open(sessionId)).catch(() => undefined))
+    if (!agent) throw new Error('target conversation is not live')
+    const { tools, systemPrompt } = agent.ctx
+    releases.add(tools.guard(this.guardOf(run)))
+    releases.add(systemPrompt.section(policySection(`${POLICY_SECTION}:${run.id}`)))
+    return agent
+  }
+
+  private async resolve({ provider, targetId }: PluginTarget, releases: Releases): Promise<string> {
+    const targets = this.ctx.get('desktopAutomationTargets')
+    if (!targets) throw new Error('任务的智能体插件未启用。')
+    const found = await targets.resolve(provider, targetId)
+    if (typeof found === 'string') return found
+    releases.add(() => found.release?.())
+    return found.sessionId
+  }
+
+  private async newAgent({ task: { title, target }, run, assertCurrent }: Attempt): Promise<Agent> {
+    const { workspaceRegistry, agents, sessionTitle } = this.ctx
+    const workspaces = workspaceRegistry.list()
+    const isFirst = target.workspacePath === '/'
+    const workspace =
+      workspaces.find(({ path }) => path === target.workspacePath) ?? (isFirst ? workspaces[0] : undefined)
+    if (!workspace) throw new Error('selected workspace is no longer authorized')
+    const model = target.mode === 'new_chat' ? target.model : undefined
+    await requireAvailableModel(this.ctx, model)
+    const presets = this.ctx.get('agentPresets')
+    const agentPreset = presets?.resolve()?.id
+    assertCurrent()
+    const guard = this.guardOf(run)
+    const owner = await agents.create({
+      sessionId: `automation-${randomUUID()}`,
+      meta: { cwd: workspace.path, agentPreset },
+      agentOptions: model && { provider: model.provider, model: model.model, reasoningEffort: model.reasoningEffort },
+      async setup(ctx) {
+        ctx.systemPrompt.section(policySection(POLICY_SECTION))
+        ctx.tools.guard(guard)
+        if (agentPreset) await presets?.mount(ctx, agentPreset)
+      },
+    })
+    const { agent } = owner
+    this.sessions.set(run.id, agent.id)
+    this.owners.set(agent.id, owner)
+    sessionTitle.rename(agent.session, title)
+    await workspace.attachSession(agent.id)
+    return agent
+  }
+
+  private guardOf({ id }: AutomationRun) {
+    return runToolGuard(() => this.executions.get(id)?.execution.isActiveTurn() ?? false)
+  }
+
+  private notify({ notification }: AutomationDefinition, { status }: AutomationRunOutcome): void {
+    const runtime = this.ctx.get('desktopRuntime')
+    if (runtime && status !== 'cancelled') notifyAutomation(runtime, notification, status)
+  }
+}
+
+/** One run on its way. */
+interface Attempt {
+  task: AutomationDefinition
+  run: AutomationRun
+  admission: ScheduleAdmission | undefined
+  /** Fails when the run must not go on. */
+  assertCurrent(): void
+  /** What ends with the run. */
+  releases: Releases
+}
+
+type PluginTarget = Extract<AutomationTarget, { mode: 'plugin' }>
+
+class TaskChanged extends Error {
+  override message = 'automation was modified or disabled before the scheduled run started'
+}
+
+function outcomeOfFailure(cause: unknown): AutomationRunOutcome {
+  const error = messageOf(cause) || 'automation dispatch failed'
+  return { status: cause instanceof TaskChanged ? 'cancelled' : 'failed', error }
+}
+
+function policySection(name: string) {
+  return { name, order: 90, text: AUTOMATION_EXECUTION_POLICY }
+}

@@ -1,0 +1,165 @@
+import { randomUUID } from 'node:crypto'
+import type {} from '@kestrove-ai/kvr-settings'
+import type { Context, Live } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
+import type { AutomationRun } from './automation-history.ts'
+import { AutomationHistory } from './automation-history.ts'
+import type { AutomationDefinition, DesktopAutomationSettings } from './automation-schedule.ts'
+import { DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, nextRunAt, now } from './automation-schedule.ts'
+
+/** What the code relies on. A task that says more, or something that no longer counts, is still a task. */
+const StoredTask = z.looseObject({
+  id: z.string().min(1),
+  title: z.string(),
+  instruction: z.string(),
+  target: z.looseObject({ mode: z.string() }),
+  schedule: z.looseObject({ time: z.string() }),
+  enabled: z.boolean(),
+  revision: z.int(),
+  nextRunAt: z.string().nullish(),
+  archivedAt: z.string().nullish(),
+})
+
+const StoredRun = z.looseObject({
+  id: z.string().min(1),
+  automationId: z.string(),
+  startedAt: z.string(),
+  sessionId: z.string().nullable(),
+  status: z.string(),
+})
+
+/**
+ * The tasks, which are settings, and their runs, which have a database. All changes of both happen one after another.
+ */
+export class AutomationStore {
+  /** What a former process has left is in order. When that fails, nothing here works until the next start. */
+  readonly ready: Promise<void>
+  readonly history: AutomationHistory
+  private readonly ctx: Context
+  private readonly setting: Live<DesktopAutomationSettings>
+  private readonly changed: () => void
+  private read: { definitions?: unknown[]; tasks: AutomationDefinition[] } = { tasks: [] }
+  private last: Promise<unknown> = Promise.resolve()
+  isClosed = false
+
+  constructor(ctx: Context, setting: Live<DesktopAutomationSettings>, historyFile: string, changed: () => void) {
+    this.ctx = ctx
+    this.setting = setting
+    this.changed = changed
+    this.history = new AutomationHistory(historyFile)
+    this.ready = this.restore()
+    // Every operation tells of the failure.
+    this.ready.catch(() => undefined)
+  }
+
+  /** Newest first. */
+  list(includeArchived = false): AutomationDefinition[] {
+    const { definitions } = this.setting.get()
+    if (definitions !== this.read.definitions) {
+      this.read = { definitions, tasks: this.understood<AutomationDefinition>(definitions, StoredTask, 'tasks') }
+    }
+    return this.read.tasks.filter(({ archivedAt }) => includeArchived || !archivedAt)
+  }
+
+  find(id: string): AutomationDefinition | undefined {
+    return this.list().find((task) => task.id === id)
+  }
+
+  assertOpen(): void {
+    if (this.isClosed) throw new Error('automations closed')
+  }
+
+  /** Runs the work once everything before it has ended. `insert`, `replace` and the claims belong in here. */
+  write<T>(work: () => Promise<T>): Promise<T> {
+    const writing = this.last.then(async () => {
+      await this.ready
+      this.assertOpen()
+      return work()
+    })
+    this.last = writing.catch(() => undefined)
+    return writing
+  }
+
+  saveRun(run: AutomationRun): Promise<void> {
+    return this.write(() => this.history.put(run))
+  }
+
+  insert(task: AutomationDefinition): Promise<void> {
+    return this.save({ definitions: [task, ...this.setting.get().definitions] })
+  }
+
+  /** Puts tasks in the place of those with their ids. What could not be understood stays where it is. */
+  async replace(...tasks: AutomationDefinition[]): Promise<void> {
+    if (!tasks.length) return
+    const next = new Map<unknown, unknown>(tasks.map((task) => [task.id, task]))
+    const former = this.setting.get().definitions
+    await this.save({ definitions: former.map((entry) => next.get((entry as { id?: unknown } | null)?.id) ?? entry) })
+  }
+
+  /**
+   * Uses up the time at which the task is due, for one run. However many times have passed, this one run stands for
+   * them all. A process that dies in here leaves a claim, and no run that anybody begins later.
+   */
+  async claim(task: AutomationDefinition): Promise<{ task: AutomationDefinition; run: AutomationRun }> {
+    const revision = task.revision + 1
+    const claimed = { ...task, revision, nextRunAt: nextRunAt(task.schedule), updatedAt: now() }
+    const run = newRun(task, task.nextRunAt)
+    await this.history.claim(claimed, run)
+    await this.replace(claimed)
+    await this.history.finishClaim(task.id)
+    return { task: claimed, run }
+  }
+
+  /** Nobody knows how far these have come, so their time counts as used. */
+  async recoverClaims(): Promise<void> {
+    for (const { task } of await this.history.pendingClaims()) {
+      const stored = this.list().find(({ id }) => id === task.id)
+      if (stored?.revision === task.revision - 1) await this.replace(task)
+      await this.history.finishClaim(task.id, true)
+    }
+  }
+
+  async close(): Promise<void> {
+    this.isClosed = true
+    await this.ready.catch(() => undefined)
+    await this.last
+    await this.history.close()
+  }
+
+  private async restore(): Promise<void> {
+    const { runs } = this.setting.get()
+    if (runs.length) {
+      await this.history.migrate(this.understood<AutomationRun>(runs, StoredRun, 'runs'))
+      await this.save({ runs: [] })
+    }
+    await this.recoverClaims()
+    await this.history.interruptRunning()
+  }
+
+  private async save(change: Partial<DesktopAutomationSettings>): Promise<void> {
+    const automations = { ...this.setting.get(), ...change }
+    await this.ctx.settings.update(DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, { automations })
+    this.changed()
+  }
+
+  private understood<T>(entries: unknown[], shape: z.ZodType, what: string): T[] {
+    const found = entries.filter((entry) => shape.safeParse(entry).success)
+    const others = entries.length - found.length
+    if (others) this.ctx.logger.warn(`desktop automations: ${others} of the stored ${what} could not be understood`)
+    return found as T[]
+  }
+}
+
+export function newRun(task: AutomationDefinition, scheduledAt: string | null): AutomationRun {
+  return {
+    id: `run_${randomUUID()}`,
+    automationId: task.id,
+    title: task.title,
+    sessionId: task.target.mode === 'current_chat' ? task.target.sessionId : null,
+    startedAt: now(),
+    completedAt: null,
+    status: 'running',
+    error: null,
+    scheduledAt,
+  }
+}
