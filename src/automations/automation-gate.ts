@@ -173,7 +173,7 @@ export class AutomationGate {
   async close(): Promise<void> {
     this.closed = true
     this.approved = false
-    this.controller.abort()
+    this.abort()
     this.tell()
     await this.ready
     await settled(() => this.writes)
