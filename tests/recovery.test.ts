@@ -86,7 +86,7 @@ test.skipIf(!hasScreen).each([
   const failing = await start({ DISPLAY: await startScreen() })
   for (const step of steps) await press(failing, step)
   // It stands out once something was changed.
-  await press(failing, '[href$=restart][data-variant=default]')
+  await press(failing, '[data-variant=default] + [href$=restart]')
   expect(await failing.exited).toBe(0)
   await failing.ended
   expect(failing.output()).toContain('broken as ever')
@@ -99,7 +99,7 @@ test.skipIf(!hasScreen)('a mistake in what every profile starts with is set asid
   writeFiles(hostHome, { 'settings.yaml': 'a: [' })
   const failing = await start({ DISPLAY: await startScreen() })
   await press(failing, '[href$="set-file-aside?name=settings.yaml"]')
-  await press(failing, '[href$=restart][data-variant=default]')
+  await press(failing, '[data-variant=default] + [href$=restart]')
   expect(await failing.exited).toBe(0)
   await failing.ended
   expect(failing.output()).toContain('started anew')

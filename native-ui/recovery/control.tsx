@@ -1,8 +1,9 @@
 import type { ComponentProps } from 'react'
+import { useRef } from 'react'
 import type { DesktopStartupRecoveryActionName } from '../../src/launch/recovery-window/startup-recovery-contract.ts'
-import { NativeUiLink } from '../kit/button.tsx'
+import { NativeUiButton } from '../kit/button.tsx'
 
-interface ControlProps extends Pick<ComponentProps<typeof NativeUiLink>, 'variant' | 'children' | 'aria-label'> {
+interface ControlProps extends Pick<ComponentProps<typeof NativeUiButton>, 'variant' | 'children' | 'aria-label'> {
   'data-next'?: true
   action: DesktopStartupRecoveryActionName
   id?: string
@@ -11,8 +12,17 @@ interface ControlProps extends Pick<ComponentProps<typeof NativeUiLink>, 'varian
 
 /** The main process stops every navigation of this window and reads its address. */
 export function Control({ action, id, name, variant = 'outline', ...rest }: ControlProps) {
+  const link = useRef<HTMLAnchorElement>(null)
   const query = new URLSearchParams()
   if (id !== undefined) query.set('id', id)
   if (name !== undefined) query.set('name', name)
-  return <NativeUiLink {...rest} variant={variant} href={`kvr-recovery://${action}${query.size ? `?${query}` : ''}`} />
+  return (
+    <>
+      <NativeUiButton {...rest} variant={variant} onClick={() => link.current?.click()} />
+      {/* The browser would show its address under the pointer. */}
+      <a ref={link} href={`kvr-recovery://${action}${query.size ? `?${query}` : ''}`} hidden>
+        {rest.children}
+      </a>
+    </>
+  )
 }

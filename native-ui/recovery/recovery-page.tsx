@@ -4,7 +4,7 @@ import { PAGE_STATE_EVENT, RECOVERY_READY_TITLE } from '../../src/launch/recover
 import { NativeUiAlert, NativeUiAlertDescription, NativeUiAlertTitle } from '../kit/alert.tsx'
 import { Control } from './control.tsx'
 import { readPageState } from './page-state.ts'
-import { Confirmation, HomeFilesSection, RecoverySections } from './sections.tsx'
+import { Confirmation, HomeFilesSection, RecoverySections, Remedies } from './sections.tsx'
 import { TEXTS } from './texts.ts'
 
 /** Shows what its address says, which the main process changes in place. */
@@ -60,6 +60,7 @@ function RecoveryView({ state }: { state: PageState }) {
             {texts.failureStage}: {texts.stages[failureStage]}
           </p>
           <pre>{failureDetail}</pre>
+          {!busy && !confirmation && <Remedies state={state} texts={texts} />}
         </section>
         {!busy && !confirmation && <HomeFilesSection state={state} texts={texts} />}
         {state.bulkRecoveryAvailable && !busy && (
@@ -89,7 +90,7 @@ function RecoveryView({ state }: { state: PageState }) {
             {texts.working}
           </section>
         ) : confirmation ? (
-          <Confirmation confirmation={confirmation} texts={texts} />
+          <Confirmation confirmation={confirmation} state={state} texts={texts} />
         ) : (
           <RecoverySections state={state} texts={texts} />
         )}

@@ -3,6 +3,7 @@ import type {
   DesktopStartupRecoveryConfirmation,
   DesktopStartupRecoveryPageState as PageState,
 } from '../../src/launch/recovery-window/startup-recovery-contract.ts'
+import type { DesktopStartupRecoveryBundle } from '../../src/recovery/startup-recovery-controller-contract.ts'
 import { Control } from './control.tsx'
 import type { Texts } from './texts.ts'
 
@@ -34,20 +35,44 @@ export function RecoverySections(props: SectionProps) {
   )
 }
 
+/** What is most likely to help, beside the error: without the plugin that it speaks of, or as it last went well. */
+export function Remedies({ state, texts }: SectionProps) {
+  const { snapshot, suspects, profileActionToken } = state
+  const suspected = snapshot?.bundles.filter(({ packageName }) => suspects.includes(packageName)) ?? []
+  const canRestore = state.rollbackLastKnownGoodAvailable && profileActionToken !== undefined
+  return (
+    <>
+      {suspected.length > 0 && (
+        <>
+          <h3>{texts.suspects}</h3>
+          <BundleList bundles={suspected} texts={texts} />
+        </>
+      )}
+      {canRestore && (
+        <div className="controls">
+          <Control action="rollback-last-known-good" id={profileActionToken} variant="default">
+            {texts.restoreLastSuccessful}
+          </Control>
+        </div>
+      )}
+    </>
+  )
+}
+
 /** Takes the place of everything else until it is answered. */
 export function Confirmation({
   confirmation: { kind, preview },
+  state,
   texts,
-}: {
-  confirmation: DesktopStartupRecoveryConfirmation
-  texts: Texts
-}) {
+}: SectionProps & { confirmation: DesktopStartupRecoveryConfirmation }) {
   const { title, body } = texts.confirmation[kind]
+  const waitsForDiagnostics = kind !== 'disable' && state.diagnostics.status === 'saving'
   return (
     <section className="confirmation" tabIndex={-1} data-next>
       <h2>{title}</h2>
       <strong>{'packageVersion' in preview ? nameOf(preview) : preview.packageName}</strong>
       <p>{body}</p>
+      {waitsForDiagnostics && <p role="status">{texts.savingDiagnostics}</p>}
       <div className="controls">
         <Control action="home">{texts.cancel}</Control>
         <Control
@@ -108,32 +133,41 @@ function InstallSection({ state: { snapshot }, texts }: SectionProps) {
   )
 }
 
-function BundlesSection({ state: { snapshot }, texts }: SectionProps) {
+function BundlesSection({ state: { snapshot, suspects }, texts }: SectionProps) {
   if (!snapshot) return null
   return (
     <Section title={texts.plugins} description={texts.pluginsBody}>
-      <ul>
-        {snapshot.bundles.map(({ bundleId, packageName, owner, status, action }) => (
-          <li key={bundleId}>
-            <div>
-              <span title={packageName}>{packageName}</span>
-              <small>{owner === 'core' || owner === 'managed' ? texts[owner] : texts.external}</small>
-            </div>
-            {status === 'disabled' && <span className="badge">{texts.disabled}</span>}
-            {action === 'disable' && (
-              <Control
-                action="preview-disable"
-                id={bundleId}
-                variant="destructive"
-                aria-label={`${texts.disable}: ${packageName}`}
-              >
-                {texts.disable}
-              </Control>
-            )}
-          </li>
-        ))}
-      </ul>
+      <BundleList
+        bundles={snapshot.bundles.filter(({ packageName }) => !suspects.includes(packageName))}
+        texts={texts}
+      />
     </Section>
+  )
+}
+
+function BundleList({ bundles, texts }: { bundles: readonly DesktopStartupRecoveryBundle[]; texts: Texts }) {
+  return (
+    <ul>
+      {bundles.map(({ bundleId, packageName, owner, status, action }) => (
+        <li key={bundleId}>
+          <div>
+            <span title={packageName}>{packageName}</span>
+            <small>{owner === 'core' || owner === 'managed' ? texts[owner] : texts.external}</small>
+          </div>
+          {status === 'disabled' && <span className="badge">{texts.disabled}</span>}
+          {action === 'disable' && (
+            <Control
+              action="preview-disable"
+              id={bundleId}
+              variant="destructive"
+              aria-label={`${texts.disable}: ${packageName}`}
+            >
+              {texts.disable}
+            </Control>
+          )}
+        </li>
+      ))}
+    </ul>
   )
 }
 
@@ -172,8 +206,7 @@ function ProfilesSection({ state, texts }: SectionProps) {
 }
 
 function ToolsSection({ state, texts }: SectionProps) {
-  const { diagnostics, profileActionToken } = state
-  const canRestore = state.rollbackLastKnownGoodAvailable && profileActionToken !== undefined
+  const { diagnostics } = state
   const descriptions = {
     saving: texts.savingDiagnostics,
     saved: texts.diagnosticsSaved,
@@ -188,11 +221,6 @@ function ToolsSection({ state, texts }: SectionProps) {
           {diagnostics.status === 'saved' ? texts.showDiagnostics : texts.saveDiagnostics}
         </Control>
         {state.terminalAvailable && <Control action="open-terminal">{texts.openTerminal}</Control>}
-        {canRestore && (
-          <Control action="rollback-last-known-good" id={profileActionToken} variant="default">
-            {texts.restoreLastSuccessful}
-          </Control>
-        )}
       </div>
     </Section>
   )

@@ -32,6 +32,7 @@ const en = {
   currentProfile: 'Current',
   startupError: 'Startup error',
   failureStage: 'Failure stage',
+  suspects: 'Named in the error',
   bulk: {
     title: 'Restore the base plugin composition',
     body: 'Back up configuration and persistently disable third-party plugins after confirmation.',
@@ -104,6 +105,7 @@ const zh: Texts = {
   currentProfile: '当前',
   startupError: '启动错误',
   failureStage: '失败阶段',
+  suspects: '错误中提到的插件',
   bulk: {
     title: '恢复基础插件组合',
     body: '仅在确认后备份配置并持续停用第三方插件。',

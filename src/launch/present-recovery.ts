@@ -59,6 +59,7 @@ function recoveryWindow(
     locale,
     failureStage: stage,
     failureDetail: maskSecrets(recovery ? detail : `${detail}\n\n${NO_CHANGES}`),
+    isSuspect: recovery && ((packageName) => recovery.isNamedIn(detail, packageName)),
     controller: recovery?.controller,
     prepareDisableThirdPartyPlugins: recovery?.prepareDisable,
     exportDiagnostics,

@@ -8,6 +8,7 @@ import { manifestPath } from '../profiles/profile-manifest.ts'
 import { readDesktopProfileState } from '../profiles/profile-selection-state.ts'
 import { listHomeFiles, setHomeFileAside } from '../recovery/home-files.ts'
 import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import { isNamedIn } from '../recovery/named-in-failure.ts'
 import { profileCheckpoint, RecoveryActions } from '../recovery/recovery-actions.ts'
 import { DesktopStartupRecoveryController } from '../recovery/startup-recovery-controller.ts'
 import { exportDiagnostics } from '../window/diagnostics-export.ts'
@@ -75,6 +76,7 @@ export function createStartupRecovery(options: StartupRecoveryOptions) {
       profileManifest: manifestPath(profileDir),
       profileDirectory: profileDir,
     },
+    isNamedIn: (failure: string, packageName: string) => isNamedIn(failure, packageName, profileDir),
     homeFiles: {
       list: () => listHomeFiles(home),
       setAside: (name: string) => setHomeFileAside(home, name),

@@ -15,6 +15,8 @@ export interface DesktopStartupRecoveryPageState {
   /** Absent while nothing may be changed. */
   snapshot?: DesktopStartupRecoverySnapshot
   snapshotError?: string
+  /** The added plugins that the failure speaks of. */
+  suspects: string[]
   diagnostics: DesktopStartupRecoveryDiagnosticsState
   confirmation?: DesktopStartupRecoveryConfirmation
   notice?: DesktopStartupRecoveryNotice

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import type { Window } from 'desktop-webview'
 import { allWindows, session } from 'desktop-webview'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -116,6 +117,25 @@ test('an install is taken back only once diagnostics are saved', async () => {
   expect(await textOf(window)).toContain('/kept/package.json')
 })
 
+test('what takes its time before a restore can still be called off', async () => {
+  const archive = Promise.withResolvers<string>()
+  const { window, controller } = await open({ exportDiagnostics: () => archive.promise }, true)
+  await press(window, 'Restore pre-install configuration')
+  await shows(window, 'broken@1.0.0')
+  await press(window, 'Restore pre-install configuration')
+  await press(window, 'Cancel')
+  archive.resolve('/logs/diagnostics.zip')
+  await shows(window, 'diagnostics.zip')
+  expect(controller.executeInstallAction).not.toHaveBeenCalled()
+})
+
+test('a plugin that the failure speaks of stands beside it', async () => {
+  const { window } = await open({ isSuspect: (name) => name === 'broken' })
+  const text = await textOf(window)
+  expect(text).toMatch(/Startup error[\s\S]*Named in the error\s+broken[\s\S]*Disable[\s\S]*Plugin loading/)
+  expect(text.match(/Disable/g)).toHaveLength(1)
+})
+
 test('every other plugin is switched off after a native question', async () => {
   const disable = vi.fn(async () => '/kept/backup')
   const { window, desktop } = await open({ prepareDisableThirdPartyPlugins: async () => disable })
@@ -186,4 +206,11 @@ test.each([
   const displayAtCursor = () => Promise.reject(new Error('no pointer'))
   const primaryDisplay = async () => ({ workArea: { x: 0, y: 0, ...size } })
   expect(await desktopStartupRecoveryWindowBounds({ displayAtCursor, primaryDisplay })).toEqual(bounds)
+})
+
+test.skipIf(process.platform !== 'linux')('a window whose browser ends was not closed by its user', async () => {
+  const { result } = await open()
+  const children = readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').trim().split(' ')
+  for (const child of children) process.kill(Number(child), 'SIGKILL')
+  expect(await result).toBe('unavailable')
 })

@@ -28,6 +28,8 @@ export interface StartupRecoveryWorkOptions {
   failureStage: DesktopStartupStage
   /** Without secrets. */
   failureDetail: string
+  /** Whether the failure speaks of this plugin. */
+  isSuspect?: (packageName: string) => boolean
   /** Makes everything ready; what it answers switches the plugins off, and says where the former files are. */
   prepareDisableThirdPartyPlugins?: () => Promise<() => Promise<string>>
   /** Answers the archive. */
@@ -88,6 +90,7 @@ export class StartupRecoveryWork {
     | 'busy'
     | 'restartReady'
   >
+  private suspects: string[] = []
   private archive: Promise<string> | undefined
   private profileActionUsed = false
 
@@ -108,6 +111,7 @@ export class StartupRecoveryWork {
       failureDetail: withinLength(options.failureDetail),
       ...state,
       snapshot: snapshot && { ...snapshot, bundles: snapshot.bundles.slice(0, MAX_ROWS) },
+      suspects: this.suspects,
       bulkRecoveryAvailable: options.prepareDisableThirdPartyPlugins !== undefined && !snapshot?.pendingInstall,
       configurationAvailable: options.configurationPaths !== undefined,
       profiles: profiles?.slice(0, MAX_ROWS),
@@ -126,8 +130,12 @@ export class StartupRecoveryWork {
   async refresh(): Promise<void> {
     const { controller, homeFiles, profileActions } = this.options
     try {
-      this.state.snapshot = await controller?.snapshot()
+      const snapshot = await controller?.snapshot()
+      this.state.snapshot = snapshot
       this.state.snapshotError = undefined
+      this.suspects = (snapshot?.bundles ?? [])
+        .filter(({ owner, packageName }) => owner !== 'core' && this.options.isSuspect?.(packageName))
+        .map(({ packageName }) => packageName)
     } catch (error) {
       this.state.snapshotError = reasonOf(error)
     }
@@ -177,7 +185,7 @@ export class StartupRecoveryWork {
         return await this.change(() => this.disable(id))
       case 'confirm-rollback':
       case 'confirm-retry':
-        return await this.change(() => this.settleInstall(id))
+        return await this.settleInstall(id)
       case 'disable-all':
         return await this.change(() => this.disableAll())
       case 'switch-profile':
@@ -249,17 +257,21 @@ export class StartupRecoveryWork {
   }
 
   private async settleInstall(previewId: string): Promise<void> {
-    const { controller, copy, state } = this
+    const { copy, state } = this
+    // Takes its time, in which the user can still decide otherwise.
     const isSaved = await this.saveDiagnostics().catch(() => false)
     if (isSaved === false) return this.tell('error', copy.diagnostics, copy.diagnosticsRequired)
-    state.confirmation = undefined
-    const result = await controller.executeInstallAction(previewId)
-    if (result.action === 'rollback') {
-      const { filesSetAside, packageName } = result
-      const tone = filesSetAside.length ? 'warning' : 'success'
-      this.tell(tone, packageName, this.withFiles(copy.rollbackSuccess, filesSetAside))
-    } else this.tell('success', result.packageName, copy.retrySuccess)
-    state.restartReady = true
+    if (state.busy || state.confirmation?.preview.previewId !== previewId) return
+    await this.change(async () => {
+      state.confirmation = undefined
+      const result = await this.controller.executeInstallAction(previewId)
+      if (result.action === 'rollback') {
+        const { filesSetAside, packageName } = result
+        const tone = filesSetAside.length ? 'warning' : 'success'
+        this.tell(tone, packageName, this.withFiles(copy.rollbackSuccess, filesSetAside))
+      } else this.tell('success', result.packageName, copy.retrySuccess)
+      state.restartReady = true
+    })
   }
 
   private async disableAll(): Promise<void> {
