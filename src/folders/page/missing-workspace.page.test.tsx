@@ -30,12 +30,15 @@ test.each([
 function notice(folder?: Partial<WorkspaceDirectoryAvailability>, running = false) {
   vi.stubGlobal('__KVR_DESKTOP_WORKSPACE_AVAILABILITY__', { forSession: () => folder })
   onTestFinished(() => void vi.unstubAllGlobals())
-  const recover = vi.fn(async () => undefined)
+  const recover = vi.fn<(workspaceId?: string) => Promise<'no-dialog' | undefined>>(async () => undefined)
   draw(
     <WorkspaceRecovery
       recoverySessionId="one"
       recover={recover}
-      renderFactorySlot={() => null}
+      renderFactorySlot={(_name, props) => {
+        const { open, onPick } = props as { open: boolean; onPick: (workspaceId: string) => void }
+        return open && <input aria-label="folder" onChange={() => onPick('found')} />
+      }}
       useRecoveryChat={((select: (chat: Chat) => unknown) => select(chat([lost('/reported')]))) as never}
       useRecoverySession={((select: (state: object) => unknown) => select({ running })) as never}
     />,
@@ -67,4 +70,10 @@ test('another folder is chosen, as often as it takes', async () => {
   await button.click()
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
   expect(recover).toHaveBeenCalledTimes(3)
+
+  // Without a dialog of the system the page has its own.
+  recover.mockResolvedValueOnce('no-dialog')
+  await button.click()
+  await page.getByLabelText('folder').fill('x')
+  expect(recover).toHaveBeenLastCalledWith('found')
 })

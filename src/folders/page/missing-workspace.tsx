@@ -16,9 +16,7 @@ export function applyMissingWorkspaceRecovery(ctx: PageContext, environment: Des
   ctx.effect(() => installStyles('kvr-plugin-desktop', 'missing-workspace', css), 'desktop: missing workspace styles')
   ctx.inject(['uiConversation', 'uiWorkspace'], (scope) => {
     const { slots, sessions, uiConversation } = scope
-    const recover = (workspaceId?: string) => recoverWorkspace(scope, workspaceId)
-    // There the system may have no dialog for folders, but the page has one, and every folder may be a workspace.
-    const picksOnPage = environment.platform === 'linux'
+    const recover = (workspaceId?: string) => recoverWorkspace(scope, environment, workspaceId)
     const inject = (recoverySessionId = '') => {
       const session = sessions.binding(recoverySessionId)?.session
       const conversation = uiConversation.binding(recoverySessionId)
@@ -26,7 +24,6 @@ export function applyMissingWorkspaceRecovery(ctx: PageContext, environment: Des
       return {
         recoverySessionId,
         recover,
-        picksOnPage,
         hooks: { recoveryChat: conversation.chat, recoverySession: session },
       }
     }
@@ -38,18 +35,20 @@ export function applyMissingWorkspaceRecovery(ctx: PageContext, environment: Des
   })
 }
 
-/** Goes on in the workspace, or in one of a folder that the user chooses in the system's dialog. */
-type Recover = (workspaceId?: string) => Promise<void>
+/**
+ * Goes on in the workspace, or in one of a folder that the user chooses in the system's dialog. Where the system has
+ * none, it answers so.
+ */
+type Recover = (workspaceId?: string) => Promise<'no-dialog' | undefined>
 
 type RecoveryProps = {
   recoverySessionId: string
   recover: Recover
-  picksOnPage?: boolean
 } & Pick<SlotProps, 'renderFactorySlot'> &
   HooksOf<{ recoveryChat: ExternalStore<Chat>; recoverySession: ExternalStore<SessionState> }>
 
 export function WorkspaceRecovery({ recoverySessionId, useRecoveryChat, useRecoverySession, ...props }: RecoveryProps) {
-  const { recover, picksOnPage, renderFactorySlot } = props
+  const { recover, renderFactorySlot } = props
   const folder = useWorkspaceDirectory(recoverySessionId)
   const reported = useRecoveryChat(latestMissingWorkspace)
   const isRunning = useRecoverySession(({ running }) => running)
@@ -62,7 +61,7 @@ export function WorkspaceRecovery({ recoverySessionId, useRecoveryChat, useRecov
       path={path}
       reason={folder?.reason}
       recover={recover}
-      renderPicker={picksOnPage ? (owner) => renderFactorySlot('workspace.picker', { ...owner }) : undefined}
+      renderPicker={(owner) => renderFactorySlot('workspace.picker', { ...owner })}
     />
   )
 }
@@ -72,7 +71,7 @@ interface NoticeProps {
   reason?: string
   recover: Recover
   /** The page's own way to a new workspace. */
-  renderPicker?: (owner: PickerOwner) => ReactNode
+  renderPicker: (owner: PickerOwner) => ReactNode
 }
 
 interface PickerOwner {
@@ -95,7 +94,7 @@ export function MissingWorkspaceNotice({
     setBusy(true)
     setFailure(undefined)
     try {
-      await recover(workspaceId)
+      if ((await recover(workspaceId)) === 'no-dialog') setPicking(true)
     } catch (error) {
       setFailure(error instanceof Error ? error.message : '无法打开所选目录，请重试。')
     }
@@ -106,7 +105,7 @@ export function MissingWorkspaceNotice({
       <strong>{reason}</strong>
       <code>{path}</code>
       <p>文件夹可能已移动、改名或删除。重新选择目录后将打开新会话，请重新发送任务；原会话记录保留。</p>
-      <Button busy={busy} onClick={() => (renderPicker ? setPicking(true) : start())}>
+      <Button busy={busy} onClick={() => start()}>
         {busy ? '正在打开目录…' : '重新选择目录'}
       </Button>
       {failure !== undefined && (
@@ -114,7 +113,7 @@ export function MissingWorkspaceNotice({
           {failure}
         </p>
       )}
-      {renderPicker?.({
+      {renderPicker({
         open: isPicking,
         addOnly: true,
         onPick: (workspaceId) => void start(workspaceId),
@@ -143,19 +142,34 @@ export function missingWorkspacePath(message: string): string | undefined {
   }
 }
 
-async function recoverWorkspace(ctx: PageContext, chosen?: string): Promise<void> {
-  const { sessions, uiWorkspace } = ctx
-  const workspaceId = chosen ?? (await chooseWorkspace(ctx))
-  if (workspaceId === undefined) return
+async function recoverWorkspace(
+  ctx: PageContext,
+  { platform }: DesktopClientEnvironment,
+  chosen?: string,
+): ReturnType<Recover> {
+  const { workspaces, sessions, uiWorkspace } = ctx
+  let workspaceId = chosen
+  if (workspaceId === undefined) {
+    const path = await (platform === 'linux' ? pickOnLinux(ctx) : requestDesktopDirectory())
+    if (path === undefined) return 'no-dialog'
+    if (path === null) return undefined
+    // On Linux every folder may be a workspace.
+    if (platform !== 'linux' && !(await requestDesktopDirectoryValidation(path)))
+      throw new Error('所选目录不可用，请重新选择。')
+    workspaceId = (await workspaces.create({ path })).workspaceId
+  }
   await globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__?.ensure(workspaceId)
   const sessionId = await sessions.create({ workspaceId })
   showConversation(() => uiWorkspace.openSession(sessionId))
+  return undefined
 }
 
-/** Nothing when the user thinks better of it. */
-async function chooseWorkspace({ workspaces }: PageContext): Promise<string | undefined> {
-  const path = await requestDesktopDirectory()
-  if (path === null) return undefined
-  if (!(await requestDesktopDirectoryValidation(path))) throw new Error('所选目录不可用，请重新选择。')
-  return (await workspaces.create({ path })).workspaceId
+/** The desktop has no dialog of its own there, and the host finds one on some systems only. */
+async function pickOnLinux({ uiWorkspace }: PageContext): Promise<string | null | undefined> {
+  try {
+    return await uiWorkspace.pickDirectory()
+  } catch (error) {
+    console.warn('desktop: missing workspace recovery:', error)
+    return undefined
+  }
 }
