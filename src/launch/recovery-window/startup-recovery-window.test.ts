@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { Window } from 'desktop-webview'
-import { allWindows, session } from 'desktop-webview'
+import { allWindows, app, session } from 'desktop-webview'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startWebview } from '../../common/test-webview.ts'
 import type { DesktopStartupRecoverySnapshot } from '../../recovery/startup-recovery-controller.ts'
@@ -176,6 +176,15 @@ test('the page has no way around what is offered', async () => {
   expect(await result).toBe('quit')
 })
 
+test.skipIf(process.platform !== 'linux')('a window whose browser ends was not closed by its user', async () => {
+  const { result } = await open()
+  const children = readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').trim().split(' ')
+  const gone = new Promise((resolve) => app.once('childGone', resolve))
+  for (const child of children) process.kill(Number(child), 'SIGKILL')
+  expect(await result).toBe('unavailable')
+  await gone
+})
+
 test('a page that can not be shown leaves the question to somebody else', async () => {
   session(RECOVERY_PARTITION).removeSchemeHandler(NATIVE_UI_SCHEME)
   const window = new DesktopStartupRecoveryWindow({
@@ -206,11 +215,4 @@ test.each([
   const displayAtCursor = () => Promise.reject(new Error('no pointer'))
   const primaryDisplay = async () => ({ workArea: { x: 0, y: 0, ...size } })
   expect(await desktopStartupRecoveryWindowBounds({ displayAtCursor, primaryDisplay })).toEqual(bounds)
-})
-
-test.skipIf(process.platform !== 'linux')('a window whose browser ends was not closed by its user', async () => {
-  const { result } = await open()
-  const children = readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').trim().split(' ')
-  for (const child of children) process.kill(Number(child), 'SIGKILL')
-  expect(await result).toBe('unavailable')
 })
