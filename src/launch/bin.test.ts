@@ -23,6 +23,20 @@ test.each([
   expect({ status, stdout, stderr }).toEqual(answer)
 })
 
+test('diagnostics are exported also where the desktop is broken', () => {
+  const home = testFolder({ 'config/Velquarin-dev/logs/kvr-2000-01-01.log': 'old' })
+  const broken = `import { registerHooks } from 'node:module'
+    registerHooks({ resolve(name, context, next) {
+      if (/^desktop-webview(?:$|\\/app|\\/executable)/.test(name)) throw new Error('broken')
+      return next(name, context)
+    } })`
+  const args = ['--import', `data:text/javascript,${encodeURIComponent(broken)}`, packageFile('lib/bin.js')]
+  const env = { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, 'config') }
+  const exported = spawnSync(process.execPath, [...args, '--export-diagnostics'], { env, encoding: 'utf8' })
+  expect(exported).toMatchObject({ status: 0, stderr: '' })
+  expect(existsSync(exported.stdout.trim())).toBe(true)
+})
+
 test('on Windows the desktop runs from a copy, which stays while a successor runs there', async () => {
   const installed = path.join(testFolder({ 'bin/desktop.exe': 'program' }), 'bin', 'desktop.exe')
   const errors = vi.spyOn(process.stderr, 'write').mockReturnValue(true)

@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url'
 import { messageOf, stackOf } from '../common/message-of.ts'
 import { builtModule, packageFile } from '../common/package-paths.ts'
 import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
+import { defaultDesktopUserDataDirectory } from './app-identity.ts'
 
 export const DESKTOP_CLI_HELP = `Usage: kvr-plugin-desktop [options]
 
@@ -39,8 +40,7 @@ export async function runDesktopCli(args: readonly string[]): Promise<number> {
     process.stderr.write(`kvr-plugin-desktop: ${messageOf(error)}\n${DESKTOP_CLI_HELP}`)
     return 1
   }
-  // The export needs a newer Node than a machine may have; the desktop brings its own, and opens no window for it.
-  if (action === 'export-diagnostics') return await launchDesktopRuntime({ options: ['--export-diagnostics'] })
+  if (action === 'export-diagnostics') return await exportDiagnostics()
   if (action === 'launch') return await launchDesktopRuntime()
   process.stdout.write(action === 'help' ? DESKTOP_CLI_HELP : `${packageVersion()}\n`)
   return 0
@@ -50,6 +50,17 @@ function packageVersion(): string {
   const { version }: { version?: unknown } = JSON.parse(readFileSync(packageFile('package.json'), 'utf8'))
   if (typeof version !== 'string') throw new Error('package.json has no string version')
   return version
+}
+
+/** Starts no desktop: that may be what is broken. */
+async function exportDiagnostics(): Promise<number> {
+  // A machine's own Node may be too old for this code. The one that the desktop runs on is not.
+  const executable = 'escape' in RegExp ? undefined : await runtimeExecutable()
+  if (executable) return await runDesktop(executable, [fileURLToPath(import.meta.url), '--export-diagnostics'])
+  const { exportDesktopDiagnostics } = await import('../diagnostics/diagnostic-export.ts')
+  const options = { appVersion: packageVersion() }
+  process.stdout.write(`${await exportDesktopDiagnostics(defaultDesktopUserDataDirectory(), options)}\n`)
+  return 0
 }
 
 const RUNTIME_PACKAGE = 'desktop-webview'
@@ -62,7 +73,6 @@ export async function launchDesktopRuntime({
   findExecutable = runtimeExecutable,
   run = runDesktop,
   move = rename,
-  options = [] as string[],
 } = {}): Promise<number> {
   const installed = await findExecutable()
   if (!installed) {
@@ -79,7 +89,7 @@ export async function launchDesktopRuntime({
     )
     return 1
   }
-  const program = [builtModule('main'), ...options]
+  const program = [builtModule('main')]
   if (platform !== 'win32') return await run(installed, program)
   // A running program locks its files on Windows; a copy leaves the installed one free for updates.
   const copy = await mkdtemp(path.join(tmpdir(), `velquarin-${RUNTIME_PACKAGE}-`))
