@@ -6,14 +6,14 @@ import type { LocalSiteGitRuntime } from '../local-site.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
 import { folderIdentity, isPresent } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
+import { type CloudGit, cloudGit, type LocalSiteUploadInput, OTHER_REPOSITORY } from './site-cloud-runner.ts'
 import { adoptedUploadTree, assertNoNewSubmodules, newUploadTree } from './site-cloud-tree.ts'
-import { type CloudGit, cloudGit, type LocalSiteUploadInput, OTHER_REPOSITORY } from './site-cloud-upload.ts'
 import { commitIn, listedCommit } from './site-git-answers.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
 import { missingIdentity } from './site-git-config.ts'
 import { runLocalSiteGit } from './site-git-runner.ts'
 
-export type { LocalSiteUploadInput, SiteUploadReceipt } from './site-cloud-upload.ts'
+export type { LocalSiteUploadInput, SiteUploadReceipt } from './site-cloud-runner.ts'
 
 const IGNORED = ['node_modules/', 'dist/', '.astro/', '.env', '.env.*', '!.env.example', '.DS_Store']
 const EXCLUDE_HEADER = '# Velquarin cloud upload'

@@ -2,7 +2,7 @@ import { copyFile, mkdtemp, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isPresent } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
-import type { CloudGit } from './site-cloud-upload.ts'
+import type { CloudGit } from './site-cloud-runner.ts'
 import { copyTimes, NO_SUBMODULES } from './site-save-repository.ts'
 
 /** What a first upload commits. */

@@ -109,6 +109,16 @@ async function run(
   return answerOf(handle, label, options, end)
 }
 
+/** By itself Git leaves new content to the system for a while: a loss of power would cost the history. */
+const DURABLE = {
+  GIT_CONFIG_COUNT: '2',
+  GIT_CONFIG_KEY_0: 'core.fsync',
+  GIT_CONFIG_VALUE_0: 'all',
+  // Many files at once, where Git vouches for that.
+  GIT_CONFIG_KEY_1: 'core.fsyncMethod',
+  GIT_CONFIG_VALUE_1: process.platform === 'linux' ? 'fsync' : 'batch',
+}
+
 function start(
   { subprocess, bootstrap, traceLogFile }: LocalSiteGitRuntime,
   args: readonly string[],
@@ -124,8 +134,7 @@ function start(
     GIT_ASKPASS: '',
     // Failures are known by their English texts.
     LANGUAGE: 'en',
-    // By itself Git leaves new content to the system for a while: a loss of power would cost the history.
-    ...{ GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'core.fsync', GIT_CONFIG_VALUE_0: 'all' },
+    ...DURABLE,
     ...(indexFile !== undefined && { GIT_INDEX_FILE: indexFile }),
     ...(idleTimeoutMs !== undefined && { LC_ALL: 'C', GIT_PROGRESS_DELAY: '0' }),
     ...(traceLogFile && { GIT_TRACE: traceLogFile }),

@@ -1,6 +1,7 @@
-import { rm, writeFile } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
+import { createFile } from '../../common/new-file.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
 
 export { DEPENDENCY_SYNC_MARKER, EDITOR_UPDATE_MARKER } from '../package-markers.ts'
@@ -11,14 +12,7 @@ export { DEPENDENCY_SYNC_MARKER, EDITOR_UPDATE_MARKER } from '../package-markers
  */
 export async function createMarker(root: string, name: string, content: object): Promise<void> {
   await keepMarkersFromGit(root)
-  const file = path.join(root, name)
-  try {
-    await writeFile(file, JSON.stringify(content), { flag: 'wx', flush: true })
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') await rm(file, { force: true })
-    throw error
-  }
-  await syncFolder(root)
+  await createFile(path.join(root, name), JSON.stringify(content))
 }
 
 /** What was moved in the project is in its place for good by then, and stays there when the power goes. */
