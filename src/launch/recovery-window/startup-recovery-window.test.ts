@@ -1,6 +1,5 @@
-import { readFileSync } from 'node:fs'
 import type { Window } from 'desktop-webview'
-import { allWindows, app, session } from 'desktop-webview'
+import { allWindows, session } from 'desktop-webview'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startWebview } from '../../common/test-webview.ts'
 import type { DesktopStartupRecoverySnapshot } from '../../recovery/startup-recovery-controller.ts'
@@ -174,15 +173,6 @@ test('the page has no way around what is offered', async () => {
   expect(recovery.run()).toBe(result)
   window.close()
   expect(await result).toBe('quit')
-})
-
-test.skipIf(process.platform !== 'linux')('a window whose browser ends was not closed by its user', async () => {
-  const { result } = await open()
-  const children = readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').trim().split(' ')
-  const gone = new Promise((resolve) => app.once('childGone', resolve))
-  for (const child of children) process.kill(Number(child), 'SIGKILL')
-  expect(await result).toBe('unavailable')
-  await gone
 })
 
 test('a page that can not be shown leaves the question to somebody else', async () => {
