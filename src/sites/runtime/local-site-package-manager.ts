@@ -71,7 +71,7 @@ export async function supportsAstroIgnoreLock(root: string): Promise<boolean> {
 const LOCKING_FLAG = /(?:^|[\s"'`])--(?:force|background)(?:$|[\s="'`])/
 
 /** Nothing where there is none. */
-async function readManifest(file: string): Promise<Record<string, unknown> | undefined> {
+export async function readManifest(file: string): Promise<Record<string, unknown> | undefined> {
   const found = await stat(file).catch((error: unknown) => {
     if (isMissing(error)) return undefined
     throw error

@@ -1,0 +1,95 @@
+import { copyFile, mkdir, readdir, readlink, symlink } from 'node:fs/promises'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { isTextList } from '../../common/records.ts'
+import { EditorUpdateError } from '../site-errors.ts'
+import { entryAt } from './project-file.ts'
+import { recordOf } from './site-dependency-inputs.ts'
+import { DependencyLock } from './site-dependency-lock.ts'
+import type { EditorUpdateSnapshot } from './site-editor-update-admission.ts'
+import { parseJsonRecord, readUpdateFile } from './site-editor-update-files.ts'
+
+/** Copies packages that were set aside to the place that they came from, where their links lead. */
+export async function copyModules(source: string, destination: string, signal: AbortSignal): Promise<void> {
+  const copy = async (from: string, to: string) => {
+    await mkdir(to)
+    for (const entry of await readdir(from, { withFileTypes: true })) {
+      signal.throwIfAborted()
+      const [old, fresh] = [path.join(from, entry.name), path.join(to, entry.name)]
+      if (entry.isDirectory()) await copy(old, fresh)
+      else if (entry.isFile()) await copyFile(old, fresh)
+      else if (entry.isSymbolicLink()) await copyLink(old, fresh, destination)
+      else throw new EditorUpdateError('依赖目录包含不支持的文件类型，请手动更新。')
+    }
+  }
+  await copy(source, destination)
+}
+
+async function copyLink(source: string, destination: string, modules: string): Promise<void> {
+  const target = await readlink(source)
+  const inside = path.relative(modules, path.resolve(path.dirname(destination), target))
+  if (inside === '..' || inside.startsWith(`..${path.sep}`) || path.isAbsolute(inside)) {
+    throw new EditorUpdateError('依赖目录包含项目外链接，请手动更新。')
+  }
+  // Anyone may create junctions on Windows, and they are what package managers create there.
+  await symlink(target, destination, 'junction')
+}
+
+/** Refuses installed packages that are new by this lock file and would have to be built: nothing of them has run. */
+export async function rejectNewBuildHooks(snapshot: EditorUpdateSnapshot, candidate: string): Promise<void> {
+  const { root, manager } = snapshot
+  const [before, after] = [snapshot.lock, candidate].map((text) => new DependencyLock(manager, text).packages)
+  const isNew = (key: string) => !isDeepStrictEqual(after![key], before![key])
+  const refuseBuild = async (folder: string, manifest: Record<string, unknown>, isMarked: unknown) => {
+    const scripts = recordOf(manifest.scripts)
+    const hasScript = BUILD_SCRIPTS.some((name) => scripts[name])
+    const isNative = manifest.gypfile !== false && (await entryAt(path.join(folder, 'binding.gyp')))
+    if (isMarked || hasScript || isNative) {
+      throw new EditorUpdateError('新版依赖需要运行安装构建脚本，请手动更新；原依赖将恢复。')
+    }
+  }
+  if (manager === 'npm') {
+    for (const [key, entry] of Object.entries(after!).filter(([key]) => key && isNew(key))) {
+      const folder = path.join(root, key)
+      if (entry.optional && isForOthers(entry) && !(await entryAt(folder))) continue
+      await refuseBuild(folder, parseJsonRecord(await readUpdateFile(folder, 'package.json')), entry.hasInstallScript)
+    }
+    return
+  }
+  for await (const folder of pnpmPackages(path.join(root, 'node_modules', '.pnpm'))) {
+    const text = await readUpdateFile(folder, 'package.json')
+    if (text === undefined) continue
+    const manifest = parseJsonRecord(text)
+    const key = `${manifest.name}@${manifest.version}`
+    if (isNew(key)) await refuseBuild(folder, manifest, after![key]?.requiresBuild)
+  }
+}
+
+const BUILD_SCRIPTS = ['preinstall', 'install', 'postinstall', 'prepare']
+
+/** Whether npm may have left out an optional package, as it is made for other systems. */
+function isForOthers({ os, cpu, libc }: Record<string, unknown>): boolean {
+  const excludes = (list: unknown, current: string) => {
+    if (!isTextList(list) || !list.length || list.join() === 'any') return false
+    const allowed = list.filter((value) => !value.startsWith('!'))
+    return list.includes(`!${current}`) || (allowed.length > 0 && !allowed.includes(current))
+  }
+  return excludes(os, process.platform) || excludes(cpu, process.arch) || libc !== undefined
+}
+
+async function* pnpmPackages(store: string): AsyncGenerator<string> {
+  for (const entry of await foldersIn(store)) {
+    if (path.basename(entry) === 'node_modules') continue
+    for (const folder of await foldersIn(path.join(entry, 'node_modules'))) {
+      if (path.basename(folder).startsWith('@')) yield* await foldersIn(folder)
+      else yield folder
+    }
+  }
+}
+
+async function foldersIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  return entries
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+    .map(({ name }) => path.join(folder, name))
+}
