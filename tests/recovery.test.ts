@@ -65,9 +65,21 @@ async function press(desktop: Desktop, control: string) {
 }
 
 test.skipIf(!hasScreen).each([
-  { way: 'switched off', steps: ['li [href*=preview-disable]', '[href*=confirm-disable]'] },
-  { way: 'taken back with all that came since the last good start', steps: ['[href*=last-known-good]'] },
-])('a plugin that breaks every start is $way in the recovery window', async ({ steps }) => {
+  {
+    fault: 'ends every start',
+    source: 'process.exit()',
+    error: 'broken: a plugin has called process.exit()',
+    way: 'switched off',
+    steps: ['li [href*=preview-disable]', '[href*=confirm-disable]'],
+  },
+  {
+    fault: 'breaks every start',
+    source: `export function apply() { throw new Error('broken as ever') }`,
+    error: 'broken as ever',
+    way: 'taken back with all that came since the last good start',
+    steps: ['[href*=last-known-good]'],
+  },
+])('a plugin that $fault is $way in the recovery window', async ({ source, error, steps }) => {
   const { start, hostHome } = machine()
   const first = await start()
   await first.healthy()
@@ -77,7 +89,7 @@ test.skipIf(!hasScreen).each([
   manifest.kvr.profile.bundles.push('broken')
   const broken = {
     'package.json': { name: 'broken', type: 'module', exports: './index.js', kvr: { bundle: { patch: 'rows.yml' } } },
-    'index.js': `export function apply() { throw new Error('broken as ever') }`,
+    'index.js': source,
     'rows.yml': '- insert: [{ id: broken, name: broken }]',
   }
   writeFiles(profile, { 'package.json': manifest })
@@ -89,7 +101,7 @@ test.skipIf(!hasScreen).each([
   await press(failing, '[data-variant=default] + [href$=restart]')
   expect(await failing.exited).toBe(0)
   await failing.ended
-  expect(failing.output()).toContain('broken as ever')
+  expect(failing.output()).toContain(error)
   expect(failing.output()).toContain('started anew')
   expect(failing.output().match(/startup composition .*"broken"/g)).toHaveLength(1)
 })
