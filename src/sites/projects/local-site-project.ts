@@ -100,7 +100,8 @@ export async function finishProject(
 }
 
 /** Completes what an interrupted creation has left out. Does nothing to other projects. */
-export async function recoverProject(_state: LocalSitesState, _root: string, _signal?: AbortSignal): Promise<void> {
+export async function recoverProject(state: LocalSitesState, _root: string, _signal?: AbortSignal): Promise<void> {
+  if (!state.hasProjectSetup) return
   throw new Error('creation of sites is not built yet')
 }
 

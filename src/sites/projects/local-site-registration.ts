@@ -1,6 +1,10 @@
-import type { LocalSiteIssue } from './local-site-inspection.ts'
-import type { SiteSetupOffer } from './local-site-setup.ts'
-import type { LocalSiteView } from './local-site-view.ts'
+import { rootKeyOf, sameLocalSiteProjectRoot } from '../project-paths.ts'
+import { LocalSiteRemovalError } from '../site-errors.ts'
+import { inspect, type LocalSiteIssue } from './local-site-inspection.ts'
+import { recoverProject } from './local-site-project.ts'
+import { mutateRegistry, persist, readPersistedSites } from './local-site-registry.ts'
+import { createSetupOffer, type SiteSetupOffer } from './local-site-setup.ts'
+import { decorate, type LocalSiteView } from './local-site-view.ts'
 import type { LocalSitesState } from './local-sites-state.ts'
 
 export interface LocalSiteAddition {
@@ -11,20 +15,81 @@ export interface LocalSiteAddition {
   setup?: SiteSetupOffer
 }
 
-export async function addSite(_state: LocalSitesState, _root: string): Promise<LocalSiteAddition> {
-  throw new Error('the registration of sites is not built yet')
+export async function addSite(state: LocalSitesState, root: string): Promise<LocalSiteAddition> {
+  const generation = state.registrationGeneration
+  const inspection = await inspect(root)
+  const { canonicalRoot = root, issues, site } = inspection
+  const assertNotRemoved = () => {
+    if ((state.removedRootGenerations.get(rootKeyOf(canonicalRoot)) ?? 0) <= generation) return
+    throw new LocalSiteRemovalError('项目已移除，请重新添加本地项目。')
+  }
+  assertNotRemoved()
+  if (!site) {
+    const setup = createSetupOffer(state, inspection)
+    return setup ? { issues, setup } : { issues }
+  }
+  await recoverProject(state, site.root)
+  return { issues, site: decorate(state, await persist(state, site, assertNotRemoved)) }
 }
 
 /** Forgets the site, with its files left alone, and answers the others. */
-export async function removeSite(_state: LocalSitesState, _id: string): Promise<LocalSiteView[]> {
-  throw new Error('the registration of sites is not built yet')
+export async function removeSite(state: LocalSitesState, id: string): Promise<LocalSiteView[]> {
+  if (state.editorUpdateSiteIds.has(id)) throw new LocalSiteRemovalError()
+  const pending = state.pendingRemovals.get(id)
+  if (pending) return await pending
+  const removal = removeOwned(state, id, 'local-registration').finally(() => state.pendingRemovals.delete(id))
+  state.pendingRemovals.set(id, removal)
+  return await removal
 }
 
-/** The same for whoever may do so although something holds the site, as its folder is gone. */
+/** A "missing-clone" is about to be cloned anew, so its root stays open. */
 export async function removeOwned(
-  _state: LocalSitesState,
-  _id: string,
-  _reason: 'local-registration' | 'missing-clone',
+  state: LocalSitesState,
+  id: string,
+  reason: 'local-registration' | 'missing-clone',
 ): Promise<LocalSiteView[]> {
-  throw new Error('the registration of sites is not built yet')
+  const site = (await readPersistedSites(state)).find((candidate) => candidate.id === id)
+  const key = site && reason === 'local-registration' ? rootKeyOf(site.root) : undefined
+  const isCloned = key !== undefined && (state.pendingCloneTargets.has(key) || state.uncertainGitRoots.has(key))
+  if (site && (isCloned || state.isEditorUpdating(site.root))) throw new LocalSiteRemovalError()
+
+  if (key !== undefined) closeRoot(state, key)
+  const start = reason === 'local-registration' ? state.cancelPendingStart(id) : undefined
+  state.invalidateProbes(id)
+  try {
+    if (site || start) {
+      await state.processManager()?.stop(id)
+      await start?.catch(() => undefined)
+      state.processManager()?.forget(id)
+    }
+    return await mutateRegistry(state, async (sites, write) => {
+      const row = sites.find((candidate) => candidate.id === id)
+      if (row && !(site && sameLocalSiteProjectRoot(site.root, row.root))) {
+        throw new LocalSiteRemovalError('项目目录已变化，请刷新列表后重新移除。')
+      }
+      const others = sites.filter((candidate) => candidate !== row)
+      if (row) await write(others)
+      return others.map((other) => decorate(state, other))
+    })
+  } finally {
+    if (key !== undefined) {
+      countRemoval(state, key)
+      state.removingRoots.delete(key)
+    }
+    state.invalidateProbes(id)
+  }
+}
+
+/** Nothing that was begun for the project before may register it again. */
+function closeRoot(state: LocalSitesState, key: string): void {
+  state.removingRoots.add(key)
+  countRemoval(state, key)
+  for (const offers of [state.setupOffers, state.dependencyOffers]) {
+    for (const [token, { root }] of offers) if (rootKeyOf(root) === key) offers.delete(token)
+  }
+}
+
+function countRemoval(state: LocalSitesState, key: string): void {
+  state.registrationGeneration += 1
+  state.removedRootGenerations.set(key, state.registrationGeneration)
 }

@@ -68,10 +68,8 @@ export async function setupOfferForSite(
 }
 
 /** Nothing when no install can mend what was found. */
-export function createSetupOffer(
-  _state: LocalSitesState,
-  _inspection: LocalSiteInspection,
-): SiteSetupOffer | undefined {
+export function createSetupOffer(state: LocalSitesState, _inspection: LocalSiteInspection): SiteSetupOffer | undefined {
+  if (!state.processManager()) return undefined
   throw new Error('setup offers of sites are not built yet')
 }
 

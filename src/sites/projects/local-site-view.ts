@@ -1,4 +1,10 @@
+import { stat } from 'node:fs/promises'
+import path from 'node:path'
 import type { LocalSite, LocalSiteGitLink, LocalSiteRuntime } from '../local-site.ts'
+import { readEditorUpdateRecovery } from '../runtime/site-editor-update-install.ts'
+import type { SiteOwnershipScope } from '../site-ownership.ts'
+import { probeSite } from './local-site-probe.ts'
+import { readPersistedSites, validPort } from './local-site-registry.ts'
 import type { LocalSitesState } from './local-sites-state.ts'
 
 /** A site as callers see it. */
@@ -15,10 +21,61 @@ export interface LocalSiteView extends LocalSite {
   directoryExists?: false
 }
 
-export async function listSites(_state: LocalSitesState, _options: { id?: string } = {}): Promise<LocalSiteView[]> {
-  throw new Error('the list of sites is not built yet')
+export async function listSites(state: LocalSitesState, { id }: { id?: string } = {}): Promise<LocalSiteView[]> {
+  const sites = (await readPersistedSites(state)).filter((site) => id === undefined || site.id === id)
+  await Promise.all(sites.map((site) => recheckExternalServer(state, site)))
+  return await Promise.all(sites.map((site) => withFolderFacts(state, site)))
 }
 
-export function decorate(_state: LocalSitesState, _site: LocalSite): LocalSiteView {
-  throw new Error('the list of sites is not built yet')
+export function decorate(state: LocalSitesState, { git, ...site }: LocalSite): LocalSiteView {
+  const runtime = state.processManager()?.snapshot(site.id) ?? { status: 'stopped', managed: false }
+  if (!git) return { ...site, runtime }
+  const check = git.owner ? undefined : state.legacyLinkChecks.get(site.id)
+  const linkCheck = check && isScopeCurrent(check.scope) && (check.checking ? 'checking' : 'confirmation-required')
+  const access = state.ownership.access({ ...site, git })
+  return { ...site, git: { ...git, access, ...(linkCheck && { linkCheck }) }, runtime }
+}
+
+export function isScopeCurrent({ session, signal }: SiteOwnershipScope): boolean {
+  return !signal.aborted && session.isCurrent()
+}
+
+/** A server that somebody else has started also ends without a word. */
+async function recheckExternalServer(state: LocalSitesState, site: LocalSite): Promise<void> {
+  const manager = state.processManager()
+  const { status, port } = manager?.snapshot(site.id) ?? {}
+  if (status !== 'external-running' || port === undefined || !validPort(port)) return
+  const generation = state.probeGenerations.get(site.id)
+  const found = await probeSite(state, site, [port], [port])
+  const isEnding = state.pendingStops.has(site.id) || state.pendingRemovals.has(site.id)
+  if (isEnding || state.probeGenerations.get(site.id) !== generation) return
+  manager?.observeProbe(site.id, found.status, found.site, found.runId)
+}
+
+async function withFolderFacts(state: LocalSitesState, site: LocalSite): Promise<LocalSiteView> {
+  const { root } = site
+  const [hasRepository, recovery, directoryExists] = await Promise.all([
+    !site.git && isPresent(path.join(root, '.git')),
+    readEditorUpdateRecovery(root),
+    isFolder(root),
+  ])
+  const view = { ...decorate(state, site), ...(hasRepository && { gitDetected: true as const }) }
+  if (!recovery || state.editorUpdater.busy(root)) return directoryExists ? view : { ...view, directoryExists }
+  const { blockedReason, backupDirectory } = recovery
+  const message = backupDirectory ? `${blockedReason} 备份目录：${backupDirectory}` : blockedReason
+  return { ...view, runtime: { status: 'failed', managed: false, message } }
+}
+
+async function isPresent(file: string): Promise<boolean> {
+  const found = await stat(file).catch(() => undefined)
+  return !!found && (found.isDirectory() || found.isFile())
+}
+
+/** True also when that can't be said now. */
+async function isFolder(root: string): Promise<boolean> {
+  try {
+    return (await stat(root)).isDirectory()
+  } catch (error) {
+    return !['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')
+  }
 }
