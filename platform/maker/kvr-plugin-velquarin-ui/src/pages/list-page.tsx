@@ -49,7 +49,7 @@ export function ListPage<Item>({ t, close, listing, actions, children }: ListPag
 }
 
 /** One item of the list: what it is, what is to be known of it, and what can be done with it. */
-export function ListRow({ title, detail, children }: { title: string; detail?: string; children?: ReactNode }) {
+export function ListRow({ title, detail, children }: { title: string; detail?: ReactNode; children?: ReactNode }) {
   return (
     <li className="velquarin-row">
       <div>

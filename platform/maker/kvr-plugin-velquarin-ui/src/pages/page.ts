@@ -7,7 +7,7 @@ import type { PageId } from './offered-pages.ts'
 export interface Page {
   id: PageId
   icon: ComponentType<{ size: number; 'aria-hidden': true }>
-  texts: Record<Language, { title: string; empty: string }>
+  texts: Record<Language, { title: string; empty: string } & Record<string, string>>
   Panel: ComponentType<any>
   /** What the panel needs of the page's services. */
   inject?(ctx: PageContext): Record<string, unknown>

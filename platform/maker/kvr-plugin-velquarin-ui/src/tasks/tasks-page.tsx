@@ -1,19 +1,88 @@
+import type {} from '@kestrove-ai/kvr-api-remotes/client'
+import type {} from '@kestrove-ai/kvr-client-connection/client'
+import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
+import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import Clock from 'lucide-react/icons/clock'
-import { ListPage, ListRow } from '../pages/list-page.tsx'
+import { useEffect, useState } from 'react'
+import { ListPage } from '../pages/list-page.tsx'
 import type { Page, PanelProps } from '../pages/page.ts'
 import { useListing } from '../pages/use-listing.ts'
-import { listTasks } from './tasks-api.ts'
+import { TaskForm, type TaskPlaces } from './task-form.tsx'
+import { TaskRow } from './task-row.tsx'
+import css from './tasks.css?inline'
+import type { Task } from './tasks-api.ts'
+import { askTasks, listTasks } from './tasks-api.ts'
 import { tasksTexts } from './texts.ts'
 
-/** What agents do by themselves at its time. */
-export const tasks: Page = { id: 'tasks', icon: Clock, texts: tasksTexts, Panel: TasksPanel }
+installStyles('kvr-plugin-velquarin-ui', 'tasks', css)
 
-function TasksPanel({ t, close }: PanelProps) {
+/** What agents do by themselves at its time. */
+export const tasks: Page = {
+  id: 'tasks',
+  icon: Clock,
+  texts: tasksTexts,
+  Panel: TasksPanel,
+  inject: ({ uiWorkspace, workspaces, sessions, remote }) => ({
+    openSession: (id: string) => uiWorkspace.openSession(id),
+    plan: async (prompt: string) => {
+      const sessionId = await sessions.create({ workspaceId: workspaces.list.getSnapshot().items[0]?.workspaceId })
+      await askTasks('creation-prompt', { body: { sessionId, prompt } })
+      uiWorkspace.openSession(sessionId)
+    },
+    places: {
+      workspaces: () => workspaces.list.getSnapshot().items,
+      watchModels: (listener) => remote.$watch('models', 'catalog', [], listener),
+    } satisfies TaskPlaces,
+  }),
+}
+
+const REFRESH_MS = 3000
+
+interface Props extends PanelProps {
+  openSession: (id: string) => void
+  /** Lets an agent talk with the user about a new task. */
+  plan: (prompt: string) => Promise<void>
+  places: TaskPlaces
+}
+
+function TasksPanel({ t, close, openSession, plan, places }: Props) {
+  const listing = useListing(listTasks)
+  const { reload } = listing
+  const [edited, setEdited] = useState<Task | 'new'>()
+  // Tasks begin and end by themselves.
+  useEffect(() => {
+    const timer = setInterval(() => document.hidden || reload(), REFRESH_MS)
+    return () => clearInterval(timer)
+  }, [reload])
   return (
-    <ListPage t={t} close={close} listing={useListing(listTasks)}>
-      {({ id, title, description, instruction }) => (
-        <ListRow key={id} title={title} detail={description || instruction} />
+    <>
+      <ListPage
+        t={t}
+        close={close}
+        listing={listing}
+        actions={listing.state === 'ready' && <Button onClick={() => setEdited('new')}>{t('new')}</Button>}
+      >
+        {(task) => (
+          <TaskRow
+            key={task.id}
+            t={t}
+            task={task}
+            changed={reload}
+            change={() => setEdited(task)}
+            openSession={openSession}
+          />
+        )}
+      </ListPage>
+      {edited && (
+        <TaskForm
+          t={t}
+          task={edited === 'new' ? undefined : edited}
+          places={places}
+          plan={plan}
+          saved={reload}
+          close={() => setEdited(undefined)}
+        />
       )}
-    </ListPage>
+    </>
   )
 }

@@ -1,0 +1,126 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import { Button, IconButton, Menu, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
+import Ellipsis from 'lucide-react/icons/ellipsis'
+import { useId, useState } from 'react'
+import { ListRow } from '../pages/list-page.tsx'
+import { TaskRuns } from './task-runs.tsx'
+import { momentWords, scheduleWords } from './task-words.ts'
+import type { Task } from './tasks-api.ts'
+import { askTasks, startRun } from './tasks-api.ts'
+
+interface TaskRowProps {
+  t: Translate
+  task: Task
+  /** Something is different now. */
+  changed: () => void
+  change: () => void
+  openSession: (id: string) => void
+}
+
+/** One task with its state, its history and everything that can be done with it. */
+export function TaskRow({ t, task, changed, change, openSession }: TaskRowProps) {
+  const { id, title, description, instruction, schedule, enabled, latest } = task
+  const [menu, setMenu] = useState<HTMLElement>()
+  const [isOpen, setOpen] = useState(false)
+  const [isLeaving, setLeaving] = useState(false)
+  const [{ busy, refusal }, setAttempt] = useState<{ busy?: string; refusal?: string }>({})
+  const history = useId()
+
+  const attempt = async (what: string, work: () => Promise<unknown>) => {
+    setAttempt({ busy: what })
+    try {
+      await work()
+      setAttempt({})
+    } catch (error) {
+      setAttempt({ refusal: (error as Error).message })
+    }
+    changed()
+  }
+  const actions: Record<string, () => void> = {
+    change,
+    pause: () => void attempt('pause', () => askTasks('update', { id, body: { enabled: !enabled } })),
+    delete: () => setLeaving(true),
+  }
+  const isRunning = latest?.status === 'running'
+  return (
+    <ListRow
+      title={title}
+      detail={
+        <>
+          <span className="velquarin-task-words">{description || instruction}</span>
+          {scheduleWords(t, schedule)} · {stateWords(t, task)}
+        </>
+      }
+    >
+      {isRunning ? (
+        <Button
+          busy={busy === 'stop'}
+          onClick={() => attempt('stop', () => askTasks('cancel-run', { id, runId: latest.id }))}
+        >
+          {t('stop')}
+        </Button>
+      ) : (
+        <Button busy={busy === 'run'} onClick={() => attempt('run', () => startRun(id))}>
+          {t('run')}
+        </Button>
+      )}
+      <Button look="quiet" aria-expanded={isOpen} aria-controls={history} onClick={() => setOpen(!isOpen)}>
+        {t('history')}
+      </Button>
+      <IconButton label={t('more')} aria-haspopup="menu" onClick={({ currentTarget }) => setMenu(currentTarget)}>
+        <Ellipsis size={17} aria-hidden />
+      </IconButton>
+      {menu && (
+        <Menu
+          label={title}
+          anchor={menu}
+          align="end"
+          items={[
+            { id: 'change', label: t('change') },
+            { id: 'pause', label: t(enabled ? 'pause' : 'resume') },
+            { id: 'delete', label: t('delete'), danger: true, separatorBefore: true },
+          ]}
+          onSelect={(action) => actions[action]!()}
+          onClose={() => setMenu(undefined)}
+        />
+      )}
+      {refusal && (
+        <small className="velquarin-task-more" role="alert">
+          {refusal}
+        </small>
+      )}
+      <div id={history} className="velquarin-task-more" hidden={!isOpen}>
+        {isOpen && <TaskRuns t={t} task={task} openSession={openSession} />}
+      </div>
+      <Modal
+        open={isLeaving}
+        title={t('delete.title', { title })}
+        description={t('delete.hint')}
+        closeLabel={t('close')}
+        onClose={() => setLeaving(false)}
+        footer={
+          <>
+            <Button data-modal-autofocus onClick={() => setLeaving(false)}>
+              {t('cancel')}
+            </Button>
+            <Button
+              look="danger"
+              onClick={() => {
+                setLeaving(false)
+                void attempt('delete', () => askTasks('archive', { id }))
+              }}
+            >
+              {t('delete')}
+            </Button>
+          </>
+        }
+      />
+    </ListRow>
+  )
+}
+
+function stateWords(t: Translate, { latest, nextRunAt, held }: Task): string {
+  if (latest?.status === 'running') return t('run.running')
+  if (!nextRunAt) return t('paused')
+  return held ? t('held', { reason: held }) : t('next', { time: momentWords(nextRunAt) })
+}

@@ -1,0 +1,55 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import type { TaskSchedule } from './tasks-api.ts'
+
+/** When a task runs, such as "Every 2 weeks · Mon, Wed · 09:00". */
+export function scheduleWords(t: Translate, schedule: TaskSchedule): string {
+  const { kind, customUnit, dayOfMonth, time, timezone } = schedule
+  const isHourly = kind === 'hourly'
+  const hasWeekdays = kind === 'weekly' || customUnit === 'weeks'
+  return [
+    rhythmWords(t, schedule),
+    hasWeekdays && schedule.weekdays.map((day) => weekdayName(day)).join(', '),
+    customUnit === 'months' && t('day', { n: dayOfMonth }),
+    isHourly ? time.slice(-3) : time,
+    timezone !== ownTimezone() && timezone,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+export function momentWords(instant: string): string {
+  return new Intl.DateTimeFormat(language(), {
+    weekday: 'short',
+    day: 'numeric',
+    month: 'short',
+    hour: '2-digit',
+    minute: '2-digit',
+  }).format(new Date(instant))
+}
+
+/** 1 is Monday. */
+export function weekdayName(day: number, weekday: 'short' | 'long' = 'short'): string {
+  // The year 2024 began on a Monday.
+  return new Intl.DateTimeFormat(language(), { weekday, timeZone: 'UTC' }).format(Date.UTC(2024, 0, day))
+}
+
+export function ownTimezone(): string {
+  return new Intl.DateTimeFormat().resolvedOptions().timeZone
+}
+
+const DAILY = { days: 'daily', weeks: 'weekly', months: 'monthly' }
+
+function rhythmWords(t: Translate, { kind, customUnit, interval }: TaskSchedule): string {
+  if (kind !== 'hourly' && kind !== 'custom') return t(kind)
+  const units = kind === 'hourly' ? 'hours' : (customUnit ?? 'days')
+  if (interval === 1) return t(units === 'hours' ? 'hourly' : DAILY[units])
+  const unit = units.slice(0, -1)
+  return t('every', {
+    span: new Intl.NumberFormat(language(), { style: 'unit', unit, unitDisplay: 'long' }).format(interval),
+  })
+}
+
+/** The page's own, whatever the browser speaks. */
+function language(): string {
+  return document.documentElement.lang || 'en'
+}

@@ -1,0 +1,154 @@
+import { createRoot } from 'react-dom/client'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { tasks } from './tasks-page.tsx'
+import { tasksTexts } from './texts.ts'
+
+const NEWS = {
+  id: 'auto_1',
+  title: 'News',
+  instruction: 'Read the news',
+  target: { mode: 'new_chat', workspacePath: '/work', model: { provider: 'p', model: 'old' } },
+  schedule: {
+    kind: 'custom',
+    customUnit: 'weeks',
+    interval: 2,
+    weekdays: [1, 3],
+    dayOfMonth: 1,
+    time: '09:00',
+    timezone: 'Asia/Tokyo',
+    anchorAt: '2026-01-01T00:00:00Z',
+  },
+  notification: 'all',
+  enabled: true,
+  creationMode: 'manual',
+  nextRunAt: '2027-01-04T00:00:00Z',
+}
+
+const RUN = { id: 'run_1', startedAt: '2027-01-01T08:00:00Z', completedAt: null, error: null, sessionId: 'chat' }
+
+/** The host's tasks, as far as the page asks for them; `asked` are its wishes. */
+function host(definitions: object[] = [NEWS], execution: object = { status: 'ready' }) {
+  const state = { definitions, execution, runs: [] as object[], refusal: undefined as string | undefined }
+  const asked: [action: string, id: string | null, body: any][] = []
+  const answer = (action: string) => {
+    if (action === 'runs') return { runs: state.runs, nextCursor: null }
+    if (action === 'targets') return { targets: [{ provider: 'bots', id: 'b', title: 'Reader' }] }
+    if (action === 'preview') return { nextRuns: ['2027-01-04T00:00:00Z'], duplicateId: null }
+    return state
+  }
+  const request = vi.spyOn(window, 'fetch').mockImplementation(async (address, init) => {
+    const { searchParams } = new URL(String(address), location.href)
+    const action = searchParams.get('action') ?? 'list'
+    if (init?.method !== 'POST' || action === 'preview') return Response.json(answer(action))
+    asked.push([action, searchParams.get('id'), JSON.parse(String(init.body))])
+    return state.refusal ? Response.json({ error: state.refusal }, { status: 409 }) : Response.json({})
+  })
+  onTestFinished(() => request.mockRestore())
+  return { state, asked }
+}
+
+function show() {
+  const openSession = vi.fn()
+  const texts: Record<string, string> = tasksTexts.en
+  const t = (key: string, values: Record<string, unknown> = {}) =>
+    (texts[key] ?? key).replace(/\{(\w+)\}/g, (_place, name) => String(values[name]))
+  const catalog = {
+    current: { provider: 'p', model: 'new' },
+    providers: [{ id: 'p', models: [{ id: 'new', name: 'New one' }] }],
+  }
+  const places = {
+    workspaces: () => [{ path: '/work', title: 'Work' }],
+    watchModels(listener: (models: object) => void) {
+      listener(catalog)
+      return () => undefined
+    },
+  }
+  const root = createRoot(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => root.unmount())
+  root.render(<tasks.Panel t={t} close={() => undefined} openSession={openSession} places={places} />)
+  return { openSession }
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('a task says what it does and when, and is run, stopped, paused and deleted', async () => {
+  const { state, asked } = host()
+  const { openSession } = show()
+  const row = page.getByRole('listitem').first()
+  await expect.element(row).toHaveTextContent(/Read the newsEvery 2 weeks · Mon, Wed · 09:00 · Asia\/Tokyo · Next: /)
+
+  state.runs = [{ ...RUN, status: 'running' }]
+  await button('Run now').click()
+  await expect.element(row).toHaveTextContent('· Running')
+  state.refusal = 'Others work there.'
+  await button('Stop').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Others work there.')
+  state.refusal = undefined
+  await button('Stop').click()
+  state.runs = [{ ...RUN, status: 'failed', error: 'no network' }]
+  await expect.element(button('Run now')).toBeVisible()
+
+  await button('History').click()
+  await expect.element(page.getByRole('list', { name: 'History' })).toHaveTextContent('Failedno network')
+  await button('Open conversation').click()
+  expect(openSession).toHaveBeenCalledWith('chat')
+
+  await button('More').click()
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  await button('More').click()
+  await userEvent.keyboard('{End}{Enter}')
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('Delete “News”?')
+  await page.getByRole('dialog').getByRole('button', { name: 'delete' }).click()
+  await vi.waitFor(() =>
+    expect(asked).toEqual([
+      ['run', 'auto_1', {}],
+      ['cancel-run', 'auto_1', {}],
+      ['cancel-run', 'auto_1', {}],
+      ['update', 'auto_1', { enabled: false }],
+      ['archive', 'auto_1', {}],
+    ]),
+  )
+})
+
+test('a new task is planned in a form, and what the host says against it stands there', async () => {
+  const { state, asked } = host([])
+  show()
+  await button('New task').click()
+  await expect.element(page.getByRole('status')).toHaveTextContent(/^Next: /)
+  await userEvent.keyboard('Plants')
+  await page.getByLabelText('What to do').fill('Water them')
+  await page.getByLabelText('Repeat').selectOptions('Every week')
+  await page.getByLabelText('Friday').click()
+  await page.getByLabelText('Where').selectOptions('Reader')
+  state.refusal = 'There is one.'
+  await button('save').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('There is one.')
+  await page.getByLabelText('Where').selectOptions('New conversation in Work')
+  state.refusal = undefined
+  await button('save').click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(asked.map(([action, , { target }]) => [action, target.mode])).toEqual([
+    ['create', 'plugin'],
+    ['create', 'new_chat'],
+  ])
+  expect(asked[1]![2]).toMatchObject({
+    title: 'Plants',
+    instruction: 'Water them',
+    target: { workspacePath: '/work', model: { provider: 'p', model: 'new' } },
+    schedule: { kind: 'weekly', weekdays: [1, 5], time: '09:00' },
+  })
+})
+
+test('a change keeps what nobody has touched, and tasks that must wait say so', async () => {
+  const { asked } = host([NEWS], { status: 'error', error: '当前账号暂无可用模型' })
+  show()
+  await expect.element(page.getByRole('listitem')).toHaveTextContent('Waits until your account')
+  await button('More').click()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByLabelText('Model')).toHaveDisplayValue('old')
+  await page.getByLabelText('Name').fill('Old news')
+  await userEvent.keyboard('{Enter}')
+  const { id, nextRunAt, ...draft } = NEWS
+  await vi.waitFor(() => expect(asked).toEqual([['update', id, { ...draft, title: 'Old news' }]]))
+})
