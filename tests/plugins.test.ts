@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -7,7 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../src/common/test-folder.ts'
 import { selectDesktopProfile } from '../src/profiles/profile-selection-state.ts'
 import { DesktopInstallRecoveryStore } from '../src/recovery/install-recovery.ts'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine, patience, press } from './desktop.ts'
 
 const GREETING = 'kvr-plugin-greeting'
 
@@ -192,3 +192,54 @@ test('an install that dies with the application leaves a question and the profil
   expect(next.output()).toContain(`${GREETING}@${archive} requires a recovery choice after interrupted-install`)
   expect(readFileSync(path.join(profile, 'package.json'), 'utf8')).toBe(before)
 }, 60_000)
+
+/** The files of the guide's example, each named before its content. */
+function guideExample(): Record<string, string> {
+  const guide = readFileSync(path.join(import.meta.dirname, '../docs/plugins.md'), 'utf8')
+  const files = guide.matchAll(/^`([\w.]+)`.*\n\n```\w+\n([\s\S]*?)^```$/gm)
+  return Object.fromEntries([...files].map(([, name, content]) => [name!, content!]))
+}
+
+test('the plugin of the guide is tried, handed on, set up, switched off and removed', async () => {
+  const { start, home, hostHome } = machine()
+  const folder = path.join(home, 'kvr-plugin-dice')
+  const example = guideExample()
+  expect(Object.keys(example)).toEqual(['package.json', 'ravlin.patch.yml', 'index.js', 'client.js'])
+  writeFiles(folder, example)
+  const plugin = (...args: string[]) => {
+    const cli = path.join(import.meta.dirname, '../lib/desktop-cli.js')
+    const options = { cwd: home, env: { ...process.env, HOME: home, KVR_HOME: hostHome }, encoding: 'utf8' } as const
+    return spawnSync(process.execPath, [cli, 'plugin', '--profile', 'desktop', ...args], options)
+  }
+  /** What the agents' tool says of itself, and what the settings show. */
+  const startWithDice = async () => {
+    const desktop = await start()
+    await desktop.healthy()
+    const tool = await desktop.run(({ ctx }) => ctx.get('tools')!.get('roll_dice')?.description ?? 'no dice')
+    await press(desktop, 'Settings')
+    if (tool !== 'no dice') await press(desktop, 'Dice')
+    const text = await desktop.run(({ page }) => page()!.runScript<string>('document.body.innerText'))
+    await desktop.stop()
+    return [tool, text.includes('Ask an agent to roll some.')]
+  }
+  const first = await start()
+  await first.healthy()
+  await first.stop()
+
+  const added = plugin('add', './kvr-plugin-dice')
+  expect(added.status, added.stderr).toBe(0)
+  expect(added.stderr).toContain('restart Velquarin to load kvr-plugin-dice')
+  expect(await startWithDice()).toEqual(['Rolls dice with 6 sides each, and answers what they show.', true])
+
+  execFileSync('npm', ['pack', folder], { cwd: home, stdio: 'ignore' })
+  expect(plugin('add', './kvr-plugin-dice-1.0.0.tgz')).toMatchObject({ status: 0 })
+  const patch = (change: object) =>
+    writeFiles(hostHome, { 'profiles/desktop/ravlin.patch.yml': [{ id: 'dice', ...change }] })
+  patch({ config: { sides: 20 } })
+  expect(await startWithDice()).toEqual(['Rolls dice with 20 sides each, and answers what they show.', true])
+  patch({ disabled: true })
+  expect(await startWithDice()).toEqual(['no dice', false])
+
+  expect(plugin('remove', 'kvr-plugin-dice')).toMatchObject({ status: 0 })
+  expect(readFileSync(path.join(hostHome, 'profiles/desktop/package.json'), 'utf8')).not.toContain('dice')
+}, 120_000)

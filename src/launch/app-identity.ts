@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { inUserData } from '../common/user-data.ts'
 
 /** Release and development builds never share application state. */
 export interface DesktopAppIdentity {
@@ -19,7 +20,7 @@ const DEVELOPMENT: DesktopAppIdentity = {
   development: true,
 }
 
-export const DESKTOP_KVR_HOME_DIR_NAME = 'kvr-home'
+export const DESKTOP_KVR_HOME_DIR_NAME = inUserData('', 'kvrHome')
 
 export function desktopAppIdentity(packaged: boolean, packagedName: string): DesktopAppIdentity {
   return packaged && packagedName !== DEVELOPMENT.productName ? RELEASE : DEVELOPMENT

@@ -7,9 +7,10 @@ import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { stackOf } from '../common/message-of.ts'
+import { userDataOf } from '../common/user-data.ts'
 import { packagedDependencyPath, unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 import { repairDanglingProfilePackageLinks } from '../profiles/packages/dangling-links.ts'
-import { hasPlugins } from '../profiles/packages/installed-packages.ts'
+import { dependenciesOf, hasPlugins, installedPackages } from '../profiles/packages/installed-packages.ts'
 import {
   FROZEN_INSTALL,
   isPackageChange,
@@ -62,8 +63,8 @@ export async function runDesktopKvrCli(
         await installAsLocked(change.profileName, argv, runHost)
       }
     }
-    const isLogged = recoveryStatePath !== undefined && environment.KVR_HOME
-    const log = isLogged ? installLog(change, recoveryStatePath) : undefined
+    const userData = userDataFor(environment.KVR_HOME, recoveryStatePath)
+    const log = userData === undefined ? undefined : installLog(change, userData)
     return runWhole({ ...change, restorePackages }, log, () => runRepaired(change, argv, runHost))
   }
 
@@ -210,8 +211,15 @@ interface InstallLog {
   installRecovery: DesktopInstallRecoveryStore
 }
 
-function installLog({ profileName, profileDir }: PluginChange, recoveryStatePath: string): InstallLog {
-  const userData = userDataOfInstallLog(recoveryStatePath)
+/** The desktop's terminal names the install log. In any other one, the host's home may lie in the user data. */
+function userDataFor(home: string | undefined, recoveryStatePath: string | undefined): string | undefined {
+  if (!home) return undefined
+  return recoveryStatePath === undefined
+    ? userDataOf(path.resolve(home), 'kvrHome')
+    : userDataOfInstallLog(recoveryStatePath)
+}
+
+function installLog({ profileName, profileDir }: PluginChange, userData: string): InstallLog {
   const generationId = `terminal:${randomUUID()}`
   return {
     userData,
@@ -219,10 +227,7 @@ function installLog({ profileName, profileDir }: PluginChange, recoveryStatePath
   }
 }
 
-/**
- * Runs a change of the profile's packages. The log can then take back what no start has verified yet; without one,
- * the application that started this command sees to that.
- */
+/** Runs a change of the profile's packages. With a log, what no start has verified yet can be taken back. */
 async function runWhole(
   profile: PluginChange & ChangingProfile,
   log: InstallLog | undefined,
@@ -230,16 +235,23 @@ async function runWhole(
 ): Promise<void> {
   const { subcommand, targets, profileDir } = profile
   let exitCode: number | undefined
+  let isDone = false
   const succeeds = async () => {
     exitCode = await captureExit(run)
-    return Number(exitCode ?? process.exitCode ?? 0) === 0
+    isDone = Number(exitCode ?? process.exitCode ?? 0) === 0
+    return isDone
   }
-  const change = isRemoval(subcommand) ? () => changeWhole(profile, succeeds) : succeeds
+  const isWhole = isRemoval(subcommand) || subcommand === 'add'
+  const change = isWhole ? () => changeWhole(profile, succeeds) : succeeds
   if (log && subcommand === 'add') {
     const added = await addPlugins({ ...profile, ...log }, { targets, receipt: manualReceipt() }, succeeds)
     if (added) tellOfPlugins(profileDir, added)
+  } else if (log) {
+    await log.installRecovery.rewriteProfile<unknown>(change)
   } else {
-    await (log ? log.installRecovery.rewriteProfile<unknown>(change) : change())
+    const before = dependenciesOf(profileDir)
+    await change()
+    if (isDone && subcommand === 'add') tellOfPlugins(profileDir, installedPackages(profileDir, before, targets))
   }
   // A host that ended the process has left things open that would keep it alive.
   if (exitCode !== undefined) process.exit(exitCode)
