@@ -28,6 +28,8 @@ export function ListPage<Item>({ t, close, listing, actions, children }: ListPag
       tabIndex={-1}
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || event.defaultPrevented || event.nativeEvent.isComposing) return
+        // Dialogs of the page stand elsewhere in the document, and the key closes only them.
+        if (!event.currentTarget.contains(event.target as Node)) return
         event.preventDefault()
         close()
       }}

@@ -49,7 +49,7 @@ function host(definitions: object[] = [NEWS], execution: object = { status: 'rea
 }
 
 function show() {
-  const openSession = vi.fn()
+  const [openSession, close] = [vi.fn(), vi.fn()]
   const texts: Record<string, string> = tasksTexts.en
   const t = (key: string, values: Record<string, unknown> = {}) =>
     (texts[key] ?? key).replace(/\{(\w+)\}/g, (_place, name) => String(values[name]))
@@ -66,15 +66,15 @@ function show() {
   }
   const root = createRoot(document.body.appendChild(document.createElement('div')))
   onTestFinished(() => root.unmount())
-  root.render(<tasks.Panel t={t} close={() => undefined} openSession={openSession} places={places} />)
-  return { openSession }
+  root.render(<tasks.Panel t={t} close={close} openSession={openSession} places={places} />)
+  return { openSession, close }
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 test('a task says what it does and when, and is run, stopped, paused and deleted', async () => {
   const { state, asked } = host()
-  const { openSession } = show()
+  const { openSession, close } = show()
   const row = page.getByRole('listitem').first()
   await expect.element(row).toHaveTextContent(/Read the newsEvery 2 weeks · Mon, Wed · 09:00 · Asia\/Tokyo · Next: /)
 
@@ -99,6 +99,11 @@ test('a task says what it does and when, and is run, stopped, paused and deleted
   await button('More').click()
   await userEvent.keyboard('{End}{Enter}')
   await expect.element(page.getByRole('dialog')).toHaveTextContent('Delete “News”?')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(close).not.toHaveBeenCalled()
+  await button('More').click()
+  await userEvent.keyboard('{End}{Enter}')
   await page.getByRole('dialog').getByRole('button', { name: 'delete' }).click()
   await vi.waitFor(() =>
     expect(asked).toEqual([
