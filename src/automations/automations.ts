@@ -9,21 +9,14 @@ import {
 import type { Context, Live } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
 import { isRecord } from '../common/records.ts'
+import type { AutomationGate, AutomationGateSnapshot } from './automation-gate.ts'
 import type { AutomationRun, AutomationRunPage } from './automation-history.ts'
 import { AutomationRunner } from './automation-run.ts'
 import type { AutomationDefinition, AutomationDraft, DesktopAutomationSettings } from './automation-schedule.ts'
 import { assertInput, nextRunAt, normalizeInput, now } from './automation-schedule.ts'
 import type {} from './automation-service.ts'
 import { AutomationStore } from './automation-store.ts'
-
-/** Whether tasks can run now, and for whom. */
-export interface AutomationExecutionState {
-  status: 'loading' | 'error' | 'login-required' | 'ready'
-  revision: string
-  identity?: { accountId: string; tenantId: string }
-  lastConfirmed?: { accountId: string; tenantId: string }
-  error?: string
-}
+import { automationTools, injectCreationPrompt } from './automation-tools.ts'
 
 export interface AutomationPreview {
   definition: AutomationDraft
@@ -41,7 +34,7 @@ const DAY_MS = 24 * 3_600_000
 /** The recurring tasks of this host. */
 export class DesktopAutomationService {
   private readonly ctx: Context
-  private readonly gate: { snapshot(): AutomationExecutionState } | undefined
+  private readonly gate: Pick<AutomationGate, 'snapshot'> | undefined
   private readonly store: AutomationStore
   private readonly runner: AutomationRunner
   private readonly deletedSessionIds = new Set<string>()
@@ -54,13 +47,14 @@ export class DesktopAutomationService {
     ctx: Context,
     setting: Live<DesktopAutomationSettings>,
     historyFile: string,
-    gate?: { snapshot(): AutomationExecutionState },
+    gate?: Pick<AutomationGate, 'snapshot'>,
   ) {
     this.ctx = ctx
     this.gate = gate
     const wake = () => this.scheduler?.wake()
     this.store = new AutomationStore(ctx, setting, historyFile, wake)
     this.runner = new AutomationRunner(ctx, this.store, wake)
+    for (const tool of automationTools(ctx, this)) ctx.effect(() => ctx.tools.register(tool), `tool ${tool.name}`)
   }
 
   /** For other plugins, once the service works. */
@@ -80,7 +74,7 @@ export class DesktopAutomationService {
     return (await this.ctx.get('desktopAutomationTargets')?.list()) ?? []
   }
 
-  executionState(): AutomationExecutionState {
+  executionState(): AutomationGateSnapshot {
     return this.gate?.snapshot() ?? { status: 'error', revision: '', error: '任务执行上下文尚未就绪。' }
   }
 
@@ -215,6 +209,11 @@ export class DesktopAutomationService {
       this.deletedSessionIds.add(sessionId)
       await this.store.history.removeSession(sessionId)
     })
+  }
+
+  /** Settles when the conversation has the user's wish for a new task. */
+  injectCreationPrompt(sessionId: string, prompt: string): Promise<void> {
+    return injectCreationPrompt(this.ctx, sessionId, prompt)
   }
 
   startScheduling(): void {

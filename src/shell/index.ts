@@ -9,6 +9,7 @@ import type { DefaultWorkspaceOptions } from '../folders/default-workspace.ts'
 import { applyDefaultWorkspaceRoute, ensureDefaultWorkspace } from '../folders/default-workspace.ts'
 import { provideGlobalMemory } from '../settings/global-memory.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
+import { offerAutomations } from './automations.ts'
 import { desktopBootRecoveryInjections } from './boot-recovery.ts'
 import { browserRouting } from './browser-routing.ts'
 import { createDesktopBrowserService } from './desktop-browser-service.ts'
@@ -86,7 +87,8 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
   const globalMemoryFile = await provideGlobalMemory(ctx)
 
   const syncWorkbenchSession = followWorkbenchSignIn(ctx, runtime)
-  registerPrivateRoutes(ctx, { runtime, globalMemoryFile, syncWorkbenchSession })
+  const automations = offerAutomations(ctx, config.automations)
+  registerPrivateRoutes(ctx, { runtime, automations, globalMemoryFile, syncWorkbenchSession })
   applySessionDiagnostics(ctx)
   ctx.on('webserver/index-inject', (rows) => {
     rows.push({ kind: 'global', name: DESKTOP_CLIENT_ENVIRONMENT_GLOBAL, value: desktopClientEnvironment(runtime) })

@@ -3,6 +3,8 @@ import { openPath } from 'desktop-webview'
 import { VELQUARIN_WORKBENCH_SESSION_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
 import { signedInAccount } from '../account/signed-in-account.ts'
 import { handleVelquarinWorkbenchSessionRequest } from '../account/workbench-session.ts'
+import type { DesktopAutomationService } from '../automations/automations.ts'
+import { DESKTOP_AUTOMATIONS_PATH, handleDesktopAutomationsRequest } from '../automations/automations-route.ts'
 import { messageOf } from '../common/message-of.ts'
 import type { PrivateHandler } from '../common/private-route.ts'
 import { registerPrivateRoute } from '../common/private-route.ts'
@@ -31,6 +33,7 @@ import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 /** What the routes are answered with. A new route adds what its handler needs. */
 export interface PrivateRouteParts {
   runtime: DesktopRuntime
+  automations: DesktopAutomationService
   globalMemoryFile: string
   syncWorkbenchSession(): Promise<boolean>
 }
@@ -40,7 +43,7 @@ export interface PrivateRouteParts {
  * has its routes below an `if`; one that comes later registers them in its own scope.
  */
 export function registerPrivateRoutes(ctx: Context, parts: PrivateRouteParts) {
-  const { runtime, globalMemoryFile, syncWorkbenchSession } = parts
+  const { runtime, automations, globalMemoryFile, syncWorkbenchSession } = parts
   const route = (path: string, label: string, handler: PrivateHandler) =>
     registerPrivateRoute(ctx, path, label, handler)
   const logFailure = (what: string) => (cause: unknown) =>
@@ -63,7 +66,11 @@ export function registerPrivateRoutes(ctx: Context, parts: PrivateRouteParts) {
     }),
   )
 
-  offerSessionDeletion(ctx)
+  route(DESKTOP_AUTOMATIONS_PATH, 'kvr-plugin-desktop: private automation route', (...asked) =>
+    handleDesktopAutomationsRequest(...asked, automations),
+  )
+
+  offerSessionDeletion(ctx, (id, remove) => automations.withSessionDeletion(id, remove))
 
   const workbenchFailed = logFailure('failed to prepare Velquarin workbench session')
   route(VELQUARIN_WORKBENCH_SESSION_ROUTE, 'kvr-plugin-desktop: Velquarin workbench session route', (...asked) =>

@@ -1,6 +1,7 @@
 import type { ConfigOf, Context } from '@kestrove-ai/ravlin'
 import { defineConfig, live } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
+import { DesktopAutomationSettingsSchema } from '../automations/automation-schedule.ts'
 import { stackOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
@@ -15,11 +16,6 @@ const fields = {
   logLevel: z.enum(['debug', 'info', 'warn', 'error']).default('info'),
 }
 
-/** Recurring tasks and their runs, which are kept beside these settings. */
-const automations = z
-  .object({ definitions: z.array(z.unknown()).default([]), runs: z.array(z.unknown()).default([]) })
-  .prefault({})
-
 export const DesktopSettingsSchema = z.object(fields)
 
 export type DesktopSettings = z.infer<typeof DesktopSettingsSchema>
@@ -30,7 +26,7 @@ export const Config = defineConfig({
   port: live(fields.port),
   logLevel: live(fields.logLevel),
   agentTeamEnabled: live(fields.agentTeamEnabled),
-  automations: live(automations),
+  automations: live(DesktopAutomationSettingsSchema),
   width: z.int().min(800).default(1280),
   height: z.int().min(600).default(840),
   minWidth: z.int().min(640).default(900),

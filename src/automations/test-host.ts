@@ -1,0 +1,35 @@
+import { onTestFinished, vi } from 'vitest'
+import { testFolder } from '../common/test-folder.ts'
+import type { DesktopAutomationSettings } from './automation-schedule.ts'
+import { DesktopAutomationSettingsSchema } from './automation-schedule.ts'
+import type { ScriptedModel } from './scripted-host.ts'
+import { startScriptedHost } from './scripted-host.ts'
+
+export { MODEL, testDraft } from './scripted-host.ts'
+
+/** What outlives a host. */
+export interface TestHome {
+  folder: string
+  automations: DesktopAutomationSettings
+}
+
+export function testHome(): TestHome {
+  const folder = testFolder()
+  vi.stubEnv('KVR_HOME', folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  return { folder, automations: DesktopAutomationSettingsSchema.parse(undefined) }
+}
+
+/** A host that does its tasks until the test ends. */
+export async function startTestHost(home: TestHome, model: ScriptedModel = async () => 'Done.') {
+  const settings = {
+    get: () => home.automations,
+    async update(_ns: string, { automations }: Pick<TestHome, 'automations'>) {
+      home.automations = structuredClone(automations)
+    },
+  }
+  const host = await startScriptedHost(home.folder, settings, model)
+  onTestFinished(() => host.ctx.fiber.dispose())
+  host.automations.startScheduling()
+  return host
+}

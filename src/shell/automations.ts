@@ -1,0 +1,45 @@
+import path from 'node:path'
+import type {} from '@kestrove-ai/kvr-app-boot'
+import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import type { Context, Live } from '@kestrove-ai/ravlin'
+import { installAutomationGate } from '../automations/automation-gate-runtime.ts'
+import type { DesktopAutomationSettings } from '../automations/automation-schedule.ts'
+import { createAutomationTargets, registerDesktopAutomations } from '../automations/automation-service.ts'
+import { DesktopAutomationService } from '../automations/automations.ts'
+
+/** Recurring tasks for the page, for agents and for other plugins. */
+export function offerAutomations(ctx: Context, setting: Live<DesktopAutomationSettings>): DesktopAutomationService {
+  const folder = ctx.get('profileContext')?.dir ?? resolveKvrHome()
+  const gate = installAutomationGate(ctx, path.join(folder, 'automation-execution-approval.json'))
+  const historyFile = path.join(folder, 'automation-history.sqlite')
+  const automations = new DesktopAutomationService(ctx, setting, historyFile, gate)
+  const targets = createAutomationTargets(() => automations.list())
+  ctx.provide('desktopAutomationTargets', targets)
+  ctx.effect(() => offerToPlugins(ctx, automations), 'kvr-plugin-desktop: automation service')
+  ctx.effect(() => {
+    automations.startScheduling()
+    return () => automations.close()
+  }, 'kvr-plugin-desktop: automation queue')
+  return automations
+}
+
+/** Only once it works: a plugin that finds the service counts on it. */
+async function offerToPlugins(ctx: Context, automations: DesktopAutomationService): Promise<() => Promise<void>> {
+  const list = () => automations.remoteList()
+  await list()
+  return registerDesktopAutomations(ctx, {
+    list,
+    async preview(draft) {
+      await list()
+      return automations.preview(draft)
+    },
+    create: (draft) => automations.create(draft),
+    update: (id, draft, revision) => automations.update(id, draft, revision),
+    setEnabled: (id, enabled, revision) => automations.update(id, { enabled }, revision),
+    run: (id) => automations.runNow(id),
+    async archive(id) {
+      await list()
+      await automations.archive(id, true)
+    },
+  })
+}

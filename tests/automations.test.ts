@@ -1,0 +1,68 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
+import type { AutomationDefinition, AutomationDraft } from '../src/automations/automation-schedule.ts'
+import { type Desktop, machine, patience } from './desktop.ts'
+
+const DRAFT: AutomationDraft = {
+  title: 'News',
+  instruction: 'Read the news',
+  target: { mode: 'new_chat', workspacePath: '/', model: { provider: 'environment', model: 'scripted' } },
+  schedule: {
+    kind: 'weekdays',
+    interval: 1,
+    weekdays: [],
+    dayOfMonth: 1,
+    time: '09:00',
+    timezone: 'Asia/Shanghai',
+    anchorAt: '2025-01-01T00:00:00Z',
+  },
+  notification: 'all',
+  enabled: true,
+  creationMode: 'manual',
+}
+
+/** Asks for tasks as the page does. */
+const ask = (desktop: Desktop, query: string, body?: object) => {
+  const headers = { 'content-type': 'application/json' }
+  const init = body && { method: 'POST', headers, body: JSON.stringify(body) }
+  const given = JSON.stringify([`/desktop/automations?${query}`, init]).slice(1, -1)
+  return desktop.run(
+    ({ page }, args) => page()!.runScript<any>(`fetch(${args}).then((answer) => answer.json())`),
+    given,
+  )
+}
+
+test('a task whose time has passed while nobody was signed in runs once, for whoever signs in', async () => {
+  const endpoint = await scriptedEndpoint()
+  endpoint.answer(() => ({ text: ['Nothing new.'] }))
+  onTestFinished(() => void endpoint.close())
+  const { start } = machine({ KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' })
+
+  const first = await start()
+  await first.healthy()
+  const task: AutomationDefinition = await ask(first, 'action=create', DRAFT)
+  expect(await ask(first, '')).toEqual({
+    definitions: [task],
+    execution: expect.objectContaining({ status: 'login-required' }),
+  })
+  const overdue = { ...task, nextRunAt: '2025-06-02T01:00:00.000Z' }
+  await first.run(
+    ({ ctx }, definitions) => ctx.settings.update('desktop-shell', { automations: { definitions, runs: [] } }),
+    [overdue],
+  )
+  expect(await ask(first, `action=run&id=${task.id}`, {})).toEqual({ error: expect.stringMatching('尚未就绪') })
+  await first.stop()
+
+  const second = await start({ VELQUARIN_ACCOUNT_ID: 'mei', VELQUARIN_GATEWAY_API_KEY: 'token' })
+  await second.healthy()
+  const runs = await vi.waitFor(async () => {
+    const page = await ask(second, `action=runs&id=${task.id}`)
+    expect(page.runs[0]?.completedAt).toBeTruthy()
+    return page.runs
+  }, patience)
+  expect(runs).toMatchObject([{ status: 'completed', title: 'News', scheduledAt: overdue.nextRunAt }])
+  expect(endpoint.requests.map(({ body }) => body.messages.at(-1).content)).toEqual(['Read the news'])
+  const { definitions, execution } = await ask(second, '')
+  expect(execution.status).toBe('ready')
+  expect(Date.parse(definitions[0].nextRunAt)).toBeGreaterThan(Date.now())
+})
