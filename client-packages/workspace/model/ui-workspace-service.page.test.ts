@@ -287,3 +287,15 @@ test('a start that failed is tried again with the next news', async () => {
   await settle()
   expect(host.shown()).toBe('new in w')
 })
+
+test('a new conversation that was open last can be written in before the host has looked at it', async () => {
+  const host = page(rows, rooms, { sessionId: 'blank' })
+  const answer = Promise.withResolvers<string>()
+  host.create.mockReturnValueOnce(answer.promise)
+  host.start()
+  await settle()
+  expect(host.shown()).toBe('blank')
+  host.change('other', { blank: true })
+  answer.resolve('other')
+  await vi.waitFor(() => expect(host.shown()).toBe('other'))
+})

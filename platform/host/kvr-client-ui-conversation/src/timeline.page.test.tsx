@@ -133,10 +133,13 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   // Whoever reads through it all leaves nothing drawn behind him but what he has opened or selected.
   const [kept] = [...place.querySelectorAll('.kvr-turn')].slice(-1)
   getSelection()!.selectAllChildren(kept!)
-  while (scroller.scrollTop > 0) {
-    scroller.scrollBy(0, -2000)
+  const drawn = new Set<Element>()
+  for (let tenth = 9; tenth >= 0; tenth -= 1) {
+    scroller.scrollTop = (scroller.scrollHeight * tenth) / 10
     await frames()
+    for (const turn of place.querySelectorAll('.kvr-turn')) drawn.add(turn)
   }
+  expect(drawn.size).toBeGreaterThan(100)
   await soon(() => expect(place.querySelector('.kvr-turn')!.textContent).toContain('Answer t0'))
   expect(place.querySelectorAll('.kvr-turn').length).toBeLessThan(100)
   expect(kept!.isConnected).toBe(true)
