@@ -211,9 +211,12 @@ interface InstallLog {
   installRecovery: DesktopInstallRecoveryStore
 }
 
-/** The desktop's terminal names the install log. In any other one, the host's home may lie in the user data. */
+/**
+ * The desktop's terminal names the install log, and the desktop itself names none: it keeps the log alone. In any other
+ * terminal the host's home may lie in the user data.
+ */
 function userDataFor(home: string | undefined, recoveryStatePath: string | undefined): string | undefined {
-  if (!home) return undefined
+  if (!home || recoveryStatePath === '') return undefined
   return recoveryStatePath === undefined
     ? userDataOf(path.resolve(home), 'kvrHome')
     : userDataOfInstallLog(recoveryStatePath)

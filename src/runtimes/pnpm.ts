@@ -7,7 +7,7 @@ import { isPackageChange, pnpmArguments } from '../profiles/packages/pnpm-comman
 import { pnpmEnvironment } from '../profiles/packages/pnpm-environment.ts'
 import { addPlugins, type InstallingProfile, type PluginReceipt } from '../profiles/plugins/plugin-changes.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
-import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import { DESKTOP_INSTALL_RECOVERY_STATE_ENV, DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
 import { installRestoredPackages } from '../recovery/recovery-actions.ts'
 import {
   assertNoNul,
@@ -253,7 +253,8 @@ export class DesktopPnpmService extends Service {
       stdio: { stdin: 'ignore', stdout: 'pipe', stderr: 'pipe' },
       graceMs: GRACE_MS,
       signal,
-      env: pnpmEnvironment(this.bootstrap),
+      // The command leaves the install log to this process.
+      env: { ...pnpmEnvironment(this.bootstrap), [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: '' },
     })
     if (!child.stdout || !child.stderr) {
       child.terminate()
