@@ -38,6 +38,7 @@ test('what a session did while the user looked elsewhere is news until it is loo
   expect(statuses.getSnapshot().a).toBe(before.a)
   const failed = { projectionValues: { lastTurn: 'error' } }
   expect(show({ a: failed })).toEqual({ a: { ...news.a, failed: true } })
+  expect(show({ a: {} })).toEqual({ a: { ...news.a, failed: true } })
   expect(show({ a: { ...failed, ...shown } })).toEqual({})
   expect(show({ a: {} })).toEqual({})
 })

@@ -25,6 +25,8 @@ export function followStatuses(
 } {
   const statuses = createSnapshotStore<SessionStatuses>({})
   const unread = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.unread' })
+  /** Those of them that failed: what the host tells of a session that is not open can lack that after a restart. */
+  const failures = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.failed' })
   let before: SessionList['byId'] = {}
 
   function follow(): void {
@@ -32,21 +34,31 @@ export function followStatuses(
     if (phase !== 'ready' || byId === before) return
     const { archivedSessionIds } = workspaces.getSnapshot()
     const finished = new Set([unread.getSnapshot()].flat().filter((id) => byId[id]))
+    const failed = new Set([failures.getSnapshot()].flat())
     const next: Record<string, SessionStatuses[string]> = {}
     for (const id of ids) {
       const { running, retainedBy, origin, pendingInteraction, projectionValues } = byId[id]!
       if (running || retainedBy.mainView) finished.delete(id)
       else if (before[id]?.running && origin !== 'subagent' && !archivedSessionIds.includes(id)) finished.add(id)
       const completionUnread = finished.has(id)
+      const { lastTurn } = projectionValues
+      if (completionUnread && lastTurn === 'error') failed.add(id)
+      else if (!completionUnread || lastTurn) failed.delete(id)
       if (running || completionUnread || pendingInteraction)
         next[id] = {
           running,
           ...(completionUnread && { completionUnread }),
-          ...(completionUnread && projectionValues.lastTurn === 'error' && { failed: true }),
+          ...(failed.has(id) && { failed: true }),
           ...(pendingInteraction && { pendingInteraction }),
         }
     }
     before = byId
+    failures.set(
+      keepEqualParts(
+        failures.getSnapshot(),
+        [...failed].filter((id) => byId[id]),
+      ),
+    )
     unread.set(keepEqualParts(unread.getSnapshot(), [...finished]))
     statuses.set(keepEqualParts(statuses.getSnapshot(), next))
   }
