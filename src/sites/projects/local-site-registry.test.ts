@@ -1,11 +1,15 @@
+import { once } from 'node:events'
 import { globSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { createServer } from 'node:net'
+import { createServer as createWebServer } from 'node:http'
+import { type AddressInfo, createServer } from 'node:net'
 import path from 'node:path'
+import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import type { LocalSite } from '../local-site.ts'
 import { siteId } from '../project-paths.ts'
+import { testSiteManager } from '../runtime/test-site-manager.ts'
 import { LocalSiteRemovalError } from '../site-errors.ts'
 import { persist } from './local-site-registry.ts'
 import { LocalSitesService } from './local-sites.ts'
@@ -148,6 +152,22 @@ test.each([
   hold((service as unknown as { state: LocalSitesState }).state, 'posix:/nowhere/shop')
   await expect(service.remove('shop')).rejects.toThrow(new LocalSiteRemovalError())
   expect(await service.list()).toHaveLength(1)
+})
+
+test('a server that somebody else runs is listed as long as it answers', async () => {
+  const { file } = registryWith(row('shop'))
+  const manager = await testSiteManager()
+  const service = new LocalSitesService(file, fetch, () => manager)
+  const page = `meta.name="kvr-visual-editor"; meta.content = ${JSON.stringify(JSON.stringify({ projectRoot: row('shop').root }))};`
+  const server = createWebServer((_request, response) => response.end(page)).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const url = `http://127.0.0.1:${port}/`
+  manager.observeProbe('shop', 'open', row('shop', { port, url }), undefined)
+  expect(await service.list()).toMatchObject([{ runtime: { status: 'external-running', port, url } }])
+  server.closeAllConnections()
+  await promisify(server.close.bind(server))()
+  expect(await service.list()).toMatchObject([{ runtime: { status: 'stopped' } }])
 })
 
 test('the list says what has become of the folders', async () => {
