@@ -49,8 +49,8 @@ export interface BrowserOptions extends ProcessOptions {
 const PAGES = [{ type: 'page' }]
 const OFFLINE = { offline: true, latency: 0, downloadThroughput: 0, uploadThroughput: 0 }
 
-/** A busy machine needs some seconds. */
-const ANSWER_TIMEOUT_MS = 15_000
+/** A busy machine needs several seconds. */
+const ANSWER_TIMEOUT_MS = 20_000
 const END_TIMEOUT_MS = 3000
 
 let lastMark = 0
