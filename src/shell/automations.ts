@@ -6,6 +6,8 @@ import { installAutomationGate } from '../automations/automation-gate-runtime.ts
 import type { DesktopAutomationSettings } from '../automations/automation-schedule.ts'
 import { createAutomationTargets, registerDesktopAutomations } from '../automations/automation-service.ts'
 import { DesktopAutomationService } from '../automations/automations.ts'
+import { createBotMarketApi } from '../automations/bot-market/bot-market-api.ts'
+import { createBotTemplateMarket } from '../automations/bot-market/bot-template-market.ts'
 
 /** Recurring tasks for the page, for agents and for other plugins. */
 export function offerAutomations(ctx: Context, setting: Live<DesktopAutomationSettings>): DesktopAutomationService {
@@ -15,6 +17,8 @@ export function offerAutomations(ctx: Context, setting: Live<DesktopAutomationSe
   const automations = new DesktopAutomationService(ctx, setting, historyFile, gate)
   const targets = createAutomationTargets(() => automations.list())
   ctx.provide('desktopAutomationTargets', targets)
+  const market = createBotMarketApi(() => ctx.get('velquarinProvider'))
+  ctx.provide('desktopBotTemplateMarket', createBotTemplateMarket(automations, market))
   ctx.effect(() => offerToPlugins(ctx, automations), 'kvr-plugin-desktop: automation service')
   ctx.effect(() => {
     automations.startScheduling()

@@ -20,6 +20,8 @@ const Bot = z.object({
   skills: z.array(Skill),
   icon: z.object({ shape: text, color: text }),
   template: z.object({ id: text, version: z.int() }),
+  /** What the user can ask of it to get it ready. */
+  setup: z.array(z.object({ label: text, prompt: text })).optional(),
   /** Its conversation, from the first time that it is needed. */
   sessionId: text.optional(),
 })

@@ -3,28 +3,27 @@ import type {} from '@kestrove-ai/kvr-connection'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
 import type { Bot } from './bots-file.ts'
-import { type BotRuntime, MARKET_SERVICE } from './runtime.ts'
-import type { BotTemplate, BotTemplateMarket, MarketHome } from './templates.ts'
+import type { BotRuntime } from './runtime.ts'
 
 /** The name by which the page reaches the bots. */
 export const BOTS_REMOTE = 'qzBots'
 
 /** A bot as the page shows it. */
-export type ShownBot = Pick<Bot, 'id' | 'name' | 'description' | 'icon' | 'sessionId'>
-export type ShownTemplate = Pick<BotTemplate, 'id' | 'version' | 'name' | 'description' | 'tableUrlLabel'>
+export type ShownBot = Pick<Bot, 'id' | 'name' | 'description' | 'icon' | 'sessionId' | 'setup'>
 
 const one = z.tuple([z.string().min(1)])
 const New = z.tuple([z.string().min(1), z.int(), z.string().optional()])
+const Query = z.tuple([
+  z.object({ pageNo: z.int().optional(), categoryCode: z.string().optional(), keyword: z.string().optional() }),
+])
 
 export function offerBots(ctx: Context, bots: BotRuntime): void {
-  const market = (): BotTemplateMarket | undefined => ctx.get(MARKET_SERVICE)
   const shown = () => bots.list().map(showBot)
   const methods = {
-    templates: () => market()?.list().map(showTemplate) ?? [],
-    market: (): Promise<MarketHome> | MarketHome => {
-      const remote = market()?.remote
-      return remote ? remote.home(remote.scope()) : { featured: [], sections: [] }
-    },
+    templates: () => bots.market().list(),
+    categories: () => bots.market().remote.categories(),
+    search: checked(Query, (_call, query) => bots.market().remote.search(query)),
+    look: checked(one, (_call, id) => bots.look(id)),
     add: checked(New, async (_call, ...template) => showBot(await bots.add(...template))),
     recruit: checked(one, async (_call, id) => showBot(await bots.recruit(id))),
     remove: checked(one, (_call, id) => bots.remove(id)),
@@ -38,10 +37,6 @@ export function offerBots(ctx: Context, bots: BotRuntime): void {
 }
 
 /** The rest is for the bot alone. */
-function showBot({ id, name, description, icon, sessionId }: Bot): ShownBot {
-  return { id, name, description, icon, sessionId }
-}
-
-function showTemplate({ id, version, name, description, tableUrlLabel }: BotTemplate): ShownTemplate {
-  return { id, version, name, description, tableUrlLabel }
+function showBot({ id, name, description, icon, sessionId, setup }: Bot): ShownBot {
+  return { id, name, description, icon, sessionId, setup }
 }

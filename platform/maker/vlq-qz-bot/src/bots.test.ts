@@ -15,6 +15,7 @@ const TEMPLATE: BotTemplate = {
   instructions: 'List the decisions first.',
   memories: ['Owners by name.'],
   skills: [{ name: 'Sum up', description: 'in ten lines', skillName: 'sum-up' }],
+  routines: [],
 }
 
 /** A host with bots and, as the desktop would bring them, templates and targets of tasks. */
@@ -31,15 +32,19 @@ async function start() {
     prepareRemote: (detail: object) => ({ ...TEMPLATE, ...detail }),
     seedRoutines: vi.fn(async () => undefined),
     archiveRoutines: vi.fn(async () => undefined),
-    remote: { scope: () => ({ ownerKey: 'k' }), detail: async (id: string) => ({ id, name: 'Tea' }), recruit: vi.fn() },
+    remote: {
+      scope: () => ({ ownerKey: 'k' }),
+      detail: vi.fn(async (id: string) => ({ id, name: 'Tea' })),
+      recruit: vi.fn(),
+    },
   }
-  root.provide('desktopBotTemplateMarket', market)
+  root.provide('desktopBotTemplateMarket', market as never)
   root.provide('desktopAutomationTargets', {
     register: (provider: string, target: never) => {
       targets.set(provider, target)
       return () => targets.delete(provider)
     },
-  })
+  } as never)
   await root.plugin(bots as Plugin)
   return { root, market, page: remote('qzBots'), targets: () => targets.get('vlq-qz-bot')! }
 }
@@ -88,13 +93,15 @@ test('a bot of a template answers by its instructions and memory, also after a r
   expect(second.page.watch('list')).toEqual([[]])
 })
 
-test('a bot whose tasks cannot be made is not added, and one of the market is taken on there', async () => {
+test('a bot whose tasks cannot be made is not added, and one of the market is taken on as it was seen', async () => {
   await scriptedHome()
   const { market, page } = await start()
   await expect(page.call('add', 'minutes', 9)).rejects.toThrow('模板不存在')
   market.seedRoutines.mockRejectedValueOnce(new Error('too long'))
   await expect(page.call('add', 'minutes', 3)).rejects.toThrow('too long')
   expect(page.watch('list')).toEqual([[]])
+  expect(await page.call('look', 'bot-1')).toMatchObject({ name: 'Tea' })
+  market.remote.detail.mockResolvedValue({ id: 'bot-1', name: 'What nobody has seen' })
   expect(await page.call('recruit', 'bot-1')).toMatchObject({ name: 'Tea' })
   expect(market.remote.recruit).toHaveBeenCalledWith('bot-1', { ownerKey: 'k' })
 })

@@ -3,19 +3,25 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
-import type { ShownBot, ShownTemplate } from './bots-remote.ts'
-import type { MarketHome } from './templates.ts'
+import type { ShownBot } from './bots-remote.ts'
+import type { BotTemplate, MarketCategory, MarketPage, MarketQuery } from './templates.ts'
+
+export type { ShownBot } from './bots-remote.ts'
+export type * from './templates.ts'
 
 const REMOTE = 'qzBots'
 
 /** The page's service `qzBots`: the user's bots. What the host refuses fails in its words. */
 export interface PageBots {
   readonly list: ExternalStore<readonly ShownBot[]>
-  templates(): Promise<ShownTemplate[]>
+  templates(): Promise<BotTemplate[]>
   add(templateId: string, version: number, tableUrl?: string): Promise<ShownBot>
-  /** What the market shows first. */
-  market(): Promise<MarketHome>
-  /** Takes on a bot of the market. */
+  /** Of the market. */
+  categories(): Promise<MarketCategory[]>
+  search(query: MarketQuery): Promise<MarketPage>
+  /** A bot of the market, as it would be taken on. */
+  look(marketId: string): Promise<BotTemplate>
+  /** Takes on a bot of the market, as it was last looked at. */
   recruit(marketId: string): Promise<ShownBot>
   remove(id: string): Promise<void>
   /** The session in which one talks to the bot. */
@@ -41,7 +47,9 @@ export function apply(ctx: PageContext): void {
     list,
     templates: call('templates'),
     add: call('add'),
-    market: call('market'),
+    categories: call('categories'),
+    search: call('search'),
+    look: call('look'),
     recruit: call('recruit'),
     remove: call('remove'),
     converse: call('converse'),

@@ -23,7 +23,7 @@ export function apply(ctx: Context): void {
         list: async () => bots.list().map(({ id, name }) => ({ id, title: name })),
         resolve: (id: string) => bots.converse(id),
       }
-      const registry = desktop.get('desktopAutomationTargets')
+      const registry = desktop.get('desktopAutomationTargets')!
       desktop.effect(() => registry.register(TARGET_PROVIDER, targets), 'bots: targets of scheduled tasks')
     })
     scope.inject(['remotes'], (host) => offerBots(host, bots))

@@ -7,17 +7,19 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { type Bot, BotsFile } from './bots-file.ts'
 import type { BotTemplate, BotTemplateMarket } from './templates.ts'
 
-export const MARKET_SERVICE = 'desktopBotTemplateMarket'
-
 /** The bots of this host. */
 export interface BotRuntime {
   list(): readonly Bot[]
   subscribe(listener: () => void): () => void
   /** The bot that talks in this conversation. */
   ofAgent(agent: Agent): Bot | undefined
+  /** Fails where there is none. */
+  market(): BotTemplateMarket
   /** Adds a bot of one of the desktop's templates, with the tasks that come with it. */
   add(templateId: string, version: number, tableUrl?: string): Promise<Bot>
-  /** Takes on a bot of the market. */
+  /** A bot of the market, as it would be taken on. */
+  look(marketId: string): Promise<BotTemplate>
+  /** Takes on a bot of the market, as the user has last seen it. */
   recruit(marketId: string): Promise<Bot>
   /** Forgets the bot and ends its tasks. What was said to it stays. */
   remove(id: string): Promise<void>
@@ -29,6 +31,8 @@ export interface BotRuntime {
 export function createRuntime(ctx: Context): BotRuntime {
   const file = new BotsFile(path.join(resolveKvrHome(), 'bots.json'), (text) => ctx.logger.warn(text))
   const opening = new Map<string, Promise<string | undefined>>()
+  /** The market may change a bot at any time, and nobody has agreed to that. */
+  let seen: { owner: object; template: BotTemplate } | undefined
   const find = (id: string) => file.list().find((bot) => bot.id === id)
   const changeOne = (id: string, work: (bot: Bot) => void) =>
     file.change((bots) => {
@@ -37,9 +41,17 @@ export function createRuntime(ctx: Context): BotRuntime {
     })
 
   function market(): BotTemplateMarket {
-    const service = ctx.get(MARKET_SERVICE)
+    const service: BotTemplateMarket | undefined = ctx.get('desktopBotTemplateMarket')
     if (!service) throw new Error('机器人模板暂不可用，请稍后重试。')
     return service
+  }
+
+  async function look(marketId: string): Promise<NonNullable<typeof seen>> {
+    const templates = market()
+    const owner = templates.remote.scope()
+    const detail = await templates.remote.detail(marketId, owner, { fresh: true })
+    seen = { owner, template: templates.prepareRemote(detail, owner.ownerKey, []) }
+    return seen
   }
 
   async function create(template: BotTemplate, tableUrl?: string): Promise<Bot> {
@@ -55,7 +67,7 @@ export function createRuntime(ctx: Context): BotRuntime {
   }
 
   async function remove(id: string): Promise<void> {
-    await ctx.get(MARKET_SERVICE)?.archiveRoutines(id)
+    await ctx.get('desktopBotTemplateMarket')?.archiveRoutines(id)
     await file.change((bots) => void bots.splice(0, Infinity, ...bots.filter((bot) => bot.id !== id)))
   }
 
@@ -78,14 +90,15 @@ export function createRuntime(ctx: Context): BotRuntime {
     list: () => file.list(),
     subscribe: (listener) => file.subscribe(listener),
     ofAgent: ({ id }) => file.list().find((bot) => bot.sessionId === id),
+    market,
     add: (templateId, version, tableUrl) =>
       market().import(templateId, version, (template) => create(template, tableUrl)),
+    look: async (marketId) => (await look(marketId)).template,
     async recruit(marketId) {
       const templates = market()
-      const owner = templates.remote.scope()
-      const detail = await templates.remote.detail(marketId, owner, { fresh: true })
+      const { owner, template } = seen?.template.id === marketId ? seen : await look(marketId)
       await templates.remote.recruit(marketId, owner)
-      return templates.importRemote(templates.prepareRemote(detail, owner.ownerKey, []), create)
+      return templates.importRemote(template, (ready) => create(ready))
     },
     remove,
     remember: (id, note) => changeOne(id, (bot) => void bot.memories.push(note)),
@@ -97,7 +110,8 @@ export function createRuntime(ctx: Context): BotRuntime {
   }
 }
 
-function botOf({ id, version, name, description, instructions, memories, skills, avatar, color }: BotTemplate): Bot {
+function botOf(template: BotTemplate): Bot {
+  const { id, version, name, description, instructions, memories, skills, requiredPackages, avatar, color } = template
   return {
     id: randomUUID(),
     name,
@@ -107,5 +121,6 @@ function botOf({ id, version, name, description, instructions, memories, skills,
     skills: skills.map(({ name, description, skillName, content }) => ({ name, description, skillName, content })),
     icon: { shape: avatar?.shape ?? 'star', color: color ?? 'cobalt' },
     template: { id, version },
+    setup: requiredPackages?.flatMap(({ setupAction }) => setupAction ?? []),
   }
 }

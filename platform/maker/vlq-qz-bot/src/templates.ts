@@ -9,27 +9,67 @@ export interface BotTemplate {
   instructions: string
   memories: string[]
   skills: Bot['skills']
+  /** They become tasks of the bot. */
+  routines: BotRoutine[]
+  /** Those for which the user has to choose a time. */
+  routineNotes?: { name: string; schedule: string; action: string }[]
+  requiredPackages?: { name: string; description: string; setupAction?: BotSetup }[]
   avatar?: { shape: string }
   color?: string
   /** What the user may link when the bot is added. */
   tableUrlLabel?: string
 }
 
+export interface BotRoutine {
+  name: string
+  description: string
+  content?: string
+  /** 1 is Monday. Counts only without the two below. */
+  weekday: number
+  /** "HH:mm". */
+  time: string
+  workdays?: boolean
+  daily?: boolean
+}
+
+/** A button, and what the user says to the bot with it. */
+export type BotSetup = NonNullable<Bot['setup']>[number]
+
 /** What this package uses of the desktop's service `desktopBotTemplateMarket`. */
 export interface BotTemplateMarket {
   list(imported?: { id: string; version: number }[]): BotTemplate[]
   import<T>(id: string, version: number, prepare: (template: BotTemplate) => Promise<T>): Promise<T>
   importRemote<T>(template: BotTemplate, prepare: (template: BotTemplate) => Promise<T>): Promise<T>
-  prepareRemote(detail: object, ownerKey: string, skills: object[]): BotTemplate
+  prepareRemote(detail: object, ownerKey: string, skills: readonly object[]): BotTemplate
   /** Creates the tasks that come with the template. */
   seedRoutines(template: BotTemplate, bot: { id: string; name: string }, tableUrl?: string): Promise<void>
   archiveRoutines(botId: string): Promise<void>
+  /** The market, for whoever is signed in or for the owner, as long as that is the same. */
   remote: {
     scope(): { ownerKey: string }
-    home(owner: object): Promise<MarketHome>
-    detail(id: string, owner: object, options: { fresh: boolean }): Promise<object>
-    recruit(id: string, owner: object): Promise<unknown>
+    categories(): Promise<MarketCategory[]>
+    search(query: MarketQuery): Promise<MarketPage>
+    detail(id: string, owner?: object, options?: { fresh: boolean }): Promise<object>
+    recruit(id: string, owner?: object): Promise<unknown>
   }
+}
+
+export interface MarketCategory {
+  code: string
+  name: string
+}
+
+export interface MarketQuery {
+  pageNo?: number
+  categoryCode?: string
+  keyword?: string
+}
+
+export interface MarketPage {
+  list: MarketCard[]
+  pageNum: number
+  /** How many there are. */
+  pages: number
 }
 
 /** A bot of the market in a list. */
@@ -38,12 +78,8 @@ export interface MarketCard {
   name: string
   intro: string
   providerName: string
+  /** By somebody of the organisation. */
   recruited: boolean
   iconShape: string
   iconColor: string
-}
-
-export interface MarketHome {
-  featured: MarketCard[]
-  sections: { categoryCode: string; categoryName: string; bots: MarketCard[] }[]
 }
