@@ -5,7 +5,6 @@ export const programs = {
   'desktop-cli': './src/runtimes/desktop-cli.program.ts',
   'diagnostic-export-worker': './src/diagnostics/diagnostic-export.program.ts',
   'document-extraction-worker': './src/documents/document-extraction.program.ts',
-  'plugin-guard': './src/launch/plugin-guard.program.ts',
   'profile-pnpm-preload': './src/profiles/packages/profile-pnpm-preload.program.ts',
   'site-node-preload': './src/sites/runtime/site-node-preload.program.ts',
   'subprocess-runner': './src/system/subprocess.program.ts',

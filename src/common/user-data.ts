@@ -2,8 +2,6 @@ import path from 'node:path'
 
 /** Everything that the application keeps in its user-data folder, files and folders. */
 const NAMES = {
-  /** The host's, unless the user has put it elsewhere. */
-  kvrHome: 'kvr-home',
   profileSelection: 'profile-selection/state.json',
   marketChoice: 'desktop-market/state.json',
   /** Which bundles the user has switched off. */

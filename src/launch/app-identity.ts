@@ -1,6 +1,8 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { inUserData } from '../common/user-data.ts'
+import { DESKTOP_KVR_HOME_DIR_NAME } from '../recovery/install-state-path.ts'
+
+export { DESKTOP_KVR_HOME_DIR_NAME }
 
 /** Release and development builds never share application state. */
 export interface DesktopAppIdentity {
@@ -19,8 +21,6 @@ const DEVELOPMENT: DesktopAppIdentity = {
   appUserModelId: 'com.velquarin.work.dev',
   development: true,
 }
-
-export const DESKTOP_KVR_HOME_DIR_NAME = inUserData('', 'kvrHome')
 
 export function desktopAppIdentity(packaged: boolean, packagedName: string): DesktopAppIdentity {
   return packaged && packagedName !== DEVELOPMENT.productName ? RELEASE : DEVELOPMENT

@@ -1,13 +1,5 @@
 import { once } from 'node:events'
 import { Worker } from 'node:worker_threads'
-import { builtModule } from '../common/package-paths.ts'
-import { unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
-
-export interface GuardData {
-  /** Counts up as long as the main thread goes on. */
-  beats: Int32Array
-  patienceMs: number
-}
 
 /** More than any plugin should take at once, and less than a user waits for an end that they have asked for. */
 const PATIENCE_MS = 10_000
@@ -24,15 +16,15 @@ export async function guardAgainstPlugins(isEnding: () => boolean, patienceMs = 
   }
   const beats = new Int32Array(new SharedArrayBuffer(4))
   const pulse = setInterval(() => Atomics.add(beats, 0, 1), patienceMs / 40)
-  const workerData: GuardData = { beats, patienceMs }
-  const worker = new Worker(unpackedArchivePath(builtModule('plugin-guard')), { name: 'kvr-plugin-guard', workerData })
+  const workerData: WatchData = { beats, patienceMs }
+  const worker = new Worker(`(${watchMainThread})()`, { eval: true, name: 'kvr-plugin-guard', workerData })
   worker.unref()
   const stuck = Promise.withResolvers<never>()
   // Nothing may be under way when it comes.
   stuck.promise.catch(() => undefined)
   worker.on('error', stuck.reject)
   await once(worker, 'message')
-  worker.on('message', ({ stack }: { stack: string }) => stuck.reject(loopError(stack, patienceMs)))
+  worker.on('message', (stack: string) => stuck.reject(loopError(stack, patienceMs)))
   return {
     /** Fails as soon as a plugin had to be interrupted. */
     during: <T>(work: Promise<T>): Promise<T> => Promise.race([work, stuck.promise]),
@@ -42,6 +34,37 @@ export async function guardAgainstPlugins(isEnding: () => boolean, patienceMs = 
       await worker.terminate()
     },
   }
+}
+
+interface WatchData {
+  /** Counts up as long as the main thread goes on. */
+  beats: Int32Array
+  patienceMs: number
+}
+
+/** Runs in the worker, from its text alone, so it sees nothing of this module. */
+function watchMainThread(): void {
+  const { Session } = process.getBuiltinModule('node:inspector')
+  const { parentPort, workerData } = process.getBuiltinModule('node:worker_threads')
+  const { beats, patienceMs }: WatchData = workerData
+  const looks = 20
+  // Now: a main thread that hangs lets nobody in.
+  const session = new Session()
+  session.connectToMainThread()
+  parentPort?.postMessage('ready')
+  let last = -1
+  let silent = 0
+  // Looks are counted, not time: a machine that has slept must not look like a plugin that hangs.
+  setInterval(() => {
+    const beat = Atomics.load(beats, 0)
+    silent = beat === last ? silent + 1 : 0
+    last = beat
+    if (silent !== looks) return
+    session.post('Runtime.evaluate', { expression: 'new Error().stack' }, (_error, answer) => {
+      parentPort?.postMessage(String(answer?.result.value))
+      session.post('Runtime.terminateExecution')
+    })
+  }, patienceMs / looks)
 }
 
 function loopError(stack: string, patienceMs: number): Error {

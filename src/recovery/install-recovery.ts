@@ -27,7 +27,7 @@ export type {
   DesktopInstallRecoveryTransaction,
   DesktopInstallRestoreResult,
 } from './install-record.ts'
-export { DESKTOP_INSTALL_RECOVERY_STATE_ENV, userDataOfInstallLog } from './install-state-path.ts'
+export { DESKTOP_INSTALL_RECOVERY_STATE_ENV, userDataOfHome, userDataOfInstallLog } from './install-state-path.ts'
 
 interface StoreOptions {
   userData: string

@@ -5,6 +5,14 @@ import { userDataOf } from '../common/user-data.ts'
 /** Tells a command line where the install log is, and with it whose user data it belongs to. */
 export const DESKTOP_INSTALL_RECOVERY_STATE_ENV = 'KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH'
 
+export const DESKTOP_KVR_HOME_DIR_NAME = 'kvr-home'
+
+/** The user data that a home of the host lies in, unless the user has put it elsewhere. */
+export function userDataOfHome(home: string): string | undefined {
+  const place = path.resolve(home)
+  return path.basename(place) === DESKTOP_KVR_HOME_DIR_NAME ? path.dirname(place) : undefined
+}
+
 /** Refuses every path that is not an install log's, so that nothing else is ever overwritten. */
 export function userDataOfInstallLog(statePath: string): string {
   const what = 'plugin install recovery environment state path'

@@ -7,7 +7,6 @@ import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { stackOf } from '../common/message-of.ts'
-import { userDataOf } from '../common/user-data.ts'
 import { packagedDependencyPath, unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 import { repairDanglingProfilePackageLinks } from '../profiles/packages/dangling-links.ts'
 import { dependenciesOf, hasPlugins, installedPackages } from '../profiles/packages/installed-packages.ts'
@@ -25,6 +24,7 @@ import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import {
   DESKTOP_INSTALL_RECOVERY_STATE_ENV,
   DesktopInstallRecoveryStore,
+  userDataOfHome,
   userDataOfInstallLog,
 } from '../recovery/install-recovery.ts'
 
@@ -217,9 +217,7 @@ interface InstallLog {
  */
 function userDataFor(home: string | undefined, recoveryStatePath: string | undefined): string | undefined {
   if (!home || recoveryStatePath === '') return undefined
-  return recoveryStatePath === undefined
-    ? userDataOf(path.resolve(home), 'kvrHome')
-    : userDataOfInstallLog(recoveryStatePath)
+  return recoveryStatePath === undefined ? userDataOfHome(home) : userDataOfInstallLog(recoveryStatePath)
 }
 
 function installLog({ profileName, profileDir }: PluginChange, userData: string): InstallLog {
