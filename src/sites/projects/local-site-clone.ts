@@ -1,7 +1,27 @@
-import type { LocalSiteGitStatus } from '../git/site-git-status.ts'
-import type { SiteGitProvider } from '../local-site.ts'
-import type { LocalSiteView } from './local-site-view.ts'
+import { mkdir, realpath, rm, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { isAbsent } from '../git/site-git-operation.ts'
+import { gitOutputOrUndefined } from '../git/site-git-runner.ts'
+import type { LocalSite, SiteGitProvider, SiteOwner } from '../local-site.ts'
+import { rootKeyOf, sameLocalSiteProjectRoot, siteId } from '../project-paths.ts'
+import { isSafeSiteDirectoryName } from '../site-directory-name.ts'
+import {
+  LocalSiteCloneConflictError,
+  LocalSiteCloneRecoveryError,
+  LocalSiteGitProcessActiveError,
+  LocalSiteRemovalError,
+  SiteOwnershipError,
+} from '../site-errors.ts'
+import { findSite, gitReader, gitRemoteOrigin, gitRuntimeOrThrow, isLinked, type LinkedSite } from './local-site-git.ts'
+import { withGitAccess } from './local-site-git-access.ts'
+import { pullWith, type RemoteGitOptions, runRemoteGit } from './local-site-pull.ts'
+import { removeOwned } from './local-site-registration.ts'
+import { persist, readPersistedSites } from './local-site-registry.ts'
+import { decorate, type LocalSiteView } from './local-site-view.ts'
 import type { LocalSitesState } from './local-sites-state.ts'
+
+export { gitPull, gitPullProgress, type SiteGitPullPhase, type SiteGitPullResult } from './local-site-pull.ts'
 
 export interface LocalSiteCloneRequest {
   /** The name of the folder. */
@@ -20,28 +40,224 @@ export interface LocalSiteCloneOptions {
   retryAuthentication?: true
 }
 
-export type SiteGitPullPhase = 'checking' | 'updating' | 'verifying'
-
-export interface SiteGitPullResult {
-  repo: LocalSiteGitStatus
-  /** Whether anything came. */
-  changed: boolean
-  dependenciesPending?: true
-}
-
 /** Brings a site of the cloud to this machine, or its copy up to date. */
 export async function clone(
-  _state: LocalSitesState,
-  _request: LocalSiteCloneRequest,
-  _options: LocalSiteCloneOptions = {},
+  state: LocalSitesState,
+  request: LocalSiteCloneRequest,
+  { cloudSiteId, retryAuthentication }: LocalSiteCloneOptions = {},
 ): Promise<LocalSiteView> {
-  throw new Error('clones of sites are not built yet')
+  const { ownership } = state
+  return await ownership.run(async (scope) => {
+    const { siteId, provider, branch = 'master' } = await ownership.cloud(cloudSiteId, request.remoteUrl)
+    if (provider !== request.provider || branch !== request.branch) {
+      throw new SiteOwnershipError('站点仓库配置已变化，请刷新列表后重试。')
+    }
+    if (!isSafeSiteDirectoryName(request.siteSlug)) throw new Error('local site clone directory name is invalid')
+    const { parentDir = path.join(path.dirname(state.storagePath), 'sites') } = request
+    return await cloneInTurn({
+      ...{ state, request, owner: ownership.owner(siteId), target: path.join(parentDir, request.siteSlug) },
+      assertCurrent: () => scope.assertCurrent(),
+      options: { retryAuthentication, confirmExit: true },
+    })
+  })
 }
 
-export async function gitPull(_state: LocalSitesState, _root: string): Promise<SiteGitPullResult> {
-  throw new Error('pulls of sites are not built yet')
+interface CloneJob {
+  state: LocalSitesState
+  request: LocalSiteCloneRequest
+  owner: SiteOwner
+  /** The folder that the user has asked for. */
+  target: string
+  assertCurrent: () => void
+  options: RemoteGitOptions
 }
 
-export async function gitPullProgress(_state: LocalSitesState, _root: string): Promise<SiteGitPullPhase | undefined> {
-  throw new Error('pulls of sites are not built yet')
+/** Whoever asks for the same again gets the same copy; who wants the same folder for another site has to wait. */
+async function cloneInTurn(job: CloneJob): Promise<LocalSiteView> {
+  const { state, request, owner, target, assertCurrent } = job
+  const { pendingClones, pendingCloneTargets, uncertainClones, uncertainGitRoots } = state
+  const key = JSON.stringify([owner.accountId, owner.tenantId, owner.siteId, request.remoteUrl])
+  const parent = path.dirname(target)
+  const targetKey = rootKeyOf(path.join(await realpath(parent).catch(() => parent), request.siteSlug))
+  await state.clearSettledQuarantine(uncertainClones, key)
+  await state.clearSettledQuarantine(uncertainGitRoots, targetKey)
+  const uncertain = uncertainClones.get(key) ?? uncertainGitRoots.get(targetKey)
+  if (uncertain) throw uncertain
+  const running = pendingClones.get(key)
+  if (running) return await running
+  if (state.removingRoots.has(targetKey)) {
+    throw new LocalSiteRemovalError('项目正在移除本地登记，请完成后再拉取。')
+  }
+
+  const former = pendingCloneTargets.get(targetKey)
+  const work = async () => {
+    try {
+      await former?.catch((failure) => {
+        if (failure instanceof LocalSiteGitProcessActiveError) throw failure
+      })
+      assertCurrent()
+      return await cloneOnce(job)
+    } catch (failure) {
+      if (failure instanceof LocalSiteGitProcessActiveError) {
+        uncertainClones.set(key, failure)
+        uncertainGitRoots.set(rootKeyOf(failure.root), failure)
+      }
+      throw failure
+    } finally {
+      pendingClones.delete(key)
+      if (pendingCloneTargets.get(targetKey) === operation) pendingCloneTargets.delete(targetKey)
+    }
+  }
+  const operation = work()
+  pendingClones.set(key, operation)
+  pendingCloneTargets.set(targetKey, operation)
+  return await operation
+}
+
+async function cloneOnce(job: CloneJob): Promise<LocalSiteView> {
+  const { state, target, assertCurrent } = job
+  gitRuntimeOrThrow(state)
+  const known = await refreshElsewhere(job)
+  if (known) return decorate(state, known)
+  const found = await kindOf(target)
+  if (found === 'other') {
+    throw new LocalSiteCloneConflictError(`local site clone target is not a directory: ${target}`)
+  }
+  const isNew = found === 'absent'
+  const root = isNew ? await download(job) : await refreshFolder(job)
+  try {
+    return decorate(state, await persist(state, fetchedNow(newSite(job, root)), assertCurrent))
+  } catch (failure) {
+    throw isNew && !(failure instanceof SiteOwnershipError) ? notRegistered(root, failure) : failure
+  }
+}
+
+/** The user's own copy in another folder is as good. One that is gone is forgotten. */
+async function refreshElsewhere(job: CloneJob): Promise<LocalSite | undefined> {
+  const { state, request, owner, target, assertCurrent } = job
+  const site = (await readPersistedSites(state)).find(
+    ({ root, git }) => root !== target && git?.remoteUrl === request.remoteUrl && isDeepStrictEqual(git.owner, owner),
+  )
+  if (!isLinked(site)) return undefined
+  if ((await kindOf(site.root)) === 'directory') {
+    await refresh(job, site.root)
+    return await persist(state, fetchedNow(site), assertCurrent)
+  }
+  await removeOwned(state, site.id, 'missing-clone')
+  return undefined
+}
+
+/** Brings a folder that is there up to date, if it holds the site's repository. Answers its root. */
+async function refreshFolder(job: CloneJob): Promise<string> {
+  const { state, request, owner, target, assertCurrent } = job
+  const known = await findSite(state, target)
+  const knownOwner = known?.git?.owner
+  if (known && knownOwner) {
+    if (!isDeepStrictEqual(knownOwner, owner)) {
+      const message = `existing clone target belongs to another account, tenant or site: ${target}`
+      throw new LocalSiteCloneConflictError(message, 'other-owner')
+    }
+    await state.ownership.authorize(known)
+  }
+  const origin = await gitRemoteOrigin(gitRuntimeOrThrow(state), target)
+  if (!origin) throw new LocalSiteCloneConflictError(`local site clone target is not a git repository: ${target}`)
+  if (origin !== request.remoteUrl) {
+    throw new LocalSiteCloneConflictError(`local site clone target tracks ${origin}, not ${request.remoteUrl}`)
+  }
+  const root = known?.root ?? target
+  if (!knownOwner) {
+    await assertSameRepository(job)
+    const site = newSite(job, root)
+    await persist(state, { ...site, ...known, name: site.name, git: site.git }, assertCurrent)
+  }
+  await refresh(job, root)
+  return root
+}
+
+/** Refuses a folder that only seems to be the copy that the user has asked for. */
+async function assertSameRepository({ state, request, target }: CloneJob): Promise<void> {
+  const runtime = gitRuntimeOrThrow(state)
+  const find = (...args: string[]) => gitOutputOrUndefined(runtime, target, args)
+  const folder = await realpath(target)
+  const topLevel = await find('rev-parse', '--show-toplevel')
+  const isRoot = topLevel !== undefined && sameLocalSiteProjectRoot(await realpath(topLevel), folder)
+  if (!isRoot || !sameLocalSiteProjectRoot(folder, target)) {
+    throw new LocalSiteCloneConflictError('请选择仓库的真实根目录；子目录或链接目录不能直接关联云端项目。')
+  }
+  const pushUrl = await find('remote', 'get-url', '--push', '--all', 'origin')
+  const branch = await find('symbolic-ref', '--quiet', '--short', 'HEAD')
+  if (pushUrl !== request.remoteUrl || branch !== request.branch) {
+    throw new LocalSiteCloneConflictError('保留目录的推送地址或分支与云端项目不一致，请核对后重新拉取。')
+  }
+  await gitReader(runtime, target)(['rev-parse', '--verify', 'HEAD'])
+}
+
+async function refresh({ state, request, options }: CloneJob, root: string): Promise<void> {
+  await withGitAccess(state, root, () => pullWith(state, root, request.remoteUrl, options))
+}
+
+const CLONE_IDLE_TIMEOUT_MS = 30_000
+
+/** Answers the root, which may be another spelling of the target. */
+async function download({ state, request, target, options }: CloneJob): Promise<string> {
+  const { branch, remoteUrl, siteSlug } = request
+  await mkdir(path.dirname(target), { recursive: true })
+  // Behind a link the site could never start: its packages are only managed at the root's real path.
+  const parent = await realpath(path.dirname(target))
+  const root = path.join(parent, siteSlug)
+  await mkdir(root).catch((failure) => {
+    if (failure.code !== 'EEXIST') throw failure
+    throw new LocalSiteCloneConflictError(`clone target appeared before creation: ${target}`)
+  })
+  const dependencies = state.dependencyState()
+  try {
+    // Seen empty first, the project is known to need packages afterwards.
+    await dependencies.pending(root)
+    const command = ['clone', '--progress', '--branch', branch, remoteUrl, root]
+    await runRemoteGit(state, command, parent, remoteUrl, { ...options, idleTimeoutMs: CLONE_IDLE_TIMEOUT_MS })
+    const run = gitReader(gitRuntimeOrThrow(state), root, { confirmExit: true })
+    await run(['rev-parse', '--verify', 'HEAD'])
+    await run(['config', 'credential.helper', 'manager'])
+  } catch (failure) {
+    // Git may still be writing there.
+    if (failure instanceof LocalSiteGitProcessActiveError) throw failure
+    await rm(root, { recursive: true, force: true }).catch((cause) => {
+      const message = `未能清理本次未完成的下载目录：${root}。文件已保留，请检查目录后重试或选择其他文件夹。`
+      throw new LocalSiteCloneRecoveryError(message, { cause })
+    })
+    throw failure
+  }
+  await dependencies.pending(root).catch((cause) => {
+    throw notRegistered(root, cause)
+  })
+  return root
+}
+
+function notRegistered(root: string, cause: unknown): LocalSiteCloneRecoveryError {
+  const message = `代码已下载到 ${root}，但本地状态登记失败。文件已保留，请检查目录后关联本机副本。`
+  return new LocalSiteCloneRecoveryError(message, { cause })
+}
+
+const DEFAULT_PORT = 4321
+
+function newSite({ request, owner }: CloneJob, root: string): LinkedSite {
+  const { name, remoteUrl, branch, provider } = request
+  return {
+    ...{ id: siteId(root), name, root, url: `http://127.0.0.1:${DEFAULT_PORT}/`, port: DEFAULT_PORT },
+    addedAt: new Date().toISOString(),
+    git: { owner, remoteUrl, branch, provider },
+  }
+}
+
+function fetchedNow(site: LinkedSite): LinkedSite {
+  return { ...site, git: { ...site.git, lastFetchAt: Date.now() } }
+}
+
+async function kindOf(place: string): Promise<'absent' | 'directory' | 'other'> {
+  try {
+    return (await stat(place)).isDirectory() ? 'directory' : 'other'
+  } catch (failure) {
+    if (isAbsent(failure)) return 'absent'
+    throw failure
+  }
 }
