@@ -1,3 +1,4 @@
+import { createUserMessage } from '@kestrove-ai/kvr-llm'
 import type { ScheduleExecutionGate } from '@kestrove-ai/kvr-schedule'
 import { registerScheduleExecutionGate } from '@kestrove-ai/kvr-schedule'
 import { textOutput } from '@kestrove-ai/kvr-tools'
@@ -161,6 +162,43 @@ test('a run is stopped in the middle of its work, and only while that is possibl
   expect(await sameRun).toMatchObject({ id, status: 'cancelled', error: null })
   await expect(automations.cancelRun(task.id, id)).rejects.toThrow('该次任务尚未开始投递或已经结束')
   expect(notices).toEqual([])
+})
+
+test('in a conversation with other work only the waiting task is taken back, and a failure is told as it is', async () => {
+  const answers: PromiseWithResolvers<string>[] = []
+  const { ctx, automations } = await startTestHost(testHome(), () => {
+    answers.push(Promise.withResolvers())
+    return answers.at(-1)!.promise
+  })
+  const { agent } = await ctx.agents.create({ meta: {} })
+  const say = (text: string) => {
+    const message = createUserMessage({ content: [{ type: 'text', text }], source: { kind: 'user' } })
+    agent.followup(message)
+    return message
+  }
+  const asked = (count: number) => vi.waitFor(() => expect(answers).toHaveLength(count))
+  const sessionId = agent.id
+  const target: AutomationTarget = { mode: 'current_chat', workspacePath: '/', sessionId, sessionTitle: '' }
+  const task = await automations.create(testDraft({ target }))
+  const stop = async () => automations.cancelRun(task.id, (await automations.runs(task.id))[0]!.id)
+
+  say('Mine')
+  await asked(1)
+  const waiting = automations.runNow(task.id)
+  await vi.waitFor(() => expect(agent.inbox.nextTurn).toHaveLength(1))
+  await stop()
+  expect(await waiting).toMatchObject({ status: 'cancelled', error: null })
+  answers[0]!.resolve('Yours.')
+  await agent.whenIdle()
+  expect(answers).toHaveLength(1)
+
+  const working = automations.runNow(task.id)
+  await asked(2)
+  const other = say('Mine too')
+  await expect(stop()).rejects.toThrow('该会话包含其他输入或排队工作')
+  agent.inbox.remove(other.id)
+  answers[1]!.reject(new Error('The model is out of order.'))
+  expect(await working).toMatchObject({ status: 'failed', error: 'The model is out of order.' })
 })
 
 test('all tasks of the same time run, each of them once', async () => {
