@@ -113,7 +113,8 @@ export class AutomationStore {
   /** Nobody knows how far these have come, so their time counts as used. */
   async recoverClaims(): Promise<void> {
     for (const { task } of await this.history.pendingClaims()) {
-      const stored = this.list().find(({ id }) => id === task.id)
+      // One that was deleted meanwhile stays deleted.
+      const stored = this.find(task.id)
       if (stored?.revision === task.revision - 1) await this.replace(task)
       await this.history.finishClaim(task.id, true)
     }
