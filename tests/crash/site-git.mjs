@@ -67,29 +67,39 @@ async function upload(home) {
 async function look(home, files, first, attempt) {
   const { root, remoteUrl } = places(home)
   const isWhole = Object.entries(files).every(([name, content]) => text(root, name) === content)
-  const hasHistory = fs.existsSync(path.join(root, '.git/HEAD')) && fs.existsSync(path.join(root, '.git/refs'))
   const check = () => {
     git(root, 'fsck', '--full', '--no-dangling', '--no-progress')
     git(root, 'ls-files')
-    if (first && !git(root, 'log', '--format=%s').endsWith(first)) throw new Error('HISTORY LOST')
+    if (first && !git(root, 'log', '--format=%s').split('\n').includes(first)) throw new Error('HISTORY LOST')
   }
-  if (hasHistory) check()
-  const [journal, lock] = ['.git/vlq-save-recovery.json', '.git/index.lock']
-  const found = fs.globSync(`{${journal},.git/**/*.lock}`, { cwd: root, exclude: ['.git/vlq-save-*/**'] })
-  const locks = found.sort()
-  const isCommitted = text(root, journal).includes(`"commitSha":"${hasHistory && git(root, 'rev-parse', 'HEAD')}"`)
-  if (isCommitted && locks.includes(lock)) fs.renameSync(path.join(root, lock), path.join(root, '.git/index'))
-  for (const name of locks) fs.rmSync(path.join(root, name), { force: true })
+  if (first) check()
+  const locks = finish(root)
   await attempt(home)
   check()
   const inCloud = Object.entries(files).every(
     ([name, content]) => `${git(remoteUrl, 'show', `main:${name}`)}\n` === content,
   )
-  return `files ${isWhole}, cloud ${inCloud}, changed: ${git(root, 'status', '--short')}; locks: ${locks}`
+  return `files ${isWhole}, cloud ${inCloud}, changed: ${git(root, 'status', '--short')}; by hand: ${locks}`
+}
+
+/** What somebody does who knows Git. Answers what stood in the way. */
+function finish(root) {
+  const [journal, lock] = ['.git/vlq-save-recovery.json', '.git/index.lock']
+  const found = fs.globSync(`{${journal},.git/**/*.lock}`, { cwd: root, exclude: ['.git/vlq-save-*/**'] }).sort()
+  if (found.includes(journal) && found.includes(lock)) {
+    const isCommitted = text(root, journal).includes(`"commitSha":"${git(root, 'rev-parse', 'HEAD')}"`)
+    if (isCommitted) fs.renameSync(path.join(root, lock), path.join(root, '.git/index'))
+  }
+  // A new repository is the upload's own, and needs nobody.
+  const isNew =
+    fs.existsSync(path.join(root, '../receipt.json')) && !text(root, '../receipt.json').includes('adoptedGit')
+  if (isNew) return []
+  for (const name of found) fs.rmSync(path.join(root, name), { force: true })
+  return found
 }
 
 const MINE = { 'index.html': 'mine\n', 'new.html': 'new\n' }
-const WHOLE = /^files true, cloud true, changed: ; locks: /
+const WHOLE = /^files true, cloud true, changed: ; by hand: /
 
 export const siteGitScenarios = {
   'site: save': {

@@ -48,7 +48,7 @@ export async function uploadLocalSite(input: LocalSiteUploadInput): Promise<stri
   await mkdir(git.hooks, { recursive: true })
   await git.run(['check-ref-format', '--branch', branch])
   progress('正在初始化本地仓库…')
-  if (!receipt.adoptedGit) await git.run(['-c', 'init.templateDir=', 'init', `--initial-branch=${branch}`])
+  if (!receipt.adoptedGit) await initialize(input, git)
   else if (!receipt.commitSha) await startBranch(input, git)
   for (const [key, value] of missingIdentity(await git.run(['config', '--null', '--list']))) {
     await git.run(['config', '--local', key, value])
@@ -102,6 +102,14 @@ async function claimRepository({ root, runtime, signal, receipt, persist }: Loca
   if ((await folderIdentity(git.gitDir)) !== identity) refuse(OTHER_REPOSITORY)
   receipt.gitIdentity = identity
   await persist()
+}
+
+async function initialize({ branch }: LocalSiteUploadInput, { run, gitDir }: CloudGit): Promise<void> {
+  // Git that was killed in an earlier attempt has left its locks, at which every further one would stop.
+  for (const name of await readdir(gitDir, { recursive: true })) {
+    if (name.endsWith('.lock')) await rm(path.join(gitDir, name), { force: true })
+  }
+  await run(['-c', 'init.templateDir=', 'init', `--initial-branch=${branch}`])
 }
 
 /** Goes on from the user's newest commit under the name that the cloud's branch has. Files and index stay. */

@@ -7,7 +7,7 @@ import { refuse } from './refuse.ts'
 import { configFlag, identityArgs } from './site-git-config.ts'
 import { gitPath } from './site-git-operation.ts'
 import { writeJournal } from './site-save-journal.ts'
-import { changed, commitId, copyTimes, type SiteSaveRepository, type SiteSaveSnapshot } from './site-save-repository.ts'
+import { CHANGED, commitId, copyTimes, type SiteSaveRepository, type SiteSaveSnapshot } from './site-save-repository.ts'
 
 export interface SiteSaveCommit {
   snapshot: SiteSaveSnapshot
@@ -72,7 +72,7 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
     const prepared = async () => {
       await repository.assertCurrent()
       const ref = (await readFile(path.join(repository.gitDir, 'HEAD'), 'utf8')).trim()
-      if (ref !== `ref: refs/heads/${branch}`) throw changed()
+      if (ref !== `ref: refs/heads/${branch}`) refuse(CHANGED)
       await repository.assertInPlace()
       isPrepared = true
     }

@@ -5,7 +5,7 @@ import { countsOf, listedCommit } from './site-git-answers.ts'
 import { assertCommitPolicy, commitSnapshot } from './site-save-commit.ts'
 import { hasJournal } from './site-save-journal.ts'
 import {
-  changed,
+  CHANGED,
   commitId,
   SiteSaveRepository,
   type SiteSaveSnapshot,
@@ -88,7 +88,7 @@ async function saveToCloud(
   const cloud = new CloudBranch(context)
   phase('checking')
   let before = await repository.snapshot()
-  if (expectedHead !== undefined && (before.head !== expectedHead || before.status)) throw changed()
+  if (expectedHead !== undefined && (before.head !== expectedHead || before.status)) refuse(CHANGED)
 
   phase('fetching')
   await cloud.fetch(`refs/heads/${branch}:${cloud.trackingRef}`, true)
@@ -186,7 +186,7 @@ async function treeOf({ run }: SiteSaveSubject, commit: string): Promise<string>
 
 async function assertInstalled(repository: SiteSaveRepository, commitSha: string): Promise<void> {
   await repository.assertValid()
-  if ((await repository.readHead()) !== commitSha) throw changed()
+  if ((await repository.readHead()) !== commitSha) refuse(CHANGED)
 }
 
 /** The site's branch in the cloud, and what this copy remembers of it. */
@@ -232,7 +232,7 @@ class CloudBranch {
     const input = `start\nupdate ${this.trackingRef} ${tip} ${fetched}\nprepare\n`
     const prepared = async () => {
       await assertValid()
-      if ((await this.readTracking()) !== fetched) throw changed()
+      if ((await this.readTracking()) !== fetched) refuse(CHANGED)
     }
     const updateRef = ['update-ref', '--no-deref', '-m', 'desktop: verified cloud save', '--stdin']
     await this.#context.run(updateRef, { refTransaction: { input, prepared } })

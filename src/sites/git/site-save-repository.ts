@@ -1,6 +1,6 @@
 import { lstat, mkdir, mkdtemp, readFile, realpath, stat, utimes, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { LocalSiteGitWorkflowError, SiteNeedsIntegrationError } from '../site-errors.ts'
+import { SiteNeedsIntegrationError } from '../site-errors.ts'
 import { folderIdentity } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
 import { commitIn } from './site-git-answers.ts'
@@ -44,6 +44,7 @@ export interface SiteSaveSnapshot {
   fingerprint: string
 }
 
+export const CHANGED = '保存期间仓库、暂存区或文件已变化。已停止本次保存，请核对改动后重试。'
 export const NO_SUBMODULES = '子模块存在改动，请先在对应仓库核对并提交；本次不自动保存子模块。'
 
 /** Watches that the repository of a save stays the one it was, and reads it without touching the user's index. */
@@ -76,7 +77,7 @@ export class SiteSaveRepository {
     const gitDir = await readGitDir(subject)
     const identities = await Promise.all([root, gitDir].map(folderIdentity))
     const indexPath = await gitPath(root, subject.run, 'index')
-    if (!indexPath) throw changed()
+    if (!indexPath) refuse(CHANGED)
     await assertNoSiteSaveRecovery(gitDir)
     const folder = await mkdtemp(path.join(gitDir, 'vlq-save-'))
     await mkdir(hooksIn(folder))
@@ -91,7 +92,7 @@ export class SiteSaveRepository {
   async assertInPlace(): Promise<void> {
     const root = await realpath(this.subject.root)
     const identities = await Promise.all([root, this.gitDir].map(folderIdentity))
-    if (root !== this.#root || identities.join() !== this.#identities.join()) throw changed()
+    if (root !== this.#root || identities.join() !== this.#identities.join()) refuse(CHANGED)
   }
 
   /** Refuses when this is no longer the registered copy, or in the middle of something. */
@@ -106,7 +107,7 @@ export class SiteSaveRepository {
       (await read('symbolic-ref', '--quiet', '--short', 'HEAD')) === branch &&
       (await read('remote', 'get-url', '--all', 'origin')) === remoteUrl &&
       (await read('remote', 'get-url', '--push', '--all', 'origin')) === remoteUrl
-    if (!isSame) throw changed()
+    if (!isSame) refuse(CHANGED)
     const ref = `refs/heads/${branch}`
     const upstream = await read('for-each-ref', '--format=%(upstream:remotename)%09%(upstream:remoteref)', ref)
     if (upstream && upstream !== `origin\t${ref}`) refuse('当前跟踪分支与关联站点不一致，请先核对。')
@@ -137,7 +138,7 @@ export class SiteSaveRepository {
     const hasSubmoduleChange =
       /^:(?:\d+ )?160000 /m.test(await diff(head, tree)) || /^:160000 /m.test(await diff('--ignore-submodules=none'))
     if (hasSubmoduleChange) refuse(NO_SUBMODULES)
-    if (snapshotHash(await readFile(this.indexPath)) !== indexHash || (await this.readHead()) !== head) throw changed()
+    if (snapshotHash(await readFile(this.indexPath)) !== indexHash || (await this.readHead()) !== head) refuse(CHANGED)
     const content = [head, tree, indexHash, snapshotHash(config), status]
     const fingerprint = snapshotHash(JSON.stringify(content))
     return { head, tree, stagedTree, indexHash, config, status, indexFile, fingerprint }
@@ -145,7 +146,7 @@ export class SiteSaveRepository {
 
   /** Refuses when anything has changed since. */
   async assertUnchanged({ fingerprint }: SiteSaveSnapshot): Promise<void> {
-    if ((await this.snapshot()).fingerprint !== fingerprint) throw changed()
+    if ((await this.snapshot()).fingerprint !== fingerprint) refuse(CHANGED)
   }
 
   async readHead(): Promise<string> {
@@ -172,10 +173,6 @@ const OPERATIONS = {
   'rebase-merge': true,
   'rebase-apply': true,
   sequencer: false,
-}
-
-export function changed(): Error {
-  return new LocalSiteGitWorkflowError('保存期间仓库、暂存区或文件已变化。已停止本次保存，请核对改动后重试。')
 }
 
 /** Of a tree, too. */
