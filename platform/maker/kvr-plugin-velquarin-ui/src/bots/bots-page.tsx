@@ -1,23 +1,110 @@
-import type { PageBots } from '@velquarin/vlq-qz-bot/client'
+import type {} from '@kestrove-ai/kvr-api-remotes/client'
+import { useStore } from '@kestrove-ai/kvr-client-store'
+import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
+import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
+import type { MarketQuery, PageBots } from '@velquarin/vlq-qz-bot/client'
+import type {} from 'kvr-plugin-velquarin-provider/client'
 import Bot from 'lucide-react/icons/bot'
-import { ListPage, ListRow } from '../pages/list-page.tsx'
+import { type ReactElement, useMemo, useState } from 'react'
+import { ListPage } from '../pages/list-page.tsx'
 import type { Page, PanelProps } from '../pages/page.ts'
-import { useListing } from '../pages/use-listing.ts'
+import { type Listing, useListing } from '../pages/use-listing.ts'
+import { BotRow } from './bot-row.tsx'
+import css from './bots.css?inline'
+import { MarketFilters } from './market-filters.tsx'
+import { OfferDialog } from './offer-dialog.tsx'
+import { marketOffers, type Offer, templateOffers } from './offers.ts'
+import { OwnBot } from './own-bot.tsx'
 import { botsTexts } from './texts.ts'
 
-/** Bots that are ready to be added. */
+installStyles('kvr-plugin-velquarin-ui', 'bots', css)
+
+/** The user's bots, and where new ones come from. */
 export const bots: Page = {
   id: 'bots',
   icon: Bot,
   texts: botsTexts,
   Panel: BotsPanel,
-  inject: (ctx) => ({ listTemplates: async () => ctx.qzBots.templates() }),
+  inject: (ctx) => ({
+    bots: ctx.qzBots,
+    isSignedIn: () => ctx.get('velquarinAuth')?.getSnapshot().status === 'authenticated',
+    async talk(botId: string, text?: string) {
+      const sessionId = await ctx.qzBots.converse(botId)
+      if (!sessionId) return
+      if (text) await ctx.sessions.using(sessionId, 'bots', ({ session }) => session.prompt({ text }))
+      ctx.uiWorkspace.openSession(sessionId)
+    },
+  }),
 }
 
-function BotsPanel({ t, close, listTemplates }: PanelProps & { listTemplates: PageBots['templates'] }) {
+interface Props extends PanelProps {
+  bots: PageBots
+  isSignedIn: () => boolean
+  /** Opens the bot's conversation, and says something there. */
+  talk: (botId: string, text?: string) => Promise<void>
+}
+
+const VIEWS = ['own', 'templates', 'market'] as const
+
+function BotsPanel({ t, close, bots, isSignedIn, talk }: Props) {
+  const own = useStore(bots.list)
+  const [view, setView] = useState<(typeof VIEWS)[number]>(own.length ? 'own' : 'templates')
+  const [query, setQuery] = useState<MarketQuery>({})
+  const [opened, setOpened] = useState<Offer>()
+  const offers = useMemo(
+    () => (view === 'market' ? marketOffers(bots, query, isSignedIn) : templateOffers(bots)),
+    [view, bots, query, isSignedIn],
+  )
+  const offered = useListing(offers.load)
+
+  const showMore = () => {
+    offers.showMore()
+    offered.reload()
+  }
+
+  const drawOffer = (offer: Offer | 'more') =>
+    offer === 'more' ? (
+      <li key={offer} className="velquarin-row">
+        <Button onClick={showMore}>{t('more')}</Button>
+      </li>
+    ) : (
+      <BotRow key={offer.key} icon={offer.icon} name={offer.name} detail={offer.intro}>
+        {offer.isRecruited && <small>{t('recruited')}</small>}
+        <Button aria-label={`${t('look')}: ${offer.name}`} onClick={() => setOpened(offer)}>
+          {t('look')}
+        </Button>
+      </BotRow>
+    )
+  let rows: Listing<ReactElement>
+  if (view === 'own') {
+    const items = own.map((bot) => <OwnBot key={bot.id} t={t} bot={bot} remove={bots.remove} talk={talk} />)
+    rows = { state: 'ready', items, reload: offered.reload }
+  } else rows = offered.state === 'ready' ? { ...offered, items: offered.items.map(drawOffer) } : offered
+
   return (
-    <ListPage t={t} close={close} listing={useListing(listTemplates)}>
-      {({ id, version, name, description }) => <ListRow key={`${id} ${version}`} title={name} detail={description} />}
-    </ListPage>
+    <>
+      <ListPage
+        t={t}
+        close={close}
+        listing={rows}
+        empty={view === 'market' ? t('none') : t('empty')}
+        actions={VIEWS.map((one) => (
+          <Button
+            key={one}
+            look={one === view ? 'plain' : 'quiet'}
+            aria-pressed={one === view}
+            onClick={() => setView(one)}
+          >
+            {t(`view.${one}`)}
+          </Button>
+        ))}
+        filters={
+          view === 'market' && <MarketFilters t={t} query={query} change={setQuery} categories={bots.categories} />
+        }
+      >
+        {(row) => row}
+      </ListPage>
+      {opened && <OfferDialog t={t} offer={opened} added={() => setView('own')} close={() => setOpened(undefined)} />}
+    </>
   )
 }

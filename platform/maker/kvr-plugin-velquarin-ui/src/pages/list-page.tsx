@@ -9,12 +9,17 @@ interface ListPageProps<Item> extends Pick<PanelProps, 't' | 'close'> {
   listing: Listing<Item>
   /** What can be done with the page as a whole. */
   actions?: ReactNode
+  /** By which the user chooses what the list holds. */
+  filters?: ReactNode
+  /** What stands in place of a list without items. */
+  empty?: string
   /** Draws one item, usually as a `ListRow`. */
   children: (item: Item) => ReactNode
 }
 
 /** A page with one list, or with the reason why there is none. */
-export function ListPage<Item>({ t, close, listing, actions, children }: ListPageProps<Item>) {
+export function ListPage<Item>(props: ListPageProps<Item>) {
+  const { t, close, listing, actions, filters, empty = t('empty'), children } = props
   const page = useRef<HTMLElement>(null)
   const focus = () => page.current?.focus({ preventScroll: true })
   useEffect(focus, [])
@@ -41,10 +46,11 @@ export function ListPage<Item>({ t, close, listing, actions, children }: ListPag
           <X size={17} aria-hidden />
         </IconButton>
       </header>
+      {filters}
       {listing.state === 'ready' && listing.items.length ? (
         <ul>{listing.items.map(children)}</ul>
       ) : (
-        <NoList t={t} listing={listing} />
+        <NoList t={t} listing={listing} empty={empty} />
       )}
     </section>
   )
@@ -63,7 +69,7 @@ export function ListRow({ title, detail, children }: { title: string; detail?: R
   )
 }
 
-function NoList({ t, listing }: Pick<PanelProps, 't'> & { listing: Listing<unknown> }) {
+function NoList({ t, listing, empty }: Pick<PanelProps, 't'> & { listing: Listing<unknown>; empty: string }) {
   const { state, reload } = listing
   if (state === 'loading')
     return (
@@ -71,7 +77,7 @@ function NoList({ t, listing }: Pick<PanelProps, 't'> & { listing: Listing<unkno
         <Spinner /> {t('loading')}
       </p>
     )
-  if (state === 'ready') return <p>{t('empty')}</p>
+  if (state === 'ready') return <p>{empty}</p>
   return (
     <div role="alert">
       <p>{t(state === 'signed-out' ? 'signIn' : 'failed')}</p>

@@ -68,12 +68,3 @@ test('tasks of nobody ask for a sign-in, and whoever signs in sees their own', a
   velquarinAuth.set({ user: { id: 'mei' } })
   await expect.element(page.getByText('empty')).toBeVisible()
 })
-
-test('templates of bots come from the host, and fail with it', async () => {
-  const template = { id: 'notes', version: 3, name: 'Minutes', description: 'Writes them' }
-  const templates = vi.fn().mockResolvedValueOnce([template]).mockRejectedValue(new Error('remote/disconnected'))
-  show('bots', { qzBots: { templates } })
-  await expect.element(page.getByRole('listitem')).toHaveTextContent('MinutesWrites them')
-  show('bots', { qzBots: { templates } })
-  await expect.element(page.getByRole('alert')).toHaveTextContent('failed')
-})

@@ -8,16 +8,16 @@ type State<Item> =
   | { state: 'failed'; reason?: string }
   | { state: 'ready'; items: readonly Item[] }
 
-/** What `load` answers, from the first picture of the page on. It must be the same function each time. */
+/** What `load` answers, from the first picture of the page on. Another function stands for another list. */
 export function useListing<Item>(load: (signal: AbortSignal) => Promise<readonly Item[]>): Listing<Item> {
-  const [state, setState] = useState<State<Item>>({ state: 'loading' })
+  const [state, setState] = useState<State<Item> & { of?: unknown }>({ state: 'loading' })
   const [turn, setTurn] = useState(0)
   // Each turn loads anew.
   useEffect(() => {
     const reading = new AbortController()
     load(reading.signal)
       .then((items): State<Item> => ({ state: 'ready', items }), toState)
-      .then((next) => reading.signal.aborted || setState(next))
+      .then((next) => reading.signal.aborted || setState({ ...next, of: load }))
     return () => reading.abort()
   }, [load, turn])
   const reload = useCallback(() => {
@@ -25,7 +25,7 @@ export function useListing<Item>(load: (signal: AbortSignal) => Promise<readonly
     setState((last) => (last.state === 'ready' ? last : { state: 'loading' }))
     setTurn((last) => last + 1)
   }, [])
-  return { ...state, reload }
+  return { ...(state.of === load ? state : { state: 'loading' }), reload }
 }
 
 function toState(cause: unknown): State<never> {

@@ -1,0 +1,116 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import { Button, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { BotRoutine, BotTemplate } from '@velquarin/vlq-qz-bot/client'
+import { type ReactNode, useEffect, useId, useState } from 'react'
+import { ownTimezone, scheduleWords } from '../tasks/task-words.ts'
+import type { Offer } from './offers.ts'
+import { useAttempt } from './use-attempt.ts'
+
+interface OfferDialogProps {
+  t: Translate
+  offer: Offer
+  added: () => void
+  close: () => void
+}
+
+/** Everything that a bot would be and do, before the user takes it on. */
+export function OfferDialog({ t, offer, added, close }: OfferDialogProps) {
+  const [template, setTemplate] = useState<BotTemplate>()
+  const { busy, refusal, attempt } = useAttempt()
+  const form = useId()
+  useEffect(() => void attempt(async () => setTemplate(await offer.look())), [offer])
+  return (
+    <Modal
+      open
+      title={offer.name}
+      description={offer.intro}
+      closeLabel={t('close')}
+      onClose={close}
+      footer={
+        <>
+          <Button onClick={close}>{t('cancel')}</Button>
+          <Button look="primary" type="submit" form={form} busy={busy} disabled={!template}>
+            {t('add')}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={form}
+        className="velquarin-offer"
+        onSubmit={(event) => {
+          event.preventDefault()
+          const tableUrl = new FormData(event.currentTarget).get('tableUrl')
+          void attempt(async () => {
+            await offer.add(tableUrl ? String(tableUrl).trim() : undefined)
+            added()
+            close()
+          })
+        }}
+      >
+        {template ? <Contents t={t} template={template} /> : busy && <Spinner />}
+        {template?.tableUrlLabel && (
+          <label>
+            {template.tableUrlLabel}
+            <input name="tableUrl" type="url" placeholder="https://" />
+          </label>
+        )}
+        {refusal && <p role="alert">{refusal}</p>}
+      </form>
+    </Modal>
+  )
+}
+
+function Contents({ t, template }: { t: Translate; template: BotTemplate }) {
+  const { instructions, memories, skills, requiredPackages = [], routines, routineNotes = [] } = template
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, by the keyboard too.
+    <section className="velquarin-offer-contents" aria-label={template.name} tabIndex={0}>
+      <h3>{t('part.instructions')}</h3>
+      <p>{instructions}</p>
+      <Part title={t('part.memories')} items={memories} />
+      <Part
+        title={t('part.skills')}
+        items={[...skills, ...requiredPackages].map(({ name, description }) => named(name, description))}
+      />
+      <Part
+        title={t('part.tasks')}
+        items={routines.map((routine) =>
+          named(`${routine.name} · ${timeWords(t, routine)}`, routine.content ?? routine.description),
+        )}
+      />
+      <Part
+        title={t('part.notes')}
+        items={routineNotes.map(({ name, schedule, action }) => named(`${name} · ${schedule}`, action))}
+      />
+    </section>
+  )
+}
+
+function Part({ title, items }: { title: string; items: ReactNode[] }) {
+  if (!items.length) return null
+  return (
+    <>
+      <h3>{title}</h3>
+      <ul>
+        {items.map((item, index) => (
+          <li key={index}>{item}</li>
+        ))}
+      </ul>
+    </>
+  )
+}
+
+function named(name: string, words: string): ReactNode {
+  return (
+    <>
+      <strong>{name}</strong> {words}
+    </>
+  )
+}
+
+function timeWords(t: Translate, { daily, workdays, weekday, time }: BotRoutine): string {
+  const kind = daily ? 'daily' : workdays ? 'weekdays' : 'weekly'
+  const always = { interval: 1, dayOfMonth: 1, timezone: ownTimezone(), anchorAt: '' }
+  return scheduleWords(t, { kind, weekdays: [weekday], time, ...always })
+}

@@ -1,0 +1,64 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import { Button, IconButton, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { ShownBot } from '@velquarin/vlq-qz-bot/client'
+import Trash from 'lucide-react/icons/trash-2'
+import { useState } from 'react'
+import { BotRow } from './bot-row.tsx'
+import { useAttempt } from './use-attempt.ts'
+
+interface OwnBotProps {
+  t: Translate
+  bot: ShownBot
+  /** Opens the bot's conversation, and says something there. */
+  talk: (botId: string, text?: string) => Promise<void>
+  remove: (botId: string) => Promise<void>
+}
+
+export function OwnBot({ t, bot, talk, remove }: OwnBotProps) {
+  const { id, name, description, icon, setup } = bot
+  const { busy, refusal, attempt } = useAttempt()
+  const [isLeaving, setLeaving] = useState(false)
+  return (
+    <BotRow icon={icon} name={name} detail={description}>
+      {setup?.map(({ label, prompt }) => (
+        <Button key={label} look="quiet" busy={busy} onClick={() => attempt(() => talk(id, prompt))}>
+          {label}
+        </Button>
+      ))}
+      <Button aria-label={`${t('talk')}: ${name}`} busy={busy} onClick={() => attempt(() => talk(id))}>
+        {t('talk')}
+      </Button>
+      <IconButton label={t('remove')} onClick={() => setLeaving(true)}>
+        <Trash size={16} aria-hidden />
+      </IconButton>
+      {refusal && (
+        <small className="velquarin-bot-refusal" role="alert">
+          {refusal}
+        </small>
+      )}
+      <Modal
+        open={isLeaving}
+        title={t('remove.title', { name })}
+        description={t('remove.hint')}
+        closeLabel={t('close')}
+        onClose={() => setLeaving(false)}
+        footer={
+          <>
+            <Button data-modal-autofocus onClick={() => setLeaving(false)}>
+              {t('cancel')}
+            </Button>
+            <Button
+              look="danger"
+              onClick={() => {
+                setLeaving(false)
+                void attempt(() => remove(id))
+              }}
+            >
+              {t('remove')}
+            </Button>
+          </>
+        }
+      />
+    </BotRow>
+  )
+}
