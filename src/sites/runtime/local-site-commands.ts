@@ -196,8 +196,12 @@ export class LocalSiteCommands {
   }
 }
 
-/** Else pnpm would ask before it replaces packages from another store, as that of the user's own pnpm, and give up. */
-const UNATTENDED_PNPM = { CI: 'true' }
+const UNATTENDED_PNPM = {
+  // Else pnpm would ask before it replaces packages from another store, as that of the user's own pnpm, and give up.
+  CI: 'true',
+  // Else an install fails when the user has not decided yet whether a package may be built.
+  pnpm_config_strict_dep_builds: 'false',
+}
 
 const PNPM_BOUNDS = [
   '--reporter=append-only',

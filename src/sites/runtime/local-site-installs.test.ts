@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../../common/test-folder.ts'
@@ -69,6 +69,16 @@ test('an install ends with its time, its caller or the application, and each is 
   const closing = [manager.installDependencies(root, 'project', limits()).catch((error: Error) => error.message)]
   await manager.stopAll()
   expect(await Promise.all(closing)).toEqual(['安装已停止，项目文件已保留。'])
+})
+
+test('a package that the user has not yet allowed to be built does not end an install', async () => {
+  const root = testFolder({
+    'package.json': { dependencies: { native: 'file:native' } },
+    'native/package.json': { name: 'native', version: '1.0.0', scripts: { install: 'node build.js' } },
+  })
+  const manager = await testSiteManager()
+  await manager.installDependencies(root, 'project', limits())
+  expect(existsSync(path.join(root, 'node_modules/native'))).toBe(true)
 })
 
 test("the editor is added to packages of the user's own pnpm, too", async () => {

@@ -156,7 +156,6 @@ function installArguments(manager: SitePackageManagerKind, root: string): string
     '--modules-dir=node_modules',
     '--virtual-store-dir=node_modules/.pnpm',
     '--config.node-linker=isolated',
-    '--config.strict-dep-builds=false',
   ]
 }
 
