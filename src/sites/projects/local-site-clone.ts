@@ -2,8 +2,8 @@ import { mkdir, realpath, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { isAbsent } from '../git/site-git-operation.ts'
-import { gitOutputOrUndefined } from '../git/site-git-runner.ts'
-import type { LocalSite, SiteGitProvider, SiteOwner } from '../local-site.ts'
+import { gitOutputOrUndefined, runLocalSiteGit } from '../git/site-git-runner.ts'
+import type { SiteGitProvider, SiteOwner } from '../local-site.ts'
 import { rootKeyOf, sameLocalSiteProjectRoot, siteId } from '../project-paths.ts'
 import { isSafeSiteDirectoryName } from '../site-directory-name.ts'
 import {
@@ -117,34 +117,32 @@ async function cloneInTurn(job: CloneJob): Promise<LocalSiteView> {
 async function cloneOnce(job: CloneJob): Promise<LocalSiteView> {
   const { state, target, assertCurrent } = job
   gitRuntimeOrThrow(state)
-  const known = await refreshElsewhere(job)
-  if (known) return decorate(state, known)
+  const known = await findElsewhere(job)
+  if (known && (await kindOf(known.root)) === 'directory') {
+    await refresh(job, known.root)
+    return decorate(state, await persist(state, fetchedNow(known), assertCurrent))
+  }
   const found = await kindOf(target)
   if (found === 'other') {
     throw new LocalSiteCloneConflictError(`local site clone target is not a directory: ${target}`)
   }
   const isNew = found === 'absent'
   const root = isNew ? await download(job) : await refreshFolder(job)
-  try {
-    return decorate(state, await persist(state, fetchedNow(newSite(job, root)), assertCurrent))
-  } catch (failure) {
+  const site = await persist(state, fetchedNow(newSite(job, root)), assertCurrent).catch((failure) => {
     throw isNew && !(failure instanceof SiteOwnershipError) ? notRegistered(root, failure) : failure
-  }
+  })
+  // The new copy takes the place of one that is gone. While something holds that one, it stays in the list as gone.
+  if (known && known.id !== site.id) await removeOwned(state, known.id, 'missing-clone').catch(() => undefined)
+  return decorate(state, site)
 }
 
-/** The user's own copy in another folder is as good. One that is gone is forgotten. */
-async function refreshElsewhere(job: CloneJob): Promise<LocalSite | undefined> {
-  const { state, request, owner, target, assertCurrent } = job
-  const site = (await readPersistedSites(state)).find(
-    ({ root, git }) => root !== target && git?.remoteUrl === request.remoteUrl && isDeepStrictEqual(git.owner, owner),
-  )
-  if (!isLinked(site)) return undefined
-  if ((await kindOf(site.root)) === 'directory') {
-    await refresh(job, site.root)
-    return await persist(state, fetchedNow(site), assertCurrent)
-  }
-  await removeOwned(state, site.id, 'missing-clone')
-  return undefined
+/** The user's own copy in another folder. */
+async function findElsewhere({ state, request, owner, target }: CloneJob): Promise<LinkedSite | undefined> {
+  return (await readPersistedSites(state))
+    .filter(isLinked)
+    .find(
+      ({ root, git }) => root !== target && git.remoteUrl === request.remoteUrl && isDeepStrictEqual(git.owner, owner),
+    )
 }
 
 /** Brings a folder that is there up to date, if it holds the site's repository. Answers its root. */
@@ -189,7 +187,7 @@ async function assertSameRepository({ state, request, target }: CloneJob): Promi
   if (pushUrl !== request.remoteUrl || branch !== request.branch) {
     throw new LocalSiteCloneConflictError('保留目录的推送地址或分支与云端项目不一致，请核对后重新拉取。')
   }
-  await gitReader(runtime, target)(['rev-parse', '--verify', 'HEAD'])
+  await gitReader(runtime, target)(VERIFY_HEAD)
 }
 
 async function refresh({ state, request, options }: CloneJob, root: string): Promise<void> {
@@ -197,6 +195,8 @@ async function refresh({ state, request, options }: CloneJob, root: string): Pro
 }
 
 const CLONE_IDLE_TIMEOUT_MS = 30_000
+/** Fails where nothing was ever committed. */
+const VERIFY_HEAD = ['rev-parse', '--verify', 'HEAD']
 
 /** Answers the root, which may be another spelling of the target. */
 async function download({ state, request, target, options }: CloneJob): Promise<string> {
@@ -215,9 +215,10 @@ async function download({ state, request, target, options }: CloneJob): Promise<
     await dependencies.pending(root)
     const command = ['clone', '--progress', '--branch', branch, remoteUrl, root]
     await runRemoteGit(state, command, parent, remoteUrl, { ...options, idleTimeoutMs: CLONE_IDLE_TIMEOUT_MS })
-    const run = gitReader(gitRuntimeOrThrow(state), root, { confirmExit: true })
-    await run(['rev-parse', '--verify', 'HEAD'])
-    await run(['config', 'credential.helper', 'manager'])
+    const runtime = gitRuntimeOrThrow(state)
+    for (const args of [VERIFY_HEAD, ['config', 'credential.helper', 'manager']]) {
+      await runLocalSiteGit(runtime, ['-C', root, ...args], root, { confirmExit: true })
+    }
   } catch (failure) {
     // Git may still be writing there.
     if (failure instanceof LocalSiteGitProcessActiveError) throw failure

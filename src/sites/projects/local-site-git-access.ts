@@ -122,7 +122,7 @@ export async function withGitSaveContext<Result>(
   operation: (context: SiteGitSaveContext) => Promise<Result>,
   signal: AbortSignal,
 ): Promise<Result> {
-  const inScope = async (scope: SiteOwnershipScope) => {
+  const save = async (scope: SiteOwnershipScope) => {
     const subject = await resolveGitSubject(state, root)
     const either = AbortSignal.any([signal, scope.signal])
     const assertCurrent = async () => {
@@ -137,7 +137,7 @@ export async function withGitSaveContext<Result>(
     const run = gitWriter(gitRuntimeOrThrow(state), root, either, assertCurrent)
     return await operation({ subject, signal: either, assertCurrent, run })
   }
-  return await withGitSave(state, root, () => state.ownership.run(inScope), signal)
+  return await withGitAccess(state, root, (scope) => exclusively(state, root, () => save(scope)), false, signal)
 }
 
 export async function withGitIntegration<Result>(
