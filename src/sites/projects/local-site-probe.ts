@@ -23,6 +23,23 @@ export interface LocalSiteProbeResult {
   runId: string | undefined
 }
 
+/** Looks for the site's server wherever it may be. */
+export async function findServer(state: LocalSitesState, site: LocalSite): Promise<LocalSiteProbeResult> {
+  const ports = knownPorts(state, site)
+  return await probeSite(state, site, probePorts(site.port, ports[1]), ports)
+}
+
+/** The site's own port, and the one on which it was seen last. */
+export function knownPorts(state: LocalSitesState, { id, port }: LocalSite): number[] {
+  const observed = state.processManager()?.snapshot(id).port
+  return observed === undefined ? [port] : [port, observed]
+}
+
+/** Has the list of sites show what was found. */
+export function recordProbe(state: LocalSitesState, { status, site, runId }: LocalSiteProbeResult): void {
+  state.processManager()?.observeProbe(site.id, status, site, runId)
+}
+
 /** The ports on which a site may be found, in the order in which they are tried. */
 export function probePorts(preferredPort: number, observedPort?: number): number[] {
   const near = Array.from({ length: PROBE_PORT_SPAN + 1 }, (_, distance) => preferredPort + distance)

@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { LocalSite, LocalSiteGitLink, LocalSiteRuntime } from '../local-site.ts'
 import { readEditorUpdateRecovery } from '../runtime/site-editor-update-install.ts'
 import type { SiteOwnershipScope } from '../site-ownership.ts'
-import { probeSite } from './local-site-probe.ts'
+import { probeSite, recordProbe } from './local-site-probe.ts'
 import { readPersistedSites, validPort } from './local-site-registry.ts'
 import type { LocalSitesState } from './local-sites-state.ts'
 
@@ -42,14 +42,11 @@ export function isScopeCurrent({ session, signal }: SiteOwnershipScope): boolean
 
 /** A server that somebody else has started also ends without a word. */
 async function recheckExternalServer(state: LocalSitesState, site: LocalSite): Promise<void> {
-  const manager = state.processManager()
-  const { status, port } = manager?.snapshot(site.id) ?? {}
+  const { status, port } = state.processManager()?.snapshot(site.id) ?? {}
   if (status !== 'external-running' || port === undefined || !validPort(port)) return
-  const generation = state.probeGenerations.get(site.id)
+  const isCurrent = state.beginProbe(site.id)
   const found = await probeSite(state, site, [port], [port])
-  const isEnding = state.pendingStops.has(site.id) || state.pendingRemovals.has(site.id)
-  if (isEnding || state.probeGenerations.get(site.id) !== generation) return
-  manager?.observeProbe(site.id, found.status, found.site, found.runId)
+  if (isCurrent()) recordProbe(state, found)
 }
 
 async function withFolderFacts(state: LocalSitesState, site: LocalSite): Promise<LocalSiteView> {

@@ -186,6 +186,15 @@ export class LocalSitesState {
     this.probeGenerations.set(siteId, (this.probeGenerations.get(siteId) ?? 0) + 1)
   }
 
+  /** The answer says whether what a probe that begins now finds still counts. */
+  beginProbe(siteId: string): () => boolean {
+    const generation = this.probeGenerations.get(siteId)
+    return () =>
+      !this.pendingStops.has(siteId) &&
+      !this.pendingRemovals.has(siteId) &&
+      this.probeGenerations.get(siteId) === generation
+  }
+
   /** The start that was cancelled, which has yet to settle. */
   cancelPendingStart(siteId: string): Promise<boolean> | undefined {
     const pending = this.pendingStarts.get(siteId)

@@ -30,6 +30,7 @@ import {
   withRepositoryGitAccess,
 } from './local-site-git-access.ts'
 import { inspect, type LocalSiteIssue } from './local-site-inspection.ts'
+import { installDependencies, type SiteInstallResult } from './local-site-install.ts'
 import { beginProject, closeProjectCreation, createProject, type ProjectCreationResult } from './local-site-project.ts'
 import { addSite, type LocalSiteAddition, removeSite } from './local-site-registration.ts'
 import {
@@ -43,14 +44,7 @@ import {
   type SiteIntegrationVerification,
   verifyIntegration,
 } from './local-site-repository.ts'
-import {
-  dependenciesPending,
-  installDependencies,
-  type SiteInstallResult,
-  type SiteSetup,
-  setupOfferForRoot,
-  setupOfferForSite,
-} from './local-site-setup.ts'
+import { dependenciesPending, type SiteSetup, setupOfferForRoot, setupOfferForSite } from './local-site-setup.ts'
 import { openSite, restartSite, startSite, stopSite } from './local-site-start.ts'
 import { type LocalSiteView, listSites } from './local-site-view.ts'
 import { LocalSitesState } from './local-sites-state.ts'
