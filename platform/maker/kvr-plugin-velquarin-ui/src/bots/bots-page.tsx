@@ -1,3 +1,4 @@
+import { accept } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import { useStore } from '@kestrove-ai/kvr-client-store'
 import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
@@ -14,7 +15,7 @@ import css from './bots.css?inline'
 import { MarketFilters } from './market-filters.tsx'
 import { OfferDialog } from './offer-dialog.tsx'
 import { marketOffers, type Offer, templateOffers } from './offers.ts'
-import { OwnBot } from './own-bot.tsx'
+import { OwnBot, type Talk } from './own-bot.tsx'
 import { botsTexts } from './texts.ts'
 
 installStyles('kvr-plugin-velquarin-ui', 'bots', css)
@@ -25,13 +26,17 @@ export const bots: Page = {
   icon: Bot,
   texts: botsTexts,
   Panel: BotsPanel,
-  inject: (ctx) => ({
+  inject: (ctx): Omit<Props, keyof PanelProps> => ({
     bots: ctx.qzBots,
     isSignedIn: () => ctx.get('velquarinAuth')?.getSnapshot().status === 'authenticated',
-    async talk(botId: string, text?: string) {
+    async talk(botId, text, { isGreeting = false } = {}) {
       const sessionId = await ctx.qzBots.converse(botId)
       if (!sessionId) return
-      if (text) await ctx.sessions.using(sessionId, 'bots', ({ session }) => session.prompt({ text }))
+      const isNew = ctx.sessions.list.getSnapshot().byId[sessionId]?.blank ?? true
+      // A conversation without a word is anybody's: the next new one would be held in it.
+      if (isNew || !isGreeting) {
+        accept(await ctx.sessions.using(sessionId, 'bots', ({ session }) => session.prompt({ text })))
+      }
       ctx.uiWorkspace.openSession(sessionId)
     },
   }),
@@ -40,8 +45,7 @@ export const bots: Page = {
 interface Props extends PanelProps {
   bots: PageBots
   isSignedIn: () => boolean
-  /** Opens the bot's conversation, and says something there. */
-  talk: (botId: string, text?: string) => Promise<void>
+  talk: Talk
 }
 
 const VIEWS = ['own', 'templates', 'market'] as const

@@ -51,21 +51,21 @@ function show({ own = [] as ShownBot[], isSignedIn = true } = {}) {
     recruit: vi.fn((_id: string) => add('Ann')),
     remove: vi.fn(async (id: string) => list.set(list.getSnapshot().filter((bot) => bot.id !== id))),
   }
-  const talk = vi.fn(async () => undefined)
+  const [talk, close] = [vi.fn(async () => undefined), vi.fn()]
   const texts: Record<string, string> = botsTexts.en
   const t = (key: string, values: Record<string, unknown> = {}) =>
     (texts[key] ?? key).replace(/\{(\w+)\}/g, (_place, name) => String(values[name]))
   const root = createRoot(document.body.appendChild(document.createElement('div')))
   onTestFinished(() => root.unmount())
-  root.render(<bots.Panel t={t} close={vi.fn()} bots={host} isSignedIn={() => isSignedIn} talk={talk} />)
-  return { host, talk }
+  root.render(<bots.Panel t={t} close={close} bots={host} isSignedIn={() => isSignedIn} talk={talk} />)
+  return { host, talk, close }
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const row = page.getByRole('listitem').first()
 
 test('a template tells all that it would do before it is added, with the link that belongs to it', async () => {
-  const { host } = show()
+  const { host, close } = show()
   await expect.element(row).toHaveTextContent('MinutesWrites them')
   await button('View: Minutes').click()
   const dialog = page.getByRole('dialog')
@@ -82,6 +82,8 @@ test('a template tells all that it would do before it is added, with the link th
   await expect.element(dialog).not.toBeInTheDocument()
   expect(host.add).toHaveBeenLastCalledWith('minutes', 3, 'https://example.com/t')
   await expect.element(button('Talk: Minutes')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  expect(close).toHaveBeenCalledOnce()
 })
 
 test('the market is searched and read on, and shows nothing that a bot brings along but its words', async () => {
@@ -122,14 +124,21 @@ test('nobody sees the market without an account', async () => {
 
 test('one talks to a bot, gets it ready and removes it', async () => {
   const setup = [{ label: 'Link a table', prompt: 'Please link one' }]
-  const { host, talk } = show({
+  const { host, talk, close } = show({
     own: [{ id: 'b', name: 'Mia', description: '', icon: { shape: 'kitty', color: '#aabbcc' }, setup }],
   })
   await button('Talk: Mia').click()
   await button('Link a table').click()
-  await vi.waitFor(() => expect(talk.mock.calls).toEqual([['b'], ['b', 'Please link one']]))
+  await vi.waitFor(() =>
+    expect(talk.mock.calls).toEqual([
+      ['b', 'Hello! What can you do for me?', { isGreeting: true }],
+      ['b', 'Please link one'],
+    ]),
+  )
   await button('Remove').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click()
   await expect.element(page.getByText('You have no bots yet.')).toBeVisible()
   expect(host.remove).toHaveBeenCalledWith('b')
+  await userEvent.keyboard('{Escape}')
+  expect(close).toHaveBeenCalledOnce()
 })

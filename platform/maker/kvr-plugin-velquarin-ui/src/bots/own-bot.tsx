@@ -6,11 +6,13 @@ import { useState } from 'react'
 import { BotRow } from './bot-row.tsx'
 import { useAttempt } from './use-attempt.ts'
 
+/** Says something to the bot and shows their conversation. A greeting is said only when they have never talked. */
+export type Talk = (botId: string, text: string, options?: { isGreeting?: boolean }) => Promise<void>
+
 interface OwnBotProps {
   t: Translate
   bot: ShownBot
-  /** Opens the bot's conversation, and says something there. */
-  talk: (botId: string, text?: string) => Promise<void>
+  talk: Talk
   remove: (botId: string) => Promise<void>
 }
 
@@ -25,7 +27,11 @@ export function OwnBot({ t, bot, talk, remove }: OwnBotProps) {
           {label}
         </Button>
       ))}
-      <Button aria-label={`${t('talk')}: ${name}`} busy={busy} onClick={() => attempt(() => talk(id))}>
+      <Button
+        aria-label={`${t('talk')}: ${name}`}
+        busy={busy}
+        onClick={() => attempt(() => talk(id, t('greeting'), { isGreeting: true }))}
+      >
         {t('talk')}
       </Button>
       <IconButton label={t('remove')} onClick={() => setLeaving(true)}>

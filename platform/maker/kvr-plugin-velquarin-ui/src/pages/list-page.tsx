@@ -23,8 +23,8 @@ export function ListPage<Item>(props: ListPageProps<Item>) {
   const page = useRef<HTMLElement>(null)
   const focus = () => page.current?.focus({ preventScroll: true })
   useEffect(focus, [])
-  // The button that was pressed goes with the reason why there was no list.
-  useEffect(() => void (document.activeElement === document.body && focus()), [listing.state])
+  // What had the focus may have gone with the last change: a row, or the reason why there was no list.
+  useEffect(() => void (document.activeElement === document.body && focus()))
   return (
     <section
       ref={page}
