@@ -5,7 +5,12 @@ import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { runLocalSiteGit } from '../git/site-git-runner.ts'
 import { gitIn, lendLogin, testCloudSite, testCopy, testGitRuntime } from '../git/test-git.ts'
 import type { LocalSiteGitRuntime } from '../local-site.ts'
-import { LocalSiteCloneConflictError, LocalSiteGitPermissionError, SiteOwnershipError } from '../site-errors.ts'
+import {
+  LocalSiteCloneConflictError,
+  LocalSiteGitPermissionError,
+  LocalSiteGitProcessActiveError,
+  SiteOwnershipError,
+} from '../site-errors.ts'
 import type { LocalSiteCloneOptions, LocalSiteCloneRequest } from './local-site-clone.ts'
 import { MEI, testLinkedSite, testSites } from './test-copies.ts'
 import { MANIFEST } from './test-project.ts'
