@@ -103,6 +103,27 @@ test('a clone that fails leaves nothing behind, and says so when the sign-in has
   expect(readdirSync(path.join(home, 'sites'))).toEqual([])
 })
 
+test('a copy is registered where it really lies, and is never taken from another account', async () => {
+  const { clone, join, rows, service, account } = await testCloning()
+  await join()
+  const folder = testFolder({ 'taken/my-site/mine': '' })
+  const parentDir = path.join(testFolder(), 'link')
+  symlinkSync(folder, parentDir)
+  const root = path.join(folder, 'my-site')
+  expect(await clone({ parentDir })).toMatchObject({ root })
+  expect(await clone({ parentDir })).toMatchObject({ root })
+  expect(rows()).toHaveLength(1)
+  expect(await service.gitPull(root)).toMatchObject({ changed: false, repo: { root } })
+
+  account.current = { ...MEI, accountId: 'li' }
+  const refused = { name: 'LocalSiteCloneConflictError' }
+  await expect(clone({ parentDir: folder })).rejects.toMatchObject({ ...refused, reason: 'other-owner' })
+  const taken = path.join(folder, 'taken')
+  await expect(clone({ parentDir: taken })).rejects.toMatchObject({ ...refused, reason: 'occupied' })
+  expect(readdirSync(path.join(taken, 'my-site'))).toEqual(['mine'])
+  expect(rows()).toMatchObject([{ root, git: { owner: MEI } }])
+})
+
 /** The same with a repository on this machine, for all that does not depend on the way into the cloud. */
 async function testLocalCloning() {
   const site = await testLinkedSite()
@@ -113,18 +134,6 @@ async function testLocalCloning() {
   const clone = (changes: Partial<LocalSiteCloneRequest> = {}) => service.clone({ ...request, ...changes })
   return { ...site, target, clone }
 }
-
-test('behind a link a new copy is registered where it really lies', async () => {
-  const { clone, rows, service } = await testLocalCloning()
-  const folder = testFolder()
-  const parentDir = path.join(testFolder(), 'link')
-  symlinkSync(folder, parentDir)
-  const root = path.join(folder, 'shop')
-  expect(await clone({ parentDir })).toMatchObject({ root })
-  expect(await clone({ parentDir })).toMatchObject({ root })
-  expect(rows()).toHaveLength(1)
-  expect(await service.gitPull(root)).toMatchObject({ changed: false, repo: { root } })
-})
 
 test('a folder that is taken is left alone', async () => {
   const { clone, target, register, rows, link, cloudSites, cloudSite, remoteUrl, copy, git } = await testLocalCloning()
