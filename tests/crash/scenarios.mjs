@@ -7,6 +7,7 @@ import path from 'node:path'
 import { automationScenarios } from './automations.mjs'
 import { host, load, text, write } from './home.mjs'
 import { hostScenarios } from './host-scenarios.mjs'
+import { siteEditorScenarios } from './site-editor-update.mjs'
 import { siteGitScenarios } from './site-git.mjs'
 import { siteRuntimeScenarios } from './site-runtime.mjs'
 import { siteScenarios } from './sites.mjs'
@@ -447,6 +448,7 @@ export const scenarios = {
   ...hostScenarios,
   ...automationScenarios,
   ...siteRuntimeScenarios,
+  ...siteEditorScenarios,
   ...siteGitScenarios,
   ...siteScenarios,
 }

@@ -1,8 +1,9 @@
 import { mkdir, mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
+import { inspect, isDeepStrictEqual } from 'node:util'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import valid from 'semver/functions/valid.js'
+import { maskSecrets } from '../../common/mask-secrets.ts'
 import { isRecord } from '../../common/records.ts'
 import { EditorUpdateError, EditorUpdateProcessAliveError } from '../site-errors.ts'
 import { EDITOR_PACKAGE } from './local-site-editor-version.ts'
@@ -101,6 +102,9 @@ export async function installEditorUpdate(
     const message = `已更新到 ${target}。`
     return { ok: true, message, recoveryRequired: false, backupDirectory, dependencyFingerprint }
   } catch (error) {
+    // For whoever helps: the user is told less.
+    const details = maskSecrets(inspect(error))
+    await writeFile(path.join(backupDirectory, 'failure.txt'), details).catch(() => undefined)
     // With a package manager still at work, nothing may be moved.
     const isAlive = error instanceof EditorUpdateProcessAliveError
     const isIntact = !isAlive && (await transaction.takeBack().then(...TRUE_OR_FALSE))

@@ -9,20 +9,33 @@ import { DependencyLock } from './site-dependency-lock.ts'
 import type { EditorUpdateSnapshot } from './site-editor-update-admission.ts'
 import { parseJsonRecord, readUpdateFile } from './site-editor-update-files.ts'
 
+const COPIES_AT_ONCE = 16
+
 /** Copies packages that were set aside to the place that they came from, where their links lead. */
 export async function copyModules(source: string, destination: string, signal: AbortSignal): Promise<void> {
-  const copy = async (from: string, to: string) => {
+  const files: [from: string, to: string][] = []
+  const copyFolder = async (from: string, to: string) => {
     await mkdir(to)
     for (const entry of await readdir(from, { withFileTypes: true })) {
       signal.throwIfAborted()
       const [old, fresh] = [path.join(from, entry.name), path.join(to, entry.name)]
-      if (entry.isDirectory()) await copy(old, fresh)
-      else if (entry.isFile()) await copyFile(old, fresh)
+      if (entry.isDirectory()) await copyFolder(old, fresh)
+      else if (entry.isFile()) files.push([old, fresh])
       else if (entry.isSymbolicLink()) await copyLink(old, fresh, destination)
       else throw new EditorUpdateError('依赖目录包含不支持的文件类型，请手动更新。')
     }
   }
-  await copy(source, destination)
+  await copyFolder(source, destination)
+  const rest = files.values()
+  const copyFiles = async () => {
+    for (const [from, to] of rest) {
+      signal.throwIfAborted()
+      await copyFile(from, to)
+    }
+  }
+  // None may go on when one has failed and everything is taken back.
+  const ends = await Promise.allSettled(Array.from({ length: COPIES_AT_ONCE }, copyFiles))
+  for (const end of ends) if (end.status === 'rejected') throw end.reason
 }
 
 async function copyLink(source: string, destination: string, modules: string): Promise<void> {

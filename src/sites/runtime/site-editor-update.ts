@@ -1,12 +1,11 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import gt from 'semver/functions/gt.js'
-import parse from 'semver/functions/parse.js'
 import satisfies from 'semver/functions/satisfies.js'
 import validRange from 'semver/ranges/valid.js'
 import { isRecord } from '../../common/records.ts'
 import { isMissing } from '../../common/regular-file.ts'
-import { EDITOR_PACKAGE } from './local-site-editor-version.ts'
+import { EDITOR_PACKAGE, stableVersion } from './local-site-editor-version.ts'
 import { readManifest } from './local-site-package-manager.ts'
 import { recordOf } from './site-dependency-inputs.ts'
 
@@ -171,9 +170,4 @@ async function installedFolder(root: string): Promise<string | undefined> {
     }
     if (folder === path.dirname(folder)) return undefined
   }
-}
-
-function stableVersion(text: unknown): string | undefined {
-  const version = typeof text === 'string' ? parse(text) : null
-  return version && !version.prerelease.length ? version.version : undefined
 }
