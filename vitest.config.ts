@@ -34,6 +34,7 @@ export default defineConfig({
           include: ['{src,client-packages,native-ui,platform}/**/*.page.test.{ts,tsx}'],
           exclude,
           // A busy machine draws late.
+          testTimeout: 60_000,
           expect: { poll: { timeout: 5000 } },
           browser: {
             enabled: true,
