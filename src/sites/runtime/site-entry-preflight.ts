@@ -134,7 +134,11 @@ export class SiteEntryPreflight {
   /** Changes with everything that says which packages a project has. */
   async fingerprint(root: string): Promise<string> {
     const hash = createHash('sha256').update(root)
-    for (const name of METADATA) hash.update(name).update((await readMetadata(path.join(root, name))) ?? '')
+    for (const name of METADATA) {
+      const content = await readMetadata(path.join(root, name))
+      // An empty file is something else than none.
+      hash.update(JSON.stringify([name, content?.length ?? null])).update(content ?? '')
+    }
     return hash.digest('hex')
   }
 
