@@ -194,75 +194,74 @@ export class SiteEditorUpdater {
       }
       cancellation.signal.throwIfAborted()
     }
-    const tell = (stage: SiteEditorUpdateProgress['stage'], message: string) => {
-      job.progress = { ...job.progress, stage, message }
-    }
     const watch = setInterval(() => isOwner() || cancellation.abort(), OWNER_WATCH_MS).unref()
     let site: LocalSite | undefined
     let release: (() => void) | undefined
     let hasStopped = false
+    const mayRestart = () => hasStopped && !this.isClosed && isOwner()
     try {
       site = await host.site(root)
       if (!site) throw new EditorUpdateError('站点已移除，更新未执行。')
       release = await host.reserve(site)
-      const snapshot = await inspectEditorUpdate(root, offer.update)
-      if (snapshot.fingerprint !== offer.snapshot.fingerprint) {
-        throw new EditorUpdateError('项目清单、锁文件或安装版本已变化，请重新检查更新。')
-      }
+      const snapshot = await admitAgain(offer)
       assertCurrent()
       if (isRunningHere(host.snapshot(site))) {
-        tell('stopping', '正在停止站点，更新后将恢复运行…')
+        tell(job, 'stopping', '正在停止站点，更新后将恢复运行…')
         await host.stop(site)
         hasStopped = true
       }
       assertCurrent()
-      const { declaredSpec, nextDeclaredSpec } = snapshot
       const { latestVersion } = offer.update
-      const outcome = await installEditorUpdate(snapshot, latestVersion, {
+      const { ok, message, dependencyFingerprint, ...rest } = await installEditorUpdate(snapshot, latestVersion, {
         signal: cancellation.signal,
         run: (...command) => host.run(...command),
-        progress: tell,
+        progress: (stage, message) => tell(job, stage, message),
         assertCurrent,
-        ...(nextDeclaredSpec !== declaredSpec && { confirmedDeclaration: nextDeclaredSpec }),
+        // Nothing has begun without the user's word for it.
+        confirmedDeclaration: snapshot.nextDeclaredSpec,
       })
-      const { ok, recoveryRequired, backupDirectory, dependencyFingerprint } = outcome
       if (dependencyFingerprint) {
         assertCurrent()
         await host.installed?.(site, dependencyFingerprint)
       }
-
-      let { message } = outcome
-      let runtime = host.snapshot(site)
-      if (hasStopped && !recoveryRequired && !this.isClosed && isOwner()) {
-        tell('restarting', ok ? '依赖已更新，正在恢复站点运行…' : '正在恢复原版本站点运行…')
-        runtime = await host.start(site).catch(() => host.snapshot(site!))
-        if (runtime.status !== 'running') message += ' 站点未能恢复运行，请在网站列表检查启动错误后重试。'
-      }
+      const problem = !rest.recoveryRequired && mayRestart() ? await this.restart(job, site, ok) : ''
       return {
         status: ok ? 'editor-updated' : 'editor-update-failed',
         root,
         attemptId,
         stage: 'done',
-        message,
-        recoveryRequired,
-        backupDirectory,
+        message: message + problem,
+        ...rest,
         ...(ok && { installedVersion: latestVersion }),
-        runtime,
+        runtime: host.snapshot(site),
       }
     } catch (error) {
-      if (site && hasStopped && !this.isClosed && isOwner()) await host.start(site).catch(() => undefined)
-      const message =
-        error instanceof EditorUpdateError
-          ? error.message
-          : cancellation.signal.aborted
-            ? CANCELLED
-            : '无法完成更新，请检查站点、包管理器和文件占用状态。'
+      if (site && mayRestart()) await host.start(site).catch(() => undefined)
+      const other = cancellation.signal.aborted ? CANCELLED : '无法完成更新，请检查站点、包管理器和文件占用状态。'
+      const message = error instanceof EditorUpdateError ? error.message : other
       return { ...failed(root, attemptId, message), ...(site && { runtime: host.snapshot(site) }) }
     } finally {
       clearInterval(watch)
       release?.()
     }
   }
+
+  /** Answers what the user has to know of it. */
+  private async restart(job: Job, site: LocalSite, isUpdated: boolean): Promise<string> {
+    tell(job, 'restarting', isUpdated ? '依赖已更新，正在恢复站点运行…' : '正在恢复原版本站点运行…')
+    const { status } = await this.host.start(site).catch(() => this.host.snapshot(site))
+    return status === 'running' ? '' : ' 站点未能恢复运行，请在网站列表检查启动错误后重试。'
+  }
+}
+
+function tell(job: Job, stage: SiteEditorUpdateProgress['stage'], message: string): void {
+  job.progress = { ...job.progress, stage, message }
+}
+
+async function admitAgain({ snapshot, update }: StoredOffer): Promise<EditorUpdateSnapshot> {
+  const current = await inspectEditorUpdate(snapshot.root, update)
+  if (current.fingerprint === snapshot.fingerprint) return current
+  throw new EditorUpdateError('项目清单、锁文件或安装版本已变化，请重新检查更新。')
 }
 
 /** Whether the update has to stop the site. */
