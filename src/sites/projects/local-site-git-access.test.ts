@@ -10,7 +10,7 @@ import {
   SiteNeedsIntegrationError,
   SiteOwnershipError,
 } from '../site-errors.ts'
-import { testLinkedSite } from './test-copies.ts'
+import { MEI, testLinkedSite } from './test-copies.ts'
 
 const done = async () => 'done'
 const OTHER_BRANCH = '本机分支与关联站点不一致，请切回关联分支后重试。'
@@ -42,6 +42,29 @@ test('only a copy that is as it was registered is reached', async () => {
   expect(await service.cloudSetupProject(`${root}/`)).toMatchObject({ root })
   account.current = undefined
   await expect(access()).rejects.toThrow('请先登录，再重新打开站点。')
+})
+
+test("another account doesn't reach a linked copy", async () => {
+  const { root, service, account } = await testLinkedSite()
+  const { signal } = new AbortController()
+  const sections = [
+    () => service.withGitAccess(root, done),
+    () => service.withRepositoryGitAccess(root, 'pull', done),
+    () => service.withGitSaveContext(root, done, signal),
+    () => service.withGitIntegration(root, done),
+    () => service.withCloudSetup(root, done),
+    () => service.gitPull(root),
+  ]
+  for (const other of [
+    { ...MEI, accountId: 'li' },
+    { ...MEI, tenantId: 'other' },
+  ]) {
+    account.current = other
+    const refusal = new SiteOwnershipError('此副本已关联其他账号、企业或站点，请使用独立目录。')
+    for (const section of sections) await expect(section()).rejects.toThrow(refusal)
+  }
+  account.current = MEI
+  expect(await service.withGitAccess(root, done)).toBe('done')
 })
 
 test('in the middle of a rebase only an integration goes on, and its offer ends with the folder', async () => {

@@ -185,7 +185,7 @@ export async function cloudSetupProject(state: LocalSitesState, root: string): P
   return site
 }
 
-/** Every section begins like this. One that leaves a Git process behind closes the root. */
+/** Every section begins like this: nobody gets at another account's copy. One that leaves a Git process behind closes the root. */
 async function section<Result>(
   state: LocalSitesState,
   root: string,
@@ -196,6 +196,10 @@ async function section<Result>(
     state.ownership.run(async (scope) => {
       signal?.throwIfAborted()
       await assertGitEnded(state, root)
+      const site = await findSite(state, root)
+      if (site && state.ownership.access(site) === 'other-owner') {
+        throw new SiteOwnershipError('此副本已关联其他账号、企业或站点，请使用独立目录。')
+      }
       return await operation(scope)
     }),
   )
