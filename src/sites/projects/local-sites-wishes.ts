@@ -9,10 +9,8 @@ import { isSafeSiteDirectoryName } from '../site-directory-name.ts'
 const MAX_DIAGNOSE_PROMPT_CHARS = 12 * 1024
 const SESSION_ID_PATTERN = /^[\w-]{1,128}$/
 const REMOTE_URL_PATTERN = /^https:\/\/\S{1,2044}$/
-const BRANCH_PATTERN = /^(?!-)(?!.*\.\.)[^\s~^:?*[\]\\]{1,200}$/
-const GIT_PROVIDERS = ['gitcode', 'codeup', 'gitea'] as const
-/** Of any system: the page may name either kind. */
-const ABSOLUTE_FOLDER_PATTERN = /^(?:\/|[A-Za-z]:[\\/]|\\\\)/
+export const BRANCH_PATTERN = /^(?!-)(?!.*\.\.)[^\s~^:?*[\]\\]{1,200}$/
+export const GIT_PROVIDERS = ['gitcode', 'codeup', 'gitea'] as const
 const CONTROL_CHARACTERS = /[\x00-\x1f\x7f]/
 
 const siteId = z.string().regex(/^[\da-f]{20}$/)
@@ -26,6 +24,8 @@ const folder = (maxLength: number) =>
     .min(1)
     .max(maxLength)
     .refine((text) => !CONTROL_CHARACTERS.test(text))
+/** Of any system: the page may name either kind. */
+export const absoluteFolder = folder(1024).regex(/^(?:\/|[A-Za-z]:[\\/]|\\\\)/)
 
 const entry = { id: siteId, preflightToken: token.optional() }
 const attempt = { token, attemptId }
@@ -54,7 +54,7 @@ export const LocalSitesWish = z.discriminatedUnion('action', [
     remoteUrl: z.string().regex(REMOTE_URL_PATTERN),
     branch: z.string().regex(BRANCH_PATTERN),
     provider: z.enum(GIT_PROVIDERS),
-    parentDir: folder(1024).regex(ABSOLUTE_FOLDER_PATTERN).optional(),
+    parentDir: absoluteFolder.optional(),
   }),
   z.strictObject({
     action: z.literal('update-editor'),
