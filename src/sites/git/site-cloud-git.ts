@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, realpath, rename, rm } from 'node:fs/promises'
+import { lstat, mkdir, mkdtemp, open, readdir, realpath, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { readTextIfPresent } from '../../common/regular-file.ts'
@@ -67,6 +67,7 @@ export async function uploadLocalSite(input: LocalSiteUploadInput): Promise<stri
   if (!(await isInCloud(input, git, commitSha))) refuse('尚未确认上传结果，请重试核实。')
   await git.run(['config', `branch.${branch}.remote`, 'origin'])
   await git.run(['config', `branch.${branch}.merge`, ref])
+  await syncFiles(unsyncedFiles(git.gitDir))
   await git.assertRoot()
   return commitSha
 }
@@ -109,7 +110,17 @@ async function initialize({ branch }: LocalSiteUploadInput, { run, gitDir }: Clo
   for (const name of await readdir(gitDir, { recursive: true })) {
     if (name.endsWith('.lock')) await rm(path.join(gitDir, name), { force: true })
   }
+  // Nor does it write anew what a loss of power has emptied.
+  for (const file of unsyncedFiles(gitDir)) {
+    if (!(await readTextIfPresent(file))?.replaceAll('\0', '')) await rm(file, { force: true })
+  }
   await run(['-c', 'init.templateDir=', 'init', `--initial-branch=${branch}`])
+  await syncFiles(unsyncedFiles(gitDir))
+}
+
+/** Git leaves these to the system, whatever it is told. Without them there is no repository. */
+function unsyncedFiles(gitDir: string): string[] {
+  return ['HEAD', 'config'].map((name) => path.join(gitDir, name))
 }
 
 /** Goes on from the user's newest commit under the name that the cloud's branch has. Files and index stay. */
@@ -185,6 +196,7 @@ async function writeFromIndex(root: string, { run, gitDir }: CloudGit, files: st
   try {
     const prefix = `--prefix=.git/${path.basename(scratch)}/`
     await run(['checkout-index', prefix, '-z', '--stdin'], { stdin: files.map((file) => `${file}\0`).join('') })
+    await syncFiles(files.map((file) => path.join(scratch, file)))
     for (const file of files) {
       const target = path.join(root, file)
       await mkdir(path.dirname(target), { recursive: true })
@@ -192,6 +204,14 @@ async function writeFromIndex(root: string, { run, gitDir }: CloudGit, files: st
     }
   } finally {
     await rm(scratch, { recursive: true, force: true })
+  }
+}
+
+async function syncFiles(files: string[]): Promise<void> {
+  for (const file of files) {
+    if (!(await lstat(file)).isFile()) continue
+    const handle = await open(file, 'r+')
+    await handle.sync().finally(() => handle.close())
   }
 }
 
