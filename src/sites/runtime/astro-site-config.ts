@@ -3,12 +3,12 @@ import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { AstroConfigSource, type DefaultExport, type Range, word } from './astro-config-source.ts'
 import { backupEntries, MANAGED_MARKER, managedBlock, newAstroConfig, TEMPORARY_GLOBS } from './astro-config-text.ts'
+import { EDITOR_PACKAGE } from './local-site-editor-version.ts'
 import { entryAt } from './project-file.ts'
 
 const CONFIG_FILE = 'astro.config.mjs'
 const CONFIG_FILES = [CONFIG_FILE, ...['js', 'ts', 'mts', 'cjs', 'cts'].map((end) => `astro.config.${end}`)]
 const MAX_CONFIG_BYTES = 1024 * 1024
-const EDITOR_PACKAGE = '@velquarin/astro-visual-editor'
 const EDITOR_NAME = 'astroVisualEditor'
 const WATCH_IGNORED = ['vite', 'server', 'watch', 'ignored']
 

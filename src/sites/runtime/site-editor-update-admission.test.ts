@@ -119,7 +119,8 @@ async function check(manager: SitePackageManagerKind, change: (plan: any) => voi
     plan.snapshots[`${EDITOR_PACKAGE}@1.1.0(other@1.0.0)`] = { dependencies: { needed: '1.0.0' } }
   }
   change(plan)
-  const text = JSON.stringify(plan)
+  // Where the project names its pnpm, that has a document of its own before the lock file's.
+  const text = `${manager === 'pnpm' ? "---\nlockfileVersion: '9.0'\n---\n" : ''}${JSON.stringify(plan)}`
   return { text, checked: () => checkedEditorLock(snapshot, text, '1.1.0') }
 }
 
