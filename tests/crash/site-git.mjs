@@ -85,7 +85,9 @@ async function look(home, files, first, attempt) {
 /** What somebody does who knows Git. Answers what stood in the way. */
 function finish(root) {
   const [journal, lock] = ['.git/vlq-save-recovery.json', '.git/index.lock']
-  const found = fs.globSync(`{${journal},.git/**/*.lock}`, { cwd: root, exclude: ['.git/vlq-{save,cloud}-*/**'] }).sort()
+  const found = fs
+    .globSync(`{${journal},.git/**/*.lock}`, { cwd: root, exclude: ['.git/vlq-{save,cloud}-*/**'] })
+    .sort()
   if (found.includes(journal) && found.includes(lock)) {
     const isCommitted = text(root, journal).includes(`"commitSha":"${git(root, 'rev-parse', 'HEAD')}"`)
     if (isCommitted) fs.renameSync(path.join(root, lock), path.join(root, '.git/index'))
