@@ -1,4 +1,4 @@
-import type { ReportingIdentity, VelquarinProvider } from 'kvr-plugin-velquarin-provider'
+import type { AuthSnapshot, ReportingIdentity, VelquarinProvider } from 'kvr-plugin-velquarin-provider'
 
 /** The present sign-in, with a way to see later whether it still holds. */
 export interface SignedInSession extends ReportingIdentity {
@@ -21,8 +21,12 @@ export function signedInSession(provider: VelquarinProvider | undefined): Signed
 
 /** Whose local sites these are: a text to compare, never to read. */
 export function siteOwnerKey(provider: VelquarinProvider | undefined): string | undefined {
-  const { status, tenant, user } = provider?.auth.snapshot() ?? {}
-  return status === 'authenticated' ? JSON.stringify([tenant?.id, user?.id ?? user?.phone ?? null]) : undefined
+  const auth = provider?.auth.snapshot()
+  return auth?.status === 'authenticated' ? ownerKeyOf(auth) : undefined
+}
+
+export function ownerKeyOf({ tenant, user }: AuthSnapshot): string {
+  return JSON.stringify([tenant?.id, user?.id ?? user?.phone ?? null])
 }
 
 /** For whom the page remembers something. */

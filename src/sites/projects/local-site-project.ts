@@ -1,5 +1,11 @@
 import type { SiteProjectSettings } from 'kvr-plugin-velquarin-provider/contracts'
 import type { LocalSite, LocalSiteRuntime, SiteOwnerKey } from '../local-site.ts'
+import { visualEditorConfigured } from './local-site-inspection.ts'
+import { failedCreation, OWNER_CHANGED } from './local-site-project-folder.ts'
+import { addSite } from './local-site-registration.ts'
+import { startSite, stopSite } from './local-site-start.ts'
+import { isDesktopToolkitProject } from './local-site-toolkit-project.ts'
+import { decorate } from './local-site-view.ts'
 import type { LocalSitesState } from './local-sites-state.ts'
 
 /** Who a new project is made for. */
@@ -26,9 +32,18 @@ export interface ProjectCreationProgress {
   detail?: string
 }
 
+export interface FailedProjectCreation {
+  status: 'create-failed'
+  message: string
+  /** Whether another attempt may go on with what is there. */
+  retryable: boolean
+  reason?: 'cancelled'
+  root?: string
+}
+
 export type ProjectCreationResult =
   | { status: 'created'; site: LocalSite & { runtime: LocalSiteRuntime } }
-  | { status: 'create-failed'; message: string; retryable: boolean; reason?: 'cancelled'; root?: string }
+  | FailedProjectCreation
   | { status: 'project-pending' }
   | ProjectCreationProgress
 
@@ -41,71 +56,107 @@ export interface SiteProjectSetup {
     name: string,
     operation: ProjectCreationOperation,
     settings: SiteProjectSettings,
-  ): Promise<Map<string, string>>
+  ): Promise<ReadonlyMap<string, string>>
   prepare(root: string, operation: ProjectCreationOperation): Promise<void>
   recover?(root: string, operation: ProjectCreationOperation): Promise<void>
 }
 
-/** Makes new projects in folders that the user has chosen. */
-export class LocalSiteProjectCreator {
-  constructor(
-    _finish: (root: string, operation: ProjectCreationOperation) => Promise<LocalSite & { runtime: LocalSiteRuntime }>,
-    _validateDirectory: (directory: string) => Promise<boolean>,
-    _setup: () => SiteProjectSetup | undefined,
-    _starterEditorVersion: (root: string, operation: ProjectCreationOperation) => Promise<string>,
-  ) {}
-
-  /** Nothing when the folder may not be used. */
-  async chooseDirectory(_directory: string): Promise<{ directory: string; token: string } | undefined> {
-    throw new Error('creation of sites is not built yet')
-  }
-
-  status(_token: string, _attemptId?: string): ProjectCreationResult {
-    throw new Error('creation of sites is not built yet')
-  }
-
-  cancel(_token: string, _attemptId?: string): ProjectCreationResult {
-    throw new Error('creation of sites is not built yet')
-  }
+export interface ProjectCreationSteps {
+  setup: () => SiteProjectSetup | undefined
+  starterEditorVersion: (root: string, operation: ProjectCreationOperation) => Promise<string>
+  /** Registers and starts the project. */
+  finish: (root: string, operation: ProjectCreationOperation) => Promise<LocalSite & { runtime: LocalSiteRuntime }>
 }
+
+const INSTALL_TIMEOUT_MS = 180_000
 
 /** Answers soon, while the creation goes on. */
 export async function beginProject(
-  _state: LocalSitesState,
-  _token: string,
-  _name: string,
-  _attemptId: string,
-  _settings: SiteProjectSettings,
-  _ownerKey: SiteOwnerKey,
+  state: LocalSitesState,
+  token: string,
+  name: string,
+  attemptId: string,
+  settings: SiteProjectSettings,
+  ownerKey: SiteOwnerKey,
 ): Promise<ProjectCreationResult> {
-  throw new Error('creation of sites is not built yet')
+  if (ownerKey !== state.updateOwner()) return failedCreation(OWNER_CHANGED)
+  return await state.projectCreator.begin(token, name, attemptId, settings, ownerKey)
 }
 
+/** Answers how the creation has ended. */
 export async function createProject(
-  _state: LocalSitesState,
-  _token: string,
-  _name: string,
-  _settings: SiteProjectSettings,
+  state: LocalSitesState,
+  token: string,
+  name: string,
+  settings: SiteProjectSettings,
 ): Promise<ProjectCreationResult> {
-  throw new Error('creation of sites is not built yet')
+  const result = await state.projectCreator.create(token, name, settings)
+  return result.status === 'created' ? { ...result, site: decorate(state, result.site) } : result
 }
 
-/** Registers, installs and starts a new project. */
+/** Registers and starts a new project. The starter gets its packages here, a template has them already. */
 export async function finishProject(
-  _state: LocalSitesState,
-  _root: string,
-  _operation: ProjectCreationOperation,
+  state: LocalSitesState,
+  root: string,
+  { signal, progress }: ProjectCreationOperation,
 ): Promise<LocalSite & { runtime: LocalSiteRuntime }> {
-  throw new Error('creation of sites is not built yet')
+  const manager = state.processManager()
+  if (!manager) throw new Error('local site process control is unavailable')
+  if (!state.hasProjectSetup) {
+    progress('dependencies')
+    const onProgress = (text: string) => progress('dependencies', text)
+    await manager.installDependencies(root, 'project', { signal, timeoutMs: INSTALL_TIMEOUT_MS, onProgress })
+  }
+  signal.throwIfAborted()
+  const { site } = await addSite(state, root)
+  if (!site || !(await visualEditorConfigured(root))) throw new Error('new local site did not pass validation')
+  signal.throwIfAborted()
+  progress('starting')
+  await startUnlessAborted(state, site.id, signal)
+  signal.throwIfAborted()
+  return decorate(state, site)
 }
 
 /** Completes what an interrupted creation has left out. Does nothing to other projects. */
-export async function recoverProject(state: LocalSitesState, _root: string, _signal?: AbortSignal): Promise<void> {
-  if (!state.hasProjectSetup) return
-  throw new Error('creation of sites is not built yet')
+export async function recoverProject(state: LocalSitesState, root: string, caller?: AbortSignal): Promise<void> {
+  if (!state.hasProjectSetup || !(await isDesktopToolkitProject(root))) return
+  const setup = state.resolveProjectSetup()
+  if (!setup?.recover) return
+  const closing = state.projectRecoveryController.signal
+  const signal = AbortSignal.any(caller ? [caller, closing] : [closing])
+  signal.throwIfAborted()
+  const recovery = setup.recover(root, { signal, progress: () => undefined })
+  state.projectRecoveries.add(recovery)
+  try {
+    await recovery
+  } finally {
+    state.projectRecoveries.delete(recovery)
+  }
+  closing.throwIfAborted()
 }
 
 /** Ends whatever could still change a project or the registry, for good. */
-export async function closeProjectCreation(_state: LocalSitesState): Promise<void> {
-  throw new Error('creation of sites is not built yet')
+export async function closeProjectCreation(state: LocalSitesState): Promise<void> {
+  for (const controller of state.dependencySyncControllers) controller.abort()
+  await Promise.allSettled(state.dependencySyncJobs)
+  await state.editorUpdater.close()
+  state.projectRecoveryController.abort()
+  await Promise.allSettled(state.legacyLinkJobs)
+  await state.projectCreator.close()
+  await Promise.allSettled(state.projectRecoveries)
+}
+
+/** A site that does not start says so itself: its project is there all the same. */
+async function startUnlessAborted(state: LocalSitesState, id: string, signal: AbortSignal): Promise<void> {
+  let stop: Promise<unknown> | undefined
+  const abort = () => {
+    stop = stopSite(state, id).catch(() => undefined)
+  }
+  signal.addEventListener('abort', abort)
+  try {
+    await startSite(state, id, state.updateOwner()).catch(() => undefined)
+  } finally {
+    signal.removeEventListener('abort', abort)
+    await stop
+  }
 }
