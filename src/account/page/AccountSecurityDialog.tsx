@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { useId, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { CHINESE_RULES } from './field-rules.ts'
 import { useWorkspaceModal } from './modal-stack.ts'
 import { StatusIcon } from './status-icon.tsx'
 
@@ -49,6 +50,7 @@ export function AccountSecurityDialog(props: Props) {
           </button>
         </header>
         <form
+          {...CHINESE_RULES}
           onSubmit={(event) => {
             event.preventDefault()
             onSubmit()

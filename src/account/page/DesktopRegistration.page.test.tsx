@@ -33,6 +33,7 @@ test('an account is sent once each field is right and the passwords agree', asyn
     await field('登录账号').fill(wrong)
     await button('提交并继续').click()
     expect(alert.element().textContent).toBe('请重试')
+    expect(field('登录账号').element()).toHaveProperty('validationMessage', '请输入 6–20 位英文或数字。')
   }
   await field('登录账号').fill('abcde1')
   await button('提交并继续').click()

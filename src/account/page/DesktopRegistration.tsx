@@ -1,6 +1,7 @@
 import type { VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
 import type { FormEvent, ReactNode } from 'react'
 import { useEffect, useRef, useState } from 'react'
+import { CHINESE_RULES } from './field-rules.ts'
 import type { AuthAction } from './use-auth.ts'
 
 interface Step {
@@ -289,7 +290,13 @@ function Form(props: { label: string; busy: boolean; onSubmit(): void; children:
     props.onSubmit()
   }
   return (
-    <form className="kvrVlqLogin__form" aria-label={props.label} aria-busy={props.busy} onSubmit={submit}>
+    <form
+      {...CHINESE_RULES}
+      className="kvrVlqLogin__form"
+      aria-label={props.label}
+      aria-busy={props.busy}
+      onSubmit={submit}
+    >
       <fieldset disabled={props.busy}>{props.children}</fieldset>
     </form>
   )

@@ -2,6 +2,7 @@ import { useStore } from '@kestrove-ai/kvr-client-store'
 import type { VelquarinAuthClient } from 'kvr-plugin-velquarin-provider/client'
 import type { ReactNode } from 'react'
 import { useEffect, useRef, useState } from 'react'
+import { CHINESE_RULES } from './field-rules.ts'
 import { Field, LoginIcon } from './login-field.tsx'
 import { StatusIcon } from './status-icon.tsx'
 import { useSecondsUntil } from './use-auth.ts'
@@ -131,6 +132,7 @@ function PhoneStep({ login, state, error }: StepProps) {
   }, [isBusy, next])
   return (
     <form
+      {...CHINESE_RULES}
       aria-label="微信登录验证手机号"
       onSubmit={(event) => {
         event.preventDefault()

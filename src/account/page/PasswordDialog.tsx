@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useRef } from 'react'
 import { AccountSecurityDialog } from './AccountSecurityDialog.tsx'
 import { CodeField, Feedback, PhoneSummary, type SecurityDialogProps, Working } from './security-parts.tsx'
 
@@ -8,9 +8,10 @@ const MISMATCH_ID = 'kvr-vlq-security-mismatch'
 export function PasswordDialog({ security, state, restoreFocus }: SecurityDialogProps) {
   const { busy, details, password, confirmPassword, isMismatch } = state
   const confirmField = useRef<HTMLInputElement>(null)
-  useEffect(() => {
-    if (isMismatch) confirmField.current?.focus()
-  }, [isMismatch])
+  const submit = () => {
+    void security.changePassword()
+    if (password !== confirmPassword) confirmField.current?.focus()
+  }
   const rules = {
     type: 'password',
     autoComplete: 'new-password',
@@ -27,7 +28,7 @@ export function PasswordDialog({ security, state, restoreFocus }: SecurityDialog
       focusKey="password"
       restoreFocus={restoreFocus}
       onClose={() => security.togglePassword()}
-      onSubmit={() => void security.changePassword()}
+      onSubmit={submit}
       footer={
         <>
           <button type="button" disabled={Boolean(busy)} onClick={() => security.togglePassword()}>

@@ -42,6 +42,11 @@ export function SignInMethods(props: Props) {
     <>
       <h1 id="kvr-vlq-login-title">欢迎登录Velquarin</h1>
       <p className="kvrVlqLogin__lead">请选择您的登录方式，开启智能外贸新体验</p>
+      {auth.notice && (
+        <p role="status" className="kvrVlqLogin__notice">
+          {auth.notice}
+        </p>
+      )}
       <div role="tablist" aria-label="登录方式" className="kvrVlqLogin__tabs">
         {METHODS.map(({ mode, icon, label }) => (
           <button

@@ -1,6 +1,7 @@
 import type { Tenant, VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
 import type { FormEvent } from 'react'
 import { useEffect, useRef, useState } from 'react'
+import { CHINESE_RULES } from './field-rules.ts'
 import { Field, LoginIcon } from './login-field.tsx'
 
 interface Props {
@@ -161,7 +162,7 @@ function TenantForm({ busy, warning, draft, notice, onChange, onRefuse, onCreate
     <div className="kvrVlqTenant">
       <h1 id="kvr-vlq-login-title">新建组织</h1>
       <p className="kvrVlqLogin__lead">填写公司名称和官方网址，创建新的组织。</p>
-      <form className="kvrVlqLogin__form" aria-label="新建组织" aria-busy={busy} onSubmit={submit}>
+      <form {...CHINESE_RULES} className="kvrVlqLogin__form" aria-label="新建组织" aria-busy={busy} onSubmit={submit}>
         <Field label="公司名称" icon="building">
           <input
             ref={nameField}

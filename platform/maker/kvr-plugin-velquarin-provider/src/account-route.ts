@@ -42,12 +42,16 @@ export function serveAccountSecurity(ctx: Context, auth: VelquarinAuth): void {
         return { status: 'error', message: '登录状态已变化，请重新打开账号页面。' }
       }
       const ask: Ask = (path, shape, body) => askForUser(auth, path, shape, { body, identity, signal })
-      return perform(request, ask)
+      return perform(request, ask, (notice) => auth.invalidateFromGateway(identity, notice))
     },
   })
 }
 
-async function perform(request: z.output<typeof AccountRequest>, ask: Ask): Promise<object> {
+async function perform(
+  request: z.output<typeof AccountRequest>,
+  ask: Ask,
+  signOut: (notice: string) => Promise<void>,
+): Promise<object> {
   switch (request.action) {
     case 'load': {
       const { phone, wechat, cooldownUntil } = await ask('user/security', Security)
@@ -60,6 +64,8 @@ async function perform(request: z.output<typeof AccountRequest>, ask: Ask): Prom
       const { code, newPassword, confirmPassword } = request
       if (newPassword !== confirmPassword) return { status: 'error', message: '两次输入的密码不一致。' }
       await ask('user/security/password', z.null(), { code, password: newPassword })
+      // The service has ended every sign-in of the account.
+      await signOut('密码修改成功，请重新登录。')
       return { status: 'password-changed' }
     }
     case 'start-wechat-binding':

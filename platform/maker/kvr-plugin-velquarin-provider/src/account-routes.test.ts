@@ -95,8 +95,7 @@ test('a new password needs a code of the phone, and ends every sign-in', async (
   expect(await change(lastCode())).toEqual({ status: 'password-changed' })
   await expect(services.accounts.byPassword(PHONE, PASSWORD)).rejects.toThrow('账号或密码错误')
   expect(await services.accounts.byPassword(PHONE, 'new-secret')).toMatchObject({ phone: PHONE })
-  expect(await account('load')).toEqual({ status: 'error', message: '登录已失效，请重新登录。' })
-  expect(auth.snapshot().status).toBe('signed-out')
+  expect(auth.snapshot()).toEqual({ status: 'signed-out', notice: '密码修改成功，请重新登录。' })
 })
 
 test('a WeChat that nobody knows signs in with a phone first, and by itself from then on', async () => {

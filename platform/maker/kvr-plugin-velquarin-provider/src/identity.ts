@@ -26,8 +26,8 @@ export interface VelquarinAuth {
   automationIdentity(): AutomationIdentity | undefined
   /** Whether that is not known yet. */
   automationIdentityLoading(): boolean
-  /** The gateway has refused this identity: whoever still has it must sign in again. */
-  invalidateFromGateway(identity: RequestIdentity): Promise<void>
+  /** The gateway has refused this identity: whoever still has it must sign in again. `notice` tells them why. */
+  invalidateFromGateway(identity: RequestIdentity, notice?: string): Promise<void>
 }
 
 export interface Tenant {
@@ -41,6 +41,8 @@ export interface AuthSnapshot {
   status: 'loading' | 'error' | 'signed-out' | 'onboarding' | 'tenant-selection' | 'authenticated'
   /** A sentence for the user about what went wrong last. */
   warning?: string
+  /** Another one, when nothing has gone wrong. */
+  notice?: string
   /** When the next code may be asked for. */
   cooldownUntil?: string
   /** With "error": it tries again by itself. */

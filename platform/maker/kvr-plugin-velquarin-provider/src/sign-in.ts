@@ -90,8 +90,8 @@ export class SignIn implements PageSignIn {
     return this.shown.status === 'loading' || Boolean(this.shown.reconnecting)
   }
 
-  async invalidateFromGateway(identity: RequestIdentity): Promise<void> {
-    if (this.isCurrentRequest(identity)) this.end(identity.token)
+  async invalidateFromGateway(identity: RequestIdentity, notice?: string): Promise<void> {
+    if (this.isCurrentRequest(identity)) this.end(identity.token, notice ? { notice } : undefined)
     await this.keeping
   }
 
@@ -142,8 +142,8 @@ export class SignIn implements PageSignIn {
     } catch (error) {
       if (!(error instanceof MakerServiceError)) throw error
       const isUncertain = error.status === undefined
-      const notes = { warning: error.message, createdTenantId: undefined, ...(isUncertain && uncertain) }
-      if (this.token === token) this.note(notes)
+      const before = { notice: undefined, createdTenantId: undefined }
+      if (this.token === token) this.note({ ...before, warning: error.message, ...(isUncertain && uncertain) })
     }
     return this.settled()
   }
@@ -187,8 +187,8 @@ export class SignIn implements PageSignIn {
     }
   }
 
-  private end(token: string): void {
-    if (this.token === token) this.become(undefined, undefined, { warning: ENDED })
+  private end(token: string, notes: Notes = { warning: ENDED }): void {
+    if (this.token === token) this.become(undefined, undefined, notes)
   }
 
   private become(token: string | undefined, known: ServiceSignIn | undefined, notes: Notes = {}): void {
