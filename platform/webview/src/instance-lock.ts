@@ -54,6 +54,15 @@ export async function lockInstance(
   )
 }
 
+/** Whether an instance has the place at the moment. */
+export function isInstanceRunning(userData: string): boolean {
+  const file = path.join(userData, 'instance.lock')
+  if (!existsSync(file)) return false
+  const release = takeLock(file)
+  release?.()
+  return !release
+}
+
 /** The lock belongs to the operating system, which frees it when its holder dies. */
 function takeLock(file: string): Release | undefined {
   let lock: DatabaseSync | undefined

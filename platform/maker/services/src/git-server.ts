@@ -2,12 +2,12 @@ import { execFile, spawn } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { createServer, type Server } from 'node:https'
-import type { AddressInfo } from 'node:net'
 import { devNull, tmpdir } from 'node:os'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { getCACertificates } from 'node:tls'
 import { localCertificate } from './certificate.ts'
+import { listen } from './listen.ts'
 
 export interface GitLogin {
   username: string
@@ -51,16 +51,9 @@ export class GitServer {
     })
   }
 
-  /** Answers the port, which may be another one when the wanted one is taken. */
-  async listen(port = 0): Promise<number> {
-    await new Promise<void>((resolve, reject) => {
-      const busy = (cause: NodeJS.ErrnoException) => {
-        if (port && cause.code === 'EADDRINUSE') this.#server.once('error', reject).listen(0, '127.0.0.1')
-        else reject(cause)
-      }
-      this.#server.once('error', busy).once('listening', resolve).listen(port, '127.0.0.1')
-    })
-    return (this.#server.address() as AddressInfo).port
+  /** Answers the port. */
+  listen(port?: number): Promise<number> {
+    return listen(this.#server, port)
   }
 
   async close(): Promise<void> {

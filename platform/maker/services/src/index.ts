@@ -19,7 +19,7 @@ export { type Fault, Refusal } from './server.ts'
 export interface ServicesOptions {
   /** Where everything is kept; in memory without one. */
   folder?: string
-  /** Any free one without it. */
+  /** Any free one without it, or when it is taken. */
   port?: number
   /** Hears what a person would get by phone: codes, mostly. */
   tell?(line: string): void

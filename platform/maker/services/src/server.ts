@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listen } from './listen.ts'
 
 /** One request, as a handler sees it. */
 export interface Call {
@@ -72,11 +72,8 @@ export class ServiceServer {
     return Boolean(fault?.breakOff || fault?.refuse)
   }
 
-  async listen(port = 0): Promise<string> {
-    await new Promise<void>((resolve, reject) => {
-      this.#server.once('error', reject).listen(port, '127.0.0.1', resolve)
-    })
-    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`
+  async listen(port?: number): Promise<string> {
+    return `http://127.0.0.1:${await listen(this.#server, port)}`
   }
 
   async close(): Promise<void> {
