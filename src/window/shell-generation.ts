@@ -299,6 +299,8 @@ export class DesktopShellGeneration {
         if (AUTH_TRANSPORT_LOGS.includes(text)) logError(`${new Date().toISOString()} ${text}`)
       }),
       page.on('loadFailed', ({ code, description, mainFrame }) => {
+        // A frame goes elsewhere, or is kept from it.
+        if (code === ABORTED && !mainFrame) return
         logError(`kvr-plugin-desktop: renderer failed to load (${code}: ${description})`)
         if (mainFrame && code !== ABORTED)
           failRendererBoot(`renderer main frame failed to load (${code}: ${description})`)
