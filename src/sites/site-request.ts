@@ -2,7 +2,13 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { z } from 'zod'
 import { error, isJsonRequest, readBody } from '../common/desktop-loopback.ts'
 
-const MAX_BODY_BYTES = 16 * 1024
+interface SiteRequestRules<Wish> {
+  maxBytes?: number
+  /** What is answered to another content type. */
+  notJson?: string
+  /** Whether a wish of this kind may be so long. */
+  mayHave?: (wish: Wish, bytes: number) => boolean
+}
 
 /** What the page wishes of a route of sites. Nothing when the request was no such wish; it is answered then. */
 export async function readSiteRequest<Shape extends z.ZodType>(
@@ -11,14 +17,19 @@ export async function readSiteRequest<Shape extends z.ZodType>(
   expectedOrigin: string,
   shape: Shape,
   invalid: string,
+  {
+    maxBytes = 16 * 1024,
+    notJson = 'content type must be application/json',
+    mayHave = () => true,
+  }: SiteRequestRules<z.output<Shape>> = {},
 ): Promise<z.output<Shape> | undefined> {
   const refuse = (status: number, message: string) => answerSiteRequest(response, status, error(message))
   if (request.method !== 'POST') return refuse(405, 'method not allowed')
   if (request.headers.origin !== expectedOrigin) return refuse(403, 'forbidden')
-  if (!isJsonRequest(request)) return refuse(415, 'content type must be application/json')
-  const body = await readBody(request, MAX_BODY_BYTES).catch(() => undefined)
+  if (!isJsonRequest(request)) return refuse(415, notJson)
+  const body = (await readBody(request, maxBytes).catch(() => undefined)) ?? ''
   const { data } = shape.safeParse(parseJson(body))
-  return data ?? refuse(400, invalid)
+  return data && mayHave(data, Buffer.byteLength(body)) ? data : refuse(400, invalid)
 }
 
 /** The page is told of most failures by the value's `status`, with 200. */
@@ -26,7 +37,7 @@ export function answerSiteRequest(response: ServerResponse, status: number, valu
   response.writeHead(status, { 'content-type': 'application/json; charset=utf-8' }).end(JSON.stringify(value))
 }
 
-function parseJson(text = ''): unknown {
+function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {

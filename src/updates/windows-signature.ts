@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { isRecord } from '../common/records.ts'
+import { quoteForPowerShell } from '../common/shell-quote.ts'
 import { runToEnd } from '../common/watched-process.ts'
 import { windowsPowerShell, windowsPowerShellEnvironment } from '../common/windows-powershell.ts'
 
@@ -33,7 +34,7 @@ export async function verifyWindowsUpdateSignature(
 }
 
 export function signatureScript(installer: string): string {
-  return `$signature = Get-AuthenticodeSignature -LiteralPath ${powerShellLiteral(installer)}
+  return `$signature = Get-AuthenticodeSignature -LiteralPath ${quoteForPowerShell(installer)}
 [pscustomobject]@{
   Status = [int]$signature.Status
   Path = $signature.Path
@@ -65,11 +66,6 @@ function isSamePath(value: unknown, installer: string): boolean {
 
 function isThumbprint(value: unknown): boolean {
   return typeof value === 'string' && /^[\dA-F]{40}$/i.test(value)
-}
-
-/** PowerShell takes the typographic quotes for the plain one. */
-function powerShellLiteral(text: string): string {
-  return `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`
 }
 
 /** The script travels encoded, so nothing on the way reads it. */

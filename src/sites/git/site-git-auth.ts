@@ -4,6 +4,14 @@ import type { LocalSiteGitRuntime } from '../local-site.ts'
 /** Before every command that reaches a remote: of all credential helpers, only the packaged one is asked. */
 export const SITE_GIT_CREDENTIAL_ARGS = ['-c', 'credential.helper=', '-c', 'credential.helper=manager'] as const
 
+/** What every run of Git has beside its environment. */
+export const SITE_GIT_MANNERS = {
+  // Without a login Git would next ask through whatever dialog the desktop has set for it.
+  GIT_ASKPASS: '',
+  // Failures are known by their English texts.
+  LANGUAGE: 'en',
+} as const
+
 /** They would lead Git to another repository, or change what it does in this one. */
 const LOCAL_GIT_ENV = [
   'GIT_ALTERNATE_OBJECT_DIRECTORIES',

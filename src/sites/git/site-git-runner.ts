@@ -9,7 +9,7 @@ import {
   LocalSiteGitTransactionAbortedError,
   LocalSiteGitWorkflowError,
 } from '../site-errors.ts'
-import { SITE_GIT_CREDENTIAL_ARGS, siteGitEnvironment } from './site-git-auth.ts'
+import { SITE_GIT_CREDENTIAL_ARGS, SITE_GIT_MANNERS, siteGitEnvironment } from './site-git-auth.ts'
 import { siteGitFailure } from './site-git-failures.ts'
 import { watchProgress } from './site-git-progress.ts'
 import { maskTrace, prepareTrace } from './site-git-trace.ts'
@@ -130,10 +130,7 @@ function start(
   const env = {
     ...Object.fromEntries(siteGitEnvironment(bootstrap, options.interactive)),
     GIT_OPTIONAL_LOCKS: '0',
-    // Without a login Git would next ask through whatever dialog the desktop has set for it.
-    GIT_ASKPASS: '',
-    // Failures are known by their English texts.
-    LANGUAGE: 'en',
+    ...SITE_GIT_MANNERS,
     ...DURABLE,
     ...(indexFile !== undefined && { GIT_INDEX_FILE: indexFile }),
     ...(idleTimeoutMs !== undefined && { LC_ALL: 'C', GIT_PROGRESS_DELAY: '0' }),
