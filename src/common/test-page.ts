@@ -15,11 +15,12 @@ export async function hostWithPage(routes: Record<string, PrivateHandler>, regis
   for (const [path, handler] of Object.entries(routes)) registerPrivateRoute(ctx, path, path, handler)
   register?.(ctx)
   const cookie = (await fetch(ctx.connection.authenticatedUrl(`${origin}/`))).headers.get('set-cookie')!.split(';')[0]!
-  return (path: string, method: string, body?: unknown, headers: Record<string, string> = {}) =>
+  return (path: string, method: string, body?: unknown, headers: Record<string, string> = {}, signal?: AbortSignal) =>
     fetch(`${origin}${path}`, {
       method,
       headers: { 'content-type': 'application/json', cookie, origin, ...headers },
       body: typeof body === 'string' ? body : JSON.stringify(body),
+      signal,
     })
 }
 

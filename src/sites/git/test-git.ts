@@ -106,7 +106,7 @@ export async function testCloudSite() {
   }
   /** Ends the sign-in, so that its login counts no more. */
   const signOut = () => accounts.sessions.closeAll(account.id)
-  return { services, site, login, join, signOut, signInAgain: () => loginOf(signIn()) }
+  return { services, told, identity, cloud: sites, site, login, join, signOut, signInAgain: () => loginOf(signIn()) }
 }
 
 /** What a save of this copy works with, for a user whose model describes every change as "Change". */
