@@ -105,6 +105,26 @@ test('a tool of a task ends with the approval, and no question to the model foll
   expect(endpoint.requests).toHaveLength(1)
 })
 
+test('an outdated report ends no task that it joins, and no task plans another', async () => {
+  const calls = [{ name: 'automation_create', input: {} }]
+  const { root, agent, task, changeTenant, gate, rejected } = await start({ calls }, { calls }, { text: ['Done.'] })
+  const outdated = task('An old report')
+  changeTenant()
+  await vi.waitFor(() => expect(gate.isOpen()).toBe(true))
+  const create = vi.fn(() => 'Planned.')
+  root.tools.register(
+    defineTool({ name: 'automation_create', description: '', parameters: {}, output: textOutput, execute: create }),
+  )
+  root.on('session/event', (_session, { type }) => void (type === 'assistant/message' && agent.join(outdated)), {
+    global: true,
+  })
+  agent.followup(task('Water the plants'))
+  await agent.whenIdle()
+  expect(story(agent).slice(0, 2)).toEqual(['Water the plants', 'completed'])
+  expect(rejected[0]).toBe(OUTDATED)
+  expect(create).not.toHaveBeenCalled()
+})
+
 test('in a conversation that both use, the user and a task have turns of their own', async () => {
   const calls = [{ name: 'pause', input: {} }]
   const replies = [{ calls }, { text: ['1'] }, { calls }, { text: ['2'] }, { text: ['3'] }]

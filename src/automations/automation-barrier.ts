@@ -6,9 +6,12 @@ import { messageOf } from '../common/message-of.ts'
 import type { AutomationGate, AutomationGateLease } from './automation-gate.ts'
 import type { TurnOwner } from './automation-messages.ts'
 import { DELIVERY_KEY, isAutomatic, ownerBy, stampOf, turnOwner } from './automation-messages.ts'
+import { runToolGuard } from './automation-policy.ts'
 import type {} from './automation-tracker.ts'
 
 export type BarrierGate = Pick<AutomationGate, 'isOpen' | 'subscribe' | 'capture'>
+
+const refusePlanning = runToolGuard(() => false)
 
 const OUTDATED = '账号状态变化，本次排队任务已撤回；当前登录上下文就绪后将按原计划继续。'
 const INTERRUPTED = '上次 Desktop 执行已中断，恢复时撤回旧排队输入；不会重新执行。'
@@ -46,7 +49,13 @@ export function mountAutomationBarrier(ctx: Context, gate: BarrierGate): void {
       return agent ? barrier.leaseOf(agent) : undefined
     })
   ctx.effect(guardModel, 'automations: questions to models')
-  ctx.effect(() => tools.guard(({ agent }) => agent && barrier.leaseOf(agent)), 'automations: calls of tools')
+  const guardTools = () =>
+    tools.guard(({ agent, name }) => {
+      const lease = agent && barrier.leaseOf(agent)
+      // What a task has started has nobody to confirm another one either.
+      return lease && (refusePlanning({ name }) ?? lease)
+    })
+  ctx.effect(guardTools, 'automations: calls of tools')
   for (const name of ['subagents', 'jobs'] as const) {
     ctx.inject([name], (scope) => {
       const deliver = () => scope[name].deliverWith(DELIVERY_KEY, (agent) => barrier.deliveryOf(agent))
@@ -125,7 +134,9 @@ class AutomationBarrier {
       mixed = takeOut(isAutomatic)
       for (const message of mixed) this.reject(agent, message, MIXED)
     }
-    if (outdated.length + mixed.length && !messages.length && !owner.manual) return { kind: 'reject' }
+    // A turn under way has other work than what was taken out.
+    const isFirst = !owner.manual && !owner.active
+    if (isFirst && outdated.length + mixed.length && !messages.length) return { kind: 'reject' }
 
     const [first] = messages
     if (first) turn.owner = ownerBy(first)
