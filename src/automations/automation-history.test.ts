@@ -1,6 +1,7 @@
-import { statSync } from 'node:fs'
+import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
 import { expect, onTestFinished, test } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
 import type { AutomationRun } from './automation-history.ts'
@@ -100,6 +101,25 @@ test('a claim stands until it is finished, and what a stopped process has left i
     { id: 'claimed', ...ended, error: 'automation claim interrupted before dispatch' },
     { id: 'by hand', ...ended, error: 'automation execution interrupted; dispatch was not replayed' },
   ])
+})
+
+test('a damaged database is set aside and told of once, at the start and later', async () => {
+  const told: string[] = []
+  onTestFinished(onSetAside(({ copy }) => told.push(copy)))
+  const file = path.join(testFolder(), 'history.sqlite')
+  writeFileSync(file, 'no database')
+  const history = open(file)
+  await Promise.all([history.interruptRunning(), history.pendingClaims()])
+  for (let index = 0; index < 100; index += 1) await history.put(run(`${index}`))
+  await history.close()
+  expect(told.map((copy) => readFileSync(copy, 'utf8'))).toEqual(['no database'])
+
+  // All pages but the first, which says where the tables are.
+  writeFileSync(file, readFileSync(file).fill(7, 4096))
+  const again = open(file)
+  await again.claim(task('a'), run('new'))
+  expect((await again.page('a')).runs).toMatchObject([{ id: 'new' }])
+  expect(told).toHaveLength(2)
 })
 
 test('a file of a later version is left alone', async () => {

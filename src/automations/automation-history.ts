@@ -1,6 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import type { SQLInputValue } from 'node:sqlite'
 import { DatabaseSync } from 'node:sqlite'
+import { setAside } from '@kestrove-ai/kvr-atomic-write'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '../common/private-file.ts'
 import { isTextList } from '../common/records.ts'
 import type { AutomationDefinition } from './automation-schedule.ts'
@@ -61,12 +63,17 @@ const FAIL_RUNS = `
 /**
  * What the recurring tasks have done. A claim stands here from before the task's settings say that its time has been
  * used until after they do: whoever finds one later knows that this run never began.
+ *
+ * A damaged database is set aside for a new one. With a claim that was in it a time may have its run after all, its
+ * first: work begins only once the settings say that the time has been used.
  */
 export class AutomationHistory {
-  private readonly opening: Promise<DatabaseSync>
+  private readonly file: string
+  private opening: Promise<DatabaseSync>
   private closed = false
 
   constructor(file: string) {
+    this.file = file
     this.opening = open(file)
     // Every operation tells of the failure.
     this.opening.catch(() => undefined)
@@ -87,9 +94,8 @@ export class AutomationHistory {
   }
 
   async put(run: AutomationRun): Promise<void> {
-    const database = await this.connection()
     const update = 'UPDATE SET sessionId = excluded.sessionId, status = excluded.status, value = excluded.value'
-    database.prepare(`${INSERT_RUN} ON CONFLICT (id) DO ${update}`).run(...columnsOf(run))
+    await this.run(`${INSERT_RUN} ON CONFLICT (id) DO ${update}`, ...columnsOf(run))
   }
 
   /** `task` is what the settings are about to say. */
@@ -102,8 +108,7 @@ export class AutomationHistory {
   }
 
   async pendingClaims(): Promise<{ task: AutomationDefinition; runId: string }[]> {
-    const database = await this.connection()
-    const claims = database.prepare('SELECT task, runId FROM claims').all() as { task: string; runId: string }[]
+    const claims = await this.all<{ task: string; runId: string }>('SELECT task, runId FROM claims')
     return claims.map(({ task, runId }) => ({ task: JSON.parse(task), runId }))
   }
 
@@ -120,27 +125,22 @@ export class AutomationHistory {
 
   /** For the start: nobody works on these runs any more. */
   async interruptRunning(): Promise<void> {
-    const database = await this.connection()
-    const fail = database.prepare(`${FAIL_RUNS} WHERE status = 'running'`)
-    fail.run(now(), 'automation execution interrupted; dispatch was not replayed')
+    const reason = 'automation execution interrupted; dispatch was not replayed'
+    await this.run(`${FAIL_RUNS} WHERE status = 'running'`, now(), reason)
   }
 
   async removeSession(sessionId: string): Promise<void> {
-    const database = await this.connection()
     const forget = "UPDATE runs SET sessionId = NULL, value = json_set(value, '$.sessionId', NULL) WHERE sessionId = ?"
-    database.prepare(forget).run(sessionId)
+    await this.run(forget, sessionId)
   }
 
   async page(taskId: string, cursor?: string, limit = 20): Promise<AutomationRunPage> {
     if (!Number.isInteger(limit) || limit < 1 || limit > 100) throw new Error('invalid history limit')
     const after = cursor === undefined ? undefined : parseCursor(cursor)
-    const database = await this.connection()
     const older = after ? 'AND (startedAt, id) < (?, ?)' : ''
-    const select = database.prepare(
-      `SELECT value FROM runs WHERE automationId = ? ${older} ORDER BY startedAt DESC, id DESC LIMIT ?`,
-    )
+    const select = `SELECT value FROM runs WHERE automationId = ? ${older} ORDER BY startedAt DESC, id DESC LIMIT ?`
     // One more than asked for tells whether there is another page.
-    const rows = select.all(taskId, ...(after ?? []), limit + 1) as { value: string }[]
+    const rows = await this.all<{ value: string }>(select, taskId, ...(after ?? []), limit + 1)
     const runs: AutomationRun[] = rows.slice(0, limit).map(({ value }) => JSON.parse(value))
     return { runs, nextCursor: rows.length > limit ? cursorOf(runs.at(-1)!) : null }
   }
@@ -152,23 +152,53 @@ export class AutomationHistory {
     database?.close()
   }
 
-  private async connection(): Promise<DatabaseSync> {
-    if (this.closed) throw new Error('automation history closed')
-    return this.opening
+  private async run(statement: string, ...values: SQLInputValue[]): Promise<void> {
+    await this.use((database) => database.prepare(statement).run(...values))
   }
 
-  private async transaction(work: (database: DatabaseSync) => void): Promise<void> {
-    const database = await this.connection()
-    database.exec('BEGIN IMMEDIATE')
+  private all<Row>(statement: string, ...values: SQLInputValue[]): Promise<Row[]> {
+    return this.use((database) => database.prepare(statement).all(...values) as Row[])
+  }
+
+  private transaction(work: (database: DatabaseSync) => void): Promise<void> {
+    return this.use((database) => {
+      database.exec('BEGIN IMMEDIATE')
+      try {
+        work(database)
+        database.exec('COMMIT')
+      } catch (error) {
+        // Some failures have rolled it back already.
+        if (database.isTransaction) database.exec('ROLLBACK')
+        throw error
+      }
+    })
+  }
+
+  private async use<Result>(work: (database: DatabaseSync) => Result): Promise<Result> {
+    if (this.closed) throw new Error('automation history closed')
+    const { opening } = this
     try {
-      work(database)
-      database.exec('COMMIT')
+      return work(await opening)
     } catch (error) {
-      // Some failures have rolled it back already.
-      if (database.isTransaction) database.exec('ROLLBACK')
-      throw error
+      if (this.closed || !isDamage(error)) throw error
+      // Somebody else may have found it meanwhile.
+      if (this.opening === opening) this.opening = openAnew(this.file, opening)
+      return work(await this.opening)
     }
   }
+}
+
+function isDamage(error: unknown): boolean {
+  // The lowest byte is the kind of an error: here a damaged database, or a file that is none.
+  const kind = ((error as { errcode?: number }).errcode ?? 0) & 0xff
+  return kind === 11 || kind === 26
+}
+
+async function openAnew(file: string, damaged: Promise<DatabaseSync>): Promise<DatabaseSync> {
+  await damaged.then((database) => database.close()).catch(() => undefined)
+  setAside(file)
+  for (const part of [file, `${file}-wal`, `${file}-shm`]) await rm(part, { force: true })
+  return open(file)
 }
 
 async function open(file: string): Promise<DatabaseSync> {
