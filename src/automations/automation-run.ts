@@ -18,6 +18,8 @@ import type { AutomationRunOutcome } from './automation-tracker.ts'
 import { AutomationCancellationConflict, AutomationExecution } from './automation-tracker.ts'
 
 const POLICY_SECTION = 'desktop-automations:execution-policy'
+/** Conversations that belong to a task begin with it. */
+const OWN_SESSION = 'automation-'
 
 export interface RunStart {
   /** The run that was claimed; without one it is a new run beside the schedule. */
@@ -44,6 +46,11 @@ export class AutomationRunner {
     this.ctx = ctx
     this.store = store
     this.ended = ended
+    // The host closes conversations that nobody has used for a while, and opens them again when somebody does.
+    const everywhere = { global: true }
+    ctx.on('session/in-use', ({ id }) => this.isWorkingIn(id) || undefined, everywhere)
+    ctx.on('agent/disposed', ({ agent }) => this.forget(agent.id), everywhere)
+    ctx.on('agent/created', ({ agent }) => void (agent.id.startsWith(OWN_SESSION) && restrain(agent.ctx)), everywhere)
   }
 
   /** The run of the task that is in progress. */
@@ -144,9 +151,7 @@ export class AutomationRunner {
     // The host closes conversations that nobody has used for a while.
     const agent = agents.get(sessionId) ?? (await Promise.try(() => agents.open(sessionId)).catch(() => undefined))
     if (!agent) throw new Error('target conversation is not live')
-    const { tools, systemPrompt } = agent.ctx
-    releases.add(tools.guard(this.guardOf(run)))
-    releases.add(systemPrompt.section(policySection(`${POLICY_SECTION}:${run.id}`)))
+    releases.add(restrain(agent.ctx, this.guardOf(run), `${POLICY_SECTION}:${run.id}`))
     return agent
   }
 
@@ -173,12 +178,11 @@ export class AutomationRunner {
     assertCurrent()
     const guard = this.guardOf(run)
     const owner = await agents.create({
-      sessionId: `automation-${randomUUID()}`,
+      sessionId: `${OWN_SESSION}${randomUUID()}`,
       meta: { cwd: workspace.path, agentPreset },
       agentOptions: model && { provider: model.provider, model: model.model, reasoningEffort: model.reasoningEffort },
       async setup(ctx) {
-        ctx.systemPrompt.section(policySection(POLICY_SECTION))
-        ctx.tools.guard(guard)
+        restrain(ctx, guard)
         if (agentPreset) await presets?.mount(ctx, agentPreset)
       },
     })
@@ -222,6 +226,10 @@ function outcomeOfFailure(cause: unknown): AutomationRunOutcome {
   return { status: cause instanceof TaskChanged ? 'cancelled' : 'failed', error }
 }
 
-function policySection(name: string) {
-  return { name, order: 90, text: AUTOMATION_EXECUTION_POLICY }
+/** Lets the agent know, and keep, the rules of tasks. */
+function restrain({ systemPrompt, tools }: Context, guard = runToolGuard(() => false), name = POLICY_SECTION) {
+  const releases = [tools.guard(guard), systemPrompt.section({ name, order: 90, text: AUTOMATION_EXECUTION_POLICY })]
+  return () => {
+    for (const release of releases) release()
+  }
 }

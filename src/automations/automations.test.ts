@@ -146,6 +146,16 @@ test('nothing runs while nobody is signed in, and what has begun to start goes n
   expect(notices).toEqual(['Background Task Completed', 'Background Task Failed'])
 })
 
+test('a conversation of a task is closed like any other, and knows its rules when it is opened again', async () => {
+  const { ctx, automations } = await startTestHost(testHome())
+  const task = await automations.create(testDraft())
+  const { sessionId } = await automations.runNow(task.id)
+  await vi.advanceTimersByTimeAsync(11 * 60_000)
+  await vi.waitFor(() => expect(ctx.agents.list()).toEqual([]))
+  const agent = await ctx.agents.open(sessionId!)
+  expect(agent.ctx.systemPrompt.assemble(agent)).toContain('【定时任务执行约束】')
+})
+
 test('a run is stopped in the middle of its work, and only while that is possible', async () => {
   const begun = Promise.withResolvers<void>()
   const { automations, notices } = await startTestHost(testHome(), ({ signal }) => {

@@ -33,7 +33,10 @@ export interface NewAgent {
   meta: Omit<NewSession, 'id' | 'agentOptions'>
   /** The agent's model; without it the one of new conversations. */
   agentOptions?: AgentOptions
-  /** Runs with the agent's own context, where it may add tools, prompt sections and plugins, before the first turn. */
+  /**
+   * Runs with the agent's own context, where it may add tools, prompt sections and plugins, before the first turn. An
+   * agent that was closed and comes back lacks them: "agent/created" is the place for what it must never be without.
+   */
   setup?: (ctx: Context) => unknown
   /** What the session goes on from. */
   past?: readonly SessionEvent[]
@@ -87,13 +90,11 @@ export class AgentRegistry implements Agents {
   private readonly agents = new Map<string, TurnAgent>()
   private readonly entering = new Map<string, Promise<Agent>>()
   private readonly leaving = new Map<string, Promise<void>>()
-  /** Agents that would come back without what their creator has given them. */
-  private readonly prepared = new Set<string>()
 
   constructor(ctx: Context) {
     this.ctx = ctx
     ctx.on('session/disposed', ({ id }) => this.dispose(id))
-    ctx.on('session/in-use', ({ id }) => this.prepared.has(id) || this.isWorking(id) || undefined)
+    ctx.on('session/in-use', ({ id }) => this.isWorking(id) || undefined)
   }
 
   get(id: string): Agent | undefined {
@@ -110,12 +111,10 @@ export class AgentRegistry implements Agents {
     const usual = past || meta.parentSession ? undefined : this.ctx.agentPresets.resolve()?.id
     const header = { id, ...meta, agentPreset: meta.agentPreset ?? usual, agentOptions }
     try {
-      if (setup) this.prepared.add(id)
       await setup?.(ctx)
       if (header.agentPreset) await this.ctx.agentPresets.mount(ctx, header.agentPreset)
       return { agent: this.enter(ctx, await this.ctx.sessions.create(header, past)) }
     } catch (error) {
-      this.prepared.delete(id)
       await ctx.fiber.dispose()
       throw error
     }
@@ -173,7 +172,6 @@ export class AgentRegistry implements Agents {
 
   private async dispose(id: string): Promise<void> {
     const agent = this.agents.get(id)
-    this.prepared.delete(id)
     if (agent) {
       this.agents.delete(id)
       const gone = agent.dispose().then(() => this.ctx.emit('agent/disposed', { agent }))
