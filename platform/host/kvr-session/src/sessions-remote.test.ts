@@ -80,6 +80,8 @@ test('the list follows titles, and a blank conversation is used again', async ()
   const forked = { title: 'My plan (2)', blank: false, workspaceId }
   await vi.waitFor(() => expect(listed(lists).find((row: any) => row.id === fork)).toMatchObject(forked))
   expect(listed(lists)).toHaveLength(3)
+  await sessions.call('rename', next, 'My bot')
+  expect(await sessions.call('create', { workspaceId, sessionId: next })).not.toBe(next)
   await expect(sessions.call('create', { workspaceId: 'gone' })).rejects.toMatchObject({ code: 'workspace/not-found' })
 })
 
@@ -106,15 +108,10 @@ test('of many conversations that were open a few stay so, with those that somebo
   const { root, sessions } = await start({ text: ['Well'], hang: true }, { text: ['Yes.'] })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
-  const [watched, working, prepared] = [
-    await sessions.call('create', {}),
-    await sessions.call('create', {}),
-    'prepared',
-  ]
+  const [watched, working] = [await sessions.call('create', {}), await sessions.call('create', {})]
   const updates = sessions.watch('conversation', watched)
   await sessions.call('prompt', working, { text: 'Go' })
   await vi.waitFor(() => expect(root.agents.get(working)!.partial).toBeDefined())
-  await root.agents.create({ sessionId: prepared, meta: {}, setup: () => undefined })
   const others: string[] = []
   for (let count = 0; count < 25; count += 1) others.push(await sessions.call('create', {}))
   const open = () => others.filter((id) => root.sessions.get(id)).length
@@ -122,7 +119,7 @@ test('of many conversations that were open a few stay so, with those that somebo
   await vi.waitFor(() => expect(open()).toBe(20))
   vi.advanceTimersByTime(700_000)
   await vi.waitFor(() => expect(open()).toBe(0))
-  expect(root.agents.list().map(({ id }) => id)).toEqual([watched, working, prepared])
+  expect(root.agents.list().map(({ id }) => id)).toEqual([watched, working])
 
   // Whoever comes back finds everything.
   await sessions.call('rename', others[0]!, 'Again')

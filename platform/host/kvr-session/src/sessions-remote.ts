@@ -86,7 +86,7 @@ async function contentOf(
   return content
 }
 
-/** Answers the blank session that the page names, when it can be used as it is. */
+/** Answers the blank session that the page names, when it can be used as it is. One with a title is somebody's. */
 async function createSession(
   ctx: Context,
   { workspaceId, sessionId, agentPreset }: z.infer<typeof Create>,
@@ -94,7 +94,7 @@ async function createSession(
   const workspace = workspaceId ? ctx.workspaceRegistry.list().find(({ id }) => id === workspaceId) : undefined
   if (workspaceId && !workspace) throw new RemoteError('workspace/not-found', 'This workspace no longer exists.')
   const named = (await ctx.sessions.list()).find(({ header }) => header.id === sessionId)
-  const fits = named?.blank && named.header.cwd === workspace?.path
+  const fits = named?.blank && named.title === null && named.header.cwd === workspace?.path
   if (fits && (!agentPreset || named.header.agentPreset === agentPreset)) {
     return (await ctx.agents.open(named.header.id)).id
   }
