@@ -2,10 +2,9 @@ import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../../common/test-folder.ts'
-import { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import { EditorUpdateError, EditorUpdateProcessAliveError, LocalSiteInstallError } from '../site-errors.ts'
 import type { LocalSiteProcessManagerOptions } from './local-site-processes.ts'
-import { realSubprocess, testBootstrap, testSiteManager } from './test-site-manager.ts'
+import { realSubprocess, testBootstrap, testNpm, testSiteManager } from './test-site-manager.ts'
 
 /** A manager whose pnpm is this program, and an empty project. */
 async function withPnpm(program: string, options: Partial<LocalSiteProcessManagerOptions> = {}) {
@@ -124,17 +123,8 @@ test.each(['npm', 'pnpm'] as const)('what %s has left running is told by its cla
   const real = await realSubprocess()
   const spawn: typeof real.spawn = (spec) =>
     Object.create(real.spawn(spec), { waitForExit: { value: async () => false } })
-  const folder = testFolder({ 'npm.cjs': '' })
-  const npmRuntime = new DesktopNpmRuntime({
-    platform: process.platform,
-    nodeExecutable: process.execPath,
-    npmCli: path.join(folder, 'npm.cjs'),
-    preloadPath: path.join(folder, 'npm.cjs'),
-    stateDir: folder,
-    homeDir: folder,
-  })
   const subprocess = Object.create(real, { spawn: { value: spawn } })
-  const { root, manager } = await withPnpm('', { subprocess, npmRuntime })
+  const { root, manager } = await withPnpm('', { subprocess, npmRuntime: testNpm('') })
   const run = manager.runEditorUpdateCommand(kind, root, ['install'], limits().signal)
   await expect(run).rejects.toBeInstanceOf(EditorUpdateProcessAliveError)
 })

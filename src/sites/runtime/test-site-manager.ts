@@ -6,6 +6,7 @@ import { onTestFinished } from 'vitest'
 import { packageFile } from '../../common/package-paths.ts'
 import { testFolder } from '../../common/test-folder.ts'
 import { clearEnvironmentModule } from '../../runtimes/clear-environment.ts'
+import { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import type { LocalSite } from '../local-site.ts'
 import { LocalSiteProcessManager, type LocalSiteProcessManagerOptions } from './local-site-processes.ts'
 import { siteRunChallenge } from './site-run-identity.ts'
@@ -41,6 +42,19 @@ export function testBootstrap(pnpmBinPath = packageFile('node_modules/pnpm/bin/p
     nodeShimPath: process.execPath,
     clearEnvironmentPath: path.join(homeDir, 'clear-environment.mjs'),
   }
+}
+
+/** With this program in the place of npm. */
+export function testNpm(program: string): DesktopNpmRuntime {
+  const stateDir = testFolder({ 'npm.cjs': program, 'preload.mjs': '' })
+  return new DesktopNpmRuntime({
+    platform: process.platform,
+    nodeExecutable: process.execPath,
+    npmCli: path.join(stateDir, 'npm.cjs'),
+    preloadPath: path.join(stateDir, 'preload.mjs'),
+    stateDir,
+    homeDir: stateDir,
+  })
 }
 
 /** A project whose dev server is this program; by default one that answers every request with the project's folder. */
