@@ -2,51 +2,16 @@ import { existsSync, mkdirSync, readdirSync, rmdirSync, rmSync, symlinkSync, wri
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
-import { runLocalSiteGit } from '../git/site-git-runner.ts'
-import { gitIn, lendLogin, testCloudSite, testCopy, testGitRuntime } from '../git/test-git.ts'
-import type { LocalSiteGitRuntime } from '../local-site.ts'
+import { gitIn, lendLogin } from '../git/test-git.ts'
 import {
   LocalSiteCloneConflictError,
   LocalSiteGitPermissionError,
   LocalSiteGitProcessActiveError,
   SiteOwnershipError,
 } from '../site-errors.ts'
-import type { LocalSiteCloneOptions, LocalSiteCloneRequest } from './local-site-clone.ts'
-import { MEI, testLinkedSite, testSites } from './test-copies.ts'
+import type { LocalSiteCloneRequest } from './local-site-clone.ts'
+import { MEI, testCloning, testLinkedSite } from './test-copies.ts'
 import { MANIFEST } from './test-project.ts'
-
-type Spec = Parameters<LocalSiteGitRuntime['subprocess']['spawn']>[0]
-
-/** Somebody's sites, with one in the cloud that is reached over https. `onClone` hears of every clone that has begun. */
-async function testCloning() {
-  const { bootstrap, subprocess } = await testGitRuntime()
-  const heard = { onClone: (_spec: Spec) => {} }
-  const spawn = (spec: Spec) => {
-    const handle = subprocess.spawn(spec)
-    if (spec.argv.includes('clone')) heard.onClone(spec)
-    return handle
-  }
-  const runtime = { bootstrap, subprocess: { spawn } }
-  const { site, login, join, signOut } = await testCloudSite()
-  lendLogin(runtime, login)
-  const sites = testSites(runtime, [site])
-  const { repoUrl: remoteUrl, branch = '' } = site
-  const request = { siteSlug: 'my-site', name: '我的站点', remoteUrl, branch, provider: 'gitcode' as const }
-  /** What somebody else brings into the cloud. */
-  const publish = async (files: Record<string, unknown>) => {
-    const root = path.join(testFolder(), 'other')
-    const address = Object.assign(new URL(remoteUrl), login).href
-    // The server is in this process, which must not wait for Git.
-    const git = (...args: string[]) => runLocalSiteGit({ bootstrap, subprocess }, args, path.dirname(root))
-    await git('clone', address, root)
-    writeFiles(root, files)
-    testCopy(root).commit()
-    await git('-C', root, 'push')
-  }
-  const clone = (changes: Partial<LocalSiteCloneRequest> = {}, options?: LocalSiteCloneOptions) =>
-    sites.service.clone({ ...request, ...changes }, options)
-  return { ...sites, runtime, heard, site, login, request, join, signOut, publish, clone }
-}
 
 test('a site of the cloud is cloned once, and kept up to date from then on', async () => {
   const { home, service, rows, heard, site, request, join, publish, clone } = await testCloning()

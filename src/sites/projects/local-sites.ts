@@ -6,7 +6,7 @@ import type { SiteIntegrationCheckpoint } from '../git/site-integration-checkpoi
 import type { LocalSite, SiteOwnerKey } from '../local-site.ts'
 import type { SiteEditorUpdateInfo } from '../runtime/site-editor-update.ts'
 import type { SiteEditorUpdateOffer, SiteEditorUpdateProgress } from '../runtime/site-editor-updater.ts'
-import type { SiteOwnershipScope } from '../site-ownership.ts'
+import type { SiteOwnership, SiteOwnershipScope } from '../site-ownership.ts'
 import {
   clone,
   gitPull,
@@ -55,6 +55,10 @@ export class LocalSitesService {
 
   constructor(...parts: ConstructorParameters<typeof LocalSitesState>) {
     this.state = new LocalSitesState(...parts)
+  }
+
+  get ownership(): SiteOwnership {
+    return this.state.ownership
   }
 
   siteEntryOwner(): SiteOwnerKey | undefined {

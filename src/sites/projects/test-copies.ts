@@ -2,17 +2,21 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
-import { testCloud, testGitRuntime } from '../git/test-git.ts'
+import { runLocalSiteGit } from '../git/site-git-runner.ts'
+import { lendLogin, testCloud, testCloudSite, testCopy, testGitRuntime } from '../git/test-git.ts'
 import type { LocalSite, LocalSiteGitLink, LocalSiteGitRuntime } from '../local-site.ts'
 import { siteId } from '../project-paths.ts'
 import { SiteOwnership } from '../site-ownership.ts'
+import type { LocalSiteCloneOptions, LocalSiteCloneRequest } from './local-site-clone.ts'
 import { LocalSitesService } from './local-sites.ts'
 import type { LocalSitesState } from './local-sites-state.ts'
+
+type Spec = Parameters<LocalSiteGitRuntime['subprocess']['spawn']>[0]
 
 export const MEI = { accountId: 'mei', tenantId: 'acme' }
 
 /** The sites of somebody who is signed in, and may be another one at any time. */
-export function testSites(runtime: LocalSiteGitRuntime, cloudSites: CloudSite[]) {
+export function testSites(runtime: LocalSiteGitRuntime, cloudSites: CloudSite[], isSaving?: (root: string) => boolean) {
   const home = testFolder()
   const file = path.join(home, 'local-sites.json')
   const account: { current?: typeof MEI } = { current: MEI }
@@ -24,7 +28,7 @@ export function testSites(runtime: LocalSiteGitRuntime, cloudSites: CloudSite[])
     async () => cloudSites,
   )
   const none = undefined
-  const service = new LocalSitesService(file, fetch, none, none, runtime, none, none, none, ownership)
+  const service = new LocalSitesService(file, fetch, none, none, runtime, none, none, isSaving, ownership)
   const { state } = service as unknown as { state: LocalSitesState }
   const rows = (): LocalSite[] => JSON.parse(readFileSync(file, 'utf8')).sites
   const register = (...sites: { root: string; git?: LocalSiteGitLink }[]) => {
@@ -33,6 +37,37 @@ export function testSites(runtime: LocalSiteGitRuntime, cloudSites: CloudSite[])
     writeFiles(home, { 'local-sites.json': { version: 1, sites: written } })
   }
   return { home, account, ownership, service, state, rows, register }
+}
+
+/** Somebody's sites, with one in the cloud that is reached over https. `onClone` hears of every clone that has begun. */
+export async function testCloning(isSaving?: (root: string) => boolean) {
+  const { bootstrap, subprocess } = await testGitRuntime()
+  const heard = { onClone: (_spec: Spec) => {} }
+  const spawn = (spec: Spec) => {
+    const handle = subprocess.spawn(spec)
+    if (spec.argv.includes('clone')) heard.onClone(spec)
+    return handle
+  }
+  const runtime = { bootstrap, subprocess: { spawn } }
+  const { site, login, join, signOut } = await testCloudSite()
+  lendLogin(runtime, login)
+  const sites = testSites(runtime, [site], isSaving)
+  const { repoUrl: remoteUrl, branch = '' } = site
+  const request = { siteSlug: 'my-site', name: '我的站点', remoteUrl, branch, provider: 'gitcode' as const }
+  /** What somebody else brings into the cloud. */
+  const publish = async (files: Record<string, unknown>) => {
+    const root = path.join(testFolder(), 'other')
+    const address = Object.assign(new URL(remoteUrl), login).href
+    // The server is in this process, which must not wait for Git.
+    const git = (...args: string[]) => runLocalSiteGit({ bootstrap, subprocess }, args, path.dirname(root))
+    await git('clone', address, root)
+    writeFiles(root, files)
+    testCopy(root).commit()
+    await git('-C', root, 'push')
+  }
+  const clone = (changes: Partial<LocalSiteCloneRequest> = {}, options?: LocalSiteCloneOptions) =>
+    sites.service.clone({ ...request, ...changes }, options)
+  return { ...sites, runtime, heard, site, login, request, join, signOut, publish, clone }
 }
 
 /** One linked copy of a repository on this machine, and another computer's. */

@@ -1,0 +1,94 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { writeFiles } from '../../common/test-folder.ts'
+import { bash, testSaving } from './test-saving.ts'
+
+/** A copy in which its user has a name, and in which something was changed that the cloud has changed too. */
+async function testConflict() {
+  const saving = await testSaving()
+  const { root, git, publish, save, integration } = saving
+  git('config', 'user.name', 'Mei')
+  git('config', 'user.email', 'mei@example.test')
+  writeFiles(root, { 'index.html': 'first\n', 'other.html': 'first\n' })
+  await save()
+  await publish({ 'index.html': 'theirs\n' })
+  writeFiles(root, { 'index.html': 'mine\n', new: 'mine\n' })
+  /** Saves, and answers what the user would agree to. */
+  const needed = async () => {
+    const failed = await save()
+    const { repo, plan } = await integration.prepare(root, failed.integration?.token)
+    return { failed, token: failed.integration!.token, fingerprint: repo.workState.fingerprint, plan }
+  }
+  return { ...saving, needed }
+}
+
+const MERGE = 'git merge --no-edit --no-autostash --no-overwrite-ignore origin/master; echo both > index.html'
+const FINISH = 'git add index.html && git commit --quiet --no-edit'
+
+test('what both sides have changed is merged by an agent, checked, and saved', async () => {
+  const { root, git, needed, integration, agent, script, merged, read, saves, prompter, service } = await testConflict()
+  const { failed, token, fingerprint, plan } = await needed()
+  const offered = { integration: { token, action: 'save', sessionId: agent.id }, integrationAvailable: true }
+  expect(failed).toMatchObject({ ...offered, state: 'failed', message: '本机和云端都有新内容，需要先合并。' })
+  expect(plan).toBe('先完整保全本机改动，再合并云端的新内容；需要取舍时会询问你。')
+  await expect(integration.start(root, 'other', fingerprint, token)).rejects.toThrow('合并会话与原保存任务不一致')
+  await expect(integration.start(root, agent.id, 'other', token)).rejects.toThrow('确认期间仓库已变化')
+
+  script.agent.push(bash(MERGE), bash(FINISH))
+  const started = await integration.start(root, agent.id, fingerprint, token)
+  expect(started).toMatchObject({ phase: 'running', action: 'save', backupDirectory: expect.any(String) })
+  expect(prompter.isSiteSavePending(root)).toBe(true)
+  await expect(saves.start(root, agent.id)).rejects.toThrow('此项目仍在保存，请等待完成或取消。')
+  await expect(service.gitPull(root)).rejects.toThrow('站点正在保存云端')
+  expect(() => prompter.assertSiteSaveCurrent(agent.id, 'push')).toThrow('此任务只授权本地整合')
+  prompter.assertSiteSaveCurrent(agent.id, 'fetch')
+  const task = await merged()
+  expect(task).toMatchObject({ phase: 'completed', message: '已保存云端，发布后网站才会更新。', changed: true })
+  expect(task.saveTask).toMatchObject({ state: 'saved', commitSha: git('rev-parse', 'HEAD') })
+  expect([read('index.html'), read('new')]).toEqual(['both\n', 'mine\n'])
+  expect(git('rev-parse', '@{upstream}')).toBe(git('rev-parse', 'HEAD'))
+  const backup = JSON.parse(readFileSync(path.join(started.backupDirectory!, 'snapshot.json'), 'utf8'))
+  expect(git('show', `${backup.worktreeCommit}:index.html`)).toBe('mine')
+})
+
+test('an agent that only says that it has merged is not believed, and whoever stops it loses nothing', async () => {
+  const { host, root, git, needed, integration, agent, script, merged, read, save, publish } = await testConflict()
+  const first = await needed()
+  script.agent.push(bash(MERGE), { text: ['合并完成。'] })
+  await integration.start(root, agent.id, first.fingerprint, first.token)
+  const message = '仍有未合并文件、未完成的 Git 操作或未提交改动，请查看真实状态并继续处理。'
+  expect(await merged()).toMatchObject({ phase: 'needs-attention', message })
+  await expect(integration.prepare(root, first.token)).rejects.toThrow('本次合并确认已失效')
+
+  // Somebody goes on with it, without an offer, and stops the agent while it waits for a job.
+  const { repo, plan } = await integration.prepare(root)
+  expect(plan).toBe('继续已有 merge，逐个核对冲突两方和共同祖先；保留无关改动。')
+  script.agent.push({ calls: [{ name: 'bash', input: { command: 'sleep 60', run_in_background: true } }] })
+  const { id } = await integration.start(root, agent.id, repo.workState.fingerprint)
+  await vi.waitFor(() => expect([host.jobs.list(), agent.status]).toMatchObject([[{ status: 'running' }], 'idle']))
+  expect(() => integration.cancel(root, 'other')).toThrow('任务已变化，请重新检查。')
+  expect(integration.cancel(root, id)).toMatchObject({ phase: 'cancelling' })
+  const stopped = 'AI 已停止；文件和 Git 操作已保留。请重新检查或继续处理。'
+  expect(await merged()).toMatchObject({ phase: 'cancelled', message: stopped })
+  expect(host.jobs.list()).toMatchObject([{ status: 'ended', reason: '本地整合已取消' }])
+  expect(read('index.html')).toBe('both\n')
+
+  script.agent.push(bash(FINISH))
+  const again = await integration.prepare(root)
+  await integration.start(root, agent.id, again.repo.workState.fingerprint)
+  expect(await merged()).toMatchObject({ phase: 'completed', message: '已核实本地合并完成。', changed: true })
+  expect(await integration.inspect(root)).toMatchObject({ phase: 'completed' })
+  writeFiles(root, { later: 'mine\n' })
+  expect(await integration.inspect(root)).toMatchObject({ phase: 'needs-attention', changed: false })
+  expect(await save()).toMatchObject({ state: 'saved' })
+
+  await publish({ later: 'theirs\n' })
+  writeFiles(root, { later: 'other\n' })
+  const last = await needed()
+  integration.decline(root, last.token)
+  await expect(integration.prepare(root, last.token)).rejects.toThrow('本次合并确认已失效')
+  integration.invalidateOffers(root)
+  expect(() => integration.decline(root, last.token)).toThrow('合并确认已失效。')
+  expect(git('status', '--short')).toBe('M later')
+})

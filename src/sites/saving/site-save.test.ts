@@ -1,0 +1,91 @@
+import { chmodSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { writeFiles } from '../../common/test-folder.ts'
+import { bash, testSaving } from './test-saving.ts'
+
+test('a save keeps every change in the cloud, with a message of the model', async () => {
+  const { root, git, save, saves, ended, agent, endpoint, account, service } = await testSaving()
+  const inCloud = () => git('rev-parse', '@{upstream}')
+  const times = { startedAt: expect.any(Number), finishedAt: expect.any(Number) }
+  const saved = { ...times, id: expect.any(String), root, state: 'saved', phase: 'done', dependenciesPending: false }
+  const nothing = { ...saved, commitSha: inCloud(), unchanged: true, message: '已核实当前提交保存在云端。' }
+  expect(await save()).toEqual(nothing)
+  expect(endpoint.requests).toEqual([])
+
+  writeFiles(root, { 'index.html': 'mine\n' })
+  const { id, state, phase } = await saves.start(root, agent.id)
+  expect([state, phase]).toEqual(['running', 'checking'])
+  await expect(saves.start(root, agent.id)).rejects.toThrow('此项目仍在保存，请等待完成或取消。')
+  const news = { ...saved, id, unchanged: false, message: '已保存云端，发布后网站才会更新。' }
+  expect(await ended()).toEqual({ ...news, commitSha: git('rev-parse', 'HEAD') })
+  expect([inCloud(), git('status', '--short')]).toEqual([git('rev-parse', 'HEAD'), ''])
+  // Git knows nobody on this computer.
+  expect(git('log', '-1', '--format=%s by %an')).toBe('改动 by Velquarin Desktop')
+  const { messages, tools } = endpoint.requests[0]!.body
+  expect(messages.at(-1).content).toContain('+mine')
+  expect(tools ?? []).toEqual([])
+
+  const pending = vi.spyOn(service, 'dependenciesPending').mockResolvedValue(true)
+  writeFiles(root, { 'index.html': 'other\n' })
+  const changed = '已保存云端，发布后网站才会更新。 项目依赖已变化，请同步依赖并重新预览。'
+  expect(await save()).toMatchObject({ dependenciesPending: true, message: changed })
+  pending.mockResolvedValue(false)
+  expect(await saves.inspect(root)).toMatchObject({ dependenciesPending: false, message: news.message })
+  account.current = { accountId: 'li', tenantId: 'acme' }
+  expect(await saves.inspect(root)).toBeUndefined()
+  expect(() => saves.cancel(root, id)).toThrow('保存任务已变化，请重新检查。')
+})
+
+test('whoever stops a save finds everything as it was, or in a commit', async () => {
+  const { root, git, saves, ended, agent, host, script, account } = await testSaving()
+  const first = git('rev-parse', 'HEAD')
+  const until = (phase: string) =>
+    vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe(phase), { timeout: 30_000 })
+  const begin = async (phase: string) => {
+    const { id } = await saves.start(root, agent.id)
+    await until(phase)
+    return id
+  }
+  writeFiles(root, { 'index.html': 'mine\n' })
+  script.message = { text: ['改'], hang: true }
+  const stopping = { message: '正在停止保存并等待 Git 退出；已有文件和提交会保留。', state: 'running' }
+  expect(saves.cancel(root, await begin('describing'))).toMatchObject(stopping)
+  expect(await ended()).toMatchObject({ state: 'cancelled', message: '保存已取消。' })
+
+  await begin('describing')
+  const { agent: other } = await host.agents.create({ meta: { cwd: `${root}/` } })
+  script.agent.push(bash('true'))
+  other.followup({ id: 'm', role: 'user', content: [{ type: 'text', text: 'Go.' }], source: { kind: 'user' } })
+  const busy = '此项目开始了其他任务，保存已停止；已有文件和提交会保留。'
+  expect(await ended()).toMatchObject({ state: 'failed', message: busy })
+  await other.whenIdle()
+
+  await begin('describing')
+  const { current } = account
+  account.current = undefined
+  expect(await saves.inspect(root)).toBeUndefined()
+  account.current = current
+  await vi.waitFor(() => saves.start(root, agent.id))
+  await until('describing')
+  await saves.dispose()
+  const closed = { state: 'cancelled', message: '客户端正在关闭，保存已停止。' }
+  expect(await saves.inspect(root)).toMatchObject(closed)
+  await expect(saves.start(root, agent.id)).rejects.toThrow('保存服务已关闭，请重新打开项目。')
+  expect([git('rev-parse', 'HEAD'), git('status', '--short')]).toEqual([first, '?? index.html'])
+})
+
+test('a commit that did not reach the cloud is kept for the next save', async () => {
+  const { root, git, save, saves, ended, agent } = await testSaving()
+  writeFiles(root, { 'index.html': 'mine\n', '.git/hooks/pre-push': '#!/bin/sh\nexec sleep 60\n' })
+  const hook = path.join(root, '.git/hooks/pre-push')
+  chmodSync(hook, 0o700)
+  const { id } = await saves.start(root, agent.id)
+  await vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe('pushing'), { timeout: 30_000 })
+  saves.cancel(root, id)
+  const commitSha = git('rev-parse', 'HEAD')
+  const message = '保存已取消。 本地提交已保留，云端结果尚未确认；重新保存会先核对已有提交。'
+  expect(await ended()).toMatchObject({ state: 'cancelled', commitSha, message })
+  rmSync(hook)
+  expect(await save()).toMatchObject({ state: 'saved', commitSha, unchanged: false })
+})
