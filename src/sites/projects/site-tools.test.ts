@@ -122,7 +122,7 @@ test('Git reaches the remote for agents, and loses no commit on either side', as
   const { root, git, sync, call, hold, account, host, publish, register } = await testAgent()
   register()
   const refused = 'failed: site_git 只允许支持的 Git 选项、远程地址和分支参数。'
-  for (const wish of [
+  for (const [command, ...args] of [
     ['push', '--force'],
     ['push', 'origin', 'master', 'extra'],
     ['push', 'origin', '+master'],
@@ -130,7 +130,7 @@ test('Git reaches the remote for agents, and loses no commit on either side', as
     ['fetch', 'origin', '+master:feature'],
     ['pull', 'origin', '+master'],
   ] as const) {
-    expect(await sync(...wish)).toBe(refused)
+    expect(await sync(command, ...args)).toBe(refused)
   }
   await publish({ 'theirs.html': '' })
   await sync('fetch', 'origin', '+master:refs/remotes/origin/theirs')
