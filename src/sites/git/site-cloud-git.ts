@@ -1,6 +1,7 @@
-import { lstat, mkdir, mkdtemp, open, readdir, realpath, rename, rm } from 'node:fs/promises'
+import { lstat, mkdir, mkdtemp, readdir, realpath, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { syncFile } from '../../common/new-file.ts'
 import { readTextIfPresent } from '../../common/regular-file.ts'
 import type { LocalSiteGitRuntime } from '../local-site.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
@@ -209,9 +210,7 @@ async function writeFromIndex(root: string, { run, gitDir }: CloudGit, files: st
 
 async function syncFiles(files: string[]): Promise<void> {
   for (const file of files) {
-    if (!(await lstat(file)).isFile()) continue
-    const handle = await open(file, 'r+')
-    await handle.sync().finally(() => handle.close())
+    if ((await lstat(file)).isFile()) await syncFile(file)
   }
 }
 

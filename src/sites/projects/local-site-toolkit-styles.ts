@@ -1,9 +1,10 @@
 import { hash } from 'node:crypto'
 import { readFile, realpath } from 'node:fs/promises'
 import path from 'node:path'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { syncFolder, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
 import { z } from 'zod'
+import { syncFile } from '../../common/new-file.ts'
 import { PRIVATE_FILE } from '../../common/private-file.ts'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import { entryAt } from '../runtime/project-file.ts'
@@ -43,6 +44,11 @@ export async function prepareToolkitStyles(
   await writeRecord(root, 'generating', await digestOutputs(root))
   const failure = await buildTokens(root, npm, subprocess, signal)
   const outputs = await digestOutputs(root)
+  // A loss of power must not leave a record of files that never got to the disk.
+  for (const file of Object.keys(outputs).map((name) => path.join(root, name))) {
+    await syncFile(file)
+    await syncFolder(path.dirname(file))
+  }
   await writeRecord(root, !failure && isComplete(outputs) ? 'ready' : 'incomplete', outputs)
   if (failure) throw failure.error
   signal.throwIfAborted()
