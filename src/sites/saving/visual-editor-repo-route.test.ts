@@ -69,7 +69,7 @@ test('the editor reads a site, has it saved, pulled, merged and published', asyn
   await merged()
   expect(await ask('integration-status')).toMatchObject({ task: { id: merge.task.id, phase: 'completed' } })
 
-  const target = { target: 'US' }
+  const target = { target: 'US' } as const
   expect(await ask('publish', target)).toMatchObject({
     status: 'failed',
     message: expect.stringMatching(/^本地还没有/),

@@ -1,0 +1,82 @@
+import { createRoot } from 'react-dom/client'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { PublicationWords, PublishDialog } from './publish-dialog.tsx'
+import { publishTexts } from './publish-texts.ts'
+import type { LocalSite } from './sites-api.ts'
+
+const SITE = { id: 'tea', name: 'Tea', root: '/sites/tea', url: '' } as LocalSite
+const t = (key: string) => (publishTexts.en as Record<string, string>)[key] ?? key
+
+/** The dialog before a host that answers by action and environment. */
+function show(answers: Record<string, object>) {
+  const wishes: Record<string, unknown>[] = []
+  const request = vi.spyOn(window, 'fetch').mockImplementation(async (_address, { body } = {}) => {
+    const wish = JSON.parse(String(body))
+    wishes.push(wish)
+    return Response.json(answers[`${wish.action} ${wish.target}`] ?? answers[wish.action] ?? { task: null })
+  })
+  const root = createRoot(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => {
+    root.unmount()
+    request.mockRestore()
+  })
+  const draw = (isOpen: boolean) =>
+    root.render(
+      <>
+        <PublicationWords t={t} root={SITE.root} />
+        {isOpen && <PublishDialog t={t} site={SITE} close={() => draw(false)} />}
+      </>,
+    )
+  draw(true)
+  return { answers, wishes }
+}
+
+const home = page.getByRole('region', { name: 'In mainland China' })
+const abroad = page.getByRole('region', { name: 'Abroad' })
+const button = (place: typeof home, name: string) => place.getByRole('button', { name, exact: true })
+
+test('a build is followed to its end, also when the dialog is closed', async () => {
+  const task = (state: string, message: string) => ({ status: 'publish-task', task: { state, message } })
+  const { answers } = show({ 'publish CN': { status: 'publish-choice', message: 'Something is not saved.' } })
+  await button(home, 'Publish').click()
+  await expect.element(home).toHaveTextContent('Something is not saved.')
+  answers['publish CN'] = { ...task('queued', 'In the queue'), status: 'published' }
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await button(home, 'Publish what is in the cloud').click()
+  await expect.element(home.getByRole('status')).toHaveTextContent('In the queue')
+  await page.getByRole('button', { name: 'close' }).click()
+  answers['publish-status CN'] = task('building', 'Being built')
+  await vi.advanceTimersByTimeAsync(5200)
+  await expect.element(page.getByText('In mainland China: Being built')).toBeVisible()
+  answers['publish-status CN'] = task('succeeded', 'Built')
+  await vi.advanceTimersByTimeAsync(5200)
+  await expect.element(page.getByText('In mainland China: Built')).toBeVisible()
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+test('nobody publishes a site abroad before they have seen what it lacks', async () => {
+  const issue = { id: 'domain', severity: 'error', title: 'No domain', message: 'Set one.' }
+  const checked = (...issues: object[]) => ({ status: 'publish-check', check: { issues, confirmation: 'c' } })
+  const { answers, wishes } = show({
+    'publish US': checked(issue),
+    read: { status: 'ready', domain: '', version: 'v' },
+    save: { status: 'ready', domain: 'tea.example', version: 'w' },
+  })
+  await button(abroad, 'Publish').click()
+  await expect.element(abroad).toHaveTextContent(/No domain\s*Set one\./)
+  await expect.element(button(abroad, 'Publish now')).not.toBeInTheDocument()
+  await abroad.getByLabelText('Domain').fill('tea.example')
+  await button(abroad, 'Save domain').click()
+  await expect.element(abroad).toHaveTextContent('The domain is set on this computer.')
+  expect(wishes.at(-1)).toEqual({ action: 'save', root: SITE.root, domain: 'tea.example', version: 'v' })
+
+  answers['publish US'] = checked({ ...issue, id: 'cart', severity: 'warning', title: 'No cart' })
+  await button(abroad, 'Publish').click()
+  await expect.element(abroad).toHaveTextContent('No cart')
+  answers['publish US'] = { status: 'failed', message: 'The cloud is away.' }
+  await button(abroad, 'Publish now').click()
+  await expect.element(abroad.getByRole('alert')).toHaveTextContent('The cloud is away.')
+  expect(wishes.at(-1)).toEqual({ action: 'publish', root: SITE.root, target: 'US', confirmation: 'c' })
+})

@@ -1,0 +1,185 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import { useStore } from '@kestrove-ai/kvr-client-store'
+import { Button, installStyles, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import { useEffect, useState } from 'react'
+import { useAttempt } from '../bots/use-attempt.ts'
+import css from './cloud-dialogs.css?inline'
+import {
+  isUnderWay,
+  keyOf,
+  lookAt,
+  type PublishQuestion,
+  type PublishTarget,
+  publications,
+  publish,
+  readAddresses,
+  readDomain,
+  saveDomain,
+} from './publications.ts'
+import type { LocalSite } from './sites-api.ts'
+
+installStyles('kvr-plugin-velquarin-ui', 'cloud-dialogs', css)
+
+const TARGETS: PublishTarget[] = ['CN', 'US']
+
+/** Publishes a site, at home or abroad, and tells how that goes. Closed and opened again, it tells the same. */
+export function PublishDialog({ t, site, close }: { t: Translate; site: LocalSite; close: () => void }) {
+  const { name, root } = site
+  return (
+    <Modal open title={t('publish.title', { name })} closeLabel={t('close')} onClose={close}>
+      <div className="velquarin-cloud-dialog">
+        {TARGETS.map((target) => (
+          <Environment key={target} t={t} root={root} target={target} />
+        ))}
+      </div>
+    </Modal>
+  )
+}
+
+/** How a site's publications stand, for its row. */
+export function PublicationWords({ t, root }: { t: Translate; root: string }) {
+  const known = useStore(publications)
+  return TARGETS.map((target) => {
+    const publication = known[keyOf(root, target)]
+    return (
+      publication && (
+        <span key={target} className="velquarin-site-state">
+          {t(`publish.${target}`)}: {publication.message}
+        </span>
+      )
+    )
+  })
+}
+
+interface EnvironmentProps {
+  t: Translate
+  root: string
+  target: PublishTarget
+}
+
+function Environment({ t, root, target }: EnvironmentProps) {
+  const publication = useStore(publications)[keyOf(root, target)]
+  const [question, setQuestion] = useState<PublishQuestion>()
+  const [address, setAddress] = useState<string | null>()
+  const { busy, refusal, attempt } = useAttempt()
+  const send = (decision?: Parameters<typeof publish>[2]) =>
+    attempt(async () => setQuestion(await publish(root, target, decision)))
+  const state = publication?.state
+  useEffect(() => void attempt(() => lookAt(root, target)), [root, target])
+  useEffect(() => {
+    readAddresses(root).then(
+      (addresses) => setAddress(addresses[target]),
+      () => setAddress(undefined),
+    )
+  }, [root, target, state])
+
+  const isRunning = publication !== undefined && isUnderWay(publication)
+  return (
+    <section className="velquarin-publish" aria-label={t(`publish.${target}`)}>
+      <div className="velquarin-cloud-steps">
+        <strong>{t(`publish.${target}`)}</strong>
+        <Button busy={busy || isRunning} onClick={() => send()}>
+          {t('publish')}
+        </Button>
+        {state === 'unknown' && (
+          <Button look="quiet" busy={busy} onClick={() => attempt(() => lookAt(root, target, true))}>
+            {t('publish.again')}
+          </Button>
+        )}
+        {address && (
+          <a href={address} target="_blank" rel="noreferrer">
+            {t('publish.visit')}
+          </a>
+        )}
+      </div>
+      {publication && (
+        <p role="status">
+          {isRunning && <Spinner />} {publication.message}
+        </p>
+      )}
+      {question && <Question {...{ t, root, question, busy, send }} />}
+      {refusal && <p role="alert">{refusal}</p>}
+    </section>
+  )
+}
+
+interface QuestionProps {
+  t: Translate
+  root: string
+  question: PublishQuestion
+  busy?: boolean
+  send: (decision: Parameters<typeof publish>[2]) => void
+}
+
+function Question({ t, root, question, busy, send }: QuestionProps) {
+  if (question.status === 'publish-choice') {
+    return (
+      <>
+        <p>{question.message}</p>
+        <Button busy={busy} onClick={() => send({ source: 'cloud' })}>
+          {t('publish.cloud')}
+        </Button>
+      </>
+    )
+  }
+  const { issues, confirmation } = question.check
+  const isBlocked = issues.some(({ severity }) => severity === 'error')
+  return (
+    <>
+      {issues.map(({ id, title, message }) => (
+        <p key={id}>
+          <strong>{title}</strong>
+          <br />
+          {message}
+        </p>
+      ))}
+      {!issues.length && <p>{t('publish.clean')}</p>}
+      {isBlocked ? (
+        <DomainForm t={t} root={root} />
+      ) : (
+        <Button look="primary" busy={busy} onClick={() => send({ confirmation })}>
+          {t('publish.confirm')}
+        </Button>
+      )}
+    </>
+  )
+}
+
+/** Sets the domain in the copy on this computer, from where it has to be saved. */
+function DomainForm({ t, root }: { t: Translate; root: string }) {
+  const [config, setConfig] = useState<{ domain: string; version: string }>()
+  const [isSaved, setSaved] = useState(false)
+  const { busy, refusal, attempt } = useAttempt()
+  useEffect(() => void attempt(async () => setConfig(await readDomain(root))), [root])
+  if (isSaved) return <p role="status">{t('publish.domainSaved')}</p>
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (!config) return
+        attempt(async () => {
+          await saveDomain(root, config.domain, config.version)
+          setSaved(true)
+        })
+      }}
+    >
+      {config && (
+        <>
+          <label>
+            {t('publish.domain')}
+            <input
+              required
+              maxLength={2048}
+              value={config.domain}
+              onChange={({ target }) => setConfig({ ...config, domain: target.value })}
+            />
+          </label>
+          <Button type="submit" busy={busy}>
+            {t('publish.saveDomain')}
+          </Button>
+        </>
+      )}
+      {refusal && <p role="alert">{refusal}</p>}
+    </form>
+  )
+}
