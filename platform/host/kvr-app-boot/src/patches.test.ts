@@ -57,6 +57,13 @@ test.each(['', '[]\n', '# only a comment\n', undefined])('the first override of 
   expect(await readFile(file, 'utf8')).toMatch(/^(# only a comment\n\n)?- id: a\n {2}config:\n {4}b: 1\n$/)
 })
 
+test('values that share a part can be read again', async () => {
+  await writeFile(file, '')
+  const list = new Array(500).fill({ at: { hour: 9 } })
+  await saveOverride('app', file, { id: 'a', config: { list } })
+  expect(loadOverlayPatches('app', file)).toEqual([{ id: 'a', config: { list } }])
+})
+
 test('a field that is taken back is gone, however often it was set', async () => {
   await writeFile(file, '- id: a\n  config: { b: 1, c: 1 }\n- id: a\n  config: { b: 2 }\n')
   await saveOverride('app', file, { id: 'a', config: { b: null } })

@@ -70,7 +70,9 @@ function applyChange(document: Document, { id, disabled, config = {} }: Override
     }
     if (!isMap(override.get('config'))) override.set('config', new YAMLMap())
     // A plain value goes into the node that is there, which keeps the comment behind it.
-    override.setIn(['config', key], typeof value === 'object' ? document.createNode(value) : value)
+    // The parser refuses files with many aliases, and values that share something would have them.
+    const node = typeof value === 'object' ? document.createNode(value, { aliasDuplicateObjects: false }) : value
+    override.setIn(['config', key], node)
   }
   // Written as `{}`, it would hold later fields in that style too.
   if ((override.get('config') as YAMLMap | undefined)?.items.length === 0) override.delete('config')
