@@ -67,8 +67,10 @@ export class AutomationRunner {
       this.ended()
     })
     this.inFlight.set(task.id, running)
-    // Nobody waits for a scheduled run.
-    running.catch(() => undefined)
+    // Nobody waits for a scheduled run. What a host that ends leaves unsaved is known to the next start.
+    running.catch((cause) => {
+      if (!this.store.isClosed) this.ctx.logger.warn(`a run of task ${task.id} was not saved: ${messageOf(cause)}`)
+    })
     return running
   }
 

@@ -78,7 +78,7 @@ export function createAutomationTargets(listTasks: () => AutomationDefinition[])
       const found = await implementation.resolve(id)
       const sessionId = typeof found === 'string' ? found : found?.sessionId
       if (found && sessionId?.trim() && providers.get(provider) === implementation) return found
-      if (typeof found === 'object') await found.release?.()
+      if (found && typeof found === 'object') await found.release?.()
       throw new Error('任务的智能体目标已不可用。')
     },
   }

@@ -23,7 +23,7 @@ async function startAgent() {
 }
 
 test('an agent plans a task, changes it, and leaves alone what nobody has confirmed', async () => {
-  const { agent, call, automations } = await startAgent()
+  const { ctx, agent, call, automations } = await startAgent()
   const draft = testDraft()
   expect(await call('automation_list')).toMatchObject({
     definitions: [],
@@ -46,6 +46,10 @@ test('an agent plans a task, changes it, and leaves alone what nobody has confir
   expect(await call('automation_update', { ...change, draft: { ...draft, target } })).toMatch(/^Keep the saved target/)
   expect(await call('automation_update', change)).toMatchObject({ id: task.id, revision: 2, title: 'Old news' })
   expect(await call('automation_update', change)).toMatch(/^automation changed since it was reviewed/)
+
+  const { agent: child } = await ctx.agents.create({ meta: { parentSession: agent.id, origin: 'subagent' } })
+  const offered = (one: Agent) => ctx.tools.describe(one).filter(({ name }) => name.startsWith('automation_')).length
+  expect([offered(agent), offered(child)]).toEqual([7, 4])
 
   const gone = { id: task.id, expectedRevision: 1, confirmed: true }
   expect(await call('automation_archive', { ...gone, confirmed: false })).toMatch(/^Ask the user to confirm deleting/)

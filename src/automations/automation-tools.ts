@@ -67,6 +67,7 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
         },
       },
       output: textOutput,
+      allows: talksWithUser,
       presentCall: card('Create task'),
       async execute({ draft, confirmed, allowDuplicate }) {
         if (confirmed !== true) {
@@ -92,6 +93,7 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
         confirmed: CONFIRMED,
       },
       output: textOutput,
+      allows: talksWithUser,
       presentCall: card('Change task'),
       async execute({ id, expectedRevision, draft, confirmed }) {
         if (confirmed !== true) {
@@ -116,6 +118,7 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
       description: DESCRIPTIONS.archive,
       parameters: { ...EXISTING_TASK, confirmed: CONFIRMED },
       output: textOutput,
+      allows: talksWithUser,
       presentCall: card('Delete task'),
       async execute({ id, expectedRevision, confirmed }) {
         if (confirmed !== true) {
@@ -131,6 +134,11 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
       },
     }),
   ]
+}
+
+/** Nobody confirms anything to a subagent. */
+function talksWithUser({ session }: Agent): boolean {
+  return session.header.origin !== 'subagent'
 }
 
 const LONGEST_OPENING_MS = 1000
