@@ -81,11 +81,11 @@ export const siteRuntimeScenarios = {
   'site configuration': {
     setup: (home) => write(home, { 'site/astro.config.mjs': 'export default { mine: 1 }' }),
     async change(home) {
-      const { ensureAstroVisualEditorConfig } = await load('src/sites/runtime/astro-site-config.ts')
+      const { ensureAstroVisualEditorConfig } = await load('src/sites/editor/astro-site-config.ts')
       await ensureAstroVisualEditorConfig(path.join(home, 'site'))
     },
     async read(home) {
-      const { isAstroVisualEditorConfigSource } = await load('src/sites/runtime/astro-site-config.ts')
+      const { isAstroVisualEditorConfigSource } = await load('src/sites/editor/astro-site-config.ts')
       const config = text(home, 'site/astro.config.mjs')
       return `editor: ${isAstroVisualEditorConfigSource(config)}, kept: ${config.includes('{ mine: 1 }')}`
     },

@@ -2,8 +2,8 @@ import { rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder } from '../../common/test-folder.ts'
+import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
 import { siteId } from '../project-paths.ts'
-import { EDITOR_PACKAGE } from '../runtime/local-site-editor-version.ts'
 import { inspect, visualEditorConfigured } from './local-site-inspection.ts'
 import { EDITOR_MANIFEST, MANIFEST, testProject } from './test-project.ts'
 
@@ -102,7 +102,7 @@ test.each([
 })
 
 test('a project is fit for the editor by its only configuration', async () => {
-  const { ensureAstroVisualEditorConfig } = await import('../runtime/astro-site-config.ts')
+  const { ensureAstroVisualEditorConfig } = await import('../editor/astro-site-config.ts')
   const root = testProject()
   expect(await visualEditorConfigured(root)).toBe(false)
   await ensureAstroVisualEditorConfig(root)

@@ -6,11 +6,11 @@ import subset from 'semver/ranges/subset.js'
 import validRange from 'semver/ranges/valid.js'
 import { isRecord } from '../../common/records.ts'
 import { isMissing, readTextIfPresent } from '../../common/regular-file.ts'
+import { isAstroVisualEditorConfigSource } from '../editor/astro-site-config.ts'
+import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
 import type { LocalSite } from '../local-site.ts'
 import { isAbsoluteHostPath, localSiteDirectoryName, siteId } from '../project-paths.ts'
-import { isAstroVisualEditorConfigSource } from '../runtime/astro-site-config.ts'
 import type { SiteInstallKind } from '../runtime/local-site-commands.ts'
-import { EDITOR_PACKAGE } from '../runtime/local-site-editor-version.ts'
 import {
   detectLocalSitePackageManager,
   readManifest,

@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
+import { readEditorUpdateRecovery } from '../editor/site-editor-update-install.ts'
 import type { SiteOwnerKey } from '../local-site.ts'
-import { EDITOR_PACKAGE } from '../runtime/local-site-editor-version.ts'
 import type { SitePackageManagerKind } from '../runtime/local-site-package-manager.ts'
 import { DEPENDENCY_GROUPS, dependencyFingerprint, readText, recordOf } from '../runtime/site-dependency-inputs.ts'
 import { DependencyLock } from '../runtime/site-dependency-lock.ts'
@@ -11,7 +12,6 @@ import {
   syncSiteDependencies,
   verifyManualDependencies,
 } from '../runtime/site-dependency-sync.ts'
-import { readEditorUpdateRecovery } from '../runtime/site-editor-update-install.ts'
 import { DependencySyncError } from '../site-errors.ts'
 import { inspect, visualEditorConfigured } from './local-site-inspection.ts'
 import { recoverProject } from './local-site-project.ts'

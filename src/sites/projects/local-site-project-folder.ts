@@ -3,8 +3,8 @@ import { mkdir, readFile, realpath, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { SiteProjectSettings } from 'kvr-plugin-velquarin-provider/contracts'
 import { createFile } from '../../common/new-file.ts'
+import { ensureAstroVisualEditorConfig } from '../editor/astro-site-config.ts'
 import type { SiteOwnerKey } from '../local-site.ts'
-import { ensureAstroVisualEditorConfig } from '../runtime/astro-site-config.ts'
 import { LocalSiteInstallError } from '../site-errors.ts'
 import type {
   FailedProjectCreation,

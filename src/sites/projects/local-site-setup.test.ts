@@ -2,7 +2,7 @@ import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../../common/test-folder.ts'
-import { EDITOR_PACKAGE } from '../runtime/local-site-editor-version.ts'
+import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
 import { MANIFEST, testRunnableSite } from './test-project.ts'
 
 const INSTALL = { kind: 'install-project-dependencies', packageManager: 'pnpm' }

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { readEditorUpdateRecovery } from '../editor/site-editor-update-install.ts'
 import type { SiteOwnerKey } from '../local-site.ts'
 import { localSiteDirectoryName } from '../project-paths.ts'
 import type { SiteInstallKind } from '../runtime/local-site-commands.ts'
@@ -9,7 +10,6 @@ import {
   inspectDependencySync,
   verifyManualDependencies,
 } from '../runtime/site-dependency-sync.ts'
-import { readEditorUpdateRecovery } from '../runtime/site-editor-update-install.ts'
 import { DependencySyncError } from '../site-errors.ts'
 import { inspect, type LocalSiteInspection, type LocalSiteIssue } from './local-site-inspection.ts'
 import { readPersistedSites } from './local-site-registry.ts'

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { EDITOR_PACKAGE } from '../runtime/local-site-editor-version.ts'
+import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
 import { desktopLocalSiteHomepage } from './desktop-local-site-homepage.ts'
 
 /** The files of a small project, by their relative paths, for when there is no template. */

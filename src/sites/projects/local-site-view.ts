@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { readEditorUpdateRecovery } from '../editor/site-editor-update-install.ts'
 import type { LocalSite, LocalSiteGitLink, LocalSiteRuntime } from '../local-site.ts'
-import { readEditorUpdateRecovery } from '../runtime/site-editor-update-install.ts'
 import type { SiteOwnershipScope } from '../site-ownership.ts'
 import { probeSite, recordProbe } from './local-site-probe.ts'
 import { readPersistedSites, validPort } from './local-site-registry.ts'

@@ -1,11 +1,11 @@
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import type { SiteProjectSettings } from 'kvr-plugin-velquarin-provider/contracts'
+import type { SiteEditorUpdateInfo } from '../editor/site-editor-update.ts'
+import type { SiteEditorUpdateOffer, SiteEditorUpdateProgress } from '../editor/site-editor-updater.ts'
 import type { SiteGitWorkState, SiteIntegrationSnapshot } from '../git/site-git-state.ts'
 import type { LocalSiteGitStatus, SiteGitAction } from '../git/site-git-status.ts'
 import type { SiteIntegrationCheckpoint } from '../git/site-integration-checkpoint.ts'
 import type { LocalSite, SiteOwnerKey } from '../local-site.ts'
-import type { SiteEditorUpdateInfo } from '../runtime/site-editor-update.ts'
-import type { SiteEditorUpdateOffer, SiteEditorUpdateProgress } from '../runtime/site-editor-updater.ts'
 import type { SiteOwnership, SiteOwnershipScope } from '../site-ownership.ts'
 import {
   clone,

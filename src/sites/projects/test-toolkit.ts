@@ -2,7 +2,7 @@ import path from 'node:path'
 import type { SiteToolkit } from 'kvr-plugin-velquarin-provider'
 import { packageFile } from '../../common/package-paths.ts'
 import { testFolder } from '../../common/test-folder.ts'
-import { EDITOR_PACKAGE } from '../runtime/local-site-editor-version.ts'
+import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
 
 /** Does offline what a new site needs of npm. The site itself does not start. */
 export const NPM = `

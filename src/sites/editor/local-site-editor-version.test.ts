@@ -2,9 +2,9 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../../common/test-folder.ts'
+import { realSubprocess, testNpm } from '../runtime/test-site-manager.ts'
 import { LocalSiteInstallError } from '../site-errors.ts'
 import { latestNewSiteEditorVersion, lockNewSiteEditor } from './local-site-editor-version.ts'
-import { realSubprocess, testNpm } from './test-site-manager.ts'
 
 const operation = (signal = new AbortController().signal) => ({ signal, progress: vi.fn() })
 

@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { parseYaml } from '../../common/yaml-document.ts'
+import type { SitePackageManagerKind } from '../runtime/local-site-package-manager.ts'
 import { EDITOR_PACKAGE } from './local-site-editor-version.ts'
-import type { SitePackageManagerKind } from './local-site-package-manager.ts'
 import type { SiteEditorUpdateInfo } from './site-editor-update.ts'
 
 export const EDITOR_MANIFEST = `node_modules/${EDITOR_PACKAGE}/package.json`

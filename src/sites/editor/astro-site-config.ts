@@ -1,10 +1,10 @@
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { entryAt } from '../runtime/project-file.ts'
 import { AstroConfigSource, type DefaultExport, type Range, word } from './astro-config-source.ts'
 import { backupEntries, MANAGED_MARKER, managedBlock, newAstroConfig, TEMPORARY_GLOBS } from './astro-config-text.ts'
 import { EDITOR_PACKAGE } from './local-site-editor-version.ts'
-import { entryAt } from './project-file.ts'
 
 const CONFIG_FILE = 'astro.config.mjs'
 const CONFIG_FILES = [CONFIG_FILE, ...['js', 'ts', 'mts', 'cjs', 'cts'].map((end) => `astro.config.${end}`)]

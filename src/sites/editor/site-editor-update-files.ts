@@ -1,8 +1,8 @@
 import path from 'node:path'
 import { isScalar, parseAllDocuments } from 'yaml'
 import { isRecord } from '../../common/records.ts'
+import { readProjectFile } from '../runtime/project-file.ts'
 import { EditorUpdateError } from '../site-errors.ts'
-import { readProjectFile } from './project-file.ts'
 
 /** Nothing where there is no such file. */
 export async function readUpdateFile(root: string, name: string): Promise<string | undefined> {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { LocalSite, LocalSiteRuntime, SiteOwnerKey } from '../local-site.ts'
+import type { SitePackageManagerKind } from '../runtime/local-site-package-manager.ts'
 import { EditorUpdateError } from '../site-errors.ts'
-import type { SitePackageManagerKind } from './local-site-package-manager.ts'
 import type { SiteEditorUpdateInfo } from './site-editor-update.ts'
 import { type EditorUpdateSnapshot, inspectEditorUpdate } from './site-editor-update-admission.ts'
 import {

@@ -1,8 +1,8 @@
 import { isRecord } from '../../common/records.ts'
+import { DEPENDENCY_GROUPS, recordOf } from '../runtime/site-dependency-inputs.ts'
+import type { DependencyLock } from '../runtime/site-dependency-lock.ts'
 import { EditorUpdateError } from '../site-errors.ts'
 import { EDITOR_PACKAGE, lockedPackageKey, RUNTIME_GROUPS } from './local-site-editor-version.ts'
-import { DEPENDENCY_GROUPS, recordOf } from './site-dependency-inputs.ts'
-import type { DependencyLock } from './site-dependency-lock.ts'
 
 /** Refuses overrides and patches in a manifest that concern the editor, or what it depends on by this lock file. */
 export function checkEditorDependencyRules(manifest: Record<string, unknown>, lock: DependencyLock): void {

@@ -2,8 +2,8 @@ import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
-import type { SitePackageManagerKind } from './local-site-package-manager.ts'
-import { dependencyFingerprint } from './site-dependency-inputs.ts'
+import type { SitePackageManagerKind } from '../runtime/local-site-package-manager.ts'
+import { dependencyFingerprint } from '../runtime/site-dependency-inputs.ts'
 import { inspectEditorUpdate } from './site-editor-update-admission.ts'
 import {
   EDITOR_UPDATE_MARKER,

@@ -3,9 +3,9 @@ import path from 'node:path'
 import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
 import parse from 'semver/functions/parse.js'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
+import type { EditorVersionOperation } from '../runtime/local-site-processes.ts'
+import { recordOf } from '../runtime/site-dependency-inputs.ts'
 import { LocalSiteInstallError } from '../site-errors.ts'
-import type { EditorVersionOperation } from './local-site-processes.ts'
-import { recordOf } from './site-dependency-inputs.ts'
 
 export const EDITOR_PACKAGE = '@velquarin/astro-visual-editor'
 

@@ -5,9 +5,9 @@ import satisfies from 'semver/functions/satisfies.js'
 import validRange from 'semver/ranges/valid.js'
 import { isRecord } from '../../common/records.ts'
 import { isMissing } from '../../common/regular-file.ts'
+import { readManifest } from '../runtime/local-site-package-manager.ts'
+import { recordOf } from '../runtime/site-dependency-inputs.ts'
 import { EDITOR_PACKAGE, stableVersion } from './local-site-editor-version.ts'
-import { readManifest } from './local-site-package-manager.ts'
-import { recordOf } from './site-dependency-inputs.ts'
 
 const REQUEST_TIMEOUT_MS = 5_000
 const KNOWN_MS = 60 * 60_000
