@@ -3,7 +3,8 @@ import path from 'node:path'
 import { isPresent } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
 import type { CloudGit } from './site-cloud-runner.ts'
-import { copyTimes, NO_SUBMODULES } from './site-save-repository.ts'
+import { NO_SUBMODULES } from './site-git-failures.ts'
+import { copyTimes } from './site-save-repository.ts'
 
 /** What a first upload commits. */
 export interface UploadTree {

@@ -12,6 +12,8 @@ import {
   SiteOwnershipError,
 } from '../site-errors.ts'
 
+export const NO_SUBMODULES = '子模块存在改动，请先在对应仓库核对并提交；本次不自动保存子模块。'
+
 /** The failure of a run, by what Git has said. */
 export function siteGitFailure(stderr: string, message: string): Error {
   const known = FAILURES.find(([pattern]) => pattern.test(stderr))
@@ -66,6 +68,13 @@ const FAILURES: [pattern: RegExp, failure: (message: string) => Error][] = [
     /could not resolve (?:host|proxy)|failed to connect|unable to connect|connection (?:timed out|refused|reset)|network is unreachable|couldn't connect|ssl certificate problem|the requested url returned error: 5\d\d\b/i,
     (message) => new LocalSiteGitNetworkError(message),
   ],
+  // Whatever else stops a transfer has a text of its own in each library that Git may be built with.
+  [
+    /unable to access 'https?:[^'\n]*': (?!the requested url returned error)|rpc failed; curl (?!22\b)\d/i,
+    (message) => new LocalSiteGitNetworkError(message),
+  ],
+  // A folder of the project is a new repository itself.
+  [/does not have a commit checked out/i, () => new LocalSiteGitWorkflowError(NO_SUBMODULES)],
 ]
 
 const TOLD_AS_THEY_STAND = [

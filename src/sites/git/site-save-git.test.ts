@@ -9,6 +9,7 @@ import {
 } from '../site-errors.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
 import { runLocalSiteGit } from './site-git-runner.ts'
+import { lockIndex, makeSaveFolder } from './site-save-folder.ts'
 import { type SiteSaveTransactionContext, saveSiteGit } from './site-save-git.ts'
 import { gitIn, lendLogin, testCloud, testCloudSite, testCopy, testGitRuntime, testSave } from './test-git.ts'
 
@@ -149,8 +150,23 @@ test('what stands against a commit is found before anything has changed', async 
   expect((await save(answer('x'.repeat(1024)))).result).toMatchObject({ unchanged: false })
 
   gitIn('.')('init', '--quiet', path.join(root, 'theme'))
+  writeFiles(root, { 'theme/style.css': '' })
+  expect((await save()).result.message).toContain('子模块存在改动')
   testCopy(path.join(root, 'theme')).commit({ 'style.css': 'a {}\n' })
   expect((await save()).result.message).toContain('子模块存在改动')
+})
+
+test("the lock of a save that died is in nobody's way, and that of one that goes on is", async () => {
+  const { root, save, leftovers } = await testSite()
+  writeFiles(root, { 'index.html': 'mine\n' })
+  const gitDir = path.join(root, '.git')
+  const folder = await makeSaveFolder(gitDir)
+  await (await lockIndex(path.join(gitDir, 'index.lock'), folder.path)).close()
+  expect((await save()).result.message).toContain('EEXIST')
+  // As the system does when the application dies.
+  folder.release()
+  expect((await save()).result).toMatchObject({ unchanged: false })
+  expect(leftovers()).toEqual([])
 })
 
 test('a change that Git could only see by its content is saved', async () => {

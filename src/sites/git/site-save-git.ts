@@ -61,7 +61,8 @@ export async function saveSiteGit(
     throw error
   } finally {
     const mayBeNeeded = failure instanceof LocalSiteGitProcessActiveError || (await hasJournal(repository.gitDir))
-    if (!mayBeNeeded) await rm(repository.folder, { recursive: true, force: true })
+    repository.folder.release()
+    if (!mayBeNeeded) await rm(repository.folder.path, { recursive: true, force: true })
   }
 }
 

@@ -1,12 +1,14 @@
-import { lstat, mkdir, mkdtemp, readFile, realpath, stat, utimes, writeFile } from 'node:fs/promises'
+import { lstat, readFile, realpath, stat, utimes, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { SiteNeedsIntegrationError } from '../site-errors.ts'
 import { folderIdentity } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
 import { commitIn } from './site-git-answers.ts'
 import { configFlag } from './site-git-config.ts'
+import { NO_SUBMODULES } from './site-git-failures.ts'
 import { gitPath, isAbsent } from './site-git-operation.ts'
 import type { LocalSiteGitRunOptions } from './site-git-runner.ts'
+import { makeSaveFolder, type SiteSaveFolder } from './site-save-folder.ts'
 import { assertNoSiteSaveRecovery } from './site-save-journal.ts'
 import { snapshotHash } from './site-worktree-snapshot.ts'
 
@@ -45,7 +47,6 @@ export interface SiteSaveSnapshot {
 }
 
 export const CHANGED = '保存期间仓库、暂存区或文件已变化。已停止本次保存，请核对改动后重试。'
-export const NO_SUBMODULES = '子模块存在改动，请先在对应仓库核对并提交；本次不自动保存子模块。'
 
 /** Watches that the repository of a save stays the one it was, and reads it without touching the user's index. */
 export class SiteSaveRepository {
@@ -53,14 +54,14 @@ export class SiteSaveRepository {
   readonly gitDir: string
   readonly indexPath: string
   /** For the copies of the index. Goes with the save, unless something has to be looked into. */
-  readonly folder: string
+  readonly folder: SiteSaveFolder
   readonly #root: string
   readonly #identities: string[]
   #copies = 0
 
   private constructor(
     subject: SiteSaveSubject,
-    places: { root: string; gitDir: string; indexPath: string; folder: string },
+    places: { root: string; gitDir: string; indexPath: string; folder: SiteSaveFolder },
     identities: string[],
   ) {
     this.subject = subject
@@ -79,8 +80,7 @@ export class SiteSaveRepository {
     const indexPath = await gitPath(root, subject.run, 'index')
     if (!indexPath) refuse(CHANGED)
     await assertNoSiteSaveRecovery(gitDir)
-    const folder = await mkdtemp(path.join(gitDir, 'vlq-save-'))
-    await mkdir(hooksIn(folder))
+    const folder = await makeSaveFolder(gitDir)
     return new SiteSaveRepository(subject, { root, gitDir, indexPath, folder }, identities)
   }
 
@@ -124,10 +124,10 @@ export class SiteSaveRepository {
     const config = await run(['config', '--null', '--list'])
     if (configFlag(config, 'core.sparsecheckout')) refuse('稀疏检出请先在项目中明确提交范围，再保存已有提交。')
 
-    const indexFile = path.join(this.folder, `index-${++this.#copies}`)
+    const indexFile = path.join(this.folder.path, `index-${++this.#copies}`)
     await writeFile(indexFile, index)
     await copyTimes(this.indexPath, indexFile)
-    const onCopy = (...args: string[]) => run(['-c', `core.hooksPath=${hooksIn(this.folder)}`, ...args], { indexFile })
+    const onCopy = (...args: string[]) => run(['-c', `core.hooksPath=${this.folder.hooks}`, ...args], { indexFile })
     await onCopy('update-index', '--no-split-index')
     const stagedTree = commitId(await onCopy('write-tree'))
     await onCopy('add', '--all', '--', '.')
@@ -194,8 +194,4 @@ async function assertCurrent({ signal, assertCurrent }: SiteSaveSubject): Promis
 
 async function readGitDir({ run }: SiteSaveSubject): Promise<string> {
   return (await run(['rev-parse', '--absolute-git-dir'])).replace(/\r?\n$/, '')
-}
-
-function hooksIn(folder: string): string {
-  return path.join(folder, 'hooks')
 }
