@@ -17,7 +17,8 @@ import {
 import { SITE_GIT_CREDENTIAL_ARGS, siteGitEnvironment } from './site-git-auth.ts'
 import { localSiteGitFailureHint, siteGitFailure } from './site-git-failures.ts'
 import { gitCommandLabel, gitOutputOrUndefined, runLocalSiteGit } from './site-git-runner.ts'
-import { lendLogin, testCloud, testCloudSite, testGitRuntime } from './test-git.ts'
+import { readSiteGitWorkState } from './site-git-state.ts'
+import { gitIn, lendLogin, testCloud, testCloudSite, testGitRuntime } from './test-git.ts'
 
 const MIB = 1024 * 1024
 
@@ -43,7 +44,10 @@ test.each([
   ['Access denied\nfatal: Authentication failed', LocalSiteGitAuthenticationError, '未接受当前访问凭证'],
   ['HTTP Basic: Access denied', LocalSiteGitPermissionError, '拒绝访问'],
   ['The requested URL returned error: 502', LocalSiteGitNetworkError, '无法连接'],
-  ['The requested URL returned error: 4031', Error, undefined],
+  ["fatal: unable to access 'https://x/': TLS broke off", LocalSiteGitNetworkError, '无法连接'],
+  ['error: RPC failed; curl 56 Recv failure', LocalSiteGitNetworkError, '无法连接'],
+  ["warning: unable to access '/etc/gitconfig': Permission denied", Error, undefined],
+  ["fatal: unable to access 'https://x/': The requested URL returned error: 4031", Error, undefined],
 ])('what Git says tells the failure: %s', (stderr, kind, hint) => {
   const failure = siteGitFailure(stderr, 'said')
   expect(failure.constructor).toBe(kind)
@@ -75,6 +79,22 @@ test('output is answered as asked for: its end, all of it or not at all, or an e
   )
   expect(gitCommandLabel(['-c', 'a=b', '-C', root, '--no-pager', 'status'])).toBe('status')
   expect(gitCommandLabel([])).toBe('command')
+})
+
+test('a look at a repository of unknown origin runs none of its programs', async () => {
+  const runtime = await testGitRuntime()
+  const { root, git, commit } = testCloud().copy()
+  commit({ '.gitattributes': '* diff=own\n' })
+  const told = path.join(testFolder(), 'told')
+  const program = path.join(testFolder(), 'program')
+  writeFileSync(program, `#!/bin/sh\necho "$0" >> '${told}'\n`, { mode: 0o700 })
+  for (const key of ['core.fsmonitor', 'diff.external', 'diff.own.textconv']) git('config', key, program)
+  writeFileSync(path.join(root, 'index.html'), 'changed\n')
+  await readSiteGitWorkState(root, (args) => runLocalSiteGit(runtime, ['-C', root, ...args], root))
+  expect(existsSync(told)).toBe(false)
+  gitIn('.')('init', '--quiet', '--bare', path.join(root, 'bare'))
+  const inBare = runLocalSiteGit(runtime, ['-C', path.join(root, 'bare'), 'rev-parse', '--git-dir'], root)
+  await expect(inBare).rejects.toThrow('bare repository')
 })
 
 test('references change together after a last look, or not at all', async () => {

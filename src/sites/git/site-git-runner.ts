@@ -109,14 +109,26 @@ async function run(
   return answerOf(handle, label, options, end)
 }
 
-/** By itself Git leaves new content to the system for a while: a loss of power would cost the history. */
-const DURABLE = {
-  GIT_CONFIG_COUNT: '2',
-  GIT_CONFIG_KEY_0: 'core.fsync',
-  GIT_CONFIG_VALUE_0: 'all',
+/** They count before whatever the user, or a repository of unknown origin, has set. */
+const SETTINGS = {
+  // By itself Git leaves new content to the system for a while: a loss of power would cost the history.
+  'core.fsync': 'all',
   // Many files at once, where Git vouches for that.
-  GIT_CONFIG_KEY_1: 'core.fsyncMethod',
-  GIT_CONFIG_VALUE_1: process.platform === 'linux' ? 'fsync' : 'batch',
+  'core.fsyncMethod': process.platform === 'linux' ? 'fsync' : 'batch',
+  // Would have a program run at a mere look, or one that outlives every command.
+  'core.fsmonitor': 'false',
+  // Else any folder of a site could pass for a repository, with settings of its own.
+  'safe.bareRepository': 'explicit',
+}
+
+const SETTINGS_ENV = {
+  GIT_CONFIG_COUNT: `${Object.keys(SETTINGS).length}`,
+  ...Object.fromEntries(
+    Object.entries(SETTINGS).flatMap(([key, value], index) => [
+      [`GIT_CONFIG_KEY_${index}`, key],
+      [`GIT_CONFIG_VALUE_${index}`, value],
+    ]),
+  ),
 }
 
 function start(
@@ -131,7 +143,7 @@ function start(
     ...Object.fromEntries(siteGitEnvironment(bootstrap, options.interactive)),
     GIT_OPTIONAL_LOCKS: '0',
     ...SITE_GIT_MANNERS,
-    ...DURABLE,
+    ...SETTINGS_ENV,
     ...(indexFile !== undefined && { GIT_INDEX_FILE: indexFile }),
     ...(idleTimeoutMs !== undefined && { LC_ALL: 'C', GIT_PROGRESS_DELAY: '0' }),
     ...(traceLogFile && { GIT_TRACE: traceLogFile }),

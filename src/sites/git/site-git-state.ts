@@ -37,8 +37,9 @@ export async function readSiteGitWorkState(
   const head = await run(['rev-parse', '--verify', 'HEAD'])
   const fingerprint = createHash('sha256').update(head).update(status).update(unmerged)
   if (includeContent) {
-    fingerprint.update(await run(['diff', '--binary', 'HEAD', '--']))
-    fingerprint.update(await run(['diff', '--cached', '--binary', '--']))
+    const diff = ['diff', '--binary', '--no-ext-diff', '--no-textconv']
+    fingerprint.update(await run([...diff, 'HEAD', '--']))
+    fingerprint.update(await run([...diff, '--cached', '--']))
   }
   const files = includeContent ? await snapshotFiles(root, changedPaths(status)) : []
   fingerprint.update(JSON.stringify(files)).update(JSON.stringify(operation ?? null))
