@@ -1,0 +1,103 @@
+// A save as the user has it, and one that an agent has to merge first. After each interruption the user saves again, and
+// agrees to whatever is offered then.
+import fs from 'node:fs'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { load, write } from './home.mjs'
+import { git, look, places, setUpCopy, WHOLE, withGit } from './site-git.mjs'
+
+const ACCOUNT = { accountId: 'mei', tenantId: 'acme' }
+
+function setUpSite(home) {
+  const { root, remoteUrl } = places(home)
+  setUpCopy(home)
+  const place = { root, url: 'http://127.0.0.1:4321/', port: 4321, addedAt: '2026-01-01T00:00:00.000Z' }
+  const link = { remoteUrl, branch: 'main', provider: 'gitcode', owner: { ...ACCOUNT, siteId: 'shop' } }
+  write(home, { 'local-sites.json': { version: 1, sites: [{ id: 'shop', name: 'shop', ...place, git: link }] } })
+}
+
+async function save(home) {
+  const { LocalSitesService } = await load('src/sites/projects/local-sites.ts')
+  const { SiteOwnership } = await load('src/sites/site-ownership.ts')
+  const { SiteIntegrationService } = await load('src/sites/saving/site-integration.ts')
+  const { SiteSaveService } = await load('src/sites/saving/site-save.ts')
+  const { root } = places(home)
+  const ownership = new SiteOwnership(
+    () => ({ ...ACCOUNT, isCurrent: () => true }),
+    async () => [],
+  )
+  await withGit(async (runtime) => {
+    const none = undefined
+    const file = path.join(home, 'local-sites.json')
+    const sites = new LocalSitesService(file, fetch, none, none, runtime, none, none, none, ownership)
+    const integration = new SiteIntegrationService(sites, {
+      send: (_session, _prompt, request) => merge(root, request),
+    })
+    const saves = new SiteSaveService(sites, async () => 'Mine', none, none, integration)
+    await saves.start(root, 'session')
+    const saved = await ended(() => saves.inspect(root), 'state', ['running'])
+    if (saved.state === 'saved') return
+    if (!saved.integration) throw new Error(saved.message)
+    const { token } = saved.integration
+    const { repo } = await integration.prepare(root, token)
+    await integration.start(root, 'session', repo.workState.fingerprint, token)
+    const merged = await ended(() => integration.status(root), 'phase', ['running', 'verifying', 'resuming'])
+    if (merged.phase !== 'completed') throw new Error(merged.message)
+  })
+}
+
+async function ended(inspect, key, active) {
+  for (;;) {
+    const task = await inspect()
+    if (!active.includes(task[key])) return task
+    await delay(10)
+  }
+}
+
+/** In the place of an agent, which keeps both versions of what is in conflict. */
+async function merge(root, { settled, released }) {
+  const durably = (...args) => git(root, '-c', 'core.fsync=all', '-c', 'core.fsyncMethod=fsync', ...args)
+  const isMerging = () => fs.existsSync(path.join(root, '.git/MERGE_HEAD'))
+  try {
+    if (!isMerging()) durably('merge', '--no-edit', '--no-autostash', 'origin/main')
+  } catch {
+    // The conflicts come next.
+  }
+  if (isMerging()) {
+    for (const name of git(root, 'diff', '--name-only', '--diff-filter=U').split('\n').filter(Boolean)) {
+      write(root, { [name]: `${[2, 3].map((stage) => git(root, 'show', `:${stage}:${name}`)).join('\n')}\n` })
+      durably('add', name)
+    }
+    durably('commit', '--quiet', '--no-edit')
+  }
+  void settled().then(released)
+}
+
+export const siteSavingScenarios = {
+  'site saved by its user': {
+    setup: setUpSite,
+    change: save,
+    read: (home) => look(home, { 'index.html': 'mine\n', 'new.html': 'new\n', 'kept.html': 'kept\n' }, 'First', save),
+    again: false,
+    sound: WHOLE,
+  },
+  'site merged by an agent': {
+    setup(home) {
+      setUpSite(home)
+      const { remoteUrl } = places(home)
+      const other = path.join(home, 'cloud.git-other')
+      git(home, 'clone', '--quiet', remoteUrl, other)
+      write(other, { 'index.html': 'theirs\n' })
+      git(other, 'commit', '--quiet', '--all', '--message=Theirs')
+      git(other, 'push', '--quiet', 'origin', 'main')
+    },
+    change: save,
+    async read(home) {
+      const outcome = await look(home, { 'new.html': 'new\n', 'kept.html': 'kept\n' }, 'First', save)
+      const merged = git(places(home).remoteUrl, 'show', 'main:index.html').split('\n')
+      return `${['mine', 'theirs'].every((line) => merged.includes(line)) ? 'both' : merged}: ${outcome}`
+    },
+    again: false,
+    sound: new RegExp(WHOLE.source.replace('^', '^both: ')),
+  },
+}
