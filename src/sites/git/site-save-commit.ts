@@ -1,12 +1,11 @@
 import { constants } from 'node:fs'
-import { access, readFile, rename, rm } from 'node:fs/promises'
+import { access, open, readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { LocalSiteGitProcessActiveError, LocalSiteGitTransactionAbortedError } from '../site-errors.ts'
 import { refuse } from './refuse.ts'
 import { configFlag, identityArgs } from './site-git-config.ts'
 import { gitPath } from './site-git-operation.ts'
-import { lockIndex } from './site-save-folder.ts'
 import { writeJournal } from './site-save-journal.ts'
 import { CHANGED, commitId, copyTimes, type SiteSaveRepository, type SiteSaveSnapshot } from './site-save-repository.ts'
 
@@ -47,7 +46,7 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
   const { run, branch } = repository.subject
   const { snapshot, message, committed } = commit
   const lockPath = `${repository.indexPath}.lock`
-  const lock = await lockIndex(lockPath, repository.folder.path)
+  const lock = await open(lockPath, 'wx')
   let removeJournal: (() => Promise<void>) | undefined
   let isPrepared = false
   try {

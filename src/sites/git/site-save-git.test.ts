@@ -7,9 +7,9 @@ import {
   LocalSiteGitProcessActiveError,
   SiteNeedsIntegrationError,
 } from '../site-errors.ts'
+import { makeChangeFolder } from './site-change-folder.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
 import { runLocalSiteGit } from './site-git-runner.ts'
-import { lockIndex, makeSaveFolder } from './site-save-folder.ts'
 import { type SiteSaveTransactionContext, saveSiteGit } from './site-save-git.ts'
 import { gitIn, lendLogin, testCloud, testCloudSite, testCopy, testGitRuntime, testSave } from './test-git.ts'
 
@@ -156,12 +156,12 @@ test('what stands against a commit is found before anything has changed', async 
   expect((await save()).result.message).toContain('子模块存在改动')
 })
 
-test("the lock of a save that died is in nobody's way, and that of one that goes on is", async () => {
+test("locks of a save that died are in nobody's way, and those of one that goes on are", async () => {
   const { root, save, leftovers } = await testSite()
   writeFiles(root, { 'index.html': 'mine\n' })
   const gitDir = path.join(root, '.git')
-  const folder = await makeSaveFolder(gitDir)
-  await (await lockIndex(path.join(gitDir, 'index.lock'), folder.path)).close()
+  const folder = await makeChangeFolder(gitDir)
+  writeFiles(gitDir, { 'index.lock': '', 'refs/heads/main.lock': '' })
   expect((await save()).result.message).toContain('EEXIST')
   // As the system does when the application dies.
   folder.release()

@@ -4,7 +4,7 @@ import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import { createFile } from '../../common/new-file.ts'
 import { isMissing } from '../../common/regular-file.ts'
 import { LocalSiteGitWorkflowError } from '../site-errors.ts'
-import { removeDeadSaves } from './site-save-folder.ts'
+import { removeDeadChanges } from './site-change-folder.ts'
 
 /** What a save was about to do when it last could tell. */
 export interface SiteSaveJournal {
@@ -22,11 +22,11 @@ export interface SiteSaveJournal {
 const SITE_SAVE_RECOVERY = 'vlq-save-recovery.json'
 
 /**
- * Refuses while it is not known how far a save has come. Only a person can tell, and removes the journal then. A save
- * that died before it had one is in nobody's way afterwards.
+ * Refuses while it is not known how far a save has come. Only a person can tell, and removes the journal then. Whatever
+ * else died with the application is in nobody's way afterwards.
  */
 export async function assertNoSiteSaveRecovery(gitDir: string): Promise<void> {
-  if (!(await hasJournal(gitDir))) return await removeDeadSaves(gitDir)
+  if (!(await hasJournal(gitDir))) return await removeDeadChanges(gitDir)
   throw new LocalSiteGitWorkflowError(
     '上次保存的本地提交事务尚未核实。请先人工检查 Git HEAD、索引及 vlq-save-recovery.json，保留文件和恢复记录；暂不执行新的 Git 操作。',
   )

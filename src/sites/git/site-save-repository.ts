@@ -3,12 +3,12 @@ import path from 'node:path'
 import { SiteNeedsIntegrationError } from '../site-errors.ts'
 import { folderIdentity } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
+import { makeChangeFolder, type SiteChangeFolder } from './site-change-folder.ts'
 import { commitIn } from './site-git-answers.ts'
 import { configFlag } from './site-git-config.ts'
 import { NO_SUBMODULES } from './site-git-failures.ts'
 import { gitPath, isAbsent } from './site-git-operation.ts'
 import type { LocalSiteGitRunOptions } from './site-git-runner.ts'
-import { makeSaveFolder, type SiteSaveFolder } from './site-save-folder.ts'
 import { assertNoSiteSaveRecovery } from './site-save-journal.ts'
 import { snapshotHash } from './site-worktree-snapshot.ts'
 
@@ -54,14 +54,14 @@ export class SiteSaveRepository {
   readonly gitDir: string
   readonly indexPath: string
   /** For the copies of the index. Goes with the save, unless something has to be looked into. */
-  readonly folder: SiteSaveFolder
+  readonly folder: SiteChangeFolder
   readonly #root: string
   readonly #identities: string[]
   #copies = 0
 
   private constructor(
     subject: SiteSaveSubject,
-    places: { root: string; gitDir: string; indexPath: string; folder: SiteSaveFolder },
+    places: { root: string; gitDir: string; indexPath: string; folder: SiteChangeFolder },
     identities: string[],
   ) {
     this.subject = subject
@@ -80,7 +80,7 @@ export class SiteSaveRepository {
     const indexPath = await gitPath(root, subject.run, 'index')
     if (!indexPath) refuse(CHANGED)
     await assertNoSiteSaveRecovery(gitDir)
-    const folder = await makeSaveFolder(gitDir)
+    const folder = await makeChangeFolder(gitDir)
     return new SiteSaveRepository(subject, { root, gitDir, indexPath, folder }, identities)
   }
 

@@ -1,3 +1,4 @@
+import { duringChange } from '../git/site-change-folder.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from '../git/site-git-auth.ts'
 import { type LocalSiteGitRunOptions, runLocalSiteGit } from '../git/site-git-runner.ts'
 import { assertLocalSiteGitWorkflow, type LocalSiteGitStatus } from '../git/site-git-status.ts'
@@ -16,6 +17,7 @@ import {
   assertGitEnded,
   closingUncertainRoot,
   findSite,
+  gitReader,
   gitRuntimeOrThrow,
   gitWorkState,
   resolveGitSubject,
@@ -172,9 +174,10 @@ async function pullOnce(
   }
   await assertLocalSiteGitWorkflow(gitRuntimeOrThrow(state), root, 'pull')
   const { git } = await resolveGitSubject(state, root)
+  const gitDir = (await gitReader(gitRuntimeOrThrow(state), root)(['rev-parse', '--absolute-git-dir'])).trim()
   const pull = ['-C', root, 'pull', '--ff-only', '--recurse-submodules=no', 'origin', git.branch]
   try {
-    await runRemoteGit(state, pull, root, remoteUrl, options)
+    await duringChange(gitDir, () => runRemoteGit(state, pull, root, remoteUrl, options))
   } catch (failure) {
     const isDiverged = /not possible to fast-forward|divergent branches/i.test((failure as Error).message)
     throw isDiverged ? new SiteNeedsIntegrationError('diverged') : failure

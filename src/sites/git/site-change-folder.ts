@@ -1,0 +1,93 @@
+import { lstat, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { takeLock } from '@kestrove-ai/kvr-atomic-write'
+import { isAbsent } from './site-git-operation.ts'
+
+const PREFIX = 'vlq-save-'
+const OWNER = 'owner'
+/** For longer Git holds a lock only while it has a lot to do. */
+const LOCK_MS = 2_000
+
+/** A folder in a repository for as long as the application changes it. One without an owner tells that it died in there. */
+export interface SiteChangeFolder {
+  path: string
+  /** Empty, so that Git finds no hooks there. */
+  hooks: string
+  /** The system does so when the application dies. From then on anybody may clear the folder away. */
+  release: () => void
+}
+
+export async function makeChangeFolder(gitDir: string): Promise<SiteChangeFolder> {
+  const folder = await mkdtemp(path.join(gitDir, PREFIX))
+  const hooks = path.join(folder, 'hooks')
+  await mkdir(hooks)
+  return { path: folder, hooks, release: takeOwnership(folder) ?? (() => undefined) }
+}
+
+export async function duringChange<Result>(gitDir: string, change: () => Promise<Result>): Promise<Result> {
+  const folder = await makeChangeFolder(gitDir)
+  try {
+    return await change()
+  } finally {
+    folder.release()
+    await rm(folder.path, { recursive: true, force: true })
+  }
+}
+
+/**
+ * Clears away what changes have left that died with the application. Their locks would stop every later one, and the
+ * user's own Git. Only where no journal tells of more.
+ */
+export async function removeDeadChanges(gitDir: string): Promise<void> {
+  for (const name of await readdir(gitDir)) {
+    if (!name.startsWith(PREFIX)) continue
+    const folder = path.join(gitDir, name)
+    const owner = await statsOf(path.join(folder, OWNER))
+    const release = owner && takeOwnership(folder)
+    if (!release) continue
+    try {
+      await removeLocks(gitDir, owner.ctimeNs)
+    } finally {
+      release()
+    }
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+/** Nothing while somebody else has it, or where the file system can't tell. */
+function takeOwnership(folder: string): (() => void) | undefined {
+  try {
+    return takeLock(path.join(folder, OWNER))
+  } catch {
+    return undefined
+  }
+}
+
+/** Those that nobody lets go of. */
+async function removeLocks(gitDir: string, since: bigint): Promise<void> {
+  const before = await locksIn(gitDir, since)
+  if (!before.size) return
+  await delay(LOCK_MS)
+  const after = await locksIn(gitDir, since)
+  for (const [file, state] of before) if (after.get(file) === state) await rm(file, { force: true })
+}
+
+async function locksIn(gitDir: string, since: bigint): Promise<Map<string, string>> {
+  const refs = await readdir(path.join(gitDir, 'refs'), { recursive: true }).catch(() => [])
+  const names = [...(await readdir(gitDir)), ...refs.map((name) => path.join('refs', name))]
+  const locks = new Map<string, string>()
+  // A "gc" cleans up in the background, for as long as it takes.
+  for (const name of names.filter((name) => name.endsWith('.lock') && !name.startsWith('gc.'))) {
+    const file = path.join(gitDir, name)
+    const stats = await statsOf(file)
+    if (stats && stats.ctimeNs >= since) locks.set(file, `${stats.ino} ${stats.ctimeNs}`)
+  }
+  return locks
+}
+
+async function statsOf(file: string) {
+  return await lstat(file, { bigint: true }).catch((error) => {
+    if (!isAbsent(error)) throw error
+  })
+}
