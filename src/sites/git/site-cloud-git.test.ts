@@ -29,7 +29,7 @@ async function testUpload(files: Record<string, string>, cloudFiles?: Record<str
     gitIn(other)('push', '--quiet', 'origin', 'main')
   }
   const root = testFolder(files)
-  return { root, git: gitIn(root), cloud: gitIn(remoteUrl), ...(await uploadInto(runtime, root, remoteUrl)) }
+  return { root, remoteUrl, git: gitIn(root), cloud: gitIn(remoteUrl), ...(await uploadInto(runtime, root, remoteUrl)) }
 }
 
 /** Each attempt only knows what the last one has put on the disk. */
@@ -137,6 +137,39 @@ test('what is removed between two attempts never reaches the cloud', async () =>
   expect(filesIn(cloud, await upload())).toEqual(['.gitignore', 'README.md', 'index.html'])
   expect(existsSync(path.join(root, 'secret.txt'))).toBe(false)
 })
+
+test.each([false, true])(
+  'a cloud branch that went on in the middle of an upload is taken in: %s',
+  async (isAdopted) => {
+    const { root, git, cloud, remoteUrl, upload, confirm } = await testUpload(
+      { 'index.html': 'mine\n', 'notes.md': 'mine\n' },
+      { 'README.md': 'theirs\n', 'own.md': 'theirs\n' },
+    )
+    if (isAdopted) {
+      git('init', '--quiet', '--initial-branch=main')
+      testCopy(root).commit({ 'index.html': 'mine\n' })
+    }
+    let isOver = false
+    const progress = (text: string) => {
+      if (text !== '正在上传项目代码…' || isOver) return
+      isOver = true
+      writeFiles(root, { 'own.md': 'mine\n' })
+      const other = path.join(testFolder(), 'other')
+      gitIn('.')('clone', '--quiet', remoteUrl, other)
+      testCopy(other).commit({ 'README.md': 'newer\n', 'own.md': 'newer\n', 'notes.md': 'newer\n' })
+      gitIn(other)('push', '--quiet')
+    }
+    const commit = await upload({ progress })
+    await confirm()
+    expect(cloud('rev-parse', 'main')).toBe(commit)
+    const contents = filesIn(cloud, commit).map((file) => [file, cloud('show', `main:${file}`)])
+    expect(Object.fromEntries(contents)).toMatchObject({
+      ...{ 'index.html': 'mine', 'notes.md': 'mine', 'own.md': 'mine', 'README.md': 'newer' },
+    })
+    expect(readFileSync(path.join(root, 'README.md'), 'utf8')).toBe('newer\n')
+    expect([git('status', '--short'), await upload()]).toEqual(['', commit])
+  },
+)
 
 test('over https an upload stops with the sign-in, and goes on with the commit that it had made', async () => {
   const runtime = await testGitRuntime()

@@ -7,12 +7,14 @@ import type { LocalSiteGitRuntime } from '../local-site.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
 import { folderIdentity, isPresent } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
+import { duringChange } from './site-change-folder.ts'
 import { type CloudGit, cloudGit, type LocalSiteUploadInput, OTHER_REPOSITORY } from './site-cloud-runner.ts'
-import { adoptedUploadTree, assertNoNewSubmodules, newUploadTree } from './site-cloud-tree.ts'
+import { adoptedUploadTree, assertNoNewSubmodules, newUploadTree, pathsIn } from './site-cloud-tree.ts'
 import { commitIn, listedCommit } from './site-git-answers.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
 import { missingIdentity } from './site-git-config.ts'
 import { runLocalSiteGit } from './site-git-runner.ts'
+import { assertNoSiteSaveRecovery } from './site-save-journal.ts'
 
 export type { LocalSiteUploadInput, SiteUploadReceipt } from './site-cloud-runner.ts'
 
@@ -42,10 +44,15 @@ export async function inspectCloudSetupGit(
  * the commit that the cloud then has. An upload that was interrupted goes on where its receipt says that it was.
  */
 export async function uploadLocalSite(input: LocalSiteUploadInput): Promise<string> {
-  const { receipt, branch, progress } = input
   const git = cloudGit(input)
   await git.assertRoot()
   await claimRepository(input, git)
+  await assertNoSiteSaveRecovery(git.gitDir)
+  return await duringChange(git.gitDir, () => upload(input, git))
+}
+
+async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<string> {
+  const { receipt, branch, progress } = input
   await mkdir(git.hooks, { recursive: true })
   await git.run(['check-ref-format', '--branch', branch])
   progress('正在初始化本地仓库…')
@@ -57,15 +64,22 @@ export async function uploadLocalSite(input: LocalSiteUploadInput): Promise<stri
   await connect(input, git)
   await writeIgnoreRules(input.root, git)
 
-  const commitSha = receipt.commitSha ?? (await commitUpload(input, git))
+  let commitSha = receipt.commitSha ?? (await commitUpload(input, git))
   await install(input, git, commitSha)
   progress('正在上传项目代码…')
   const ref = refOf(branch)
-  if (!(await isInCloud(input, git, commitSha))) {
+  const readCloudHead = () => fetchCloudHead(input, git, '远程仓库已变化，请重新核实保存结果。', commitSha)
+  const cloudHead = await readCloudHead()
+  if (!(await contains(git, cloudHead, commitSha))) {
+    if (cloudHead && !(await contains(git, commitSha, cloudHead))) {
+      await takeBack(input, git, commitSha)
+      commitSha = await commitUpload(input, git)
+      await install(input, git, commitSha)
+    }
     await git.run(['push', '--recurse-submodules=no', 'origin', `${commitSha}:${ref}`])
   }
   progress('正在核实云端保存结果…')
-  if (!(await isInCloud(input, git, commitSha))) refuse('尚未确认上传结果，请重试核实。')
+  if (!(await contains(git, await readCloudHead(), commitSha))) refuse('尚未确认上传结果，请重试核实。')
   await git.run(['config', `branch.${branch}.remote`, 'origin'])
   await git.run(['config', `branch.${branch}.merge`, ref])
   await syncFiles(unsyncedFiles(git.gitDir))
@@ -191,6 +205,24 @@ async function install({ root, branch, receipt }: LocalSiteUploadInput, git: Clo
   if (missing.length) await writeFromIndex(root, git, missing)
 }
 
+/**
+ * Undoes an upload commit that the cloud's branch has gone past, and could never take any more. Files that came from
+ * there, and that nobody has changed, come from there again.
+ */
+async function takeBack({ root, branch, receipt, persist }: LocalSiteUploadInput, git: CloudGit, commitSha: string) {
+  const { baseSha, adoptedGit, bootstrapFiles = [] } = receipt
+  const changed = pathsIn(await git.run(['diff', '--name-only', '-z', '--no-ext-diff', '--no-textconv']))
+  for (const file of bootstrapFiles) if (!changed.includes(file)) await rm(path.join(root, file), { force: true })
+  if (adoptedGit) {
+    const stdin = bootstrapFiles.map((file) => `${file}\0`).join('')
+    await git.run(['update-index', '--force-remove', '-z', '--stdin'], { stdin })
+  }
+  await git.run(['update-ref', ...(baseSha ? [refOf(branch), baseSha] : ['-d', refOf(branch)]), commitSha])
+  delete receipt.commitSha
+  delete receipt.bootstrapFiles
+  await persist()
+}
+
 /** Git would write in place, and leave half a file where it is interrupted. */
 async function writeFromIndex(root: string, { run, gitDir }: CloudGit, files: string[]): Promise<void> {
   const scratch = await mkdtemp(path.join(gitDir, 'vlq-cloud-index-'))
@@ -214,10 +246,9 @@ async function syncFiles(files: string[]): Promise<void> {
   }
 }
 
-async function isInCloud(input: LocalSiteUploadInput, git: CloudGit, commitSha: string): Promise<boolean> {
-  const head = await fetchCloudHead(input, git, '远程仓库已变化，请重新核实保存结果。', commitSha)
+async function contains({ run }: CloudGit, head: string | undefined, commitSha: string): Promise<boolean> {
   if (!head || head === commitSha) return head === commitSha
-  return !(await git.run(['rev-list', '--max-count=1', commitSha, `^${head}`]))
+  return !(await run(['rev-list', '--max-count=1', commitSha, `^${head}`]))
 }
 
 /** The newest commit of the cloud's branch, with all that belongs to it unless it is the known one. */

@@ -64,7 +64,7 @@ export async function assertNoNewSubmodules({ run }: CloudGit, tree: string, bas
   if ((await linksIn(tree)).some((link) => !known.includes(link))) refuse(NO_SUBMODULES)
 }
 
-function pathsIn(answer: string): string[] {
+export function pathsIn(answer: string): string[] {
   return answer.split('\0').filter(Boolean)
 }
 
