@@ -18,6 +18,7 @@ import { registerPrivateRoutes } from './private-routes.ts'
 import type { DesktopShellConfig } from './shell-settings.ts'
 import { DESKTOP_SETTINGS_NAMESPACE, desktopLocalePreference, watchStartupSettings } from './shell-settings.ts'
 import { desktopClientEnvironment, desktopShellSpec, settingsValue } from './shell-spec.ts'
+import { offerSites } from './sites.ts'
 
 export {
   DESKTOP_GLOBAL_MEMORY_SETTINGS_NAMESPACE,
@@ -88,7 +89,8 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
 
   const syncWorkbenchSession = followWorkbenchSignIn(ctx, runtime)
   const automations = offerAutomations(ctx, config.automations)
-  registerPrivateRoutes(ctx, { runtime, automations, globalMemoryFile, syncWorkbenchSession })
+  const { localSites, sendPrompt } = offerSites(ctx, defaultWorkspace.validateDirectory)
+  registerPrivateRoutes(ctx, { runtime, automations, localSites, sendPrompt, globalMemoryFile, syncWorkbenchSession })
   applySessionDiagnostics(ctx)
   ctx.on('webserver/index-inject', (rows) => {
     rows.push({ kind: 'global', name: DESKTOP_CLIENT_ENVIRONMENT_GLOBAL, value: desktopClientEnvironment(runtime) })

@@ -1,0 +1,144 @@
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+import type { Context } from '@kestrove-ai/ravlin'
+import { type VelquarinProvider, VelquarinSiteGitClient } from 'kvr-plugin-velquarin-provider'
+import { signedInSession, siteOwnerKey } from '../account/signed-in-account.ts'
+import { ensureAstroVisualEditorConfig } from '../sites/editor/astro-site-config.ts'
+import { latestNewSiteEditorVersion } from '../sites/editor/local-site-editor-version.ts'
+import type { LocalSiteGitRuntime } from '../sites/local-site.ts'
+import type { SiteProjectSetup } from '../sites/projects/local-site-project.ts'
+import { ToolkitSiteProjectSetup } from '../sites/projects/local-site-toolkit-project.ts'
+import { LocalSitesService } from '../sites/projects/local-sites.ts'
+import { LocalSiteProcessManager } from '../sites/runtime/local-site-processes.ts'
+import { createSessionPrompter, type SessionPrompter } from '../sites/saving/session-prompt.ts'
+import { SiteIntegrationService } from '../sites/saving/site-integration.ts'
+import { SiteSaveService } from '../sites/saving/site-save.ts'
+import { createSiteSaveMessageGenerator } from '../sites/saving/site-save-message.ts'
+import { createSiteSaveSessionRunner } from '../sites/saving/site-save-session.ts'
+import { isDesktopGitBootstrap, isDesktopPnpmBootstrap, isLocalSiteSubprocess } from '../sites/service-shapes.ts'
+import { LocalSiteInstallError } from '../sites/site-errors.ts'
+import { SiteOwnership } from '../sites/site-ownership.ts'
+import { offerCloudSites } from './cloud-sites.ts'
+import { offerSiteEditing } from './site-editing.ts'
+
+/**
+ * The sites on this machine. The services that work on them come and go, some only while the host starts: each is
+ * looked for when it is needed.
+ */
+export function offerSites(
+  ctx: Context,
+  validateDirectory: (directory: string) => Promise<boolean>,
+): { localSites: LocalSitesService; sendPrompt: SessionPrompter['send'] } {
+  const home = resolveKvrHome()
+  const provider = () => ctx.get('velquarinProvider')
+  const ownership = new SiteOwnership(
+    () => signedInSession(provider()),
+    () => cloudSites.listSites(),
+    (listener) => watchSignIn(provider(), listener),
+  )
+  const cloudSites = new VelquarinSiteGitClient({
+    identity: () => signedInSession(provider()),
+    operation: () => ownership.currentOperation(),
+  })
+  const prompter = createSessionPrompter(ctx)
+  const processes = processManagerSource(ctx)
+  const git = () => {
+    const runtime = gitRuntime(ctx, path.join(home, 'logs', 'git-trace.log'))
+    return runtime && ownership.runtime(runtime)
+  }
+  const localSites = new LocalSitesService(
+    path.join(home, 'local-sites.json'),
+    fetch,
+    processes.get,
+    validateDirectory,
+    git,
+    () => projectSetup(ctx),
+    () => siteOwnerKey(provider()),
+    prompter.isSiteSavePending,
+    ownership,
+  )
+  ctx.effect(
+    () => async () => {
+      const manager = processes.close()
+      await Promise.all([localSites.closeProjectCreation(), manager?.stopAll()])
+    },
+    'kvr-plugin-desktop: local Astro site process teardown',
+  )
+  const integration = new SiteIntegrationService(localSites, prompter)
+  ctx.effect(() => () => integration.dispose(), 'kvr-plugin-desktop: site integration tasks')
+  const [message, session] = [createSiteSaveMessageGenerator(ctx), createSiteSaveSessionRunner(ctx)]
+  const saves = new SiteSaveService(localSites, message, undefined, session, integration)
+  ctx.effect(() => () => saves.dispose(), 'kvr-plugin-desktop: site save tasks')
+  const publishing = { client: cloudSites, sites: localSites, gitRuntime: git }
+  const publications = offerSiteEditing(ctx, { ...publishing, prompter, integration, saves })
+  offerCloudSites(ctx, home, {
+    ...{ ...publishing, ownership, integration },
+    pickDirectory: async () => (await ctx.get('desktopRuntime')?.pickDirectory())?.path ?? null,
+    onBuildSubmitted: (siteId, target) => publications.invalidateEnvironment(siteId, target),
+  })
+  return { localSites, sendPrompt: prompter.send }
+}
+
+/** Hears of everything that may end a sign-in. */
+function watchSignIn(provider: VelquarinProvider | undefined, listener: () => void): () => void {
+  if (!provider) return () => undefined
+  const { auth } = provider
+  const releases = [
+    auth.subscribeRequestInvalidation(listener),
+    provider.subscribeAuthChanges(() => {
+      if (auth.snapshot().status !== 'authenticated') listener()
+    }),
+  ]
+  return () => {
+    for (const release of releases) release()
+  }
+}
+
+/** There is one for as long as the host runs, as it alone knows what it has started. */
+function processManagerSource(ctx: Context) {
+  let manager: LocalSiteProcessManager | undefined
+  let isClosed = false
+  return {
+    get(): LocalSiteProcessManager | undefined {
+      const subprocess = ctx.get('subprocess')
+      const bootstrap = ctx.get('desktopPnpmBootstrap')
+      if (isClosed || !isLocalSiteSubprocess(subprocess) || !isDesktopPnpmBootstrap(bootstrap)) return undefined
+      manager ??= new LocalSiteProcessManager({
+        subprocess,
+        bootstrap,
+        get npmRuntime() {
+          return ctx.get('desktopNpm')
+        },
+        ensureEditorConfig: ensureAstroVisualEditorConfig,
+        latestEditorVersion: latestNewSiteEditorVersion,
+      })
+      return manager
+    },
+    /** Answers the one whose processes are still to be ended. */
+    close(): LocalSiteProcessManager | undefined {
+      isClosed = true
+      return manager
+    },
+  }
+}
+
+function gitRuntime(ctx: Context, traceLogFile: string): LocalSiteGitRuntime | undefined {
+  const subprocess = ctx.get('subprocess')
+  const bootstrap: unknown = ctx.get('desktopGitBootstrap')
+  if (!isLocalSiteSubprocess(subprocess) || !isDesktopGitBootstrap(bootstrap)) return undefined
+  // Git makes the file, but not its folder.
+  mkdirSync(path.dirname(traceLogFile), { recursive: true })
+  return { subprocess, bootstrap, traceLogFile }
+}
+
+function projectSetup(ctx: Context): SiteProjectSetup {
+  const toolkit = ctx.get('velquarinSiteToolkit')
+  if (!toolkit) throw new LocalSiteInstallError('建站技能服务尚未就绪，请稍后重试。')
+  const npm = ctx.get('desktopNpm')
+  const subprocess = ctx.get('subprocess')
+  if (!npm || !isLocalSiteSubprocess(subprocess)) {
+    throw new LocalSiteInstallError('客户端内置的建站运行环境不可用，请检查安装或重启客户端。')
+  }
+  return new ToolkitSiteProjectSetup(toolkit, npm, subprocess, () => ctx.get('velquarinProvider')?.auth.snapshot())
+}
