@@ -69,7 +69,8 @@ export function ListRow({ title, detail, children }: { title: string; detail?: R
   )
 }
 
-function NoList({ t, listing, empty }: Pick<PanelProps, 't'> & { listing: Listing<unknown>; empty: string }) {
+/** What stands in place of a list. */
+export function NoList({ t, listing, empty }: Pick<PanelProps, 't'> & { listing: Listing<unknown>; empty: string }) {
   const { state, reload } = listing
   if (state === 'loading')
     return (

@@ -1,4 +1,8 @@
-import { VELQUARIN_LOCAL_SITES_ROUTE, VELQUARIN_SITE_GIT_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
+import {
+  type SiteProjectSettings,
+  VELQUARIN_LOCAL_SITES_ROUTE,
+  VELQUARIN_SITE_GIT_ROUTE,
+} from 'kvr-plugin-velquarin-provider/contracts'
 import { askHost, HostRefusal } from '../pages/ask-host.ts'
 
 export interface LocalSite {
@@ -12,7 +16,12 @@ export interface LocalSite {
     message?: string
   }
   /** Of a site that is linked to a cloud site. */
-  git?: { remoteUrl: string; branch: string; access: 'unlinked' | 'current' | 'other-owner' }
+  git?: {
+    remoteUrl: string
+    branch: string
+    access: 'unlinked' | 'current' | 'other-owner'
+    owner?: { siteId: string }
+  }
   /** False when its folder is gone. */
   directoryExists?: boolean
 }
@@ -20,18 +29,57 @@ export interface LocalSite {
 export interface CloudSite {
   siteId: string
   name: string
+  provider: string
   repoUrl: string
   repoName?: string
   branch?: string
 }
 
+/** Work on a project's packages that the user may confirm. */
+export interface SetupOffer {
+  token: string
+  projectName: string
+  kind: 'install-project-dependencies' | 'install-visual-editor' | 'sync-project-dependencies'
+  /** Why it can't be done here. */
+  blockedReason?: string
+}
+
+/** A newer visual editor, and whether the user may have it. */
+export interface EditorUpdate {
+  installedVersion: string
+  latestVersion: string
+  /** `nextDeclaredSpec` only when the project's manifest has to be changed. */
+  offer?: { token: string; nextDeclaredSpec?: string }
+  blockedReason?: string
+}
+
+export interface NewSite {
+  /** Stands for the folder in which the site gets its own. */
+  token: string
+  name: string
+  settings: SiteProjectSettings
+}
+
 /** What came of a wish, by its `status`, with what belongs to that. */
 export interface SiteAnswer {
   status: string
+  /** In the host's words. */
   message?: string
   sites?: LocalSite[]
   site?: LocalSite
-  [more: string]: unknown
+  /** Why a project can't be a site. */
+  issues?: string[]
+  setup?: SetupOffer
+  update?: EditorUpdate
+  /** How far an entry or the creation of a site is. */
+  state?: 'blocked' | 'setup' | 'update' | 'ready'
+  stage?: string
+  detail?: string
+  token?: string
+  directory?: string
+  retryable?: boolean
+  reason?: 'cancelled'
+  configurationRequired?: boolean
 }
 
 /** Newest first. */
@@ -56,10 +104,10 @@ export async function askSiteGit(wish: { action: string; [more: string]: unknown
   return accepted(await askHost<CloudAnswer<SiteAnswer>>(VELQUARIN_SITE_GIT_ROUTE, { body: wish }))
 }
 
-type CloudAnswer<T> = T | { status: 'error'; code: string; message: string }
+export type CloudAnswer<T> = T | { status: 'error'; code: string; message: string }
 
 /** A refusal of the cloud comes like any other answer. */
-function accepted<T extends object>(answer: CloudAnswer<T>): T {
+export function accepted<T extends object>(answer: CloudAnswer<T>): T {
   if ('code' in answer && answer.status === 'error')
     throw new HostRefusal(answer.message, answer.code === 'unauthorized')
   return answer as T

@@ -1,17 +1,126 @@
+import { keepEqualParts, useStore } from '@kestrove-ai/kvr-client-store'
+import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
 import PanelsTopLeft from 'lucide-react/icons/panels-top-left'
-import { ListPage, ListRow } from '../pages/list-page.tsx'
+import { useDeferredValue, useEffect, useMemo, useState } from 'react'
+import { ListPage } from '../pages/list-page.tsx'
 import type { Page, PanelProps } from '../pages/page.ts'
 import { useListing } from '../pages/use-listing.ts'
-import { listLocalSites } from './sites-api.ts'
+import { CloudSitesDialog } from './cloud-sites-dialog.tsx'
+import { NewSiteDialog } from './new-site-dialog.tsx'
+import { showSite } from './show-site.ts'
+import { NoteRow, SiteRow } from './site-row.tsx'
+import { SiteSaves } from './site-saves.ts'
+import css from './sites.css?inline'
+import { type LocalSite, listLocalSites } from './sites-api.ts'
+import { type Note, SitesWork } from './sites-work.ts'
 import { sitesTexts } from './texts.ts'
 
-/** The sites on this computer. */
-export const sites: Page = { id: 'sites', icon: PanelsTopLeft, texts: sitesTexts, Panel: SitesPanel }
+installStyles('kvr-plugin-velquarin-ui', 'sites', css)
 
-function SitesPanel({ t, close }: PanelProps) {
+/** The sites on this computer. */
+export const sites: Page = {
+  id: 'sites',
+  icon: PanelsTopLeft,
+  texts: sitesTexts,
+  Panel: SitesPanel,
+  inject(ctx): Omit<Props, keyof PanelProps> {
+    const owner = ownerKeyOf(ctx.get('velquarinAuth')?.getSnapshot())
+    const known = works.get(owner) ?? {
+      work: new SitesWork(owner, (site) => showSite(ctx, site)),
+      saves: new SiteSaves(ctx),
+    }
+    works.set(owner, known)
+    return known
+  },
+}
+
+/** One for each account, however often its page is shown. */
+const works = new Map<string, Pick<Props, 'work' | 'saves'>>()
+
+/** By which the host knows whose sites these are. */
+function ownerKeyOf({ tenant, user }: Partial<VelquarinAuthSnapshot> = {}): string {
+  return JSON.stringify([tenant?.id, user?.id ?? user?.phone ?? null])
+}
+
+const REFRESH_MS = 3000
+/** With fewer, nobody has to search. */
+const MANY = 8
+
+interface Props extends PanelProps {
+  work: SitesWork
+  saves: SiteSaves
+}
+
+function SitesPanel({ t, close, work, saves }: Props) {
+  const listing = useListing(useMemo(listWithoutChange, []))
+  const { reload } = listing
+  const notes = useStore(work.notes)
+  const [dialog, setDialog] = useState<'new' | 'cloud'>()
+  const [query, setQuery] = useState('')
+  const wanted = useDeferredValue(query.trim().toLowerCase())
+
+  const busy = Object.values(notes).filter(({ kind }) => kind === 'busy').length
+  useEffect(reload, [busy, reload])
+  // Servers of sites come and go by themselves.
+  useEffect(() => {
+    const timer = setInterval(() => document.hidden || reload(), REFRESH_MS)
+    return () => clearInterval(timer)
+  }, [reload])
+
+  const known = listing.state === 'ready' ? listing.items : []
+  const found = known.filter(({ name, root }) => `${name}\n${root}`.toLowerCase().includes(wanted))
+  const ids = new Set(known.map(({ id }) => id))
+  const rows = [...Object.entries(notes).filter(([key]) => !ids.has(key)), ...found]
+  const isSearched = known.length > MANY
   return (
-    <ListPage t={t} close={close} listing={useListing(listLocalSites)}>
-      {({ id, name, root }) => <ListRow key={id} title={name} detail={root} />}
-    </ListPage>
+    <>
+      <ListPage<[key: string, Note] | LocalSite>
+        t={t}
+        close={close}
+        listing={listing.state === 'ready' ? { ...listing, items: rows } : listing}
+        empty={isSearched ? t('none') : t('empty')}
+        actions={
+          listing.state === 'ready' && (
+            <>
+              <Button onClick={() => setDialog('new')}>{t('new')}</Button>
+              <Button onClick={() => work.add()}>{t('add')}</Button>
+              <Button onClick={() => setDialog('cloud')}>{t('cloud')}</Button>
+            </>
+          )
+        }
+        filters={
+          isSearched && (
+            <input
+              type="search"
+              className="velquarin-site-search"
+              aria-label={t('search')}
+              placeholder={t('search')}
+              value={query}
+              onChange={({ target }) => setQuery(target.value)}
+            />
+          )
+        }
+      >
+        {(row) =>
+          Array.isArray(row) ? (
+            <NoteRow key={row[0]} t={t} note={row[1]} forget={() => work.forget(row[0])} />
+          ) : (
+            <SiteRow key={row.id} t={t} site={row} note={notes[row.id]} work={work} saves={saves} />
+          )
+        }
+      </ListPage>
+      {dialog === 'new' && <NewSiteDialog t={t} work={work} close={() => setDialog(undefined)} />}
+      {dialog === 'cloud' && <CloudSitesDialog t={t} work={work} local={known} close={() => setDialog(undefined)} />}
+    </>
   )
+}
+
+/** A site that is as it was stays the same object, and its row is not drawn again. */
+function listWithoutChange(): typeof listLocalSites {
+  let last: LocalSite[] = []
+  return async (signal) => {
+    last = keepEqualParts(last, await listLocalSites(signal))
+    return last
+  }
 }

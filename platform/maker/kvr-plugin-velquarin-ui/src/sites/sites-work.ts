@@ -1,0 +1,223 @@
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type { RunningSite } from 'kvr-plugin-astro-visual-editor/client'
+import {
+  askLocalSites,
+  type CloudSite,
+  type EditorUpdate,
+  type LocalSite,
+  type NewSite,
+  type SetupOffer,
+  type SiteAnswer,
+} from './sites-api.ts'
+
+/** What there is to say of a site beside its state. */
+export interface Note {
+  kind: 'busy' | 'refused' | 'told'
+  /** Of a site that is not in the list yet. */
+  title?: string
+  /** The name of one of the page's texts, with what it is about. */
+  say?: string
+  values?: Record<string, string>
+  /** In the host's words. */
+  words?: string
+  /** What the user may do about it; named like `say`. */
+  action?: { label: string; run: () => void }
+}
+
+type Notes = Readonly<Record<string, Note>>
+
+const PROGRESS_MS = 500
+
+/** Why a project can't be a site, by the host's names. */
+const ISSUES: Record<string, string> = {
+  'not-directory': 'issue.project',
+  'missing-package-json': 'issue.project',
+  'invalid-package-json': 'issue.project',
+  'unsupported-site-framework': 'issue.framework',
+  'unsupported-astro-version': 'issue.framework',
+  'missing-dev-script': 'issue.script',
+  'astro-not-installed': 'issue.packages',
+  'missing-visual-editor-dependency': 'issue.packages',
+  'visual-editor-not-installed': 'issue.packages',
+  'unsupported-package-manager': 'issue.manager',
+}
+
+/** All that is under way with the sites of one account. It goes on when the user looks at something else. */
+export class SitesWork {
+  /** By the id of the site, or another key for one that has none yet. */
+  readonly notes = createSnapshotStore<Notes>({})
+  private readonly owner: string
+  private readonly show: (site: RunningSite) => Promise<void>
+
+  /** `show` brings a site to the user's eyes. */
+  constructor(owner: string, show: (site: RunningSite) => Promise<void>) {
+    this.owner = owner
+    this.show = show
+  }
+
+  forget(key: string): void {
+    this.tell(key, undefined)
+  }
+
+  start(site: LocalSite): void {
+    void this.run(site.id, { say: 'starting' }, () => this.enter(site, ['start']))
+  }
+
+  restart(site: LocalSite): void {
+    void this.run(site.id, { say: 'starting' }, () => this.enter(site, ['restart']))
+  }
+
+  /** Starts the site when it does not run, and shows it. */
+  open(site: LocalSite): void {
+    const isRunning = site.runtime.status === 'running' || site.runtime.status === 'external-running'
+    void this.run(site.id, { say: isRunning ? 'opening' : 'starting' }, () =>
+      this.enter(site, isRunning ? ['open'] : ['start', 'open']),
+    )
+  }
+
+  /** Also one that is on its way up. */
+  async stop({ id }: LocalSite): Promise<void> {
+    try {
+      await askLocalSites({ action: 'stop', id })
+    } catch (error) {
+      this.tell(id, refusalOf(error))
+    }
+  }
+
+  remove({ id }: LocalSite): void {
+    void this.run(id, { say: 'removing' }, async () => void (await askLocalSites({ action: 'remove', id })))
+  }
+
+  /** Asks the user for the folder. */
+  add(): void {
+    void this.run('add', { say: 'choosing' }, async () => {
+      const { status, issues = [], setup } = await askLocalSites({ action: 'add' })
+      if (status !== 'invalid') return undefined
+      return setup ? this.noteOf('add', setup) : { kind: 'refused', say: ISSUES[issues[0]!] }
+    })
+  }
+
+  clone({ siteId, name, repoUrl: remoteUrl, repoName, branch = 'master', provider }: CloudSite): void {
+    const siteSlug = repoName ?? remoteUrl.replace(/^.*\/|\.git$/g, '')
+    void this.run(siteId, { title: name, say: 'cloning' }, async () => {
+      const wish = { action: 'clone', siteSlug, name, remoteUrl, branch, provider }
+      const { status, message } = await askLocalSites(wish)
+      if (status !== 'cloned') throw new Error(message)
+    })
+  }
+
+  create(site: NewSite): void {
+    const { token, name, settings } = site
+    void this.run(token, { title: name, say: 'stage.files' }, async () => {
+      const attempt = { token, attemptId: crypto.randomUUID() }
+      const cancel = () => void askLocalSites({ action: 'cancel-project', ...attempt })
+      let answer = await askLocalSites({
+        ...{ action: 'create-project', ...attempt },
+        ...{ name, settings, ownerKey: this.owner },
+      })
+      while (answer.status === 'creating' || answer.status === 'project-pending') {
+        const { stage = 'files', detail } = answer
+        const action = { label: 'cancel', run: cancel }
+        this.tell(token, { kind: 'busy', title: name, say: `stage.${stage}`, words: detail, action })
+        answer = await soon({ action: 'project-progress', ...attempt })
+      }
+      if (answer.status === 'created') return undefined
+      const again = { label: 'retry', run: () => this.create(site) }
+      return { kind: 'refused', words: answer.message, ...(answer.retryable && { action: again }) }
+    })
+  }
+
+  /** Looks whether the site could have a newer editor. */
+  checkEditor({ id, root }: LocalSite): void {
+    void this.run(id, { say: 'checking' }, async () => {
+      const { update } = await askLocalSites({ action: 'check-editor-update', root })
+      return update ? this.noteOfUpdate(id, root, update) : { kind: 'told', say: 'editor.newest' }
+    })
+  }
+
+  /** Each site does one thing at a time. What has failed says so, until the user does something else. */
+  private async run(key: string, note: Omit<Note, 'kind'>, work: () => Promise<Note | undefined>): Promise<void> {
+    if (this.notes.getSnapshot()[key]?.kind === 'busy') return
+    const { title } = note
+    this.tell(key, { kind: 'busy', ...note })
+    try {
+      const last = await work()
+      this.tell(key, last && { title, ...last })
+    } catch (error) {
+      this.tell(key, { title, ...refusalOf(error) })
+    }
+  }
+
+  private tell(key: string, note: Note | undefined): void {
+    const { [key]: _last, ...others } = this.notes.getSnapshot()
+    this.notes.set(note ? { ...others, [key]: note } : others)
+  }
+
+  /** The host first tells how things stand, with a permit. What keeps the site closed ends it all. */
+  private async enter(site: LocalSite, actions: ('start' | 'restart' | 'open')[]): Promise<Note | undefined> {
+    const { id, name, root } = site
+    let seen: SiteAnswer | undefined
+    for (const action of actions) {
+      const ask = () => askLocalSites({ action, id, ...(seen?.token && { preflightToken: seen.token }) })
+      let answer = await ask()
+      if (answer.status === 'entry-preflight' && answer.token) {
+        seen = answer
+        answer = await ask()
+      }
+      const { status, setup, site: found = site, message } = answer
+      if (setup) return this.noteOf(id, setup, () => this.open(site))
+      if (status === 'open') await this.show({ name, root, url: found.url })
+      else if (status === 'not-running' || status === 'plugin-inactive') return { kind: 'refused', say: status }
+      // The site's own state says why.
+      else if (status === 'start-failed') return undefined
+      else if (status !== 'ready') return { kind: 'refused', say: message ? undefined : 'changed', words: message }
+    }
+    return seen?.update && this.noteOfUpdate(id, root, seen.update)
+  }
+
+  /** `next` is what the user wanted, before packages were in the way. */
+  private noteOf(key: string, { token, kind, projectName, blockedReason }: SetupOffer, next?: () => void): Note {
+    if (blockedReason) return { kind: 'refused', words: blockedReason }
+    const install = () =>
+      this.run(key, { title: projectName, say: 'installing' }, async () => {
+        const { status, message, configurationRequired } = await askLocalSites({
+          action: 'install-dependencies',
+          token,
+        })
+        if (status !== 'installed') throw new Error(message)
+        return configurationRequired ? { kind: 'told', say: 'configure' } : undefined
+      }).then(() => this.notes.getSnapshot()[key] || next?.())
+    return { kind: 'told', title: projectName, say: kind, action: { label: 'install', run: () => void install() } }
+  }
+
+  private noteOfUpdate(key: string, root: string, update: EditorUpdate): Note {
+    const { installedVersion: installed, latestVersion: latest, offer, blockedReason } = update
+    if (!offer) return { kind: 'refused', words: blockedReason }
+    const { token, nextDeclaredSpec: declared } = offer
+    const run = () => this.updateEditor(key, root, token, declared)
+    const values = { installed, latest, declared: declared ?? '' }
+    return { kind: 'told', say: declared ? 'editor.declare' : 'editor.newer', values, action: { label: 'update', run } }
+  }
+
+  private updateEditor(key: string, root: string, token: string, confirmedDeclaration: string | undefined): void {
+    void this.run(key, { say: 'checking' }, async () => {
+      const attempt = { root, token, attemptId: crypto.randomUUID() }
+      const cancel = () => void askLocalSites({ action: 'cancel-editor-update', ...attempt })
+      let answer = await askLocalSites({ action: 'update-editor', ...attempt, confirmedDeclaration })
+      while (answer.status === 'editor-updating') {
+        this.tell(key, { kind: 'busy', words: answer.message, action: { label: 'cancel', run: cancel } })
+        answer = await soon({ action: 'editor-update-progress', ...attempt })
+      }
+      return { kind: answer.status === 'editor-updated' ? 'told' : 'refused', words: answer.message }
+    })
+  }
+}
+
+function refusalOf(error: unknown): Note {
+  return { kind: 'refused', words: (error as Error).message }
+}
+
+async function soon(wish: Parameters<typeof askLocalSites>[0]): Promise<SiteAnswer> {
+  await new Promise((resolve) => setTimeout(resolve, PROGRESS_MS))
+  return await askLocalSites(wish)
+}
