@@ -11,6 +11,7 @@ import { siteCloudScenarios } from './site-cloud.mjs'
 import { siteEditorScenarios } from './site-editor-update.mjs'
 import { siteGitScenarios } from './site-git.mjs'
 import { siteProjectScenarios } from './site-project.mjs'
+import { sitePublishingScenarios } from './site-publishing.mjs'
 import { siteRuntimeScenarios } from './site-runtime.mjs'
 import { siteSavingScenarios } from './site-saving.mjs'
 import { siteScenarios } from './sites.mjs'
@@ -451,6 +452,7 @@ export const scenarios = {
   ...hostScenarios,
   ...automationScenarios,
   ...siteProjectScenarios,
+  ...sitePublishingScenarios,
   ...siteRuntimeScenarios,
   ...siteEditorScenarios,
   ...siteGitScenarios,
