@@ -40,6 +40,21 @@ test('a bot of the market is taken on with its task, does it as itself, and take
   expect(run).toMatchObject({ status: 'completed', error: null })
   expect(JSON.stringify(endpoint.requests[0])).toContain('你是外贸询盘跟进助手')
 
+  await press(desktop, 'Publish')
+  await vi.waitFor(
+    () =>
+      desktop.run(({ page }) =>
+        page()!.runScript(`document.querySelector('[role=dialog] [type=submit]:not(:disabled)').click()`),
+      ),
+    patience,
+  )
+  await vi.waitFor(async () => {
+    const { list } = await desktop.run(({ ctx }) =>
+      ctx.desktopBotTemplateMarket.remote.search({ keyword: '询盘跟进助手' }),
+    )
+    expect(list.map(({ uploadedByMe }) => uploadedByMe)).toEqual([true, false])
+  }, patience)
+
   await press(desktop, 'Remove')
   await desktop.run(({ page }) =>
     page()!.runScript(`document.querySelector('[role=dialog] [data-look=danger]').click()`),

@@ -22,6 +22,10 @@ const Bot = z.object({
   template: z.object({ id: text, version: z.int() }),
   /** What the user can ask of it to get it ready. */
   setup: z.array(z.object({ label: text, prompt: text })).optional(),
+  /** What a market has to give with it: ids of skills and packages. */
+  capabilities: z.array(text).optional(),
+  /** As what an account has put it into the market. */
+  published: z.object({ ownerKey: text, id: text }).optional(),
   /** Its conversation, from the first time that it is needed. */
   sessionId: text.optional(),
 })

@@ -17,6 +17,18 @@ const Query = z.tuple([
   z.object({ pageNo: z.int().optional(), categoryCode: z.string().optional(), keyword: z.string().optional() }),
 ])
 
+const text = z.string()
+const Publish = z.tuple([
+  z.string().min(1),
+  z.object({
+    categoryId: text,
+    intro: text,
+    instructions: text,
+    memories: z.array(text),
+    tasks: z.array(z.object({ name: text, schedule: text, action: text })),
+  }),
+])
+
 export function offerBots(ctx: Context, bots: BotRuntime): void {
   const shown = () => bots.list().map(showBot)
   const methods = {
@@ -26,6 +38,8 @@ export function offerBots(ctx: Context, bots: BotRuntime): void {
     look: checked(one, (_call, id) => bots.look(id)),
     add: checked(New, async (_call, ...template) => showBot(await bots.add(...template))),
     recruit: checked(one, async (_call, id) => showBot(await bots.recruit(id))),
+    publication: checked(one, (_call, id) => bots.publication(id)),
+    publish: checked(Publish, (_call, id, wish) => bots.publish(id, wish)),
     remove: checked(one, (_call, id) => bots.remove(id)),
     converse: checked(one, (_call, id) => bots.converse(id)),
   }

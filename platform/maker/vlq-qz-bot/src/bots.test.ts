@@ -14,7 +14,7 @@ const TEMPLATE: BotTemplate = {
   description: '整理会议记录。',
   instructions: 'List the decisions first.',
   memories: ['Owners by name.'],
-  skills: [{ name: 'Sum up', description: 'in ten lines', skillName: 'sum-up' }],
+  skills: [{ name: 'Sum up', description: 'in ten lines', skillName: 'sum-up', capabilityId: 'cap-1' }],
   routines: [],
 }
 
@@ -36,17 +36,22 @@ async function start() {
       scope: () => ({ ownerKey: 'k' }),
       detail: vi.fn(async (id: string) => ({ id, name: 'Tea' })),
       recruit: vi.fn(),
+      uploadIcon: () => ({ iconShape: 'star' }),
+      upload: vi.fn(async (): Promise<object> => ({ status: 'published', id: 'market-1' })),
+      update: vi.fn(async (): Promise<object> => ({ status: 'unknown', message: 'Look there first.' })),
     },
   }
   root.provide('desktopBotTemplateMarket', market as never)
+  const tasks: object[] = []
   root.provide('desktopAutomationTargets', {
+    tasks: () => tasks,
     register: (provider: string, target: never) => {
       targets.set(provider, target)
       return () => targets.delete(provider)
     },
   } as never)
   await root.plugin(bots as Plugin)
-  return { root, market, page: remote('qzBots'), targets: () => targets.get('vlq-qz-bot')! }
+  return { root, market, tasks, page: remote('qzBots'), targets: () => targets.get('vlq-qz-bot')! }
 }
 
 test('a bot of a template answers by its instructions and memory, also after a restart', async () => {
@@ -104,6 +109,32 @@ test('a bot whose tasks cannot be made is not added, and one of the market is ta
   market.remote.detail.mockResolvedValue({ id: 'bot-1', name: 'What nobody has seen' })
   expect(await page.call('recruit', 'bot-1')).toMatchObject({ name: 'Tea' })
   expect(market.remote.recruit).toHaveBeenCalledWith('bot-1', { ownerKey: 'k' })
+})
+
+test('of a bot only what its user has chosen is published, and the next time in the same place', async () => {
+  await scriptedHome()
+  const { market, tasks, page } = await start()
+  const { id } = await page.call('add', 'minutes', 3)
+  const schedule = { kind: 'weekly', interval: 1, weekdays: [1], dayOfMonth: 1, time: '09:00' }
+  for (const targetId of [id, 'another']) {
+    tasks.push({ title: 'Remind', instruction: 'Ask for notes', target: { mode: 'plugin', targetId }, schedule })
+  }
+  const whole = await page.call('publication', id)
+  const remind = { name: 'Remind', schedule: '每周一 09:00', action: 'Ask for notes' }
+  expect(whole).toEqual({ instructions: TEMPLATE.instructions, memories: TEMPLATE.memories, tasks: [remind] })
+
+  const wish = { ...whole, memories: [], categoryId: 'office', intro: 'Short' }
+  await page.call('publish', id, wish)
+  const content = {
+    rolePosition: TEMPLATE.instructions,
+    memories: [],
+    skills: [{ capabilityId: 'cap-1' }],
+    routines: [{ routineName: 'Remind', scheduleDesc: '每周一 09:00', actionDesc: 'Ask for notes' }],
+  }
+  const upload = { botName: TEMPLATE.name, categoryId: 'office', intro: 'Short', iconShape: 'star', content }
+  expect(market.remote.upload).toHaveBeenCalledWith(expect.objectContaining(upload), { ownerKey: 'k' })
+  await expect(page.call('publish', id, wish)).rejects.toThrow('Look there first.')
+  expect(market.remote.update).toHaveBeenCalledWith('market-1', expect.objectContaining(upload), { ownerKey: 'k' })
 })
 
 test('one damaged bot does not take the others with it', async () => {

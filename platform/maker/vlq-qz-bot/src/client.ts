@@ -4,7 +4,7 @@ import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { ShownBot } from './bots-remote.ts'
-import type { BotTemplate, MarketCategory, MarketPage, MarketQuery } from './templates.ts'
+import type { BotTemplate, MarketCategory, MarketPage, MarketQuery, Publication, PublishWish } from './templates.ts'
 
 export type { ShownBot } from './bots-remote.ts'
 export type * from './templates.ts'
@@ -23,6 +23,9 @@ export interface PageBots {
   look(marketId: string): Promise<BotTemplate>
   /** Takes on a bot of the market, as it was last looked at. */
   recruit(marketId: string): Promise<ShownBot>
+  /** All that could be published of a bot. */
+  publication(id: string): Promise<Publication>
+  publish(id: string, wish: PublishWish): Promise<void>
   remove(id: string): Promise<void>
   /** The session in which one talks to the bot. */
   converse(id: string): Promise<string | undefined>
@@ -51,6 +54,8 @@ export function apply(ctx: PageContext): void {
     search: call('search'),
     look: call('look'),
     recruit: call('recruit'),
+    publication: call('publication'),
+    publish: call('publish'),
     remove: call('remove'),
     converse: call('converse'),
   })

@@ -2,15 +2,12 @@ import type {} from '@kestrove-ai/kvr-connection'
 import type { Context } from '@kestrove-ai/ravlin'
 import { botSection, rememberTool } from './agent-parts.ts'
 import { offerBots } from './bots-remote.ts'
-import { type BotRuntime, createRuntime } from './runtime.ts'
+import { type BotRuntime, createRuntime, TARGET_PROVIDER } from './runtime.ts'
 
 export type { Bot } from './bots-file.ts'
 export { type BotRuntime, createRuntime }
 
 export const name = 'qz-bot'
-
-/** The name under which scheduled tasks know the bots. */
-const TARGET_PROVIDER = 'vlq-qz-bot'
 
 /** Every profile loads the bots, also one without agents, where nobody could talk to them. */
 export function apply(ctx: Context): void {

@@ -5,7 +5,11 @@ import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
 import { type Bot, BotsFile } from './bots-file.ts'
-import type { BotTemplate, BotTemplateMarket } from './templates.ts'
+import { type BotTask, contentOf, publicationOf } from './publishing.ts'
+import type { BotTemplate, BotTemplateMarket, Publication, PublishWish } from './templates.ts'
+
+/** The name under which scheduled tasks know the bots. */
+export const TARGET_PROVIDER = 'vlq-qz-bot'
 
 /** The bots of this host. */
 export interface BotRuntime {
@@ -21,6 +25,10 @@ export interface BotRuntime {
   look(marketId: string): Promise<BotTemplate>
   /** Takes on a bot of the market, as the user has last seen it. */
   recruit(marketId: string): Promise<Bot>
+  /** All that could be published of the bot. */
+  publication(id: string): Publication
+  /** Puts the bot into the market, in place of what the same account has published of it before. */
+  publish(id: string, wish: PublishWish): Promise<void>
   /** Forgets the bot and ends its tasks. What was said to it stays. */
   remove(id: string): Promise<void>
   remember(id: string, note: string): Promise<void>
@@ -86,6 +94,33 @@ export function createRuntime(ctx: Context): BotRuntime {
     return agent.id
   }
 
+  function existing(id: string): Bot {
+    const bot = find(id)
+    if (!bot) throw new Error('机器人已移除。')
+    return bot
+  }
+
+  async function publish(id: string, { categoryId, intro, ...publication }: PublishWish): Promise<void> {
+    const bot = existing(id)
+    const { remote } = market()
+    const owner = remote.scope()
+    const upload = {
+      creatorName: owner.accountName?.trim().slice(0, 64) || '匿名',
+      botName: bot.name,
+      intro,
+      categoryId,
+      ...remote.uploadIcon({ id, avatar: { shape: bot.icon.shape }, color: bot.icon.color }),
+      content: contentOf(bot, publication),
+    }
+    const { ownerKey } = owner
+    const former = bot.published?.ownerKey === ownerKey ? bot.published : undefined
+    const result = await (former ? remote.update(former.id, upload, owner) : remote.upload(upload, owner))
+    if (result.status === 'unknown') throw new Error(result.message)
+    await changeOne(id, (one) => {
+      one.published = { ownerKey, id: result.id }
+    })
+  }
+
   return {
     list: () => file.list(),
     subscribe: (listener) => file.subscribe(listener),
@@ -100,6 +135,14 @@ export function createRuntime(ctx: Context): BotRuntime {
       await templates.remote.recruit(marketId, owner)
       return templates.importRemote(template, (ready) => create(ready))
     },
+    publication(id) {
+      const tasks: BotTask[] = ctx.get('desktopAutomationTargets')?.tasks(TARGET_PROVIDER) ?? []
+      return publicationOf(
+        existing(id),
+        tasks.filter(({ target }) => target.targetId === id),
+      )
+    },
+    publish,
     remove,
     remember: (id, note) => changeOne(id, (bot) => void bot.memories.push(note)),
     converse(id) {
@@ -122,5 +165,11 @@ function botOf(template: BotTemplate): Bot {
     icon: { shape: avatar?.shape ?? 'star', color: color ?? 'cobalt' },
     template: { id, version },
     setup: requiredPackages?.flatMap(({ setupAction }) => setupAction ?? []),
+    capabilities: capabilitiesOf(template),
   }
+}
+
+function capabilitiesOf({ skills, requiredPackages = [] }: BotTemplate): string[] {
+  const packages = requiredPackages.map(({ capabilityId, packageId }) => capabilityId ?? packageId)
+  return [...new Set([...skills.flatMap(({ capabilityId }) => capabilityId ?? []), ...packages])]
 }

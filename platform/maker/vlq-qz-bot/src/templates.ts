@@ -8,12 +8,18 @@ export interface BotTemplate {
   description: string
   instructions: string
   memories: string[]
-  skills: Bot['skills']
+  skills: (Bot['skills'][number] & { capabilityId?: string })[]
   /** They become tasks of the bot. */
   routines: BotRoutine[]
   /** Those for which the user has to choose a time. */
   routineNotes?: { name: string; schedule: string; action: string }[]
-  requiredPackages?: { name: string; description: string; setupAction?: BotSetup }[]
+  requiredPackages?: {
+    packageId: string
+    capabilityId?: string
+    name: string
+    description: string
+    setupAction?: BotSetup
+  }[]
   avatar?: { shape: string }
   color?: string
   /** What the user may link when the bot is added. */
@@ -46,15 +52,36 @@ export interface BotTemplateMarket {
   archiveRoutines(botId: string): Promise<void>
   /** The market, for whoever is signed in or for the owner, as long as that is the same. */
   remote: {
-    scope(): { ownerKey: string }
+    scope(): { ownerKey: string; accountName?: string }
     categories(): Promise<MarketCategory[]>
     search(query: MarketQuery): Promise<MarketPage>
     detail(id: string, owner?: object, options?: { fresh: boolean }): Promise<object>
     recruit(id: string, owner?: object): Promise<unknown>
+    /** How a bot can look there. */
+    uploadIcon(bot: { id: string; avatar: { shape: string }; color: string }): object
+    upload(bot: object, owner?: object): Promise<PublishResult>
+    /** Replaces what the same account has published. */
+    update(id: string, bot: object, owner?: object): Promise<PublishResult>
   }
 }
 
+/** "unknown": perhaps it is there, and the user should look. */
+type PublishResult = { status: 'published'; id: string } | { status: 'unknown'; message: string }
+
+/** What others get of a bot. */
+export interface Publication {
+  instructions: string
+  memories: string[]
+  tasks: { name: string; schedule: string; action: string }[]
+}
+
+export interface PublishWish extends Publication {
+  categoryId: string
+  intro: string
+}
+
 export interface MarketCategory {
+  id: string
   code: string
   name: string
 }

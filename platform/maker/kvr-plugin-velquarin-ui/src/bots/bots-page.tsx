@@ -33,7 +33,6 @@ export const bots: Page = {
       const sessionId = await ctx.qzBots.converse(botId)
       if (!sessionId) return
       const isNew = ctx.sessions.list.getSnapshot().byId[sessionId]?.blank ?? true
-      // A conversation without a word is anybody's: the next new one would be held in it.
       if (isNew || !isGreeting) {
         accept(await ctx.sessions.using(sessionId, 'bots', ({ session }) => session.prompt({ text })))
       }
@@ -81,7 +80,7 @@ function BotsPanel({ t, close, bots, isSignedIn, talk }: Props) {
     )
   let rows: Listing<ReactElement>
   if (view === 'own') {
-    const items = own.map((bot) => <OwnBot key={bot.id} t={t} bot={bot} remove={bots.remove} talk={talk} />)
+    const items = own.map((bot) => <OwnBot key={bot.id} t={t} bot={bot} bots={bots} talk={talk} />)
     rows = { state: 'ready', items, reload: offered.reload }
   } else rows = offered.state === 'ready' ? { ...offered, items: offered.items.map(drawOffer) } : offered
 

@@ -1,5 +1,5 @@
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
-import type { BotTemplate, MarketQuery, ShownBot } from '@velquarin/vlq-qz-bot/client'
+import type { BotTemplate, MarketQuery, PublishWish, ShownBot } from '@velquarin/vlq-qz-bot/client'
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -18,6 +18,8 @@ const MINUTES: BotTemplate = {
   routineNotes: [{ name: 'Later', schedule: 'some day', action: 'Tidy up' }],
   tableUrlLabel: 'Table',
 }
+
+const REMINDER = { name: 'Reminder', schedule: '每天 09:00', action: 'Ask' }
 
 const card = (id: string, name: string) => ({
   id,
@@ -40,7 +42,7 @@ function show({ own = [] as ShownBot[], isSignedIn = true } = {}) {
   const host = {
     list,
     templates: vi.fn(async () => [MINUTES]),
-    categories: vi.fn(async () => [{ code: 'trade', name: 'Trade' }]),
+    categories: vi.fn(async () => [{ id: 't', code: 'trade', name: 'Trade' }]),
     search: vi.fn(async ({ pageNo = 1, keyword }: MarketQuery) => ({
       list: keyword ? [] : [pageNo === 1 ? card('a', 'Ann') : card('b', 'Ben')],
       pageNum: pageNo,
@@ -49,6 +51,8 @@ function show({ own = [] as ShownBot[], isSignedIn = true } = {}) {
     look: vi.fn(async (id: string) => ({ ...MINUTES, id, tableUrlLabel: undefined })),
     add: vi.fn((_id: string, _version: number, _tableUrl?: string) => add('Minutes')),
     recruit: vi.fn((_id: string) => add('Ann')),
+    publication: async () => ({ instructions: 'List', memories: ['Mine', 'Ours'], tasks: [REMINDER] }),
+    publish: vi.fn(async (_id: string, _wish: PublishWish) => undefined),
     remove: vi.fn(async (id: string) => list.set(list.getSnapshot().filter((bot) => bot.id !== id))),
   }
   const [talk, close] = [vi.fn(async () => undefined), vi.fn()]
@@ -141,4 +145,16 @@ test('one talks to a bot, gets it ready and removes it', async () => {
   expect(host.remove).toHaveBeenCalledWith('b')
   await userEvent.keyboard('{Escape}')
   expect(close).toHaveBeenCalledOnce()
+})
+
+test('nothing that a bot knows is published unless its user has chosen it', async () => {
+  const { host } = show({
+    own: [{ id: 'b', name: 'Ann', description: 'Sums up', icon: { shape: 'star', color: 'red' } }],
+  })
+  await button('Publish').click()
+  await page.getByLabelText('Ours').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Publish' }).click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  const chosen = { instructions: 'List', memories: ['Ours'], tasks: [] }
+  expect(host.publish).toHaveBeenCalledExactlyOnceWith('b', { categoryId: 't', intro: 'Sums up', ...chosen })
 })

@@ -87,7 +87,7 @@ function Contents({ t, template }: { t: Translate; template: BotTemplate }) {
   )
 }
 
-function Part({ title, items }: { title: string; items: ReactNode[] }) {
+export function Part({ title, items }: { title: string; items: ReactNode[] }) {
   if (!items.length) return null
   return (
     <>
@@ -101,7 +101,7 @@ function Part({ title, items }: { title: string; items: ReactNode[] }) {
   )
 }
 
-function named(name: string, words: string): ReactNode {
+export function named(name: string, words: string): ReactNode {
   return (
     <>
       <strong>{name}</strong> {words}

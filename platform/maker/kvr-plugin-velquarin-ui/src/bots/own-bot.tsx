@@ -1,9 +1,11 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, IconButton, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
-import type { ShownBot } from '@velquarin/vlq-qz-bot/client'
+import type { PageBots, ShownBot } from '@velquarin/vlq-qz-bot/client'
+import Share from 'lucide-react/icons/share'
 import Trash from 'lucide-react/icons/trash-2'
 import { useState } from 'react'
 import { BotRow } from './bot-row.tsx'
+import { PublishDialog } from './publish-dialog.tsx'
 import { useAttempt } from './use-attempt.ts'
 
 /** Says something to the bot and shows their conversation. A greeting is said only when they have never talked. */
@@ -13,13 +15,14 @@ interface OwnBotProps {
   t: Translate
   bot: ShownBot
   talk: Talk
-  remove: (botId: string) => Promise<void>
+  bots: PageBots
 }
 
-export function OwnBot({ t, bot, talk, remove }: OwnBotProps) {
+export function OwnBot({ t, bot, talk, bots }: OwnBotProps) {
   const { id, name, description, icon, setup } = bot
   const { busy, refusal, attempt } = useAttempt()
   const [isLeaving, setLeaving] = useState(false)
+  const [isPublishing, setPublishing] = useState(false)
   return (
     <BotRow icon={icon} name={name} detail={description}>
       {setup?.map(({ label, prompt }) => (
@@ -34,6 +37,9 @@ export function OwnBot({ t, bot, talk, remove }: OwnBotProps) {
       >
         {t('talk')}
       </Button>
+      <IconButton label={t('publish')} onClick={() => setPublishing(true)}>
+        <Share size={16} aria-hidden />
+      </IconButton>
       <IconButton label={t('remove')} onClick={() => setLeaving(true)}>
         <Trash size={16} aria-hidden />
       </IconButton>
@@ -42,6 +48,7 @@ export function OwnBot({ t, bot, talk, remove }: OwnBotProps) {
           {refusal}
         </small>
       )}
+      {isPublishing && <PublishDialog t={t} bot={bot} bots={bots} close={() => setPublishing(false)} />}
       <Modal
         open={isLeaving}
         title={t('remove.title', { name })}
@@ -57,7 +64,7 @@ export function OwnBot({ t, bot, talk, remove }: OwnBotProps) {
               look="danger"
               onClick={() => {
                 setLeaving(false)
-                void attempt(() => remove(id))
+                void attempt(() => bots.remove(id))
               }}
             >
               {t('remove')}
