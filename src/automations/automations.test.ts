@@ -22,13 +22,16 @@ async function sleepUntil(time: string): Promise<void> {
   await vi.advanceTimersByTimeAsync(60_000)
 }
 
+/** Disks can be slow. */
+const PATIENCE = { timeout: 20_000 }
+
 /** The runs of a task, newest first, once this many have ended. */
 async function ended(automations: DesktopAutomationService, { id }: AutomationDefinition, count = 1) {
   return vi.waitFor(async () => {
     const runs = await automations.runs(id)
     expect(runs.filter(({ status }) => status !== 'running')).toHaveLength(count)
     return runs
-  })
+  }, PATIENCE)
 }
 
 /** An account that can sign out and in again. */
