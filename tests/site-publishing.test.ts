@@ -20,7 +20,7 @@ test.runIf(hasScreen)(
     const identity = { token: services.accounts.signIn(account, tenantId).token!, tenantId }
     const cloud = new VelquarinSiteGitClient({ identity: () => identity })
     const site = await cloud.createRepository('tea', 'Tea')
-    await cloud.joinRepository(site.id, account.username)
+    await cloud.joinRepository(site.id, DEMO_ACCOUNT.username)
     await open()
 
     const { start, home } = machine({ DISPLAY: await startScreen(), GIT_SSL_CAINFO: trust.caFile })
