@@ -17,6 +17,7 @@ import {
   writeFiles,
   writeLongConversations,
 } from './bench-host.mjs'
+import { measureSave } from './bench-sites.mjs'
 
 const SESSION_MS = 3000
 
@@ -70,6 +71,8 @@ try {
   console.log(`500 conversations  ${await startApplication({ work: measureOpened })} MiB in use after each was open`)
   const document = await measureDocument(1000)
   console.log(`PDF of 1000 pages  ${document.ms} ms to read, ${document.memory} MiB in a process of its own`)
+  const { save, git } = await measureSave(10_000)
+  console.log(`site of 10000      ${save} ms to save, ${(save / git).toFixed(1)} times Git itself`)
 } finally {
   rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 }

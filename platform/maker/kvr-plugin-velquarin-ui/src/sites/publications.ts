@@ -93,7 +93,11 @@ function forget(root: string, target: PublishTarget): void {
   publications.set(others)
 }
 
-async function ask<Answer extends object>(wish: object, route = ASTRO_VISUAL_EDITOR_REPO_ROUTE): Promise<Answer> {
+/** Fails in the host's words. */
+export async function ask<Answer extends object>(
+  wish: object,
+  route = ASTRO_VISUAL_EDITOR_REPO_ROUTE,
+): Promise<Answer> {
   const answer = await askHost<Answer | { status: 'failed'; message: string }>(route, { body: wish })
   if ('status' in answer && answer.status === 'failed') throw new HostRefusal((answer as { message: string }).message)
   return answer as Answer

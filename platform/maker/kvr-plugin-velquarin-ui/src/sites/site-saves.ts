@@ -1,0 +1,158 @@
+import type { SessionReference } from '@kestrove-ai/kvr-api-remotes/client'
+import type { PageContext } from '@kestrove-ai/kvr-client'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
+import { ask } from './publications.ts'
+
+/** How the last save of a site stands, or the merge that it has led to. */
+export type SiteSave = { kind: 'save'; task: SaveTask } | { kind: 'merge'; task: MergeTask }
+
+interface SaveTask {
+  id: string
+  state: 'running' | 'saved' | 'failed' | 'cancelled'
+  phase: string
+  /** In the host's words, as is that of a merge. */
+  message?: string
+  diagnosticAvailable?: boolean
+  integration?: { token: string; sessionId?: string }
+  /** An agent can merge what stands in the way. */
+  integrationAvailable?: boolean
+}
+
+interface MergeTask {
+  id: string
+  sessionId: string
+  phase: string
+  message: string
+}
+
+/** What the user agrees to before an agent merges. */
+export interface MergePlan {
+  plan: string
+  fingerprint: string
+  token?: string
+}
+
+const STATUS = { merge: 'integration-status', save: 'save-status' } as const
+const MERGING = ['running', 'cancelling', 'verifying', 'resuming']
+const LOOK_MS = 700
+
+export function isUnderWay({ kind, task }: SiteSave): boolean {
+  return kind === 'save' ? task.state === 'running' : MERGING.includes(task.phase)
+}
+
+/** Saves sites, each in a conversation about it. What is under way is followed to its end, whatever the user looks at. */
+export class SiteSaves {
+  /** By root. */
+  readonly known = createSnapshotStore<Readonly<Record<string, SiteSave>>>({})
+  private readonly ctx: PageContext
+
+  constructor(ctx: PageContext) {
+    this.ctx = ctx
+  }
+
+  /** Or follows what is under way already. */
+  async start(root: string): Promise<void> {
+    const known = this.known.getSnapshot()[root]
+    if (known && isUnderWay(known)) return
+    this.keep(root, undefined)
+    const found = await Promise.all([look('merge', root), look('save', root)])
+    const running = found.find((save) => save && isUnderWay(save))
+    await this.begin(root, await this.conversationAbout(root), async (sessionId) => {
+      return running ?? { kind: 'save', ...(await ask<{ task: SaveTask }>({ action: 'save', root, sessionId })) }
+    })
+  }
+
+  async stop(root: string, { kind, task }: SiteSave): Promise<void> {
+    await ask({ action: kind === 'save' ? 'save-cancel' : 'integration-cancel', root, taskId: task.id })
+  }
+
+  async planMerge(root: string, { integration }: SaveTask): Promise<MergePlan> {
+    type Answer = { plan: string; repo: { workState: { fingerprint: string } } }
+    const token = integration?.token
+    const { plan, repo } = await ask<Answer>({ action: 'integration-prepare', root, token })
+    return { plan, token, fingerprint: repo.workState.fingerprint }
+  }
+
+  /** In the conversation of the save, as the agent may have questions. */
+  async merge(root: string, { integration }: SaveTask, { fingerprint, token }: MergePlan): Promise<void> {
+    const conversation = integration?.sessionId ?? (await this.conversationAbout(root))
+    await this.begin(root, conversation, async (sessionId) => {
+      const wish = { action: 'integrate', root, sessionId, fingerprint, token }
+      return { kind: 'merge', ...(await ask<{ task: MergeTask }>(wish)) }
+    })
+  }
+
+  /** Lets an agent look into what went wrong. */
+  async askForHelp(root: string, { kind, task }: SiteSave): Promise<void> {
+    const sessionId = await this.conversationAbout(root)
+    const context = { operation: 'save', message: task.message }
+    const wish = { root, sessionId, context, requestId: crypto.randomUUID() }
+    const hadTooMuch = kind === 'save' && task.diagnosticAvailable
+    const conversation = await this.open(sessionId)
+    try {
+      await ask({
+        ...wish,
+        ...(hadTooMuch ? { action: 'diagnose-output-limit', operation: 'save' } : { action: 'repair' }),
+      })
+    } finally {
+      conversation.release()
+    }
+    this.show(sessionId)
+  }
+
+  show(sessionId: string): void {
+    this.ctx.uiWorkspace.openSession(sessionId)
+  }
+
+  /** The newest one that works in the site's folder, or a new one. */
+  private async conversationAbout(root: string): Promise<string> {
+    const { workspaces, sessions } = this.ctx
+    const { workspaceId, sessionIds } = await workspaces.create({ path: root })
+    const { archivedSessionIds } = workspaces.list.getSnapshot()
+    return sessionIds.find((id) => !archivedSessionIds.includes(id)) ?? (await sessions.create({ workspaceId }))
+  }
+
+  /** The host may close a conversation that nobody holds, and a save ends with it. */
+  private async open(sessionId: string): Promise<SessionReference> {
+    const conversation = this.ctx.sessions.retain(sessionId, { source: 'site-save' })
+    try {
+      await conversation.ready
+      return conversation
+    } catch (error) {
+      conversation.release()
+      throw error
+    }
+  }
+
+  private async begin(root: string, id: string, work: (sessionId: string) => Promise<SiteSave>): Promise<void> {
+    const conversation = await this.open(id)
+    try {
+      this.keep(root, await work(id))
+    } catch (error) {
+      conversation.release()
+      throw error
+    }
+    void this.follow(root).finally(() => conversation.release())
+  }
+
+  private async follow(root: string): Promise<void> {
+    for (;;) {
+      const save = this.known.getSnapshot()[root]
+      if (!save || !isUnderWay(save)) return
+      await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
+      const next = await look(save.kind, root).catch(() => save)
+      this.keep(root, next)
+    }
+  }
+
+  private keep(root: string, save: SiteSave | undefined): void {
+    const { [root]: _former, ...others } = this.known.getSnapshot()
+    this.known.set(save ? { ...others, [root]: save } : others)
+  }
+}
+
+async function look(kind: SiteSave['kind'], root: string): Promise<SiteSave | undefined> {
+  const { task } = await ask<{ task: SiteSave['task'] | null }>({ action: STATUS[kind], root })
+  return task ? ({ kind, task } as SiteSave) : undefined
+}
