@@ -107,8 +107,8 @@ test('a linked site starts only when its repository allows it', async () => {
   const { site } = await service.add(root)
   const git = { remoteUrl: 'https://host/shop.git', branch: 'main', provider: 'gitcode' } as const
   await persist(state, { ...site!, git })
-  for (const enter of [service.start(id), service.restart(id), service.probe(id)]) {
-    await expect(enter).rejects.toThrow('local site git runtime is unavailable')
+  for (const enter of ['start', 'restart', 'probe'] as const) {
+    await expect(service[enter](id)).rejects.toThrow('local site git runtime is unavailable')
   }
 })
 

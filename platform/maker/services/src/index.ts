@@ -9,6 +9,7 @@ import { offerMarket } from './market.ts'
 import { offerRegistry } from './registry.ts'
 import { takeReports } from './reports.ts'
 import { type Fault, ServiceServer } from './server.ts'
+import { siteHelp } from './site-help.ts'
 import { Store } from './store.ts'
 import { usage } from './usage.ts'
 import { wechat } from './wechat.ts'
@@ -88,6 +89,7 @@ const PARTS: ((base: ServicesBase) => void | Promise<void>)[] = [
   agreements,
   cloudSites,
   workbench,
+  siteHelp,
   fees,
   offerMarket,
   takeReports,
