@@ -1,28 +1,24 @@
-import { lstat, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { lstat, mkdir, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { takeLock } from '@kestrove-ai/kvr-atomic-write'
+import { makeOwnedFolder, type OwnedFolder, removeAbandonedFolders } from '../../common/owned-folder.ts'
 import { isAbsent } from './site-git-operation.ts'
 
 const PREFIX = 'vlq-save-'
-const OWNER = 'owner'
 /** For longer Git holds a lock only while it has a lot to do. */
 const LOCK_MS = 2_000
 
-/** A folder in a repository for as long as the application changes it. One without an owner tells that it died in there. */
-export interface SiteChangeFolder {
-  path: string
+/** A folder in a repository for as long as the application changes it. */
+export interface SiteChangeFolder extends OwnedFolder {
   /** Empty, so that Git finds no hooks there. */
   hooks: string
-  /** The system does so when the application dies. From then on anybody may clear the folder away. */
-  release: () => void
 }
 
 export async function makeChangeFolder(gitDir: string): Promise<SiteChangeFolder> {
-  const folder = await mkdtemp(path.join(gitDir, PREFIX))
-  const hooks = path.join(folder, 'hooks')
+  const folder = await makeOwnedFolder(path.join(gitDir, PREFIX))
+  const hooks = path.join(folder.path, 'hooks')
   await mkdir(hooks)
-  return { path: folder, hooks, release: takeOwnership(folder) ?? (() => undefined) }
+  return { ...folder, hooks }
 }
 
 export async function duringChange<Result>(gitDir: string, change: () => Promise<Result>): Promise<Result> {
@@ -40,28 +36,7 @@ export async function duringChange<Result>(gitDir: string, change: () => Promise
  * user's own Git. Only where no journal tells of more.
  */
 export async function removeDeadChanges(gitDir: string): Promise<void> {
-  for (const name of await readdir(gitDir)) {
-    if (!name.startsWith(PREFIX)) continue
-    const folder = path.join(gitDir, name)
-    const owner = await statsOf(path.join(folder, OWNER))
-    const release = owner && takeOwnership(folder)
-    if (!release) continue
-    try {
-      await removeLocks(gitDir, owner.ctimeNs)
-    } finally {
-      release()
-    }
-    await rm(folder, { recursive: true, force: true })
-  }
-}
-
-/** Nothing while somebody else has it, or where the file system can't tell. */
-function takeOwnership(folder: string): (() => void) | undefined {
-  try {
-    return takeLock(path.join(folder, OWNER))
-  } catch {
-    return undefined
-  }
+  await removeAbandonedFolders(path.join(gitDir, PREFIX), (since) => removeLocks(gitDir, since))
 }
 
 /** Those that nobody lets go of. */
@@ -80,14 +55,10 @@ async function locksIn(gitDir: string, since: bigint): Promise<Map<string, strin
   // A "gc" cleans up in the background, for as long as it takes.
   for (const name of names.filter((name) => name.endsWith('.lock') && !name.startsWith('gc.'))) {
     const file = path.join(gitDir, name)
-    const stats = await statsOf(file)
+    const stats = await lstat(file, { bigint: true }).catch((error) => {
+      if (!isAbsent(error)) throw error
+    })
     if (stats && stats.ctimeNs >= since) locks.set(file, `${stats.ino} ${stats.ctimeNs}`)
   }
   return locks
-}
-
-async function statsOf(file: string) {
-  return await lstat(file, { bigint: true }).catch((error) => {
-    if (!isAbsent(error)) throw error
-  })
 }

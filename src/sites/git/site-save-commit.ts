@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
-import { access, open, readFile, rename, rm } from 'node:fs/promises'
+import { access, open, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
+import { moveOver } from '../../common/move-over.ts'
 import { LocalSiteGitProcessActiveError, LocalSiteGitTransactionAbortedError } from '../site-errors.ts'
 import { refuse } from './refuse.ts'
 import { configFlag, identityArgs } from './site-git-config.ts'
@@ -97,15 +97,4 @@ async function isHook(file: string): Promise<boolean> {
     () => true,
     () => false,
   )
-}
-
-async function moveOver(from: string, to: string, attempts = 10): Promise<void> {
-  try {
-    await rename(from, to)
-  } catch (error) {
-    // Windows refuses while another program reads the index, as every status does.
-    if (process.platform !== 'win32' || attempts <= 1) throw error
-    await delay(20)
-    await moveOver(from, to, attempts - 1)
-  }
 }

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, rmdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { makeOwnedFolder } from '../../common/owned-folder.ts'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { gitIn, lendLogin } from '../git/test-git.ts'
 import {
@@ -153,9 +154,22 @@ test('a folder in which Git may still be at work is neither removed nor used', a
   runtime.subprocess = subprocess
   await expect(clone()).rejects.toBe(failure)
   await expect(clone({ parentDir: testFolder() })).rejects.toBe(failure)
+  const left = readdirSync(path.dirname(target))
+  expect(left).toHaveLength(1)
   isOver = true
-  rmdirSync(target)
   expect(await clone()).toMatchObject({ root: target })
+  expect(readdirSync(path.dirname(target))).toEqual([...left, 'shop'])
+})
+
+test("a clone that died with the application is in nobody's way", async () => {
+  const { clone, target } = await testLocalCloning()
+  const parent = path.dirname(target)
+  mkdirSync(parent)
+  const left = await makeOwnedFolder(path.join(parent, '.vlq-clone-'))
+  writeFiles(left.path, { 'shop/.git/HEAD': '' })
+  left.release()
+  expect(await clone()).toMatchObject({ root: target })
+  expect(readdirSync(parent)).toEqual(['shop'])
 })
 
 test('a checkout that is there already becomes the copy, with its files', async () => {

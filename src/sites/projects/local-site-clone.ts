@@ -1,6 +1,9 @@
 import { mkdir, realpath, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { moveOver } from '../../common/move-over.ts'
+import { makeOwnedFolder, type OwnedFolder, removeAbandonedFolders } from '../../common/owned-folder.ts'
+import { isPresent } from '../git/folder-identity.ts'
 import { isAbsent } from '../git/site-git-operation.ts'
 import { gitOutputOrUndefined, runLocalSiteGit } from '../git/site-git-runner.ts'
 import type { SiteGitProvider, SiteOwner } from '../local-site.ts'
@@ -198,40 +201,54 @@ const CLONE_IDLE_TIMEOUT_MS = 30_000
 /** Fails where nothing was ever committed. */
 const VERIFY_HEAD = ['rev-parse', '--verify', 'HEAD']
 
-/** Answers the root, which may be another spelling of the target. */
+/**
+ * Answers the root, which may be another spelling of the target. The site only comes there when it is complete: Git may
+ * go on for a while when the application dies, and must not be in the way of the next attempt.
+ */
 async function download({ state, request, target, options }: CloneJob): Promise<string> {
   const { branch, remoteUrl, siteSlug } = request
   await mkdir(path.dirname(target), { recursive: true })
   // Behind a link the site could never start: its packages are only managed at the root's real path.
   const parent = await realpath(path.dirname(target))
   const root = path.join(parent, siteSlug)
-  await mkdir(root).catch((failure) => {
-    if (failure.code !== 'EEXIST') throw failure
-    throw new LocalSiteCloneConflictError(`clone target appeared before creation: ${target}`)
-  })
+  const appeared = new LocalSiteCloneConflictError(`clone target appeared before creation: ${target}`)
+  if (await isPresent(root)) throw appeared
+  const prefix = path.join(parent, '.vlq-clone-')
+  await removeAbandonedFolders(prefix).catch(() => undefined)
+  const folder = await makeOwnedFolder(prefix)
+  const copy = path.join(folder.path, siteSlug)
   const dependencies = state.dependencyState()
   try {
     // Seen empty first, the project is known to need packages afterwards.
     await dependencies.pending(root)
-    const command = ['clone', '--progress', '--branch', branch, remoteUrl, root]
+    const command = ['clone', '--progress', '--branch', branch, remoteUrl, copy]
     await runRemoteGit(state, command, parent, remoteUrl, { ...options, idleTimeoutMs: CLONE_IDLE_TIMEOUT_MS })
     const runtime = gitRuntimeOrThrow(state)
     for (const args of [VERIFY_HEAD, ['config', 'credential.helper', 'manager']]) {
-      await runLocalSiteGit(runtime, ['-C', root, ...args], root, { confirmExit: true })
+      await runLocalSiteGit(runtime, ['-C', copy, ...args], copy, { confirmExit: true })
     }
+    await moveOver(copy, root).catch(async (failure) => {
+      throw (await isPresent(root)) ? appeared : failure
+    })
   } catch (failure) {
     // Git may still be writing there.
     if (failure instanceof LocalSiteGitProcessActiveError) throw failure
-    await rm(root, { recursive: true, force: true }).catch((cause) => {
-      const message = `未能清理本次未完成的下载目录：${root}。文件已保留，请检查目录后重试或选择其他文件夹。`
+    await removeOwn(folder).catch((cause) => {
+      const message = `未能清理本次未完成的下载目录：${folder.path}。文件已保留，请检查目录后重试或选择其他文件夹。`
       throw new LocalSiteCloneRecoveryError(message, { cause })
     })
     throw failure
   }
+  await removeOwn(folder).catch(() => undefined)
   await dependencies.pending(root).catch((cause) => {
     throw notRegistered(root, cause)
   })
   return root
+}
+
+async function removeOwn(folder: OwnedFolder): Promise<void> {
+  folder.release()
+  await rm(folder.path, { recursive: true, force: true })
 }
 
 function notRegistered(root: string, cause: unknown): LocalSiteCloneRecoveryError {
