@@ -1,0 +1,85 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import { Button, installStyles, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
+import { useEffect, useState } from 'react'
+import { useAttempt } from '../bots/use-attempt.ts'
+import { askCloudAccess, type CloudAccess } from './cloud-api.ts'
+import css from './cloud-dialogs.css?inline'
+import { MemberSteps } from './member-steps.tsx'
+import type { CloudSite } from './sites-api.ts'
+
+installStyles('kvr-plugin-velquarin-ui', 'cloud-dialogs', css)
+
+/** Leads the user to the first copy of a cloud site: as a member of its repository, signed in there, with a folder. */
+export function CloudAccessDialog({ t, site, close }: { t: Translate; site: CloudSite; close: () => void }) {
+  const { siteId } = site
+  const [access, setAccess] = useState<CloudAccess>({ joined: false })
+  const [isInvited, setInvited] = useState(false)
+  const [hasFailed, setFailed] = useState(false)
+  const { busy, refusal, attempt } = useAttempt()
+  const ask = (action: string, more = {}) => askCloudAccess({ action, siteId, ...more })
+  const look = async () => setAccess(await ask('access-status'))
+  useEffect(() => void attempt(look), [])
+
+  const { joined, username, accessVersion, verifiedUntil, downloadUntil, parentDir } = access
+  const isAuthorized = Boolean(verifiedUntil || downloadUntil)
+  const download = async () => {
+    try {
+      await ask('maintain', { parentDir, accessVersion, ...(hasFailed && { retryAuthentication: true }) })
+      close()
+    } catch (error) {
+      setFailed(true)
+      await look()
+      throw error
+    }
+  }
+  return (
+    <Modal
+      open
+      title={t('access.title', { name: site.name })}
+      closeLabel={t('close')}
+      onClose={close}
+      footer={
+        <Button look="primary" busy={busy} disabled={!parentDir} onClick={() => attempt(download)}>
+          {t('access.download')}
+        </Button>
+      }
+    >
+      <div className="velquarin-cloud-dialog">
+        <MemberSteps
+          {...{ t, busy, username, isInvited, isAuthorized }}
+          isMember={joined}
+          invite={(name) =>
+            attempt(async () => {
+              await ask('join', { username: name, accessVersion: crypto.randomUUID() })
+              setInvited(true)
+              await look()
+            })
+          }
+          check={(name) =>
+            attempt(async () =>
+              setAccess(await ask('check-membership', { username: name, accessVersion: crypto.randomUUID() })),
+            )
+          }
+          authorize={() => attempt(async () => setAccess(await ask('verify-access')))}
+        />
+        {joined && isAuthorized && (
+          <div className="velquarin-cloud-steps">
+            <small>{parentDir}</small>
+            <Button
+              busy={busy}
+              onClick={() =>
+                attempt(async () => {
+                  await ask('choose-parent-directory')
+                  await look()
+                })
+              }
+            >
+              {t('access.folder')}
+            </Button>
+          </div>
+        )}
+        {refusal && <p role="alert">{refusal}</p>}
+      </div>
+    </Modal>
+  )
+}

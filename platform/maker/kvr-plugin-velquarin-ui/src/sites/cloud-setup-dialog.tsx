@@ -1,0 +1,125 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import { Button, installStyles, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import { useEffect, useId, useState } from 'react'
+import { useAttempt } from '../bots/use-attempt.ts'
+import { askCloudSetup, type CloudSetup } from './cloud-api.ts'
+import css from './cloud-dialogs.css?inline'
+import { MemberSteps } from './member-steps.tsx'
+import { ServerFee } from './server-fee.tsx'
+import type { LocalSite } from './sites-api.ts'
+
+installStyles('kvr-plugin-velquarin-ui', 'cloud-dialogs', css)
+
+const PROGRESS_MS = 1000
+
+interface CloudSetupDialogProps {
+  t: Translate
+  /** One that is only on this computer. */
+  site: LocalSite
+  close: () => void
+}
+
+/** Brings a site into the cloud for the first time. Closed and opened again, it goes on where it was. */
+export function CloudSetupDialog({ t, site: { name, root }, close }: CloudSetupDialogProps) {
+  const [setup, setSetup] = useState<CloudSetup>()
+  const { busy, refusal, attempt } = useAttempt()
+  const ask = (action: string, more = {}) =>
+    attempt(async () => {
+      const next = await askCloudSetup({ action, root, ...more })
+      setSetup((last) => ({ ...next, service: next.service ?? last?.service }))
+    })
+  useEffect(() => void ask('check-service'), [])
+  useEffect(() => {
+    if (setup?.phase !== 'uploading') return
+    const timer = setTimeout(() => ask('status'), PROGRESS_MS)
+    return () => clearTimeout(timer)
+  }, [setup, refusal])
+
+  const isReady = setup?.phase === 'repository' && setup.authorized && setup.service?.active
+  return (
+    <Modal
+      open
+      title={t('setup.title', { name })}
+      closeLabel={t('close')}
+      onClose={close}
+      footer={
+        isReady && (
+          <Button look="primary" busy={busy} onClick={() => ask('upload')}>
+            {t('setup.upload')}
+          </Button>
+        )
+      }
+    >
+      <div className="velquarin-cloud-dialog">
+        {setup ? <Step {...{ t, setup, busy, ask }} /> : !refusal && <Spinner />}
+        {(refusal ?? setup?.error) && <p role="alert">{refusal ?? setup?.error}</p>}
+        {!setup && refusal && <Button onClick={() => ask('check-service')}>{t('retry')}</Button>}
+      </div>
+    </Modal>
+  )
+}
+
+interface StepProps {
+  t: Translate
+  setup: CloudSetup
+  busy?: boolean
+  ask: (action: string, more?: object) => void
+}
+
+function Step({ t, setup, busy, ask }: StepProps) {
+  const { phase, progress, username, requested, joined, authorized, service } = setup
+  if (phase === 'saved') return <p role="status">{t('setup.saved')}</p>
+  if (phase === 'uploading') {
+    return (
+      <p role="status">
+        <Spinner /> {progress}
+      </p>
+    )
+  }
+  if (!service?.active) return <ServerFee t={t} bought={() => ask('check-service')} />
+  if (phase !== 'repository') return <RepositoryForm {...{ t, setup, busy, ask }} />
+  return (
+    <MemberSteps
+      {...{ t, busy, username }}
+      isInvited={requested}
+      isMember={joined}
+      isAuthorized={authorized}
+      invite={(name) => ask('join', { username: name })}
+      check={(name) => ask('membership', { username: name })}
+      authorize={() => ask('authorize')}
+    />
+  )
+}
+
+function RepositoryForm({ t, setup, busy, ask }: StepProps) {
+  const form = useId()
+  const [name, setName] = useState(setup.name ?? '')
+  const isBegun = setup.phase === 'creating'
+  return (
+    <form
+      id={form}
+      onSubmit={(event) => {
+        event.preventDefault()
+        ask('create', { name })
+      }}
+    >
+      <label>
+        {t('setup.name')}
+        <input
+          data-modal-autofocus
+          required
+          pattern="[a-z]+(-[a-z]+)*"
+          title={t('setup.nameRule')}
+          maxLength={100}
+          disabled={isBegun}
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+      </label>
+      <small>{t('setup.nameRule')}</small>
+      <Button look="primary" type="submit" busy={busy}>
+        {t(isBegun ? 'setup.check' : 'setup.create')}
+      </Button>
+    </form>
+  )
+}

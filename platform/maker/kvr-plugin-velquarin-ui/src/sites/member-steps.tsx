@@ -1,0 +1,62 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
+import { useState } from 'react'
+
+interface MemberStepsProps {
+  t: Translate
+  busy?: boolean
+  /** The account that was last asked about. */
+  username?: string
+  isInvited?: boolean
+  isMember: boolean
+  /** Git reaches the repository with the user's login. */
+  isAuthorized: boolean
+  invite: (username: string) => void
+  check: (username: string) => void
+  authorize: () => void
+}
+
+/** Makes the user's account on the code platform a member of a repository, and has the user sign in there. */
+export function MemberSteps(props: MemberStepsProps) {
+  const { t, busy, isInvited, isMember, isAuthorized, invite, check, authorize } = props
+  const [typed, setTyped] = useState<string>()
+  const username = typed ?? props.username ?? ''
+  const isSame = isMember && username.trim() === props.username
+  return (
+    <>
+      <label>
+        {t('member.name')}
+        <input
+          data-modal-autofocus
+          autoComplete="off"
+          maxLength={160}
+          value={username}
+          onChange={({ target }) => setTyped(target.value)}
+        />
+      </label>
+      {isSame ? (
+        <p role="status">{t(isAuthorized ? 'member.authorized' : 'member.joined')}</p>
+      ) : (
+        <p>{t(isInvited ? 'member.invited' : 'member.hint')}</p>
+      )}
+      <div className="velquarin-cloud-steps">
+        {isSame ? (
+          !isAuthorized && (
+            <Button look="primary" busy={busy} onClick={authorize}>
+              {t('member.authorize')}
+            </Button>
+          )
+        ) : (
+          <>
+            <Button busy={busy} disabled={!username.trim()} onClick={() => invite(username.trim())}>
+              {t('member.invite')}
+            </Button>
+            <Button look="primary" busy={busy} disabled={!username.trim()} onClick={() => check(username.trim())}>
+              {t('member.check')}
+            </Button>
+          </>
+        )}
+      </div>
+    </>
+  )
+}

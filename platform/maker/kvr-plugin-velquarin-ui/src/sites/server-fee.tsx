@@ -1,0 +1,88 @@
+import type { Translate } from '@kestrove-ai/kvr-client'
+import { Button, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import { useEffect, useState } from 'react'
+import { useAttempt } from '../bots/use-attempt.ts'
+import { buyServerTime, isPaid, orderCredits, readServerFees, type ServerFees } from './cloud-api.ts'
+
+const PAYMENT_MS = 2000
+const MAX_MONTHS = 60
+
+/** Buys the server time without which the cloud takes no site, and the credits for that. */
+export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
+  const [fees, setFees] = useState<ServerFees>()
+  const [months, setMonths] = useState(1)
+  const [order, setOrder] = useState<{ orderId: string; codeUrl: string }>()
+  const { busy, refusal, attempt } = useAttempt()
+  const load = () => attempt(async () => setFees(await readServerFees()))
+  useEffect(() => void load(), [])
+  useEffect(() => {
+    if (!order) return
+    const timer = setInterval(async () => {
+      if (!(await isPaid(order.orderId).catch(() => false))) return
+      setOrder(undefined)
+      load()
+    }, PAYMENT_MS)
+    return () => clearInterval(timer)
+  }, [order])
+
+  if (!fees) return refusal ? <Refusal {...{ t, refusal, load }} /> : <Spinner />
+  const { balance, monthlyPrice } = fees
+  const price = months * monthlyPrice
+  const missing = Math.max(0, Math.ceil((price - balance) * 100) / 100)
+  const buy = async () => {
+    await buyServerTime(months, price)
+    bought()
+  }
+  return (
+    <>
+      <p>{t('fee.needed', { price: monthlyPrice, balance })}</p>
+      <label>
+        {t('fee.months')}
+        <input
+          type="number"
+          min={1}
+          max={MAX_MONTHS}
+          value={months}
+          disabled={order !== undefined}
+          onChange={({ target }) => setMonths(Math.min(MAX_MONTHS, Math.max(1, Math.trunc(target.valueAsNumber) || 1)))}
+        />
+      </label>
+      {order ? (
+        <p role="status">
+          <Spinner />{' '}
+          <a href={order.codeUrl} target="_blank" rel="noreferrer">
+            {t('fee.pay')}
+          </a>
+        </p>
+      ) : (
+        <div className="velquarin-cloud-steps">
+          {missing ? (
+            (['WECHAT', 'ALIPAY'] as const).map((channel) => (
+              <Button
+                key={channel}
+                busy={busy}
+                onClick={() => attempt(async () => setOrder(await orderCredits(missing, channel)))}
+              >
+                {t(`fee.${channel}`, { amount: missing })}
+              </Button>
+            ))
+          ) : (
+            <Button look="primary" busy={busy} onClick={() => attempt(buy)}>
+              {t('fee.buy', { price })}
+            </Button>
+          )}
+        </div>
+      )}
+      {refusal && <p role="alert">{refusal}</p>}
+    </>
+  )
+}
+
+function Refusal({ t, refusal, load }: { t: Translate; refusal: string; load: () => void }) {
+  return (
+    <>
+      <p role="alert">{refusal}</p>
+      <Button onClick={load}>{t('retry')}</Button>
+    </>
+  )
+}
