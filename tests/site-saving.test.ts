@@ -1,0 +1,27 @@
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
+import { gitIn } from '../src/sites/git/test-git.ts'
+import { hasScreen, press } from './desktop.ts'
+import { startWithSite } from './desktop-site.ts'
+
+test.runIf(hasScreen)(
+  'a site is saved from the page, in a conversation about it',
+  async () => {
+    const endpoint = await scriptedEndpoint()
+    onTestFinished(() => void endpoint.close())
+    endpoint.answer(() => ({ text: ['新增首页'] }))
+    const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
+    const { desktop, root, says } = await startWithSite(model)
+    writeFileSync(path.join(root, 'index.html'), 'mine\n')
+    await press(desktop, 'Sites')
+    await press(desktop, 'More: tea')
+    await press(desktop, 'Save to the cloud')
+    await says('已保存云端，发布后网站才会更新。')
+    const git = gitIn(root)
+    expect(git('log', '-1', '--format=%s %D')).toMatch(/^新增首页 HEAD -> master, origin\/master/)
+    expect(git('status', '--short')).toBe('')
+  },
+  90_000,
+)
