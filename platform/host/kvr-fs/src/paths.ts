@@ -41,6 +41,30 @@ export async function ownFiles(): Promise<(target: string) => boolean> {
     (closed.some((folder) => isWithin(folder, target)) && !open.some((folder) => isWithin(folder, target)))
 }
 
+/** Whether a command names the application's own files, as far as can be told without running it. */
+export async function namesOwnFiles(command: string, folder: string): Promise<boolean> {
+  const isOwn = await ownFiles()
+  const quoted = [...command.matchAll(/"([^"]*)"|'([^']*)'/g)].map(([, double, single]) => double ?? single ?? '')
+  const words = command.replaceAll('\\ ', '\0').split(/[\s'"`;|&<>()=:,@]+/)
+  const places = [...quoted, ...words.map((word) => word.replaceAll('\0', ' '))]
+    .filter((word) => /[\\/~$]/.test(word))
+    // What only the shell knows counts as the number of a process, such as `$PPID`.
+    .map((word) => word.replace(/\$\{?(?:env:)?(\w+)\}?/gi, (_, name) => process.env[name] ?? '1'))
+    .map((word) => path.resolve(folder, word.replace(/^~(?=$|[\\/])/, homedir())))
+  const found = await Promise.all([...new Set(places)].map((place) => follow(place).then(isOwn, () => false)))
+  return found.includes(true)
+}
+
+/** What systems hide in a home: there other programs keep their keys and settings. */
+const HIDDEN = /^(\.|(library|appdata)(?=[\\/]|$))/i
+
+/** Tells the hidden files of the user's home, as far as they lie in this folder because all of the home does. */
+export async function hiddenFiles(folder: string): Promise<(target: string) => boolean> {
+  const home = await follow(homedir())
+  if (!isWithin(folder, home)) return () => false
+  return (target) => isWithin(home, target) && HIDDEN.test(path.relative(home, target))
+}
+
 /**
  * The file or folder behind a path that is read. What begins in the folder stays there: neither `..` nor a
  * link of a foreign project leads to files that the path does not name. It may begin elsewhere, because

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { isWithin, locate, readablePath as readableFrom } from '@kestrove-ai/kvr-fs'
+import { hiddenFiles, isWithin, locate, readablePath as readableFrom } from '@kestrove-ai/kvr-fs'
 import type { Allowance } from '@kestrove-ai/kvr-session'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
@@ -53,11 +53,15 @@ function allowedTarget(call: Caller, target: string, permission: Permission | un
 async function readingOf(ctx: Context, call: Caller, file: string) {
   const own = await ownFolder(ctx, call)
   const { target, realFolder } = await readableFrom(own ?? homedir(), file)
-  if (own !== undefined && isWithin(realFolder, target)) return { target }
+  const place = own === undefined ? 'outside' : await placeOf(target, realFolder)
+  if (place === 'inside') return { target }
   const displayReason = {
-    en: `Read outside the conversation's folder: ${target}`,
-    zh: `读取会话文件夹以外的内容：${target}`,
-  }
+    outside: {
+      en: `Read outside the conversation's folder: ${target}`,
+      zh: `读取会话文件夹以外的内容：${target}`,
+    },
+    hidden: { en: `Read hidden files of the home folder: ${target}`, zh: `读取个人文件夹中的隐藏文件：${target}` },
+  }[place]
   return { target, permission: { displayReason, detail: target, covers: await around('read', target) } }
 }
 
@@ -71,12 +75,25 @@ async function changeOf(ctx: Context, call: Caller, file: string, rewrite: Rewri
     }
     return { target, permission: { displayReason, detail: target } }
   }
-  if (own !== undefined && isWithin(realFolder, target)) return { target }
+  const place = own === undefined ? 'outside' : await placeOf(target, realFolder)
+  if (place === 'inside') return { target }
   const displayReason = {
-    en: `Change a file outside the conversation's folder: ${target}`,
-    zh: `修改会话文件夹以外的文件：${target}`,
-  }
+    outside: {
+      en: `Change a file outside the conversation's folder: ${target}`,
+      zh: `修改会话文件夹以外的文件：${target}`,
+    },
+    hidden: {
+      en: `Change a hidden file of the home folder: ${target}`,
+      zh: `修改个人文件夹中的隐藏文件：${target}`,
+    },
+  }[place]
   return { target, permission: { displayReason, detail: target, covers: await around('change', target) } }
+}
+
+/** Whoever works in all of the home has not given away what other programs keep there. */
+async function placeOf(target: string, folder: string): Promise<'inside' | 'hidden' | 'outside'> {
+  if (!isWithin(folder, target)) return 'outside'
+  return (await hiddenFiles(folder))(target) ? 'hidden' : 'inside'
 }
 
 /** The home directory is a place to start from, but nobody has given it to a conversation that has no folder. */

@@ -1,6 +1,6 @@
 import { glob, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isWithin, ownFiles } from '@kestrove-ai/kvr-fs'
+import { hiddenFiles, isWithin, ownFiles } from '@kestrove-ai/kvr-fs'
 
 const LEFT_OUT = new Set(['node_modules', '.git'])
 
@@ -9,15 +9,14 @@ export async function* foundFiles(directory: string, pattern: string) {
   await stat(directory)
   const exclude = (entry: { name: string }) => LEFT_OUT.has(entry.name)
   const isOwn = await ownFiles()
-  const within = new Map<string, boolean>()
+  const isHidden = await hiddenFiles(directory)
+  const realParents = new Map<string, string>()
   for await (const entry of glob(pattern, { cwd: directory, withFileTypes: true, exclude })) {
     const { parentPath, name } = entry
+    const parent = realParents.get(parentPath) ?? (await realpath(parentPath))
+    realParents.set(parentPath, parent)
     // A pattern can lead out of the folder too, by itself or through a link.
-    if (!within.has(parentPath)) {
-      const parent = await realpath(parentPath)
-      within.set(parentPath, isWithin(directory, parent) && !isOwn(parent))
-    }
-    if (!within.get(parentPath)) continue
+    if (!isWithin(directory, parent) || isOwn(parent) || isHidden(path.join(parent, name))) continue
     const file = path.join(parentPath, name)
     const shown = path.relative(directory, file) + (entry.isDirectory() ? path.sep : '')
     yield { file, name: shown, isFile: entry.isFile() }

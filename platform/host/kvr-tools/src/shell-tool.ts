@@ -1,4 +1,4 @@
-import { locate } from '@kestrove-ai/kvr-fs'
+import { locate, namesOwnFiles } from '@kestrove-ai/kvr-fs'
 import type {} from '@kestrove-ai/kvr-jobs'
 import type { PwshSpec } from '@kestrove-ai/kvr-pwsh-sandbox'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
@@ -52,6 +52,7 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
     output: { render: ({ text }: Run) => [{ type: 'text', text }], record: ({ outcome }) => outcome },
     permission: async ({ command, workdir = '.' }, call) => {
       const { target, realFolder } = await locate(await folderOf(ctx, call), workdir)
+      if (await namesOwnFiles(command, target)) return permissionToReachIn(command, target)
       return permissionToRun(command, target, target === realFolder)
     },
     presentCall: ({ description }) => ({ title: description || 'Run command', kind: 'execute' }),
@@ -94,6 +95,15 @@ function permissionToRun(command: string, folder: string, isUsual: boolean): Per
     detail: command,
     covers: { kind: 'run', name: command, folder },
   }
+}
+
+/** The shell can read what no other tool may, so the user hears of it, each time. */
+function permissionToReachIn(command: string, folder: string): Permission {
+  const displayReason = {
+    en: `Run in ${folder}, with access to the application's own keys or settings: ${command}`,
+    zh: `在 ${folder} 中运行，可能读取本应用自己的密钥或设置：${command}`,
+  }
+  return { displayReason, detail: command }
 }
 
 type Foreground = Extract<ShellOutcome, { kind: 'foreground' }>

@@ -172,6 +172,42 @@ test("the application's own files are closed to every tool, but not the workspac
   ])
   expect(await run('read', { path: 'data/kvr/workspaces/default/a' })).toBe('secret')
   expect(asked).toEqual([])
+  // A shell can do what it is allowed to, so the question tells what that is.
+  decision = 'allowed-for-conversation'
+  const reaching = `Run in ${folder}, with access to the application's own keys or settings: `
+  for (const [command, isTold] of [
+    ['cat data/kvr/credentials.json', true],
+    [`sh -c 'cat "$KVR_HOME/credentials.json"'`, true],
+    ['tr "\\0" "\\n" </proc/$PPID/environ', true],
+    ['cat data/kvr/workspaces/default/a', false],
+  ] as const) {
+    for (const _ of [1, 2]) await run('bash', { command })
+    const question = `${isTold ? reaching : 'Run: '}${command}`
+    expect(asked.splice(0)).toEqual(isTold ? [question, question] : [question])
+  }
+})
+
+test('a conversation that works in all of the home asks before it uses the hidden files there', async () => {
+  vi.stubEnv('HOME', folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  for (const file of ['.ssh/id_rsa', '.netrc', 'notes/.hidden']) {
+    mkdirSync(path.dirname(path.join(folder, file)), { recursive: true })
+    writeFileSync(path.join(folder, file), 'secret')
+  }
+  symlinkSync('.ssh', path.join(folder, 'link'))
+  expect(await run('read', { path: 'notes/.hidden' })).toBe('secret')
+  expect(await run('search', { text: 'secret', pattern: '{.ssh/*,.netrc,notes/.*}' })).toBe('notes/.hidden:1: secret')
+  expect(await run('list', { pattern: 'link/*' })).toBe('Nothing matches.')
+  expect(asked).toEqual([])
+  decision = 'allowed-for-conversation'
+  for (const file of ['link/id_rsa', '~/.ssh/id_rsa', '.netrc'])
+    expect(await run('read', { path: file })).toBe('secret')
+  expect(await run('write', { path: '.config/tool', content: '' })).toMatch(/^Wrote/)
+  expect(asked).toEqual([
+    `Read hidden files of the home folder: ${path.join(folder, '.ssh', 'id_rsa')}`,
+    `Read hidden files of the home folder: ${path.join(folder, '.netrc')}`,
+    `Change a hidden file of the home folder: ${path.join(folder, '.config', 'tool')}`,
+  ])
 })
 
 test('a file is never damaged by a change', async () => {

@@ -99,10 +99,14 @@ export const de: Texts = {
   allowances: 'In dieser Unterhaltung erlaubt: {count}',
   'allowances.takeBack': 'Zurücknehmen',
   'reason.Run:': 'Ausführen:',
+  "reason.Run in {folder}, with access to the application's own keys or settings:":
+    'In {folder} ausführen, mit Zugriff auf Schlüssel oder Einstellungen der Anwendung selbst:',
   'reason.Run in {folder}:': 'In {folder} ausführen:',
   "reason.Read outside the conversation's folder:": 'Außerhalb des Ordners der Unterhaltung lesen:',
   "reason.Change a file outside the conversation's folder:":
     'Eine Datei außerhalb des Ordners der Unterhaltung ändern:',
+  'reason.Read hidden files of the home folder:': 'Verborgene Dateien des persönlichen Ordners lesen:',
+  'reason.Change a hidden file of the home folder:': 'Eine verborgene Datei des persönlichen Ordners ändern:',
   'reason.Change a file from which other programs take commands:':
     'Eine Datei ändern, aus der andere Programme Befehle nehmen:',
   'reason.Read the web page': 'Diese Webseite lesen',

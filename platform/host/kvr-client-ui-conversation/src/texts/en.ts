@@ -136,9 +136,12 @@ export const FAILURES = [
 /** The host tells in English what needs the user's permission; the command or path follows. */
 export const REASONS = [
   'Run:',
+  "Run in {folder}, with access to the application's own keys or settings:",
   'Run in {folder}:',
   "Read outside the conversation's folder:",
   "Change a file outside the conversation's folder:",
+  'Read hidden files of the home folder:',
+  'Change a hidden file of the home folder:',
   'Change a file from which other programs take commands:',
   'Read the web page',
 ] as const

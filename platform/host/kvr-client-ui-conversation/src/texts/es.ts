@@ -98,10 +98,14 @@ export const es: Texts = {
   allowances: 'Permitido en esta conversación: {count}',
   'allowances.takeBack': 'Retirar',
   'reason.Run:': 'Ejecutar:',
+  "reason.Run in {folder}, with access to the application's own keys or settings:":
+    'Ejecutar en {folder}, con acceso a las claves o los ajustes de la propia aplicación:',
   'reason.Run in {folder}:': 'Ejecutar en {folder}:',
   "reason.Read outside the conversation's folder:": 'Leer fuera de la carpeta de la conversación:',
   "reason.Change a file outside the conversation's folder:":
     'Cambiar un archivo fuera de la carpeta de la conversación:',
+  'reason.Read hidden files of the home folder:': 'Leer archivos ocultos de la carpeta personal:',
+  'reason.Change a hidden file of the home folder:': 'Cambiar un archivo oculto de la carpeta personal:',
   'reason.Change a file from which other programs take commands:':
     'Cambiar un archivo del que otros programas toman comandos:',
   'reason.Read the web page': 'Leer la página web',

@@ -99,10 +99,14 @@ export const fr: Texts = {
   allowances: 'Autorisé dans cette conversation : {count}',
   'allowances.takeBack': 'Retirer',
   'reason.Run:': 'Exécuter :',
+  "reason.Run in {folder}, with access to the application's own keys or settings:":
+    'Exécuter dans {folder}, avec accès aux clés ou aux réglages de l’application elle-même :',
   'reason.Run in {folder}:': 'Exécuter dans {folder} :',
   "reason.Read outside the conversation's folder:": 'Lire en dehors du dossier de la conversation :',
   "reason.Change a file outside the conversation's folder:":
     'Modifier un fichier en dehors du dossier de la conversation :',
+  'reason.Read hidden files of the home folder:': 'Lire des fichiers cachés du dossier personnel :',
+  'reason.Change a hidden file of the home folder:': 'Modifier un fichier caché du dossier personnel :',
   'reason.Change a file from which other programs take commands:':
     'Modifier un fichier dont d’autres programmes tirent des commandes :',
   'reason.Read the web page': 'Lire la page web',

@@ -99,9 +99,13 @@ export const ja: Texts = {
   allowances: 'この会話で許可済み：{count}',
   'allowances.takeBack': '取り消す',
   'reason.Run:': '実行：',
+  "reason.Run in {folder}, with access to the application's own keys or settings:":
+    '{folder} で実行（このアプリ自身のキーや設定を読み取る可能性があります）：',
   'reason.Run in {folder}:': '{folder} で実行：',
   "reason.Read outside the conversation's folder:": '会話のフォルダーの外を読み取る：',
   "reason.Change a file outside the conversation's folder:": '会話のフォルダーの外のファイルを変更する：',
+  'reason.Read hidden files of the home folder:': 'ホームフォルダーの隠しファイルを読み取る：',
+  'reason.Change a hidden file of the home folder:': 'ホームフォルダーの隠しファイルを変更する：',
   'reason.Change a file from which other programs take commands:':
     'ほかのプログラムがコマンドを読み込むファイルを変更する：',
   'reason.Read the web page': 'ウェブページを読む',

@@ -98,9 +98,13 @@ export const pt: Texts = {
   allowances: 'Permitido nesta conversa: {count}',
   'allowances.takeBack': 'Retirar',
   'reason.Run:': 'Executar:',
+  "reason.Run in {folder}, with access to the application's own keys or settings:":
+    'Executar em {folder}, com acesso às chaves ou configurações do próprio aplicativo:',
   'reason.Run in {folder}:': 'Executar em {folder}:',
   "reason.Read outside the conversation's folder:": 'Ler fora da pasta da conversa:',
   "reason.Change a file outside the conversation's folder:": 'Alterar um arquivo fora da pasta da conversa:',
+  'reason.Read hidden files of the home folder:': 'Ler arquivos ocultos da pasta pessoal:',
+  'reason.Change a hidden file of the home folder:': 'Alterar um arquivo oculto da pasta pessoal:',
   'reason.Change a file from which other programs take commands:':
     'Alterar um arquivo do qual outros programas tiram comandos:',
   'reason.Read the web page': 'Ler a página da web',

@@ -98,9 +98,13 @@ export const ru: Texts = {
   allowances: 'Разрешено в этом разговоре: {count}',
   'allowances.takeBack': 'Отозвать',
   'reason.Run:': 'Выполнить:',
+  "reason.Run in {folder}, with access to the application's own keys or settings:":
+    'Выполнить в {folder} с доступом к ключам или настройкам самого приложения:',
   'reason.Run in {folder}:': 'Выполнить в {folder}:',
   "reason.Read outside the conversation's folder:": 'Прочитать вне папки разговора:',
   "reason.Change a file outside the conversation's folder:": 'Изменить файл вне папки разговора:',
+  'reason.Read hidden files of the home folder:': 'Прочитать скрытые файлы домашней папки:',
+  'reason.Change a hidden file of the home folder:': 'Изменить скрытый файл домашней папки:',
   'reason.Change a file from which other programs take commands:':
     'Изменить файл, из которого другие программы берут команды:',
   'reason.Read the web page': 'Прочитать веб-страницу',

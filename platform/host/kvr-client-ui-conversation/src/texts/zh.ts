@@ -99,9 +99,13 @@ export const zh: Texts & { language: string } = {
   allowances: '此会话中已允许：{count}',
   'allowances.takeBack': '收回',
   'reason.Run:': '运行：',
+  "reason.Run in {folder}, with access to the application's own keys or settings:":
+    '在 {folder} 中运行，可能读取本应用自己的密钥或设置：',
   'reason.Run in {folder}:': '在 {folder} 中运行：',
   "reason.Read outside the conversation's folder:": '读取会话文件夹以外的内容：',
   "reason.Change a file outside the conversation's folder:": '修改会话文件夹以外的文件：',
+  'reason.Read hidden files of the home folder:': '读取个人文件夹中的隐藏文件：',
+  'reason.Change a hidden file of the home folder:': '修改个人文件夹中的隐藏文件：',
   'reason.Change a file from which other programs take commands:': '修改其他程序会从中执行命令的文件：',
   'reason.Read the web page': '读取网页',
   'request.question': '需要你的回答',
