@@ -65,6 +65,9 @@ export class LocalSiteGitCancelledError extends Error {}
 
 export class LocalSiteGitNetworkError extends Error {}
 
+/** Somebody or the system has ended Git, which may have left its locks. */
+export class LocalSiteGitKilledError extends Error {}
+
 /** Git may still be at work in `root`, which stays closed until `recovered` answers true. */
 export class LocalSiteGitProcessActiveError extends Error {
   override readonly name = 'LocalSiteGitProcessActiveError'

@@ -2,6 +2,7 @@ import { lstat, mkdir, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { makeOwnedFolder, type OwnedFolder, removeAbandonedFolders } from '../../common/owned-folder.ts'
+import { LocalSiteGitKilledError } from '../site-errors.ts'
 import { isAbsent } from './site-git-operation.ts'
 
 const PREFIX = 'vlq-save-'
@@ -23,16 +24,25 @@ export async function makeChangeFolder(gitDir: string): Promise<SiteChangeFolder
 
 export async function duringChange<Result>(gitDir: string, change: () => Promise<Result>): Promise<Result> {
   const folder = await makeChangeFolder(gitDir)
+  let failure: unknown
   try {
     return await change()
+  } catch (error) {
+    failure = error
+    throw error
   } finally {
-    folder.release()
-    await rm(folder.path, { recursive: true, force: true })
+    await endChange(folder, failure)
   }
 }
 
+/** Leaves the folder of a change in which Git was killed, so that its locks are looked for as after any other death. */
+export async function endChange(folder: OwnedFolder, failure: unknown): Promise<void> {
+  folder.release()
+  if (!(failure instanceof LocalSiteGitKilledError)) await rm(folder.path, { recursive: true, force: true })
+}
+
 /**
- * Clears away what changes have left that died with the application. Their locks would stop every later one, and the
+ * Clears away what changes have left that died, be it with the application. Their locks would stop every later one, and the
  * user's own Git. Only where no journal tells of more.
  */
 export async function removeDeadChanges(gitDir: string): Promise<void> {

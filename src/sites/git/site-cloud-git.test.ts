@@ -1,4 +1,4 @@
-import { cpSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
@@ -170,6 +170,14 @@ test.each([false, true])(
     expect([git('status', '--short'), await upload()]).toEqual(['', commit])
   },
 )
+
+test('nothing of the cloud is written behind a link', async () => {
+  const { root, upload } = await testUpload({ '.gitignore': 'dist\n' }, { 'dist/page': 'theirs\n' })
+  const elsewhere = testFolder()
+  symlinkSync(elsewhere, path.join(root, 'dist'))
+  await upload()
+  expect(readdirSync(elsewhere)).toEqual([])
+})
 
 test('over https an upload stops with the sign-in, and goes on with the commit that it had made', async () => {
   const runtime = await testGitRuntime()

@@ -9,7 +9,7 @@ import { folderIdentity, isPresent } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
 import { duringChange } from './site-change-folder.ts'
 import { type CloudGit, cloudGit, type LocalSiteUploadInput, OTHER_REPOSITORY } from './site-cloud-runner.ts'
-import { adoptedUploadTree, assertNoNewSubmodules, newUploadTree, pathsIn } from './site-cloud-tree.ts'
+import { adoptedUploadTree, assertNoNewSubmodules, foldersOf, newUploadTree, pathsIn } from './site-cloud-tree.ts'
 import { commitIn, listedCommit } from './site-git-answers.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
 import { missingIdentity } from './site-git-config.ts'
@@ -201,7 +201,9 @@ async function install({ root, branch, receipt }: LocalSiteUploadInput, git: Clo
   if ((await readBranch(git, branch)) !== commitSha) refuse('本地提交已变化，请核对首次保存的提交。')
   if (adoptedGit) await git.run(['read-tree', commitSha])
   const missing = []
-  for (const file of bootstrapFiles) if (!(await isPresent(path.join(root, file)))) missing.push(file)
+  for (const file of bootstrapFiles) {
+    if (!(await isPresent(path.join(root, file))) && !(await isBehindLink(root, file))) missing.push(file)
+  }
   if (missing.length) await writeFromIndex(root, git, missing)
 }
 
@@ -221,6 +223,15 @@ async function takeBack({ root, branch, receipt, persist }: LocalSiteUploadInput
   delete receipt.commitSha
   delete receipt.bootstrapFiles
   await persist()
+}
+
+/** Whether the project has a link where the cloud has a folder. It may lead anywhere. */
+async function isBehindLink(root: string, file: string): Promise<boolean> {
+  for (const folder of foldersOf(file)) {
+    const stats = await lstat(path.join(root, folder)).catch(() => undefined)
+    if (stats?.isSymbolicLink()) return true
+  }
+  return false
 }
 
 /** Git would write in place, and leave half a file where it is interrupted. */

@@ -73,7 +73,7 @@ function fileOf(entry: string): string {
   return entry.slice(entry.indexOf('\t') + 1)
 }
 
-function foldersOf(file: string): string[] {
+export function foldersOf(file: string): string[] {
   const parts = file.split('/').slice(0, -1)
   return parts.map((_, index) => parts.slice(0, index + 1).join('/'))
 }

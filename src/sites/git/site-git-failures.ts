@@ -3,6 +3,7 @@ import {
   LocalSiteCloneRecoveryError,
   LocalSiteGitAuthenticationError,
   LocalSiteGitCancelledError,
+  LocalSiteGitKilledError,
   LocalSiteGitNetworkError,
   LocalSiteGitPermissionError,
   LocalSiteGitProcessActiveError,
@@ -15,9 +16,10 @@ import {
 export const NO_SUBMODULES = '子模块存在改动，请先在对应仓库核对并提交；本次不自动保存子模块。'
 
 /** The failure of a run, by what Git has said. */
-export function siteGitFailure(stderr: string, message: string): Error {
+export function siteGitFailure(stderr: string, message: string, isKilled = false): Error {
   const known = FAILURES.find(([pattern]) => pattern.test(stderr))
-  return known ? known[1](message) : new Error(message)
+  if (known) return known[1](message)
+  return isKilled ? new LocalSiteGitKilledError(message) : new Error(message)
 }
 
 /** What the user is told of a failure, if there is more to say than that it failed. */

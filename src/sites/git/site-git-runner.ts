@@ -231,7 +231,8 @@ function answerOf(
   if (exitCode !== 0) {
     const stderr = collected.stderr?.readFrom(0).text ?? ''
     const code = exitCode === null ? '' : ` with code ${exitCode}`
-    throw siteGitFailure(stderr, `local site git ${label} failed${code}${excerpt(stderr)}`)
+    const message = `local site git ${label} failed${code}${excerpt(stderr)}`
+    throw siteGitFailure(stderr, message, exitCode === null)
   }
   if (refTransaction && !(isCommitSent && hasAnswered(text, 'commit'))) {
     throw new LocalSiteGitWorkflowError('Git 提交事务尚未确认完成，请保留恢复记录并重新检查。')

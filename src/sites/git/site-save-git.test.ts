@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import {
   LocalSiteGitAuthenticationError,
+  LocalSiteGitKilledError,
   LocalSiteGitProcessActiveError,
   SiteNeedsIntegrationError,
 } from '../site-errors.ts'
@@ -165,6 +166,12 @@ test("locks of a save that died are in nobody's way, and those of one that goes 
   expect((await save()).result.message).toContain('EEXIST')
   // As the system does when the application dies.
   folder.release()
+  const killed = new LocalSiteGitKilledError('killed')
+  const message = async () => {
+    writeFiles(gitDir, { 'index.lock': '' })
+    throw killed
+  }
+  expect((await save({ message })).result).toBe(killed)
   expect((await save()).result).toMatchObject({ unchanged: false })
   expect(leftovers()).toEqual([])
 })

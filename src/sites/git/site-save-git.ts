@@ -1,6 +1,6 @@
-import { rm } from 'node:fs/promises'
 import { LocalSiteGitProcessActiveError, SiteNeedsIntegrationError } from '../site-errors.ts'
 import { refuse } from './refuse.ts'
+import { endChange } from './site-change-folder.ts'
 import { countsOf, listedCommit } from './site-git-answers.ts'
 import { assertCommitPolicy, commitSnapshot } from './site-save-commit.ts'
 import { hasJournal } from './site-save-journal.ts'
@@ -61,8 +61,8 @@ export async function saveSiteGit(
     throw error
   } finally {
     const mayBeNeeded = failure instanceof LocalSiteGitProcessActiveError || (await hasJournal(repository.gitDir))
-    repository.folder.release()
-    if (!mayBeNeeded) await rm(repository.folder.path, { recursive: true, force: true })
+    if (mayBeNeeded) repository.folder.release()
+    else await endChange(repository.folder, failure)
   }
 }
 
