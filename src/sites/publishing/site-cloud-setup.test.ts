@@ -181,7 +181,7 @@ test('a creation that never reached the cloud does not close the project for goo
 })
 
 test('an upload goes on where it was broken off, and only in the same folder', async () => {
-  const { ask, upload, admit, buy, root, cloud, directory, receipts, rows, request } = await testSetup()
+  const { ask, upload, admit, restart, buy, root, cloud, directory, receipts, rows, request } = await testSetup()
   await buy()
   await ask('create', { name: 'shop' })
   await admit()
@@ -197,6 +197,10 @@ test('an upload goes on where it was broken off, and only in the same folder', a
   list.mockRestore()
   expect(await ask('upload')).toMatchObject({ phase: 'uploading', busy: true, progress: expect.any(String) })
   expect(await ask('upload')).toBe('首次保存正在进行，请查看进度。')
+  await restart()
+  await ask('membership')
+  await ask('authorize')
+  await ask('upload')
   await vi.waitFor(async () => expect(await ask('status')).toMatchObject({ phase: 'saved' }), { timeout: 20_000 })
   expect(testCopy(root).git('rev-parse', 'HEAD')).toBe(commitSha)
   expect(rows()[0]!.git).toBeDefined()

@@ -253,17 +253,19 @@ export class SiteCloudSetupService {
   #startUpload(step: Step): void {
     const { root, scope } = step
     const release = scope.retain()
+    const signal = AbortSignal.any([scope.signal, this.#shutdown.signal, AbortSignal.timeout(UPLOAD_TIMEOUT_MS)])
     const job: UploadJob = { progress: '正在检查保存条件…', done: Promise.resolve() }
     const work = async () => {
       try {
         await this.#parts.sites.withCloudSetup(root, () =>
-          this.#upload(step, (text) => {
+          this.#upload(step, signal, (text) => {
             job.progress = text
           }),
         )
         this.#jobs.delete(root)
       } catch (cause) {
-        job.error = localSiteGitFailureHint(cause) || messageOf(cause) || '首次保存失败，请重试。'
+        const reason = signal.aborted ? stopMessage(signal.reason) : messageOf(cause)
+        job.error = localSiteGitFailureHint(cause) || reason || '首次保存失败，请重试。'
       } finally {
         release()
       }
@@ -272,7 +274,7 @@ export class SiteCloudSetupService {
     job.done = work()
   }
 
-  async #upload(step: Step, progress: (text: string) => void): Promise<void> {
+  async #upload(step: Step, signal: AbortSignal, progress: (text: string) => void): Promise<void> {
     const { root, scope } = step
     const { client, sites } = this.#parts
     const receipt = await this.#receipts.read(root)
@@ -285,11 +287,10 @@ export class SiteCloudSetupService {
     const branch = validateRepository(repository)
     await this.#confirmMember(repository, username, scope)
     const input: LocalSiteUploadInput = {
-      ...{ root, rootIdentity: receipt.rootIdentity, remoteUrl: repository.repoUrl, branch, receipt, progress },
+      ...{ root, rootIdentity: receipt.rootIdentity, remoteUrl: repository.repoUrl, branch, receipt, signal, progress },
       runtime: gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境暂不可用。'),
       persist: () => this.#receipts.persist(receipt),
       assertCurrent: () => scope.assertCurrent(),
-      signal: AbortSignal.any([scope.signal, this.#shutdown.signal, AbortSignal.timeout(UPLOAD_TIMEOUT_MS)]),
     }
     await uploadLocalSite(input)
 
@@ -338,6 +339,11 @@ export class SiteCloudSetupService {
     const { accountId, tenantId } = scope.session
     return [this.#receipts.key(root), accountId, tenantId].join(':')
   }
+}
+
+/** Git itself only says that it was ended. */
+function stopMessage(reason: Error): string {
+  return reason.name === 'TimeoutError' ? '保存超时，已停止；请重新检查本地及远端状态。' : reason.message
 }
 
 function linkedRepository({ name, git }: LocalSite): CloudSite | undefined {
