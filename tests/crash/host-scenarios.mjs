@@ -239,13 +239,18 @@ export const hostScenarios = {
   'an upload into the folder of a conversation': {
     setup: (home) => write(home, { 'project/old.txt': 'old' }),
     async change(home) {
+      process.env.KVR_HOME = home
       const { saveNew } = await load('platform/host/kvr-workspace/src/folder-uploads.ts')
       const parts = new Blob([UPLOADED.slice(0, 60_000), UPLOADED.slice(60_000)])
       await saveNew(path.join(home, 'project'), 'docs/new.txt', parts.stream()).catch((error) => {
         if (!/already/.test(error.message)) throw error
       })
     },
-    read(home) {
+    async read(home) {
+      process.env.KVR_HOME = home
+      const { removeUnfinished } = await load('platform/host/kvr-workspace/src/unfinished-uploads.ts')
+      await removeUnfinished()
+      if (fs.globSync(path.join(home, '{project/**/.*,uploads/*}')).length) return 'LEFTOVERS'
       const file = path.join(home, 'project/docs/new.txt')
       if (!fs.existsSync(file)) return 'none'
       return fs.readFileSync(file, 'utf8') === UPLOADED ? 'whole' : 'HALF'

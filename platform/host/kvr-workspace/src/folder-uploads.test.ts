@@ -1,3 +1,5 @@
+import { spawnSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import {
   existsSync,
   mkdirSync,
@@ -26,8 +28,16 @@ test('a page puts files into the folder of its conversation: nowhere else, and i
   symlinkSync('docs', path.join(folder, 'manuals'))
   writeFileSync(path.join(folder, 'taken.txt'), 'old')
 
+  const unfinished = path.join(folder, `.upload.${spawnSync('true').pid}.${randomUUID()}.tmp`)
+  writeFileSync(unfinished, 'from a host that was killed')
+  const notes = path.join(home, 'uploads')
+  mkdirSync(notes)
+  writeFileSync(path.join(notes, 'a'), unfinished)
+  vi.stubEnv('KVR_HOME', home)
+
   const root = new Context()
   onTestFinished(async () => {
+    vi.unstubAllEnvs()
     await root.fiber.dispose()
     rmSync(home, { recursive: true })
   })
@@ -50,6 +60,9 @@ test('a page puts files into the folder of its conversation: nowhere else, and i
     (await fetch(origin + address, { method: 'POST', headers, body, duplex: 'half' } as RequestInit)).json()
   const upload = (relativePath: string, body: BodyInit = 'new', sessionId = 'a', cwd = folder) =>
     post(`/sidebar/upload?${new URLSearchParams({ sessionId, cwd, dir: cwd, relativePath })}`, body)
+
+  await expect.poll(() => readdirSync(notes)).toEqual([])
+  expect(existsSync(unfinished)).toBe(false)
 
   const cwd = (sessionId: string) => post('/sidebar/api/session.cwd', JSON.stringify({ sessionId }))
   expect(await cwd('a')).toEqual({ ok: true, value: { cwd: folder } })
@@ -87,7 +100,7 @@ test('a page puts files into the folder of its conversation: nowhere else, and i
     start: (stream) => {
       stream.enqueue(new Uint8Array(100_000))
       void vi
-        .waitFor(() => expect(readdirSync(folder)).toContainEqual(expect.stringMatching(/\.part$/)))
+        .waitFor(() => expect(readdirSync(folder)).toContainEqual(expect.stringMatching(/\.tmp$/)))
         .then(() => {
           // Nor does anybody take it for whole before it is.
           expect(existsSync(path.join(folder, 'half.bin'))).toBe(false)
@@ -97,5 +110,5 @@ test('a page puts files into the folder of its conversation: nowhere else, and i
   })
   const before = readdirSync(folder)
   await expect(upload('half.bin', half)).rejects.toThrow()
-  await expect.poll(() => readdirSync(folder)).toEqual(before)
+  await expect.poll(() => [...readdirSync(folder), ...readdirSync(notes)]).toEqual(before)
 })

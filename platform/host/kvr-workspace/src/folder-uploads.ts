@@ -1,10 +1,10 @@
-import { randomUUID } from 'node:crypto'
-import { link, lstat, mkdir, open, realpath, rename, rm } from 'node:fs/promises'
+import { link, lstat, mkdir, open, realpath, rename } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-connection'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
+import { beginUpload, removeUnfinished } from './unfinished-uploads.ts'
 
 const TAKEN = 'There is a file of this name already.'
 
@@ -19,6 +19,9 @@ const Upload = z.object({
 
 /** Lets pages put files into the folder of a conversation, for its agent to read. */
 export function offerUploads(ctx: Context): void {
+  removeUnfinished().catch((error) =>
+    ctx.logger.warn(`workspaces: an unfinished upload could not be removed: ${error}`),
+  )
   const route = (address: string, requestBody: 'buffered' | 'streamed', work: (request: Request) => Promise<object>) =>
     ctx.effect(
       () =>
@@ -81,19 +84,20 @@ export async function saveNew(folder: string, relativePath: string, content: Rea
   const file = path.join(parent, names.at(-1)!)
   if (await lstat(file).catch(passOver('ENOENT'))) throw new Error(TAKEN)
   // A file that stopped on its way must not look like the whole one.
-  const partial = path.join(parent, `.${randomUUID()}.part`)
-  const handle = await open(partial, 'wx')
+  const { partial, end } = await beginUpload(parent)
   try {
-    // Whoever sends must hear why it went wrong, and would not if this hung up.
-    for await (const chunk of content.values({ preventCancel: true })) await handle.writeFile(chunk)
-    await handle.sync()
-    await handle.close()
+    const handle = await open(partial, 'wx')
+    try {
+      // Whoever sends must hear why it went wrong, and would not if this hung up.
+      for await (const chunk of content.values({ preventCancel: true })) await handle.writeFile(chunk)
+      await handle.sync()
+    } finally {
+      await handle.close()
+    }
     await giveName(partial, file)
     await syncFolder(parent)
-  } catch (error) {
-    await handle.close().catch(() => undefined)
-    await rm(partial, { force: true })
-    throw error
+  } finally {
+    await end()
   }
   return file
 }
@@ -105,9 +109,8 @@ async function giveName(partial: string, file: string): Promise<void> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw new Error(TAKEN)
     // Some disks have no links.
-    return rename(partial, file)
+    await rename(partial, file)
   }
-  await rm(partial)
 }
 
 function passOver(code: string) {

@@ -1,0 +1,38 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { makeFolder, removeLeftovers, syncFolder } from '@kestrove-ai/kvr-atomic-write'
+import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
+
+const STEM = 'upload'
+
+/** One note for each file that is on its way, with its path: it may lie in any folder of any workspace. */
+const notes = () => path.join(resolveKvrHome(), 'uploads')
+
+/** Names a hidden file in the folder for what is still to come. A later start removes it, should this process die. */
+export async function beginUpload(folder: string): Promise<{ partial: string; end: () => Promise<void> }> {
+  const id = randomUUID()
+  // Leftovers are known by this form of the name.
+  const partial = path.join(folder, `.${STEM}.${process.pid}.${id}.tmp`)
+  await makeFolder(notes(), 0o700)
+  const note = path.join(notes(), id)
+  await writeFile(note, partial, { mode: 0o600, flush: true })
+  await syncFolder(notes())
+  const end = async () => {
+    await rm(partial, { force: true })
+    await rm(note, { force: true })
+  }
+  return { partial, end }
+}
+
+/** Removes what processes that died have left of their uploads. */
+export async function removeUnfinished(): Promise<void> {
+  for (const name of await readdir(notes()).catch(() => [])) {
+    const note = path.join(notes(), name)
+    const partial = await readFile(note, 'utf8')
+    await removeLeftovers(path.join(path.dirname(partial), STEM))
+    // Another host of this home may still be writing it.
+    if (!existsSync(partial)) await rm(note, { force: true })
+  }
+}
