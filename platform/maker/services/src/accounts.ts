@@ -157,9 +157,10 @@ export class Accounts {
     return { ...common, tenant: this.#tenantOf(session) }
   }
 
-  /** Unless it is there already. */
+  /** Unless it is there already. Its password is always this one: that is what its user is told at every start. */
   async addDemo({ username, password, phone, name, organisations }: DemoAccount): Promise<void> {
-    if (this.byPhone(phone)) return
+    const known = this.byPhone(phone)
+    if (known) return this.setPassword(known, password)
     const account = this.ofPhone(phone)
     await this.completeRegistration(account, { username, password, name, email: '' })
     for (const title of organisations) this.organisations.found(title, '', account.id)

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -43,10 +43,11 @@ test('each report of a batch has its own outcome, and can be read', async () => 
   await expect(post(REPORTS, '{}', AbortSignal.timeout(50))).rejects.toThrow('timeout')
 })
 
-test('feedback keeps the log of its conversation, as long as the services keep anything', async () => {
+test('feedback in a folder is kept with the log of its conversation, for the owner of the folder alone', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'services-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
-  const { post, close, url, read } = await start({ folder })
+  const { post, close, url } = await start({ folder })
+  onTestFinished(close)
   const form = new FormData()
   for (const [name, value] of Object.entries({
     sessionId: 's',
@@ -63,12 +64,9 @@ test('feedback keeps the log of its conversation, as long as the services keep a
     data: { submitted: true },
   })
   expect((await post(FEEDBACK, 'no form')).status).toBe(400)
-  const [{ log }] = await read('session-feedback')
-  expect(await (await fetch(`${url}${log}`)).text()).toBe('the log')
-  await close()
-
-  const later = await start({ folder })
-  onTestFinished(later.close)
-  expect(await later.read('session-feedback')).toMatchObject([{ text: '好', sessionId: 's' }])
-  expect(await (await fetch(`${later.url}${log}`)).text()).toBe('the log')
+  const [kept] = JSON.parse(readFileSync(path.join(folder, 'session-feedback.json'), 'utf8'))
+  expect(kept).toMatchObject({ text: '好', sessionId: 's' })
+  expect(readFileSync(path.join(folder, 'session-logs', path.basename(kept.log)), 'utf8')).toBe('the log')
+  const answers = await Promise.all(['/received/session-feedback', kept.log].map((place) => fetch(url + place)))
+  expect(answers.map(({ status }) => status)).toEqual([404, 404])
 })

@@ -22,8 +22,8 @@ const Feedback = z.object({
 })
 
 /**
- * Takes what the application tells of its failures, and what its users think of a conversation. All of it can be
- * read at `/received/exception-reports` and `/received/session-feedback`, a conversation's log behind its `log`.
+ * Takes what the application tells of its failures, and what its users think of a conversation. Without a folder,
+ * all of it can be read at `/received/exception-reports` and `/received/session-feedback`, a conversation's log behind its `log`.
  */
 export function takeReports({ server, store, accounts, release }: ServicesBase): void {
   const reports = store.table<Record<string, object>>(REPORTS, () => ({}))
@@ -69,6 +69,8 @@ export function takeReports({ server, store, accounts, release }: ServicesBase):
     return { submitted: true }
   })
 
+  // What a folder holds is for its owner, and everybody on the machine reaches the services.
+  if (store.folder) return
   server.on(`GET /received/${REPORTS}`, () => Object.values(reports))
   server.on(`GET /received/${FEEDBACK}`, () => feedback)
   server.on('GET /received/session-logs/:name', async ({ params, response }) => {
