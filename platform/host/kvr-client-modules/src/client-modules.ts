@@ -1,9 +1,12 @@
 import path from 'node:path'
+import { checked } from '@kestrove-ai/kvr-api-remotes'
 import type { ClientGraph, ClientModule } from '@kestrove-ai/kvr-client'
+import type {} from '@kestrove-ai/kvr-connection'
 import type {} from '@kestrove-ai/kvr-webserver'
 import type { Context } from '@kestrove-ai/ravlin'
 import { Service } from '@kestrove-ai/ravlin'
 import type { LoaderEntry } from '@kestrove-ai/ravlin-plugin-loader'
+import { z } from 'zod'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
@@ -29,6 +32,12 @@ export class ClientModules extends Service {
       rows.push({ kind: 'global', name: '__KVR_CLIENT_GRAPH__', value: this.current })
       const scripts = new Set(this.current.modules.map((module) => module.url))
       rows.push(...[...scripts].map((url) => ({ kind: 'module', url }) as const))
+    })
+    this.ctx.inject(['remotes'], (ctx) => {
+      const report = checked(z.tuple([z.string()]), (_call, fault) =>
+        ctx.logger.error(`A part of the page could not be drawn: ${fault}`),
+      )
+      ctx.effect(() => ctx.remotes.register('pageFaults', { report }), 'page faults: remote')
     })
   }
 

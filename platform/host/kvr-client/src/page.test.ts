@@ -80,6 +80,22 @@ test.each([
   expect(await page.textContent('#root')).toBe('the frame')
 })
 
+test('the host hears once why parts of the page can’t be drawn', async () => {
+  const faulty = `{
+    inject: ['slots'],
+    apply(ctx) {
+      ctx.provide('remote.pageFaults', { report: (fault) => (document.title += fault.split('\\n')[0]) })
+      const fail = () => { throw new Error('no tea') }
+      ctx.slots.register({ name: 'root', children: { row: { kind: 'list', scope: 'root' } } }, (p) => p.renderSlot('row'))
+      for (const id of ['a', 'b']) ctx.slots.register({ name: 'row', id }, fail)
+    },
+  }`
+  const page = await open({ faulty })
+  await page.locator('[role=alert]').nth(1).waitFor()
+  expect(await page.title()).toMatch(/Error: no tea$/)
+  expect(await page.title()).not.toMatch(/tea.*tea/)
+})
+
 test('without a frame the boot page says which plugins failed', async () => {
   const page = await open({ fallback, gone: undefined })
   const title = page.locator('[data-kvr-boot] div', { hasText: /^Failed to load plugins$/ }).last()

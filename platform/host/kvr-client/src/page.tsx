@@ -11,6 +11,7 @@ import { createClientPlugins } from './client-plugins.ts'
 import { CONTENT_SLOT, createContextMenus } from './context-menus.tsx'
 import type { PageContext } from './index.ts'
 import { createModuleScripts } from './module-scripts.ts'
+import { tellFaults } from './page-faults.ts'
 import { followInputModality, hideLaunchToken, keepFromBrowser } from './page-manners.ts'
 import { copyStorage } from './page-storage.ts'
 import type { Notice } from './page-view.tsx'
@@ -76,7 +77,7 @@ rememberTheme()
 copyStorage(ctx)
 
 let waiting: ReturnType<typeof setTimeout> | undefined
-reactDomClient.createRoot(document.getElementById('root')!).render(
+reactDomClient.createRoot(document.getElementById('root')!, { onCaughtError: tellFaults(ctx) }).render(
   <Page
     registry={slots}
     notice={notice}
