@@ -5,10 +5,11 @@ import type { CollectedOutput } from '@kestrove-ai/kvr-subprocess'
 export class OutputTail implements CollectedOutput {
   /** Settles when the stream has nothing more to give. */
   readonly ended: Promise<void>
+  /** All bytes so far, with those that were dropped. */
+  received = 0
   private readonly maxBytes: number
   private chunks: Buffer[] = []
   private kept = 0
-  private total = 0
   private open = true
 
   constructor(stream: Readable, maxBytes: number) {
@@ -26,7 +27,7 @@ export class OutputTail implements CollectedOutput {
   readFrom(offset: number): { text: string; nextOffset: number; lossy: boolean } {
     const kept = Buffer.concat(this.chunks)
     const bytes = kept.subarray(Math.max(0, kept.length - this.maxBytes))
-    const first = this.total - bytes.length
+    const first = this.received - bytes.length
     const lossy = offset < first
     let start = lossy ? 0 : Math.min(offset - first, bytes.length)
     // What was dropped may have ended inside a character.
@@ -42,7 +43,7 @@ export class OutputTail implements CollectedOutput {
   private add(chunk: Buffer): void {
     this.chunks.push(chunk)
     this.kept += chunk.length
-    this.total += chunk.length
+    this.received += chunk.length
     while (this.kept - this.chunks[0]!.length >= this.maxBytes && this.chunks.length > 1) {
       this.kept -= this.chunks.shift()!.length
     }

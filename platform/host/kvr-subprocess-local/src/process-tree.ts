@@ -2,23 +2,28 @@ import { execFileSync, spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 
+/** In the environment of a child, and so of all that it starts: the name of its tree. */
+export const TREE_ENV = 'KVR_SUBPROCESS_TREE'
+
 /**
- * One child with everything it started. On POSIX the child leads a process group of its own; a
- * descendant that left the group still counts while its parent is known.
+ * One child with everything it started. On POSIX the child leads a process group of its own; a descendant that left the
+ * group still counts while its parent is known, and on Linux after that, too.
  */
 export class ProcessTree {
   private readonly root: number
+  private readonly name: string
   /** Process id and start time: an id alone may belong to somebody else by now. */
   private readonly members = new Set<string>()
 
-  constructor(root: number) {
+  constructor(root: number, name: string) {
     this.root = root
+    this.name = name
   }
 
   /** Whether anything runs. On Windows this only speaks of what outlives the child, which is then out of reach. */
   alive(): boolean {
     if (process.platform === 'win32') return false
-    return (this.members.size > 0 || send(-this.root, 0)) && this.scan().length > 0
+    return (this.members.size > 0 || send(-this.root, 0) || this.named().length > 0) && this.scan().length > 0
   }
 
   end(forced: boolean): void {
@@ -37,8 +42,9 @@ export class ProcessTree {
     const rows = runningProcesses()
     const found = new Map<number, RunningProcess>()
     const groups = new Set([this.root])
+    const named = new Set(this.named())
     const belongs = (row: RunningProcess) =>
-      groups.has(row.group) || found.has(row.parent) || this.members.has(identity(row))
+      groups.has(row.group) || found.has(row.parent) || named.has(row.pid) || this.members.has(identity(row))
     for (let before = -1; before < found.size; ) {
       before = found.size
       for (const row of rows) {
@@ -50,6 +56,16 @@ export class ProcessTree {
     this.members.clear()
     for (const row of found.values()) this.members.add(identity(row))
     return [...found.values()]
+  }
+
+  /** Those that carry the name of this tree, whoever their parent is by now. Only Linux shows it. */
+  private named(): number[] {
+    if (process.platform !== 'linux') return []
+    const mark = `${TREE_ENV}=${this.name}\0`
+    // Ids are given in a row, so those below the child's are older than it, until they begin again.
+    const last = Number(read('/proc/loadavg').trim().split(' ').at(-1))
+    const mayBelong = (pid: number) => pid > this.root || !(last > this.root)
+    return processIds().filter((pid) => mayBelong(pid) && read(`/proc/${pid}/environ`).includes(mark))
   }
 }
 
@@ -78,20 +94,29 @@ function runningProcesses(): RunningProcess[] {
 }
 
 function processesOfLinux(): RunningProcess[] {
+  return processIds().flatMap((pid) => {
+    const text = read(`/proc/${pid}/stat`)
+    // The name in parentheses may itself hold blanks and parentheses.
+    const fields = text.slice(text.lastIndexOf(')') + 2).split(' ')
+    const [state, parent, group] = fields
+    if (!text || state === 'Z' || state === 'X') return []
+    return [{ pid, parent: Number(parent), group: Number(group), started: fields[19]! }]
+  })
+}
+
+function processIds(): number[] {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
-    .flatMap((name) => {
-      try {
-        const text = readFileSync(`/proc/${name}/stat`, 'latin1')
-        // The name in parentheses may itself hold blanks and parentheses.
-        const fields = text.slice(text.lastIndexOf(')') + 2).split(' ')
-        const [state, parent, group] = fields
-        if (state === 'Z' || state === 'X') return []
-        return [{ pid: Number(name), parent: Number(parent), group: Number(group), started: fields[19]! }]
-      } catch {
-        return []
-      }
-    })
+    .map(Number)
+}
+
+/** Nothing of a process that has ended meanwhile, or is somebody else's. */
+function read(file: string): string {
+  try {
+    return readFileSync(file, 'latin1')
+  } catch {
+    return ''
+  }
 }
 
 function processesOfPs(): RunningProcess[] {

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -97,6 +98,35 @@ test('nothing stays when the service stops, not even what outlived its parent', 
   expect(await parent.waitForExit(AbortSignal.timeout(20))).toBe(false)
   await root.fiber.dispose()
   await Promise.all([finished(tree.stdout!), finished(parent.stdout!)])
+})
+
+// Elsewhere nothing leads from it to the tree any more.
+test.runIf(process.platform === 'linux')('a child with a group of its own counts after its parent, too', async () => {
+  const parent = run(script('setsid sleep 100 > /dev/null 2>&1 &'))
+  expect(await parent.done).toEqual({ exitCode: 0, signal: null })
+  expect(await parent.waitForExit(AbortSignal.timeout(50))).toBe(false)
+  parent.terminate()
+  expect(await parent.waitForExit()).toBe(true)
+})
+
+test('all that a child has written is there at its end, however busy this process is', async () => {
+  const stayBusy = (ms: number) => {
+    for (const end = performance.now() + ms; performance.now() < end; );
+  }
+  // Only its own end says that this was all: a descendant keeps the pipe open.
+  const child = run(script('sleep 100 & read line; head -c 100000 /dev/zero'), {
+    stdio: { stdin: 'pipe', stdout: { maxBytes: 200_000 }, stderr: KEPT },
+  })
+  // With the end of this one the end of the other is known, before anything of that is read.
+  const other = spawn('/bin/sh', ['-c', 'echo'])
+  other.stdout.once('data', () => {
+    child.stdin!.write('\n')
+    stayBusy(400)
+  })
+  other.once('exit', () => stayBusy(300))
+  stayBusy(200)
+  await child.done
+  expect(child.collected.stdout!.readFrom(0).nextOffset).toBe(100_000)
 })
 
 test('what cannot start says so at once', () => {

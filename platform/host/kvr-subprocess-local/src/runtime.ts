@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { proxyEnvironmentForChild } from '@kestrove-ai/kvr-http-proxy'
 import type { SubprocessHandle, SubprocessService, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
@@ -7,6 +8,7 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { Service } from '@kestrove-ai/ravlin'
 import { overlay } from './environment.ts'
 import { findExecutable } from './executables.ts'
+import { ProcessTree, TREE_ENV } from './process-tree.ts'
 import { Subprocess } from './subprocess.ts'
 
 /** Runs children on this machine and takes their whole trees along when it stops. */
@@ -25,9 +27,10 @@ export class LocalSubprocessRuntime extends Service implements SubprocessService
     spec.signal?.throwIfAborted()
     const runner = process.platform === 'win32' ? this.windowsRunnerInvocation() : undefined
     const [executable = '', ...args] = [...(runner ?? []), ...spec.argv]
+    const tree = randomUUID()
     const child = spawn(executable, args, {
       cwd: spec.cwd,
-      env: overlay(overlay(scrubbedParentEnv(), proxyEnvironmentForChild()), spec.env),
+      env: { ...overlay(overlay(scrubbedParentEnv(), proxyEnvironmentForChild()), spec.env), [TREE_ENV]: tree },
       stdio: [spec.stdio.stdin, 'pipe', 'pipe'],
       detached: process.platform !== 'win32',
       windowsHide: true,
@@ -39,7 +42,7 @@ export class LocalSubprocessRuntime extends Service implements SubprocessService
         code: 'ENOENT',
       })
     }
-    const subprocess = new Subprocess(child, spec)
+    const subprocess = new Subprocess(child, new ProcessTree(child.pid, tree), spec)
     this.running.add(subprocess)
     void subprocess.gone.then(() => this.running.delete(subprocess))
     return subprocess

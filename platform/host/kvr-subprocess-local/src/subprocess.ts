@@ -1,12 +1,14 @@
 import type { ChildProcess } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
-import { setTimeout as delay } from 'node:timers/promises'
+import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises'
 import type { SubprocessExit, SubprocessHandle, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
 import { OutputTail } from './output-tail.ts'
-import { ProcessTree } from './process-tree.ts'
+import type { ProcessTree } from './process-tree.ts'
 
 /** Time for the last output to arrive when a descendant holds the stream open after the child's end. */
 const DRAIN_MS = 200
+/** No pipe holds more. */
+const MAX_PIPE_BYTES = 4 * 1024 * 1024
 /** Time for the forced end. */
 const KILL_MS = 5_000
 
@@ -24,9 +26,9 @@ export class Subprocess implements SubprocessHandle {
   private finished = false
   private ending: Promise<void> | undefined
 
-  constructor(child: ChildProcess, spec: SubprocessSpec) {
+  constructor(child: ChildProcess, tree: ProcessTree, spec: SubprocessSpec) {
     const { stdout, stderr } = spec.stdio
-    this.tree = new ProcessTree(child.pid!)
+    this.tree = tree
     this.graceMs = spec.graceMs
     this.stdin = child.stdin ?? undefined
     this.stdout = stdout === 'pipe' ? child.stdout! : undefined
@@ -85,8 +87,16 @@ export class Subprocess implements SubprocessHandle {
 
   private async drain(exit: Promise<SubprocessExit>): Promise<SubprocessExit> {
     const result = await exit
-    const ended = Promise.all([this.collected.stdout?.ended, this.collected.stderr?.ended])
-    await Promise.race([ended, delay(DRAIN_MS, undefined, { ref: false })])
+    const outputs = Object.values(this.collected).filter((output) => output !== undefined)
+    const received = () => outputs.reduce((sum, output) => sum + output.received, 0)
+    const atExit = received()
+    await Promise.race([Promise.all(outputs.map((output) => output.ended)), delay(DRAIN_MS, undefined, { ref: false })])
+    // This process may have been too busy to read meanwhile. What the child has written is in the pipes, before anything
+    // that a descendant writes.
+    for (let before = -1; received() > before && received() - atExit < MAX_PIPE_BYTES; ) {
+      before = received()
+      await nextTurn()
+    }
     return result
   }
 
