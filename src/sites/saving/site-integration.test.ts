@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../../common/test-folder.ts'
 import { bash, testSaving } from './test-saving.ts'
 
@@ -53,7 +53,7 @@ test('what both sides have changed is merged by an agent, checked, and saved', a
 })
 
 test('an agent that only says that it has merged is not believed, and whoever stops it loses nothing', async () => {
-  const { host, root, git, needed, integration, agent, script, merged, read, save, publish } = await testConflict()
+  const { host, root, needed, integration, agent, script, merged, read } = await testConflict()
   const first = await needed()
   script.agent.push(bash(MERGE), { text: ['合并完成。'] })
   await integration.start(root, agent.id, first.fingerprint, first.token)
@@ -81,14 +81,33 @@ test('an agent that only says that it has merged is not believed, and whoever st
   expect(await integration.inspect(root)).toMatchObject({ phase: 'completed' })
   writeFiles(root, { later: 'mine\n' })
   expect(await integration.inspect(root)).toMatchObject({ phase: 'needs-attention', changed: false })
-  expect(await save()).toMatchObject({ state: 'saved' })
+})
 
-  await publish({ later: 'theirs\n' })
-  writeFiles(root, { later: 'other\n' })
-  const last = await needed()
-  integration.decline(root, last.token)
-  await expect(integration.prepare(root, last.token)).rejects.toThrow('本次合并确认已失效')
+test('an offer ends when it is declined or withdrawn, and when the files have changed', async () => {
+  const { root, git, needed, integration } = await testConflict()
+  const { token } = await needed()
+  writeFiles(root, { new: 'other\n' })
+  await expect(integration.prepare(root, token)).rejects.toThrow('本机或云端状态已变化，请重新拉取或保存。')
+  integration.decline(root, token)
+  await expect(integration.prepare(root, token)).rejects.toThrow('本次合并确认已失效')
   integration.invalidateOffers(root)
-  expect(() => integration.decline(root, last.token)).toThrow('合并确认已失效。')
-  expect(git('status', '--short')).toBe('M later')
+  expect(() => integration.decline(root, token)).toThrow('合并确认已失效。')
+  expect(git('status', '--short')).toBe('M index.html\n?? new')
+})
+
+test('an agent that takes too long is stopped, and the merge stays as it is', async () => {
+  const { root, git, integration, agent, script, merged } = await testConflict()
+  git('add', '--all')
+  git('commit', '--quiet', '--message=Mine')
+  const { repo, plan } = await integration.prepare(root)
+  expect(plan).toMatch(/^工作区干净，使用 merge 合并远端提交 [0-9a-f]{40}，/)
+  script.agent.push(bash(`${MERGE}; touch .git/merging; sleep 60`))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await integration.start(root, agent.id, repo.workState.fingerprint)
+  await vi.waitFor(() => expect(existsSync(path.join(root, '.git/merging'))).toBe(true), { timeout: 20_000 })
+  vi.advanceTimersByTime(15 * 60_000)
+  expect(integration.status(root)?.phase).toBe('cancelling')
+  vi.useRealTimers()
+  expect(await merged()).toMatchObject({ phase: 'timed-out', repo: { workState: { operation: { kind: 'merge' } } } })
 })
