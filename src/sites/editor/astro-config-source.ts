@@ -24,6 +24,8 @@ export class AstroConfigSource {
   readonly text: string
   /** The text with blanks for comments, strings and templates, so that only code is found in it, at its own place. */
   readonly mask: string
+  /** Where what opens at a position is closed, for each kind of bracket by itself. */
+  private readonly closings = new Map<string, Map<number, number>>()
 
   constructor(text: string) {
     this.text = text
@@ -91,7 +93,7 @@ export class AstroConfigSource {
   literal(range: Range, open: string, close: string): Range | undefined {
     const trimmed = this.trim(range)
     if (this.mask[trimmed.start] !== open) return undefined
-    return this.closingPosition(trimmed.start, open, close) === trimmed.end - 1 ? trimmed : undefined
+    return this.closingsOf(open, close).get(trimmed.start) === trimmed.end - 1 ? trimmed : undefined
   }
 
   /** What is between the commas of a literal. */
@@ -153,13 +155,17 @@ export class AstroConfigSource {
     return value
   }
 
-  private closingPosition(start: number, open: string, close: string): number | undefined {
-    let depth = 0
-    for (let position = start; position < this.mask.length; position++) {
-      if (this.mask[position] === open) depth++
-      else if (this.mask[position] === close && --depth === 0) return position
+  private closingsOf(open: string, close: string): Map<number, number> {
+    const known = this.closings.get(open)
+    if (known) return known
+    const found = new Map<number, number>()
+    const opened: number[] = []
+    for (let position = 0; position < this.mask.length; position++) {
+      if (this.mask[position] === open) opened.push(position)
+      else if (this.mask[position] === close && opened.length) found.set(opened.pop()!, position)
     }
-    return undefined
+    this.closings.set(open, found)
+    return found
   }
 
   private isQuotedAfter(found: RegExpExecArray, content: string): boolean {

@@ -109,6 +109,15 @@ test.each([
   expect(site.text()).toBe(text)
 })
 
+test('no configuration is so made that looking at it takes long', async () => {
+  const brackets = 500_000
+  expect(isAstroVisualEditorConfigSource(`export default ${'('.repeat(brackets)}${')'.repeat(brackets)}`)).toBe(false)
+  const names = Array.from({ length: 50_000 }, (_, index) => `__vlqBaseConfig${index || ''}`)
+  const site = testSite({ 'astro.config.mjs': `// ${names.join(' ')}\nexport default {}` })
+  await ensureAstroVisualEditorConfig(site.root)
+  expect(site.text()).toContain('const __vlqBaseConfig50000 = {}')
+})
+
 test('no second configuration comes beside one of another name, and none is written through a link', async () => {
   const site = testSite({ 'astro.config.ts': 'export default {}' })
   await expect(ensureAstroVisualEditorConfig(site.root)).rejects.toThrow('conflicting non-mjs configuration file')

@@ -6,8 +6,9 @@ import { AstroConfigSource, type DefaultExport, type Range, word } from './astro
 import { backupEntries, MANAGED_MARKER, managedBlock, newAstroConfig, TEMPORARY_GLOBS } from './astro-config-text.ts'
 import { EDITOR_PACKAGE } from './local-site-editor-version.ts'
 
-const CONFIG_FILE = 'astro.config.mjs'
-const CONFIG_FILES = [CONFIG_FILE, ...['js', 'ts', 'mts', 'cjs', 'cts'].map((end) => `astro.config.${end}`)]
+/** All that Astro would read. Only the first is ever written here. */
+export const ASTRO_CONFIG_FILES = ['mjs', 'js', 'ts', 'mts', 'cjs', 'cts'].map((end) => `astro.config.${end}`)
+const CONFIG_FILE = ASTRO_CONFIG_FILES[0]!
 const MAX_CONFIG_BYTES = 1024 * 1024
 const EDITOR_NAME = 'astroVisualEditor'
 const WATCH_IGNORED = ['vite', 'server', 'watch', 'ignored']
@@ -55,7 +56,7 @@ export function isAstroVisualEditorConfigSource(text: string): boolean {
 
 /** The permissions of the one configuration file; nothing where there is none. */
 async function editableMode(root: string): Promise<number | undefined> {
-  const [config, ...others] = await Promise.all(CONFIG_FILES.map((name) => entryAt(path.join(root, name))))
+  const [config, ...others] = await Promise.all(ASTRO_CONFIG_FILES.map((name) => entryAt(path.join(root, name))))
   if (others.some(Boolean)) throw new Error('Astro project has a conflicting non-mjs configuration file')
   if (!config) return undefined
   if (!config.isFile() || config.size > MAX_CONFIG_BYTES) {
@@ -181,7 +182,8 @@ function lineBreakOf(text: string): string {
 
 /** The name itself, or with a number after it when the file uses it for something. */
 function uniqueName(text: string, name: string): string {
+  const taken = new Set(text.match(/[\w$]+/g))
   let candidate = name
-  for (let number = 1; new RegExp(word(candidate)).test(text); number++) candidate = `${name}${number}`
+  for (let number = 1; taken.has(candidate); number++) candidate = `${name}${number}`
   return candidate
 }

@@ -63,8 +63,12 @@ function packageName(text: string): string | undefined {
 }
 
 function matches(pattern: string, name: string): boolean {
-  const source = pattern.replace(/[^*?]+/g, (text) => RegExp.escape(text)).replaceAll('?', '.')
-  return new RegExp(`^${source.replaceAll('*', '.*')}$`, 's').test(name)
+  const parts = pattern.split(/\*+/).map((part) => part.replace(/[^?]+/g, (text) => RegExp.escape(text)))
+  const [first, ...others] = parts.map((part) => part.replaceAll('?', '.'))
+  const last = others.pop()
+  // Each part where it comes first, and nowhere else: all ways together may be more than can be tried.
+  const between = others.map((part, index) => `(?=(.*?${part}))\\${index + 1}`).join('')
+  return new RegExp(`^${first}${between}${last === undefined ? '' : `.*${last}`}$`, 's').test(name)
 }
 
 /** Refuses an `.npmrc` that sets anything but where packages come from, and with which credentials. */

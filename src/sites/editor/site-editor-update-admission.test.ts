@@ -125,7 +125,7 @@ async function check(manager: SitePackageManagerKind, change: (plan: any) => voi
 }
 
 test('a planned lock file is taken with what the site goes on to ask for', async () => {
-  const npm = await check('npm')
+  const npm = await check('npm', undefined, { overrides: { [`${'*a*'.repeat(20)}#`]: '2' } })
   const lock = JSON.parse(npm.checked())
   expect(lock.packages[''].devDependencies[EDITOR_PACKAGE]).toBe('^1.0.0')
   expect(lock.packages[EDITOR].version).toBe('1.1.0')
@@ -137,7 +137,7 @@ test.each<[message: string, manager: SitePackageManagerKind, change: (plan: any)
   ['包管理器未锁定确认的编辑器版本', 'npm', (plan) => (plan.packages[EDITOR].version = '1.2.0')],
   ['意外修改了其他项目依赖声明', 'npm', (plan) => (plan.packages[''].dependencies.other = '1.0.0')],
   ['（node_modules/other）', 'npm', (plan) => (plan.packages['node_modules/other'].version = '1.0.1')],
-  ['覆盖规则涉及编辑器', 'npm', () => undefined, { overrides: { 'need??': '2' } }],
+  ['覆盖规则涉及编辑器', 'npm', () => undefined, { overrides: { '*e*d??': '2' } }],
   ['改变了 workspace 范围', 'pnpm', (plan) => (plan.importers.more = {})],
   ['意外修改了其他项目依赖声明', 'pnpm', (plan) => (plan.importers['.'].dependencies.more = {})],
   ['（alias@4.2.3）', 'pnpm', (plan) => delete plan.snapshots['alias@4.2.3']],

@@ -24,7 +24,8 @@ export function parseJsonRecord(text = ''): Record<string, unknown> {
  * Nothing when that value is not `former`, or can't be told from others.
  */
 export function withTextAt(text: string, keys: string[], former: string, written: string): string | undefined {
-  const document = [...parseAllDocuments(text)].at(-1)
+  // The callers see to repeated keys: the parser takes minutes for those of a long lock file.
+  const document = [...parseAllDocuments(text, { uniqueKeys: false })].at(-1)
   const node = document?.getIn(keys, true)
   if (document?.errors.length || !isScalar(node) || node.value !== former || !node.range) return undefined
   const [start, end] = node.range

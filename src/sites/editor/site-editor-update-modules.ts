@@ -1,4 +1,4 @@
-import { copyFile, mkdir, readdir, readlink, symlink } from 'node:fs/promises'
+import { constants, copyFile, mkdir, readdir, readlink, symlink } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { isTextList } from '../../common/records.ts'
@@ -30,7 +30,8 @@ export async function copyModules(source: string, destination: string, signal: A
   const copyFiles = async () => {
     for (const [from, to] of rest) {
       signal.throwIfAborted()
-      await copyFile(from, to)
+      // Where the disk can do it, both share their content, and the backup takes no room.
+      await copyFile(from, to, constants.COPYFILE_FICLONE)
     }
   }
   // None may go on when one has failed and everything is taken back.
