@@ -115,6 +115,9 @@ test.each([
   const file = await store('damaged', 'one', 'two')
   const text = damage(readFileSync(file, 'utf8'))
   writeFileSync(file, text)
+  const answer = { turn: 'a', message: { id: 'b', role: 'assistant', provider: '', model: '', content: [] } }
+  const words = { index: 0, part: { type: 'text', text: 'half an answer' } }
+  writeFileSync(path.join(path.dirname(file), 'answer.jsonl'), `${JSON.stringify(answer)}\n${JSON.stringify(words)}\n`)
   rmSync(path.join(root, 'index.json'), { force: true })
   const told: string[] = []
   onTestFinished(onSetAside(({ copy }) => told.push(copy)))
@@ -125,6 +128,7 @@ test.each([
     const log = await persistence.open('damaged')
     expect(log.header).toMatchObject({ id: 'damaged', cwd: '/work' })
     expect(log.events).toHaveLength(2)
+    expect(log.interrupted?.message.content).toEqual([words.part])
     await log.close()
   })
   expect(told.map((copy) => readFileSync(copy, 'utf8'))).toEqual([text])

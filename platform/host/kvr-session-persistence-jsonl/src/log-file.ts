@@ -45,7 +45,10 @@ export class LogFile implements SessionLog {
     const text = [{ type: 'session', ...header }, ...events].map((line) => `${JSON.stringify(line)}\n`).join('')
     await writeFileAtomic(file, text, { mode: 0o600 })
     const stored = { events, info, end: Buffer.byteLength(text), unfinished: '' }
-    return new LogFile(await openFile(file, 'r+'), stored, answerOf(file, logger), logger)
+    const answer = answerOf(file, logger)
+    // There is one when a damaged log is written anew.
+    const interrupted = await answer.read()
+    return new LogFile(await openFile(file, 'r+'), stored, answer, logger, interrupted)
   }
 
   /** Answers nothing when the first line is damaged. */
