@@ -4,7 +4,7 @@ import { chmodSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { lockInstance } from './instance-lock.ts'
+import { isInstanceRunning, lockInstance } from './instance-lock.ts'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'webview-lock-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
@@ -34,12 +34,14 @@ test('an instance that stands still is named after a while, and its place is fre
   // Another user of the machine could hold a lock that they can read.
   if (process.platform !== 'win32') expect(statSync(folder).mode & 0o777).toBe(0o700)
   expect(await lockInstance(folder, handOver, () => undefined)).toBeUndefined()
+  expect(isInstanceRunning(folder)).toBe(true)
   child.kill('SIGSTOP')
   await expect(lockInstance(folder, handOver, () => undefined, 200)).rejects.toThrow(
     `The application is running already, but does not answer. Please end it, then start again. It holds ${path.join(folder, 'instance.lock')}`,
   )
   child.kill('SIGKILL')
   await once(child, 'exit')
+  expect(isInstanceRunning(folder)).toBe(false)
 
   // However many start at once, one gets the place and hears of all others.
   const heard: unknown[] = []

@@ -101,7 +101,8 @@ test('what is kept holds neither passwords nor tokens, and sessions outlive a re
   expect(kept.join()).not.toMatch(new RegExp(`${password}|${token}`))
 
   await first.accounts.setPassword(first.accounts.byUsername(username)!, 'another')
-  const second = await start({ folder })
+  // Its own port is taken, still.
+  const second = await start({ folder, port: Number(new URL(first.url).port) })
   expect(await second.ask('POST auth/login', { account: username, password })).toHaveProperty('token')
   expect((await second.ask('GET user/profile', undefined, token)).user.name).toBe(DEMO_ACCOUNT.name)
   const later = Date.now() + second.accounts.sessions.lifetimeMs
