@@ -105,9 +105,9 @@ test('a conversation that is deleted while its agent works is gone for good, and
   writeFileSync(journal!, '{}')
   const third = await start()
   await third.healthy()
-  expect((await post(third, route, { sessionId: kept }))[0]).toBe(404)
-  expect((await known(third)).sessions).toEqual([kept])
-  expect(readFileSync(journal!, 'utf8')).toBe('{}')
+  expect(await post(third, route, { sessionId: kept })).toEqual([200, { deleted: true }])
+  expect((await known(third)).sessions).toEqual([])
+  expect(globSync(`${journal}.damaged-*`)).toHaveLength(1)
 })
 
 test('a stop ends everybody who works for the conversation, and nothing wakes it until the user writes again', async () => {

@@ -43,6 +43,7 @@ export function offerSessionDeletion(
     const journal = new SessionDeletionJournal(path.join(folder, 'session-deletions.json'), (id, recordIntent) =>
       guard(id, (owner) => deleteDesktopSession(scope, id, owner, recordIntent)),
     )
+    await journal.replaceDamaged()
     await journal.recover((cause) => scope.logger.warn(`Session deletion recovery deferred: ${cause}`))
     scope.provide('desktopSessionDeletion', journal)
     registerPrivateRoute(scope, DESKTOP_SESSION_DELETE_PATH, 'kvr-plugin-desktop: session deletion route', (...asked) =>

@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import type { RemoveSession } from './session-deletion.ts'
 import { SessionDeletionJournal } from './session-deletion.ts'
@@ -75,7 +76,7 @@ test.each([
   ['a foreign state', [record('a', 'done'), record('b', 'later')]],
   ['an operation in capitals', [record('a', 'done', { operationId: 'A'.repeat(36) })]],
   ['a path', [record('../a', 'pending')]],
-])('a journal with %s is left as it is, and nothing is deleted by it', async (_what, content) => {
+])('a journal with %s deletes nothing and is left as it is, until a start puts it aside', async (_what, content) => {
   const remove = vi.fn()
   const { file, journal: deletions } = journal(remove, { 'session-deletions.json': content })
   const invalid = 'Invalid session deletion journal'
@@ -83,4 +84,13 @@ test.each([
   await expect(deletions.delete('a')).rejects.toThrow(invalid)
   expect(remove).not.toHaveBeenCalled()
   expect(readFileSync(file, 'utf8')).toBe(JSON.stringify(content))
+
+  const copies: string[] = []
+  onTestFinished(onSetAside(({ copy }) => copies.push(copy)))
+  await deletions.replaceDamaged()
+  expect(copies.map((copy) => readFileSync(copy, 'utf8'))).toEqual([JSON.stringify(content)])
+  remove.mockImplementation((_id, recordIntent) => recordIntent())
+  await deletions.delete('a')
+  await deletions.replaceDamaged()
+  expect(await deletions.read()).toMatchObject([{ sessionId: 'a', state: 'done' }])
 })

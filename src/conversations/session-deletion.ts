@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { rm } from 'node:fs/promises'
+import { setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { z } from 'zod'
 import { PRIVATE_FILE } from '../common/private-file.ts'
 import { readTextIfPresent } from '../common/regular-file.ts'
@@ -38,6 +39,19 @@ export class SessionDeletionJournal {
   constructor(file: string, remove: RemoveSession) {
     this.file = file
     this.remove = remove
+  }
+
+  /** Begins anew in place of a damaged file, which would refuse every deletion for good. A copy of it is kept. */
+  async replaceDamaged(): Promise<void> {
+    await withFileLock(this.file, async () => {
+      const isDamaged = await this.read().then(
+        () => false,
+        () => true,
+      )
+      if (!isDamaged) return
+      setAside(this.file)
+      await rm(this.file)
+    })
   }
 
   /** Finishes what is pending. A deletion that fails again is reported, and the others follow. */
