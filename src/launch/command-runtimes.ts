@@ -1,9 +1,8 @@
 import path from 'node:path'
 import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
-import { builtModule, packageFile } from '../common/package-paths.ts'
+import { packageFile } from '../common/package-paths.ts'
 import { inUserData } from '../common/user-data.ts'
-import { unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 import { installDesktopKvrRuntime, installDesktopPnpmRuntime } from '../runtimes/command-runtime.ts'
 import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
 import { installDesktopGitRuntime, resolveDesktopGitRuntimeDir } from '../runtimes/git-runtime.ts'
@@ -11,6 +10,7 @@ import { desktopGitRuntimeAliasRoots, isAsciiGitRuntimePath } from '../runtimes/
 import type { DesktopNpmRuntime, DesktopNpmRuntimeOptions } from '../runtimes/npm.ts'
 import { prepareDesktopNpmRuntime } from '../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
+import { sitePreload } from '../runtimes/site-preload.ts'
 import type { DesktopStartupGeneration } from './startup-generation.ts'
 
 interface Logger {
@@ -122,7 +122,7 @@ function setUpNpm({ userData, home }: NpmPlace, files: NpmFiles): Promise<Deskto
   return prepareDesktopNpmRuntime({
     platform: process.platform,
     ...files,
-    preloadPath: unpackedArchivePath(builtModule('site-node-preload')),
+    preloadPath: sitePreload(),
     stateDir: inUserData(userData, 'siteRuntime'),
     homeDir: home,
   })

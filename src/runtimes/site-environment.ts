@@ -1,7 +1,7 @@
 import path from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import type { DesktopNpmRuntimeOptions } from './npm.ts'
+import { nodeOptionsWith } from './site-preload.ts'
 
 const BUILD_SETTINGS = ['runtime', 'target', 'disturl', 'arch', 'target_arch', 'build_from_source'].map(
   (name) => `npm_config_${name}`,
@@ -37,7 +37,7 @@ export function siteEnvironment(
     NODE: nodeExecutable,
     VLQ_SITE_NODE: nodeExecutable,
     VLQ_SITE_NPM_CLI: npmCli,
-    NODE_OPTIONS: `--import=${JSON.stringify(pathToFileURL(preloadPath, { windows }).href)}`,
+    NODE_OPTIONS: nodeOptionsWith(preloadPath, options.platform),
     npm_config_cache: join(stateDir, 'cache'),
     VELQUARIN_HOME: homeDir,
   }

@@ -2,8 +2,12 @@ import { pathToFileURL } from 'node:url'
 import { builtModule } from '../common/package-paths.ts'
 import { unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 
-/** The `NODE_OPTIONS` with which every Node process of a site loads our start-up script before its own code. */
-export function siteNodeOptions(platform: NodeJS.Platform = process.platform): string {
-  const script = unpackedArchivePath(builtModule('site-node-preload'))
+/** Our start-up script of the Node processes of sites. */
+export function sitePreload(): string {
+  return unpackedArchivePath(builtModule('site-node-preload'))
+}
+
+/** The `NODE_OPTIONS` with which a Node process, and each that it starts, loads the script before its own code. */
+export function nodeOptionsWith(script: string, platform: NodeJS.Platform): string {
   return `--import=${JSON.stringify(pathToFileURL(script, { windows: platform === 'win32' }).href)}`
 }

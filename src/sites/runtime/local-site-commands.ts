@@ -5,7 +5,7 @@ import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { DESKTOP_LOCAL_SITE_BACKGROUND_ENV } from '../../runtimes/clear-environment.ts'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../../runtimes/pnpm-bootstrap.ts'
-import { siteNodeOptions } from '../../runtimes/site-preload.ts'
+import { nodeOptionsWith, sitePreload } from '../../runtimes/site-preload.ts'
 import type { LocalSite } from '../local-site.ts'
 import { isAbsoluteHostPath } from '../project-paths.ts'
 import { failureMessage } from './local-site-output.ts'
@@ -91,7 +91,7 @@ export class LocalSiteCommands {
     return {
       ...spec,
       env: {
-        NODE_OPTIONS: siteNodeOptions(this.platform),
+        NODE_OPTIONS: nodeOptionsWith(sitePreload(), this.platform),
         ...spec.env,
         ASTRO_DEV_BACKGROUND: '1',
         [SITE_RUN_ENV]: runId,

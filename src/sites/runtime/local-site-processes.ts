@@ -293,7 +293,9 @@ export class LocalSiteProcessManager {
         if (readiness.site && !owned.stopRequested) return await this.accept(owned, readiness.site, authorize)
 
         const isCollision = readiness.isCollision || saysPortConflict(owned)
-        const failure = owned.exitMessage ?? readiness.failure
+        // Whoever holds the project may have stopped it.
+        const hasGone = this.active.get(site.id) !== owned && 'local site process exited before becoming ready'
+        const failure = owned.exitMessage ?? (hasGone || readiness.failure)
         await this.finishAttempt(owned)
         if (this.isGivenUp(start)) break
         if (!isCollision || attempt === MAX_START_ATTEMPTS || this.now() >= coldDeadline) {
