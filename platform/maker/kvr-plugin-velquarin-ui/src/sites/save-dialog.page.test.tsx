@@ -90,7 +90,6 @@ test('what stands in the way of a save is merged by an agent, once its plan was 
     fingerprint: 'f',
     token: 'k',
   })
-  await click('Show conversation')
   expect(openSession).toHaveBeenCalledWith('talk')
 
   answers['integration-status'] = {

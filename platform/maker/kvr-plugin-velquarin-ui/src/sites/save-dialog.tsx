@@ -19,6 +19,8 @@ export function SaveDialog({ t, site: { name, root }, saves, close }: SaveDialog
   const { busy, refusal, attempt } = useAttempt()
   useEffect(() => void attempt(() => saves.start(root)), [root, saves])
   const isRunning = save !== undefined && isUnderWay(save)
+  const hasFailed = save !== undefined && !isRunning && !isDone(save)
+  const canMerge = save?.kind === 'save' && save.task.integrationAvailable
   return (
     <Modal open title={t('save.title', { name })} closeLabel={t('close')} onClose={close}>
       <div className="velquarin-cloud-dialog">
@@ -36,12 +38,10 @@ export function SaveDialog({ t, site: { name, root }, saves, close }: SaveDialog
               {t('save.conversation')}
             </Button>
           )}
-          {!isRunning && !busy && (refusal || !isDone(save)) && (
+          {!busy && !isRunning && (refusal || (hasFailed && !canMerge)) && (
             <Button onClick={() => attempt(() => saves.start(root))}>{t('save.again')}</Button>
           )}
-          {save && !isRunning && !isDone(save) && (
-            <Help key={save.task.id} {...{ t, root, save, saves, busy, attempt }} />
-          )}
+          {hasFailed && <Help key={save.task.id} {...{ t, root, save, saves, busy, attempt }} />}
         </div>
         {refusal && <p role="alert">{refusal}</p>}
       </div>
@@ -85,8 +85,8 @@ function Help({ t, root, save, saves, busy, attempt }: HelpProps) {
   )
 }
 
-function isDone(save: SiteSave | undefined): boolean {
-  return save !== undefined && (save.kind === 'save' ? save.task.state === 'saved' : save.task.phase === 'completed')
+function isDone({ kind, task }: SiteSave): boolean {
+  return kind === 'save' ? task.state === 'saved' : task.phase === 'completed'
 }
 
 function wordsOf(t: Translate, { kind, task }: SiteSave): string {

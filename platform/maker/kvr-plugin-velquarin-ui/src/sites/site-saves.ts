@@ -74,13 +74,14 @@ export class SiteSaves {
     return { plan, token, fingerprint: repo.workState.fingerprint }
   }
 
-  /** In the conversation of the save, as the agent may have questions. */
+  /** In the conversation of the save, which the user gets to see: the agent has to ask before it changes anything. */
   async merge(root: string, { integration }: SaveTask, { fingerprint, token }: MergePlan): Promise<void> {
     const conversation = integration?.sessionId ?? (await this.conversationAbout(root))
     await this.begin(root, conversation, async (sessionId) => {
       const wish = { action: 'integrate', root, sessionId, fingerprint, token }
       return { kind: 'merge', ...(await ask<{ task: MergeTask }>(wish)) }
     })
+    this.show(conversation)
   }
 
   /** Lets an agent look into what went wrong. */
