@@ -27,6 +27,7 @@ export function useFoundWords(
     if (!wanted) return
     const index = pages.findIndex((turns) => turns.some(({ nodes }) => textOf(nodes).toLowerCase().includes(wanted)))
     const page = content.current!.children[index]
+    const scroller = content.current!.parentElement!
     if (!page || index < 0) return
     wantedWords.set(null)
     leaveEnd()
@@ -37,11 +38,22 @@ export function useFoundWords(
       const range = rangeOf(page, wanted)
       const place = range?.startContainer.parentElement
       place?.scrollIntoView({ block: 'center' })
+      if (range) center(range, scroller)
       if (range && !place?.closest('[hidden]')) CSS.highlights.set(HIGHLIGHT, new Highlight(range))
       if (frames < MOST_FRAMES) requestAnimationFrame(look)
     }
     requestAnimationFrame(look)
   }, [words])
+}
+
+/** The element with the words may be far longer than what can be seen of it. */
+function center(range: Range, scroller: HTMLElement): void {
+  for (let box = range.startContainer.parentElement; box && scroller.contains(box); box = box.parentElement) {
+    const { top, bottom, height } = range.getBoundingClientRect()
+    if (!height) return
+    const frame = box.getBoundingClientRect()
+    if (box.scrollHeight > box.clientHeight) box.scrollTop += (top + bottom - frame.top - frame.bottom) / 2
+  }
 }
 
 /** The first place where an element says this, across all that stands for bold or coloured words. */

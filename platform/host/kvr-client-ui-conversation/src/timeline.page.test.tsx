@@ -145,23 +145,29 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   expect(kept!.isConnected).toBe(true)
 })
 
-test('what was looked for is in sight, however far up it was said', async () => {
-  wear(styles.timeline)
-  const shown = chat(400)
-  const { place } = draw(
-    <div style={{ height: 400, display: 'grid', gridTemplateRows: '1fr' }}>
-      <TimelineView chat={shown} actions={actions} handle={createRef()} wanted=" ANSWER t123" />
-    </div>,
-  )
-  const log = place.querySelector('[role=log]')!
-  await soon(() => {
-    const range = [...CSS.highlights.get('kvr-found')!][0] as Range
-    expect(range.toString()).toBe('Answer t123')
-    const { top, bottom } = range.getBoundingClientRect()
-    expect(top).toBeGreaterThan(log.getBoundingClientRect().top)
-    expect(bottom).toBeLessThan(log.getBoundingClientRect().bottom)
-  })
-})
+test.each(['Answer t123', 'line 290 of'])(
+  'what was looked for is in sight, wherever it was said: %s',
+  async (words) => {
+    wear(styles.timeline)
+    const shown = chat(400)
+    const text = Array.from({ length: 300 }, (_, index) => `line ${index} of many`).join('\n')
+    const asked = { kind: 'user-message', id: 'asked', content: [{ type: 'text', text }] } as const
+    Object.assign(shown.turns, { t200: { id: 't200', end: 'completed', nodes: [asked] } })
+    const { place } = draw(
+      <div style={{ height: 400, display: 'grid', gridTemplateRows: '1fr' }}>
+        <TimelineView chat={shown} actions={actions} handle={createRef()} wanted={` ${words.toUpperCase()}`} />
+      </div>,
+    )
+    const log = place.querySelector('[role=log]')!
+    await soon(() => {
+      const range = [...CSS.highlights.get('kvr-found')!][0] as Range
+      expect(range.toString()).toBe(words)
+      const { top, bottom } = range.getBoundingClientRect()
+      expect(top).toBeGreaterThan(log.getBoundingClientRect().top)
+      expect(bottom).toBeLessThan(log.getBoundingClientRect().bottom)
+    })
+  },
+)
 
 test('whoever comes back from another conversation finds his place, unless there is news', async () => {
   wear(styles.timeline)

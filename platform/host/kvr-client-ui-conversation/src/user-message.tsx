@@ -44,7 +44,8 @@ function Foldable({ height, children }: { height: number; children: ReactNode })
   if (height <= MOST_HEIGHT) return children
   return (
     <>
-      <div className="kvr-question-beginning" data-open={open || undefined}>
+      {/* Only a search scrolls what is folded. */}
+      <div className="kvr-question-beginning" data-open={open || undefined} onScroll={() => setOpen(true)}>
         {children}
       </div>
       <Button look="quiet" aria-expanded={open} onClick={() => setOpen(!open)}>
