@@ -33,3 +33,19 @@ test('the user answers what a page asks, until they want to hear no more of it',
   page.close()
   window.destroy()
 })
+
+test.each(['x'.repeat(2000), `Subscribe?${'\n'.repeat(50)}And delete all`])(
+  'what can’t be read whole is not allowed to an agent',
+  async (message) => {
+    const window = createWindow()
+    const asked: (readonly string[])[] = []
+    const ask = userDialogs(window.page, window, async ({ buttons }) => {
+      asked.push(buttons)
+      return { response: 0 }
+    })
+    const dialog = { type: 'confirm', message, suggestion: '', answer: () => undefined } as const
+    expect([await ask(dialog, true), await ask(dialog)]).toEqual([false, true])
+    expect(asked).toEqual([['Cancel'], ['OK', 'Cancel', 'No More Messages']])
+    window.destroy()
+  },
+)

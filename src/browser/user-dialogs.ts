@@ -2,7 +2,9 @@ import type { Page, PageDialog, Window } from 'desktop-webview'
 import { app, showMessageBox } from 'desktop-webview'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
 
+/** What a message box has room for. */
 const LONGEST_MESSAGE = 1000
+const MOST_LINES = 20
 
 const TEXTS = {
   en: {
@@ -36,18 +38,25 @@ export function userDialogs(page: Page, window: Window, ask = showMessageBox): A
     let agrees = false
     if (!silenced) {
       asked += 1
-      const answers = type === 'alert' ? [ok] : [ok, cancel]
+      const detail = beginningOf(message)
+      // Nobody allows an agent what can't be read to its end.
+      const canAgree = !isAgents || detail === message
+      const answers = type === 'alert' ? [ok] : canAgree ? [ok, cancel] : [cancel]
       const buttons = asked > 1 ? [...answers, silence] : answers
       const site = URL.parse(page.url)?.host ?? ''
-      const text = { message: (isAgents ? asksAgent : says)(site), detail: message.slice(0, LONGEST_MESSAGE) }
+      const text = { message: (isAgents ? asksAgent : says)(site), detail }
       const cancelId = answers.length - 1
       // Who doesn't expect the box may be typing just then.
       const defaultId = isAgents ? cancelId : 0
       const { response } = await ask({ ...text, buttons, defaultId, cancelId }, window)
       silenced = buttons[response] === silence
-      agrees = response === 0
+      agrees = buttons[response] === ok
     }
     answer(agrees, suggestion)
     return agrees
   }
+}
+
+function beginningOf(message: string): string {
+  return message.split('\n').slice(0, MOST_LINES).join('\n').slice(0, LONGEST_MESSAGE)
 }
