@@ -9,10 +9,10 @@ const hasKeyboard = (desktop: Desktop) =>
   vi.waitFor(async () => expect(await desktop.run(({ windows }) => windows()[0]?.focused)).toBe(true), patience)
 
 /** As the window manager knows it. */
-const size = (desktop: Desktop) =>
+const placement = (desktop: Desktop) =>
   desktop.run(async ({ page }) => {
     const { bounds } = await page()!.debugger.send('Browser.getWindowForTarget')
-    return [bounds.windowState, bounds.width, bounds.height]
+    return [bounds.windowState, bounds.left, bounds.top, bounds.width, bounds.height]
   })
 
 const setState = (desktop: Desktop, state: string) =>
@@ -48,9 +48,9 @@ test.runIf(hasSession)(
     const desktop = await machine(session).start()
     await hasKeyboard(desktop)
     await desktop.run(({ page }) => page()!.debugger.attach())
-    const normal = await size(desktop)
+    const normal = await placement(desktop)
     await setState(desktop, 'maximized')
-    await vi.waitFor(async () => expect((await size(desktop))[0]).toBe('maximized'), patience)
+    await vi.waitFor(async () => expect((await placement(desktop))[0]).toBe('maximized'), patience)
 
     // Whoever had the keyboard before has it again.
     await desktop.run(({ windows }) => windows()[0]!.close())
@@ -60,9 +60,9 @@ test.runIf(hasSession)(
     const bus = (await sessionBus())!
     await clickTray(bus)
     await hasKeyboard(desktop)
-    expect((await size(desktop))[0]).toBe('maximized')
+    expect((await placement(desktop))[0]).toBe('maximized')
     await setState(desktop, 'normal')
-    await vi.waitFor(async () => expect(await size(desktop)).toEqual(normal), patience)
+    await vi.waitFor(async () => expect(await placement(desktop)).toEqual(normal), patience)
 
     await desktop.run(({ ctx }) => ctx.get('desktopRuntime')!.showNotification({ title: 'Tea', body: 'is ready' }))
     const closed = new Promise((resolve) => bus.onSignal(NOTIFICATIONS, 'NotificationClosed', ([id]) => resolve(id)))

@@ -155,7 +155,7 @@ export function nativeWindow(
     show: async (withFocus) => {
       if (hidden) {
         keyboard = await keyboardHolder(x)
-        setStates(...states, ...(wasMaximized ? maximized : []))
+        setStates(...states)
         takeKeyboard(x, window, true)
       }
       hidden = false
@@ -163,6 +163,9 @@ export function nativeWindow(
       // Without a time at which the user asked for it, a window doesn't take the keyboard.
       if (!withFocus) setProperty(x, window, atom('_NET_WM_USER_TIME'), CARDINAL, 32, words(0))
       x.request(Request.map, 0, words(window))
+      // Of one that comes maximised, some window managers forget the frame: its place from before would wander.
+      if (wasMaximized) change(true, ...maximized)
+      wasMaximized = false
       if (withFocus) await activate()
       // It may believe so since it was made, and would show where one types.
       else if (!focused) hearFocus(true, false)
