@@ -35,7 +35,7 @@ export class ClientModules extends Service {
     })
     this.ctx.inject(['remotes'], (ctx) => {
       const report = checked(z.tuple([z.string()]), (_call, fault) =>
-        ctx.logger.error(`A part of the page could not be drawn: ${fault}`),
+        this.ctx.logger.error(`The page could not draw ${fault}`),
       )
       ctx.effect(() => ctx.remotes.register('pageFaults', { report }), 'page faults: remote')
     })

@@ -92,7 +92,7 @@ test('the host hears once why parts of the page can’t be drawn', async () => {
   }`
   const page = await open({ faulty })
   await page.locator('[role=alert]').nth(1).waitFor()
-  expect(await page.title()).toMatch(/Error: no tea$/)
+  expect(await page.title()).toMatch(/row a: Error: no tea$/)
   expect(await page.title()).not.toMatch(/tea.*tea/)
 })
 

@@ -41,7 +41,7 @@ function Slot(props: { name: string; owner?: Record<string, unknown>; entryKey?:
     <PlaceContext value={place}>
       {choose(declaration, registry.entries(name), entryKey).map((entry) => (
         <Wrapper key={entry.serial} data-slot={name} style={{ display: 'contents' }}>
-          <Guard key={conversation}>
+          <Guard key={conversation} place={[name, entry.options.id].filter(Boolean).join(' ')}>
             <Entry entry={entry} owner={owner} sessionId={conversation} />
           </Guard>
         </Wrapper>
@@ -121,7 +121,9 @@ function finding(find: (...args: any[]) => ExternalStore<unknown> | undefined) {
   }
 }
 
-interface GuardProps {
+export interface GuardProps {
+  /** The slot and the entry, for whoever looks for the fault. */
+  place: string
   children: ReactNode
 }
 
