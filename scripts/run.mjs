@@ -1,4 +1,4 @@
-// `npm start`, `npm run demo`, `npm test` and `npm run bench` from any state of the clone: packages as the lock file
+// `npm start`, `npm run demo`, `npm test`, `npm run bench` and `npm run pack` from any state of the clone: packages as the lock file
 // says, a Chromium, a fresh build, then the work itself. What is up to date is skipped. This file runs
 // before anything is installed, so it uses nothing but Node.
 import { spawn, spawnSync } from 'node:child_process'
@@ -31,6 +31,7 @@ const tasks = {
     services.disconnect()
   },
   bench: () => run(node, ['scripts/bench.mjs', ...rest]),
+  pack: () => run(node, ['scripts/pack.mjs', ...rest]),
   test: async () => {
     await run(node, ['node_modules/@biomejs/biome/bin/biome', 'check', '.'])
     await run(node, ['scripts/check-rooms.mjs'])

@@ -1,9 +1,20 @@
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
-import { userInfo } from 'node:os'
+import { execFile } from 'node:child_process'
+import { globSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir, userInfo } from 'node:os'
 import path from 'node:path'
-import { ARCHIVE_SEGMENT } from 'desktop-webview/constants'
-import { expect, test } from 'vitest'
+import { PLAIN_SCRIPT_SWITCH, UNPACKED_SEGMENT } from 'desktop-webview/constants'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { layOutRelease, type Release } from '../scripts/packaged-layout.ts'
+import { writeFiles } from '../src/common/test-folder.ts'
 import { machine } from './desktop.ts'
+
+const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'velquarin-release-')))
+let release: Release
+
+beforeAll(async () => {
+  release = await layOutRelease(folder)
+})
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
 // On other systems a release tells the user's other programs of itself.
 const canTry = process.platform === 'linux' && userInfo().shell?.endsWith('/bash')
@@ -12,7 +23,6 @@ test.runIf(canTry)(
   'a release finds the tools of the login shell, and the models that subagents were allowed earlier',
   async () => {
     const { start, home, hostHome } = machine()
-    symlinkSync(path.resolve('.'), path.join(home, ARCHIVE_SEGMENT))
     writeFileSync(path.join(home, '.bash_profile'), 'export PATH="$HOME/tools:$PATH" NVM_DIR=/nvm')
     writeFileSync(
       path.join(hostHome, 'settings.yaml'),
@@ -25,10 +35,8 @@ test.runIf(canTry)(
     const rows = [{ insert: [{ id: 'subagent-model-selection-settings', name: subagents, config }] }]
     writeFileSync(patch, JSON.stringify([...JSON.parse(readFileSync(patch, 'utf8')), ...rows]))
 
-    const desktop = await start(
-      { KVR_HOME: path.relative('', hostHome) },
-      path.join(home, ARCHIVE_SEGMENT, 'lib', 'main.js'),
-    )
+    const main = path.join(release.archive, 'lib', 'main.js')
+    const desktop = await start({ KVR_HOME: path.relative('', hostHome) }, main)
     await desktop.healthy()
     const found = await desktop.run(({ ctx }) => ({
       home: process.env.KVR_HOME,
@@ -47,3 +55,114 @@ test.runIf(canTry)(
     })
   },
 )
+
+/** Runs a check of the release; answers what it wrote, with the exit code first. */
+function run(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<string> {
+  const options = { cwd: folder, env: { ...process.env, ...env } }
+  return new Promise((resolve) =>
+    execFile(program, args, options, (error, stdout, stderr) => resolve(`${error?.code ?? 0} ${stdout}${stderr}`)),
+  )
+}
+
+const checkRuntime = () =>
+  run(release.executable, [path.join(release.archive, 'lib', 'packaged-runtime-smoke.js')], {
+    [PLAIN_SCRIPT_SWITCH]: '1',
+    TMPDIR: folder,
+  })
+const checkRecovery = () => run(release.command, ['--verify-recovery-ui'], { HOME: folder, TMPDIR: folder })
+
+const onLinux = test.skipIf(process.platform !== 'linux')
+
+onLinux('a sound release passes its checks, which leave nothing behind', async () => {
+  expect(await Promise.all([checkRuntime(), checkRecovery()])).toEqual([
+    '0 KVR_PACKAGED_RUNTIME_OK',
+    expect.stringMatching(/^0 RECOVERY_UI_LOADED\nRECOVERY_UI_FALLBACK_OK nativeDialog=false\n/),
+  ])
+  expect(globSync('{kvr-packaged,vlq-recovery,.config}*', { cwd: folder })).toEqual([])
+})
+
+onLinux('packing leaves no release that fails a check, and no folder that is something else makes room', async () => {
+  const place = path.join(folder, 'packed')
+  const pack = () => run(process.execPath, [path.resolve('scripts/pack.mjs'), place], { KVR_CHROMIUM: '/bin/false' })
+  expect(await pack()).toMatch(/^1 .*There is no release: .*Recovery page settled before readiness/s)
+  expect(globSync('packed*', { cwd: folder })).toEqual([])
+  writeFiles(place, { 'thesis.txt': '' })
+  expect(await pack()).toContain(`${place} is no release, and stays as it is.`)
+  expect(globSync('packed*/*', { cwd: folder })).toEqual(['packed/thesis.txt'])
+})
+
+/** What the release's store of conversations does after it has opened an old one. */
+const onOpen = (work: string) =>
+  `const open = persistence.open.bind(persistence)
+  persistence.open = async (id) => {
+    const log = await open(id)
+    const { rmSync, appendFileSync } = process.getBuiltinModule('fs')
+    const folder = root + '/_no-cwd/' + id + '/'
+    ${work}
+    return log
+  }
+  ctx.provide(`
+
+const host = 'node_modules/@kestrove-ai'
+const bot = 'node_modules/@velquarin/vlq-qz-bot'
+const logs = `${host}/kvr-session-persistence-jsonl/lib/index.js`
+
+/** One file has another text in one place, or is gone. */
+type Breakage = [failure: string, files: string, from?: string, to?: string]
+
+const ofRuntime: Breakage[] = [
+  ['could not resolve kvr-plugin-browser', 'node_modules/kvr-plugin-browser/lib/index.js'],
+  ['Could not import the built-in QZ BOT entry', `${bot}/lib/index.js`, '  apply,'],
+  ['Could not import the built-in QZ BOT host and its modules', `${bot}/index.js`],
+  [
+    'import the packaged knowledge plugin host',
+    'node_modules/kvr-plugin-knowledge/lib/index.js',
+    '',
+    'import "gone"\n',
+  ],
+  ['could not load the pseudo-terminal binding', 'node_modules/@lydell/node-pty-*/pty.node'],
+  ['could not load the image-processing binding', 'node_modules/@img/sharp-*/lib/*.node'],
+  ['could not execute the text search program', 'node_modules/@vscode/ripgrep-*/bin/rg'],
+  ['could not execute the text search program', `../${UNPACKED_SEGMENT}`],
+  ['through the file-lock binding', `${host}/kvr-atomic-write/lib/index.js`, 'new DatabaseSync(', 'new Missing('],
+  [
+    'migrate the V2 session to V4',
+    logs,
+    'ctx.provide(',
+    onOpen('log.info = { header: { ...log.header, version: 3 } }'),
+  ],
+  ['did not migrate the legacy code preset to ptc', logs, '? "ptc"', '? "code"'],
+  ['did not publish the V4 session log', logs, 'ctx.provide(', onOpen('rmSync(folder + "session.v4.jsonl")')],
+  ['the original V2 session log', logs, 'ctx.provide(', onOpen('appendFileSync(folder + "session.v2.jsonl", " ")')],
+  ['local UI must bypass the proxy', `${host}/kvr-http-proxy/lib/index.js`, 'isLoopback(host) {', '$& return false'],
+]
+
+const chunks = 'lib/chunks/*.js'
+const reveal = 'if (!this.options.hidden) this.revealWhenWanted(window)'
+const ofRecovery: Breakage[] = [
+  ['page settled before readiness (unavailable)', chunks, '.handleScheme(NATIVE_UI_SCHEME', '.handleScheme("other"'],
+  ['Recovery acceptance window should be hidden', chunks, reveal, 'window.show()'],
+  ['actions did not reach the main process', chunks, 'this.finish(action.action)', 'this.finish("restart")'],
+  ['Invalid native recovery defaults', chunks, '[change.label] : []],\n        defaultId: 1', '[] : []], defaultId: 0'],
+  ['Native fallback was not called exactly once', chunks, 'await show(', '0; void ('],
+]
+
+onLinux.each(ofRuntime)('a release is refused: %s', (...breakage) => refuses(checkRuntime, ...breakage))
+onLinux.each(ofRecovery)('its recovery is refused: %s', (...breakage) => refuses(checkRecovery, ...breakage))
+
+async function refuses(check: () => Promise<string>, ...[failure, files, from, to = '']: Breakage) {
+  const isMeant = (file: string) => from === undefined || readFileSync(file, 'utf8').includes(from)
+  const file = globSync(path.join(release.archive, files)).find(isMeant)!
+  const sound = `${file}.sound`
+  renameSync(file, sound)
+  try {
+    if (from !== undefined) writeFileSync(file, readFileSync(sound, 'utf8').replace(from, to))
+    const said = await check()
+    expect(said).toMatch(/^1 /)
+    expect(said).toContain(failure)
+    expect(said).not.toContain('_OK')
+  } finally {
+    rmSync(file, { force: true })
+    renameSync(sound, file)
+  }
+}

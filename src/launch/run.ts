@@ -22,9 +22,9 @@ export async function run(): Promise<void> {
   } catch {
     process.chdir(homedir())
   }
-  if (['--verify-recovery-ui', '--interactive'].every((option) => app.arguments.includes(option))) {
-    const { runDevRecovery } = await import('./recovery-window/dev-recovery.ts')
-    return await exitAfter(runDevRecovery)
+  if (app.arguments.includes('--verify-recovery-ui')) {
+    const { verifyRecoveryUi } = await import('./self-checks/recovery-ui-smoke.ts')
+    return await exitAfter(verifyRecoveryUi)
   }
   const identity = desktopAppIdentity(app.isPackaged, app.name)
   app.name = identity.productName

@@ -3,16 +3,15 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { app, session, showMessageBox } from 'desktop-webview'
+import { app, showMessageBox } from 'desktop-webview'
 import { messageOf } from '../../common/message-of.ts'
 import { PRIVATE_FILE } from '../../common/private-file.ts'
 import { readDesktopProfileBundleInventory } from '../../profiles/plugins/disabled-bundles.ts'
 import { DESKTOP_BASE_BUNDLES } from '../../profiles/product-bundles.ts'
 import type { DesktopStartupRecoveryControllerOptions } from '../../recovery/startup-recovery-controller.ts'
 import { DesktopStartupRecoveryController } from '../../recovery/startup-recovery-controller.ts'
-import { ensureNativeUiProtocol, NATIVE_UI_SCHEME } from '../../window/native-page.ts'
 import { NativeFatalRecovery } from './native-fatal-recovery.ts'
-import { DesktopStartupRecoveryWindow, RECOVERY_PARTITION } from './startup-recovery-window.ts'
+import { DesktopStartupRecoveryWindow, withdrawRecoveryPage } from './startup-recovery-window.ts'
 
 export const DEV_RECOVERY_PLUGIN = 'vlq-dev-broken-plugin'
 
@@ -61,11 +60,7 @@ export async function runDevRecovery(): Promise<void> {
   process.env.KVR_HOME = pluginState.homeDir
   process.stdout.write(`DEV_RECOVERY_ROOT=${root}\n`)
   await app.whenReady()
-  if (app.arguments.includes('--native-dialog')) {
-    // The window finds this registration, and no page.
-    ensureNativeUiProtocol(path.join(root, 'intentionally-unavailable-ui'), RECOVERY_PARTITION)
-    session(RECOVERY_PARTITION).removeSchemeHandler(NATIVE_UI_SCHEME)
-  }
+  if (app.arguments.includes('--native-dialog')) withdrawRecoveryPage()
   for (;;) {
     try {
       fixture.activate()

@@ -1,10 +1,11 @@
 import type { Display, Release, Window } from 'desktop-webview'
-import { app, createWindow, displayAtCursor, LoadError, primaryDisplay } from 'desktop-webview'
+import { app, createWindow, displayAtCursor, LoadError, primaryDisplay, session } from 'desktop-webview'
 import { messageOf } from '../../common/message-of.ts'
 import {
   applicationNeedsReveal,
   ensureNativeUiProtocol,
   NATIVE_UI_ROOT,
+  NATIVE_UI_SCHEME,
   nativeUiUrl,
   revealApplication,
 } from '../../window/native-page.ts'
@@ -155,6 +156,13 @@ export class DesktopStartupRecoveryWindow {
     this.window?.destroy()
     this.result.resolve(result)
   }
+}
+
+/** From now on the window has no page, which is how its last resort can be tried. */
+export function withdrawRecoveryPage(): void {
+  // Otherwise the next window would register it.
+  ensureNativeUiProtocol(NATIVE_UI_ROOT, RECOVERY_PARTITION)
+  session(RECOVERY_PARTITION).removeSchemeHandler(NATIVE_UI_SCHEME)
 }
 
 interface Screen {

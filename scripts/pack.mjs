@@ -1,0 +1,41 @@
+// `npm run pack [folder]` lays out a release of what is built. It is there only when it has passed its own checks.
+import { execFile } from 'node:child_process'
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { promisify } from 'node:util'
+import { layOutRelease } from './packaged-layout.ts'
+
+const target = path.resolve(process.argv[2] ?? 'release')
+const unchecked = `${target}.unchecked`
+if (existsSync(target) && !existsSync(path.join(target, 'resources', 'app-update.yml'))) {
+  console.error(`${target} is no release, and stays as it is.`)
+  process.exit(1)
+}
+
+for (const folder of [target, unchecked]) rmSync(folder, { recursive: true, force: true })
+try {
+  const { archive, executable, command } = await layOutRelease(unchecked)
+  const isWindows = process.platform === 'win32'
+  const { PLAIN_SCRIPT_SWITCH } = await import('desktop-webview/constants')
+  const checks = await Promise.allSettled([
+    check(executable, [path.join(archive, 'lib', 'packaged-runtime-smoke.js')], {
+      env: { ...process.env, [PLAIN_SCRIPT_SWITCH]: '1' },
+    }),
+    check(isWindows ? `"${command}"` : command, ['--verify-recovery-ui'], { shell: isWindows }),
+  ])
+  const failed = checks.find(({ status }) => status === 'rejected')
+  if (failed) throw failed.reason
+  renameSync(unchecked, target)
+  console.log(`${path.join(target, path.basename(command))} starts the release.`)
+} catch (error) {
+  console.error(`There is no release: ${error.stderr || error.message}`)
+  process.exitCode = 1
+} finally {
+  rmSync(unchecked, { recursive: true, force: true })
+}
+
+/** Passes on what the check says of itself. */
+async function check(program, args, options) {
+  const { stdout } = await promisify(execFile)(program, args, options)
+  console.log(stdout.trim())
+}
