@@ -177,7 +177,14 @@ async function run(command, args) {
 
 /** Whoever ends npm ends the shell between it and this process, which passes nothing on. */
 function whenOwnerGoes(work) {
-  return process.env.npm_execpath && setInterval(() => process.ppid !== owner && work(), OWNER_INTERVAL_MS)
+  if (!process.env.npm_execpath) return
+  const watch = setInterval(() => {
+    if (process.ppid === owner) return
+    // Once: a second request would cut the program's orderly end short.
+    clearInterval(watch)
+    work()
+  }, OWNER_INTERVAL_MS)
+  return watch
 }
 
 function fail(text) {
