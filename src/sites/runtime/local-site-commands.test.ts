@@ -37,7 +37,11 @@ function onWindows(found: Record<string, string>, options: Partial<LocalSiteComm
   })
 }
 
-const SITE_PROCESS = { ASTRO_DEV_BACKGROUND: '1', VLQ_DESKTOP_SITE_RUN: 'run' }
+const SITE_PROCESS = {
+  ASTRO_DEV_BACKGROUND: '1',
+  VLQ_DESKTOP_SITE_RUN: 'run',
+  VLQ_DESKTOP_SITE_OWNER: `${process.pid}`,
+}
 const PRELOAD = { NODE_OPTIONS: expect.stringMatching(/^--import="file:.*\/site-node-preload\.js"$/) }
 
 test('a batch file of npm runs in the command processor of Windows, which reads no path of the user', async () => {

@@ -10,7 +10,7 @@ import type { LocalSite } from '../local-site.ts'
 import { isAbsoluteHostPath } from '../project-paths.ts'
 import { failureMessage } from './local-site-output.ts'
 import { detectLocalSitePackageManager, type SitePackageManagerKind } from './local-site-package-manager.ts'
-import { SITE_RUN_ENV } from './site-run-identity.ts'
+import { SITE_OWNER_ENV, SITE_RUN_ENV } from './site-run-identity.ts'
 
 const VISUAL_EDITOR_PACKAGE = '@velquarin/astro-visual-editor@0.1.0'
 const OUTPUT_TAIL_BYTES = 64 * 1024
@@ -95,6 +95,7 @@ export class LocalSiteCommands {
         ...spec.env,
         ASTRO_DEV_BACKGROUND: '1',
         [SITE_RUN_ENV]: runId,
+        [SITE_OWNER_ENV]: String(process.pid),
         ...(kind === 'pnpm' && { pnpm_config_verify_deps_before_run: 'false' }),
         ...(commandProcessor && { [WINDOWS_PACKAGE_MANAGER_PORT_ENV]: String(port) }),
       },

@@ -2,7 +2,7 @@ import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 
 /**
  * Every Node process of a site loads this before its own code. A dev server that got a run id proves it
- * to the application, which asks for it; any other process stays as it is. This is shipped as a file of its own
+ * to the application, which asks for it, and ends with that; any other process stays as it is. This is shipped as a file of its own
  * outside the application, so it shares no code with the asking side in `site-run-identity.ts`.
  */
 const runId = process.env.VLQ_DESKTOP_SITE_RUN
@@ -31,4 +31,15 @@ if (runId) {
     response.writeHead(204).end()
     return true
   }
+
+  const owner = Number(process.env.VLQ_DESKTOP_SITE_OWNER)
+  // Nobody else would ever end it, and the application stops no server that a later start of it finds.
+  const endWithOwner = () => {
+    try {
+      process.kill(owner, 0)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ESRCH') process.exit()
+    }
+  }
+  if (owner) setInterval(endWithOwner, 1_000).unref()
 }

@@ -4,10 +4,11 @@ import http from 'node:http'
 import net from 'node:net'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   createSiteRunId,
   probeSiteRun,
+  SITE_OWNER_ENV,
   SITE_RUN_ENV,
   SITE_RUN_PROBE_PATH,
   SITE_RUN_PROOF_HEADER,
@@ -18,7 +19,7 @@ const preload = pathToFileURL(path.join(import.meta.dirname, 'site-node-preload.
 const never = new AbortController().signal
 
 /** A dev server whose handler knows nothing of run ids and answers every path like a framework's error page. */
-async function startDevServer(runId?: string, port = 0): Promise<number> {
+async function startDevServer(runId?: string, port = 0, owner = process.pid): Promise<number> {
   const program = `
     const http = require('node:http')
     class DevServer extends http.Server {}
@@ -30,12 +31,18 @@ async function startDevServer(runId?: string, port = 0): Promise<number> {
     })
     server.listen(${port}, '127.0.0.1', () => console.log(server.address().port))`
   const child = spawn(process.execPath, ['-e', program], {
-    env: { ...process.env, NODE_OPTIONS: `--import=${JSON.stringify(preload)}`, [SITE_RUN_ENV]: runId },
+    env: {
+      ...process.env,
+      NODE_OPTIONS: `--import=${JSON.stringify(preload)}`,
+      [SITE_RUN_ENV]: runId,
+      [SITE_OWNER_ENV]: `${owner}`,
+    },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
+  const exit = once(child, 'exit')
   onTestFinished(async () => {
     child.kill()
-    await once(child, 'exit')
+    await exit
   })
   return Number((await once(child.stdout, 'data'))[0])
 }
@@ -85,6 +92,15 @@ test('a dev server proves its own run id on the probe path and on every page', a
 test('a dev server is found on a port too that browsers keep from pages', async () => {
   const runId = createSiteRunId()
   expect(await probeSiteRun(await startDevServer(runId, await closedPort()), runId, never)).toBe('matching')
+})
+
+test('a dev server ends with the application, even if that was killed', async () => {
+  const application = spawn(process.execPath, ['-e', 'setInterval(() => undefined, 1e3)'])
+  const runId = createSiteRunId()
+  const port = await startDevServer(runId, 0, application.pid)
+  expect(await probeSiteRun(port, runId, never)).toBe('matching')
+  application.kill('SIGKILL')
+  await vi.waitUntil(async () => (await probeSiteRun(port, runId, never)) === 'unavailable', 10_000)
 })
 
 test('without a run id the same server is left alone', async () => {
