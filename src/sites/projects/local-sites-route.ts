@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { error } from '../../common/desktop-loopback.ts'
+import { error, isSameOriginLoopbackRequest } from '../../common/desktop-loopback.ts'
 import { SiteEditorUpdateChecker } from '../editor/site-editor-update.ts'
 import { readEditorUpdateRecovery } from '../editor/site-editor-update-install.ts'
 import { SiteEntryPreflight } from '../editor/site-entry-preflight.ts'
@@ -36,6 +36,7 @@ export async function handleLocalSitesRequest(
     answer(status, error(message))
   }
   if (request.method === 'GET') {
+    if (!isSameOriginLoopbackRequest(request, expectedOrigin, false)) return answer(403, error('forbidden'))
     const ready = await withSites(sites, { status: 'ready' }).catch(
       (cause) => void fail(500, 'local sites unavailable', cause),
     )
@@ -115,10 +116,11 @@ async function enter(
   const isAdmitted = await preflight.accept(site, action === 'open' ? 'open' : 'start', preflightToken)
   if (!isAdmitted) return await preflight.prepare(site)
   if (action === 'open') return await sites.probe(id)
+  // Other permits may push this one out while the packages are looked at.
+  const owner = preflight.owner(preflightToken)
   const offer = await sites.setupOfferForSite(id)
   if (offer) return await withSites(sites, { status: 'setup-required', ...offer })
 
-  const owner = preflight.owner(preflightToken)
   try {
     const isThere = action === 'start' ? await sites.start(id, owner) : await sites.restart(id, owner)
     return isThere ? await withSites(sites, { status: 'ready' }) : undefined

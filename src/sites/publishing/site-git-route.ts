@@ -36,16 +36,16 @@ export async function handleVelquarinSiteGitRequest(
   reportError: (cause: unknown) => void = () => undefined,
 ): Promise<void> {
   const answer = (value: object) => answerSiteRequest(response, 200, value)
-  if (request.method === 'GET' && isForeignRead(request, expectedOrigin)) {
-    return answerSiteRequest(response, 403, error('forbidden'))
-  }
+  const isRead = request.method === 'GET'
+  if (isRead && isForeignRead(request, expectedOrigin)) return answerSiteRequest(response, 403, error('forbidden'))
+  // Strangers are turned away also while nobody is signed in.
+  const wish = isRead
+    ? ({ action: 'list' } as const)
+    : await readSiteRequest(request, response, expectedOrigin, SiteGitWish, 'invalid site git request')
+  if (!wish) return
   try {
     await parts.ownership.run(async (scope) => {
       const call = { parts, scope, access: siteGitAccess(parts.ownership), gone: untilGone(response), reportError }
-      if (request.method === 'GET') return answer(await listSites(call))
-      const wish = await readSiteRequest(request, response, expectedOrigin, SiteGitWish, 'invalid site git request')
-      if (!wish) return
-      scope.assertCurrent()
       const value = answerAtOnce(wish, call) ?? (await carryOut(wish, call))
       if (value) answer(value)
     })
@@ -57,13 +57,13 @@ export async function handleVelquarinSiteGitRequest(
   }
 }
 
-/** A bare request may read the list, another website's may not: neither under its own name nor under one that leads here. */
+/** A bare request may read the list. No website's is bare, nor does one get in under a name that leads here. */
 function isForeignRead({ headers }: IncomingMessage, expectedOrigin: string): boolean {
   const { host, origin, 'sec-fetch-site': site } = headers
   return (
     (host !== undefined && host.toLowerCase() !== new URL(expectedOrigin).host) ||
     (origin !== undefined && origin !== expectedOrigin) ||
-    site === 'cross-site'
+    (site !== undefined && site !== 'same-origin')
   )
 }
 
