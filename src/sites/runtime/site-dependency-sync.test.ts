@@ -57,7 +57,7 @@ test.each([
     const [backup] = globSync('.vlq-dependency-sync-*', { cwd: root })
     expect(installed(`${backup}/incomplete-node_modules`)).toEqual(['1.0.0', '1.0.0'])
     expect(readFileSync(path.join(root, '.git/info/exclude'), 'utf8')).toBe(
-      '*.log\n.vlq-dependency-sync.json\n.vlq-editor-update.json\n',
+      '*.log\n.vlq-dependency-sync.json\n.vlq-editor-update.json\n.*.????????-????-????-????-????????????.tmp\n',
     )
 
     await syncSiteDependencies(root, wanted, operation)
