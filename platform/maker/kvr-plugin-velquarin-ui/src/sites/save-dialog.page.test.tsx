@@ -20,12 +20,14 @@ function show(answers: Record<string, object>) {
   })
   const held: string[] = []
   const openSession = vi.fn()
+  const inFolder = { cwd: SITE.root, retainedBy: {} }
   const services = {
     workspaces: {
-      create: async () => ({ workspaceId: 'w', sessionIds: ['old', 'talk'] }),
+      create: async ({ path }: { path: string }) => ({ workspaceId: 'w', path, sessionIds: ['old', 'talk'] }),
       list: { getSnapshot: () => ({ archivedSessionIds: ['old'] }) },
     },
     sessions: {
+      list: { getSnapshot: () => ({ ids: ['old', 'talk'], byId: { old: inFolder, talk: inFolder } }) },
       retain(sessionId: string) {
         held.push(sessionId)
         return { sessionId, ready: Promise.resolve(), release: () => held.splice(held.indexOf(sessionId), 1) }

@@ -1,13 +1,16 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
+import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import type { RunningSite } from 'kvr-plugin-astro-visual-editor/client'
+import { conversationAbout } from './site-conversation.ts'
 
 /** On this event the desktop brings back an editor that the page has lost. */
 const RECOVER = 'kvr-desktop:recover-site-editor'
 const PATIENCE_MS = 30_000
 
-/** Opens the site beside the conversation. */
+/** Opens the site beside a conversation about it: what the user writes there is done in the site's folder. */
 export async function showSite(ctx: PageContext, site: RunningSite): Promise<void> {
   if (!ctx.get('siteEditor')) await recoverEditor()
+  ctx.uiWorkspace.openSession(await conversationAbout(ctx, site.root))
   ctx.siteEditor.open(site)
 }
 

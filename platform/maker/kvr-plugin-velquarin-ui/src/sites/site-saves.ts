@@ -3,6 +3,7 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import { ask } from './publications.ts'
+import { conversationAbout } from './site-conversation.ts'
 
 /** How the last save of a site stands, or the merge that it has led to. */
 export type SiteSave = { kind: 'save'; task: SaveTask } | { kind: 'merge'; task: MergeTask }
@@ -58,7 +59,7 @@ export class SiteSaves {
     this.keep(root, undefined)
     const found = await Promise.all([look('merge', root), look('save', root)])
     const running = found.find((save) => save && isUnderWay(save))
-    await this.begin(root, await this.conversationAbout(root), async (sessionId) => {
+    await this.begin(root, await conversationAbout(this.ctx, root), async (sessionId) => {
       return running ?? { kind: 'save', ...(await ask<{ task: SaveTask }>({ action: 'save', root, sessionId })) }
     })
   }
@@ -76,7 +77,7 @@ export class SiteSaves {
 
   /** In the conversation of the save, which the user gets to see: the agent has to ask before it changes anything. */
   async merge(root: string, { integration }: SaveTask, { fingerprint, token }: MergePlan): Promise<void> {
-    const conversation = integration?.sessionId ?? (await this.conversationAbout(root))
+    const conversation = integration?.sessionId ?? (await conversationAbout(this.ctx, root))
     await this.begin(root, conversation, async (sessionId) => {
       const wish = { action: 'integrate', root, sessionId, fingerprint, token }
       return { kind: 'merge', ...(await ask<{ task: MergeTask }>(wish)) }
@@ -86,7 +87,7 @@ export class SiteSaves {
 
   /** Lets an agent look into what went wrong. */
   async askForHelp(root: string, { kind, task }: SiteSave): Promise<void> {
-    const sessionId = await this.conversationAbout(root)
+    const sessionId = await conversationAbout(this.ctx, root)
     const context = { operation: 'save', message: task.message }
     const wish = { root, sessionId, context, requestId: crypto.randomUUID() }
     const hadTooMuch = kind === 'save' && task.diagnosticAvailable
@@ -104,14 +105,6 @@ export class SiteSaves {
 
   show(sessionId: string): void {
     this.ctx.uiWorkspace.openSession(sessionId)
-  }
-
-  /** The newest one that works in the site's folder, or a new one. */
-  private async conversationAbout(root: string): Promise<string> {
-    const { workspaces, sessions } = this.ctx
-    const { workspaceId, sessionIds } = await workspaces.create({ path: root })
-    const { archivedSessionIds } = workspaces.list.getSnapshot()
-    return sessionIds.find((id) => !archivedSessionIds.includes(id)) ?? (await sessions.create({ workspaceId }))
   }
 
   /** The host may close a conversation that nobody holds, and a save ends with it. */
