@@ -48,6 +48,15 @@ function watchMainThread(): void {
   const { parentPort, workerData } = process.getBuiltinModule('node:worker_threads')
   const { beats, patienceMs }: WatchData = workerData
   const looks = 20
+  // The callback of a timer leaves remains in Node, which ends the process over them. The handling of an error that
+  // nobody has caught clears them away, and this one is told of elsewhere.
+  const interrupt = `{
+    const { stack } = new Error()
+    process.setUncaughtExceptionCaptureCallback(() => undefined)
+    process._fatalException()
+    process.setUncaughtExceptionCaptureCallback(null)
+    stack
+  }`
   // Now: a main thread that hangs lets nobody in.
   const session = new Session()
   session.connectToMainThread()
@@ -60,7 +69,7 @@ function watchMainThread(): void {
     silent = beat === last ? silent + 1 : 0
     last = beat
     if (silent !== looks) return
-    session.post('Runtime.evaluate', { expression: 'new Error().stack' }, (_error, answer) => {
+    session.post('Runtime.evaluate', { expression: interrupt }, (_error, answer) => {
       parentPort?.postMessage(String(answer?.result.value))
       session.post('Runtime.terminateExecution')
     })
