@@ -1,4 +1,4 @@
-import type { ComponentProps, KeyboardEvent } from 'react'
+import type { ComponentProps } from 'react'
 
 /** "default" is filled: the one thing to do next. "destructive" takes something away. "ghost" has no border. */
 type Variant = 'default' | 'outline' | 'destructive' | 'ghost'
@@ -11,24 +11,4 @@ export interface NativeUiButtonProps extends ComponentProps<'button'> {
 
 export function NativeUiButton({ variant = 'default', size = 'default', ...rest }: NativeUiButtonProps) {
   return <button type="button" {...rest} className="native-button" data-variant={variant} data-size={size} />
-}
-
-/** Looks and works like a button; its address is what it answers the main process. */
-export function NativeUiLink({ href, variant = 'default', ...rest }: ComponentProps<'a'> & { variant?: Variant }) {
-  const pressSpace = (event: KeyboardEvent<HTMLAnchorElement>) => {
-    if (event.key !== ' ') return
-    event.preventDefault()
-    event.currentTarget.click()
-  }
-  return (
-    <a
-      href={href}
-      draggable={false}
-      onKeyDown={pressSpace}
-      {...rest}
-      className="native-button"
-      data-variant={variant}
-      data-size="default"
-    />
-  )
 }

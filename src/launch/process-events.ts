@@ -1,9 +1,17 @@
 import { app } from 'desktop-webview'
+import type { DesktopLocale } from '../common/native-texts.ts'
 import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
+import { nativeDialogs } from './native-application.ts'
 import { installFatalRecoveryEvents, installShutdownRequests } from './shutdown.ts'
 import type { Startup } from './startup.ts'
 
 const BROWSER_ENDS = { tooMany: 3, withinMs: 60_000 }
+/** Whoever clicks twice at the beginning sees the window soon enough. */
+const SLOW_START_S = 5
+const STARTING: Record<DesktopLocale, string> = {
+  en: 'It is still starting. Its window follows.',
+  zh: '正在启动，窗口稍后会出现。',
+}
 
 /** Responds to what happens to this process from outside, or by mistake. The answer ends that. */
 export function followProcessEvents(start: Startup): () => void {
@@ -27,8 +35,11 @@ export function followProcessEvents(start: Startup): () => void {
   ]
   // Until the very end: a user who starts the application while it ends wants it back.
   app.on('secondInstance', (second) => {
-    if (end.requested) second.cancel()
-    else if (!question.show()) runtime.show()
+    if (end.requested) return second.cancel()
+    if (question.show()) return
+    runtime.show()
+    if (progress.healthy || process.uptime() < SLOW_START_S) return
+    runtime.showNotification({ title: app.name, body: STARTING[nativeDialogs().locale] })
   })
   return () => {
     for (const each of undo) each()

@@ -42,7 +42,7 @@ export async function run(): Promise<void> {
   delete process.env.KVR_DESKTOP_DEFAULT_PROFILE
   const { queue: folderOpen, folderPaths } = launchedFolders()
   if (!(await app.requestSingleInstanceLock({ folderPaths }))) {
-    // The instance that runs shows its window instead.
+    process.stdout.write(`${app.name} is running already, and shows its window as soon as it can.\n`)
     app.quit()
     return
   }
