@@ -1,3 +1,4 @@
+import type { Notice } from 'desktop-webview'
 import { app } from 'desktop-webview'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
@@ -8,9 +9,9 @@ import type { Startup } from './startup.ts'
 const BROWSER_ENDS = { tooMany: 3, withinMs: 60_000 }
 /** Whoever clicks twice at the beginning sees the window soon enough. */
 const SLOW_START_S = 5
-const STARTING: Record<DesktopLocale, string> = {
-  en: 'It is still starting. Its window follows.',
-  zh: '正在启动，窗口稍后会出现。',
+const STARTING: Record<DesktopLocale, Notice> = {
+  en: { title: 'Still starting', body: 'The window follows.' },
+  zh: { title: '正在启动', body: '窗口稍后会出现。' },
 }
 
 /** Responds to what happens to this process from outside, or by mistake. The answer ends that. */
@@ -39,7 +40,7 @@ export function followProcessEvents(start: Startup): () => void {
     if (question.show()) return
     runtime.show()
     if (progress.healthy || process.uptime() < SLOW_START_S) return
-    runtime.showNotification({ title: app.name, body: STARTING[nativeDialogs().locale] })
+    runtime.showNotification(STARTING[nativeDialogs().locale])
   })
   return () => {
     for (const each of undo) each()
