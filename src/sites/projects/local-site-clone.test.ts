@@ -46,6 +46,14 @@ test('a site of the cloud is cloned once, and kept up to date from then on', asy
   expect(failure).toMatchObject({ reason: 'local-and-remote', context: { root: moved } })
 })
 
+test('an address that brings its own login is never kept', async () => {
+  const { home, login, site, request, clone } = await testCloning()
+  const remoteUrl = Object.assign(new URL(request.remoteUrl), login).href
+  site.repoUrl = remoteUrl
+  await expect(clone({ remoteUrl })).rejects.toThrow('仓库地址必须是未包含凭据的 HTTPS 地址。')
+  expect(readdirSync(home)).toEqual([])
+})
+
 test('a clone that fails leaves nothing behind, and says so when the sign-in has ended', async () => {
   const { home, account, runtime, heard, login, join, signOut, clone } = await testCloning()
   const windows: unknown[] = []

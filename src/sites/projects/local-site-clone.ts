@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { moveOver } from '../../common/move-over.ts'
 import { makeOwnedFolder, type OwnedFolder, removeAbandonedFolders } from '../../common/owned-folder.ts'
 import { isPresent } from '../git/folder-identity.ts'
+import { refuse } from '../git/refuse.ts'
 import { isAbsent } from '../git/site-git-operation.ts'
 import { gitOutputOrUndefined, runLocalSiteGit } from '../git/site-git-runner.ts'
 import type { SiteGitProvider, SiteOwner } from '../local-site.ts'
@@ -55,6 +56,9 @@ export async function clone(
     if (provider !== request.provider || branch !== request.branch) {
       throw new SiteOwnershipError('站点仓库配置已变化，请刷新列表后重试。')
     }
+    const { username, password } = URL.parse(request.remoteUrl) ?? {}
+    // Git and the list of sites would keep them for everybody to read.
+    if (username || password) refuse('仓库地址必须是未包含凭据的 HTTPS 地址。')
     if (!isSafeSiteDirectoryName(request.siteSlug)) throw new Error('local site clone directory name is invalid')
     const { parentDir = path.join(path.dirname(state.storagePath), 'sites') } = request
     return await cloneInTurn({
