@@ -4,6 +4,7 @@ import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { isRecord } from '../../common/records.ts'
 import { readRegularFile } from '../../common/regular-file.ts'
+import { keepMarkersFromGit } from '../package-markers.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 
 export interface SitePublishDomain {
@@ -30,6 +31,7 @@ export async function sitePublishDomain(
       const domain = checkedDomain(update.domain)
       if (update.version !== version) throw new Error('The configuration has changed since it was read.')
       const changed = withDomain(text, domain)
+      await keepMarkersFromGit(root)
       scope.assertCurrent()
       await writeFileAtomic(file, changed, { mode: mode || 0o644 })
       return { domain, version: versionOf(changed) }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
@@ -147,6 +148,9 @@ test('nobody abroad gets a site without a domain, or one that its owner has not 
   expect(saved).toEqual({ status: 'ready', domain: 'tea.example', version: expect.stringMatching(/^[\da-f]{64}$/) })
   const expected = text.replace('" "', '"tea.example"')
   expect(readFileSync(path.join(root, CONFIG), 'utf8')).toBe(`${expected}\r\n`)
+  // As a crash in the middle of a save leaves it.
+  writeFiles(root, { [`planning/.site.config.json.1.${randomUUID()}.tmp`]: '{' })
+  expect(testCopy(root).git('status', '--porcelain', '--untracked-files=all')).toBe(`M ${CONFIG}`)
   for (const wish of [{ version }, { domain: ' ' }, { domain: 'a\tb' }, { domain: 'a'.repeat(2049) }]) {
     expect(await ask({ action: 'save', domain: 'x', version: saved.version, ...wish })).toMatchObject({
       status: 'failed',
