@@ -179,16 +179,14 @@ export class SiteCloudSetupService {
 
   /** Whatever comes in between, there is never a second repository: the receipt is written before the first is asked for. */
   async #create(step: Step, site: LocalSite, known: SiteCloudSetupReceipt | undefined): Promise<void> {
-    const sites = await this.#parts.client.listSites()
-    step.scope.assertCurrent()
     const begun = known?.phase === 'creating' ? known : undefined
-    const created = begun && findCreated(begun, sites, step.scope)
-    const receipt = begun && created ? { ...begun, repository: created } : await this.#createNow(step, site, sites)
+    const created = begun && findCreated(begun, await this.#listSites(step.scope), step.scope)
+    const receipt = begun && created ? { ...begun, repository: created } : await this.#createNow(step, site)
     validateRepository(receipt.repository)
     await this.#receipts.persist(withoutCreation(receipt))
   }
 
-  async #createNow({ root, scope, input, signal }: Step, site: LocalSite, sites: CloudSite[]) {
+  async #createNow({ root, scope, input, signal }: Step, site: LocalSite) {
     const name = input.name?.trim() ?? ''
     const description = (input.description ?? site.name).trim()
     if (!/^[a-z]+(?:-[a-z]+)*$/.test(name) || name.length > 100 || description.length > 256) {
@@ -196,6 +194,7 @@ export class SiteCloudSetupService {
     }
     const runtime = gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境尚未就绪，请稍后重试。')
     await inspectCloudSetupGit(root, runtime, signal)
+    const sites = await this.#listSites(scope)
     if (sites.some((other) => repositoryNameOf(other) === name)) refuse('当前企业已有同名仓库，请修改仓库名称。')
     const receipt: SiteCloudSetupReceipt = {
       ...{ root, rootIdentity: await folderIdentity(root), name, description, phase: 'creating' },
@@ -310,6 +309,12 @@ export class SiteCloudSetupService {
     scope.assertCurrent()
     if (found.userExists && found.repositoryMember && found.username === username) return
     refuse('尚未确认加入仓库，请前往 AtomGit 接受邀请后重新检测。')
+  }
+
+  async #listSites(scope: SiteOwnershipScope): Promise<CloudSite[]> {
+    const sites = await this.#parts.client.listSites()
+    scope.assertCurrent()
+    return sites
   }
 
   async #serviceStatus(scope: SiteOwnershipScope): Promise<ServiceStatus> {

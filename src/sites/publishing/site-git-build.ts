@@ -1,10 +1,11 @@
-import { VelquarinSiteGitError } from 'kvr-plugin-velquarin-provider'
+import { type CloudSite, VelquarinSiteGitError } from 'kvr-plugin-velquarin-provider'
+import { refuse } from '../git/refuse.ts'
 import { localSiteGitFailureHint } from '../git/site-git-failures.ts'
 import { LocalSiteGitOutputLimitError } from '../site-errors.ts'
 import { findCloudSite, findCopy, gitRuntimeOf, readAgain, refuseCall, type SiteGitCall } from './site-git-call.ts'
 import { outputLimitAnswer } from './site-git-maintain.ts'
 import type { SiteGitWishOf } from './site-git-wishes.ts'
-import { publishSiteRoot, type SitePublishOutcome } from './site-publish.ts'
+import { isSameSite, publishSiteRoot, type SitePublishOutcome, type SitePublishParts } from './site-publish.ts'
 
 /** Has the cloud build what the user's copy of the site has, or what lies in the cloud. */
 export async function buildSite(wish: SiteGitWishOf<'build'>, call: SiteGitCall): Promise<object> {
@@ -17,7 +18,7 @@ export async function buildSite(wish: SiteGitWishOf<'build'>, call: SiteGitCall)
   if (!copy) refuseCall('请先从网站列表关联或拉取这个仓库，再发布。', 'not-cloned')
   let outcome: SitePublishOutcome
   try {
-    const publishing = { client: parts.client, sites: parts.sites, gitRuntime: () => runtime }
+    const publishing = { client: parts.client, sites: onlyFor(site, parts.sites), gitRuntime: () => runtime }
     outcome = await publishSiteRoot(publishing, copy.root, target, source, confirmation)
   } catch (cause) {
     scope.assertCurrent()
@@ -31,4 +32,16 @@ export async function buildSite(wish: SiteGitWishOf<'build'>, call: SiteGitCall)
   const sites = await readAgain(call, cloudSites)
   scope.assertCurrent()
   return { status: 'built', siteId, target, commitSha, build, sites }
+}
+
+/** The copy may have been linked to another site since the user chose this one. */
+function onlyFor(site: CloudSite, sites: SitePublishParts['sites']): SitePublishParts['sites'] {
+  return {
+    isGitSaving: (root) => sites.isGitSaving(root),
+    withPublishAccess: (root, operation) =>
+      sites.withPublishAccess(root, async (scope, now, branch) => {
+        if (!isSameSite(now, site)) refuse('站点关联已变化，请重新检查后发布。')
+        return await operation(scope, now, branch)
+      }),
+  }
 }

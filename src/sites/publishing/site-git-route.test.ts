@@ -107,6 +107,8 @@ test('a member of the repository gets a copy, keeps it up to date and has it bui
   })
   const { status, check } = await ask('build', { target: 'US' })
   expect([status, check.commitSha]).toEqual(['publish-check', commitSha])
+  vi.spyOn(cloud, 'listSites').mockResolvedValueOnce([{ ...site, branch: 'former' }])
+  expect(await ask('build', { target: 'CN' })).toEqual(failed('站点关联已变化，请重新检查后发布。'))
   writeFiles(root, { new: '' })
   expect(await ask('build', { target: 'CN' })).toEqual({
     ...{ status: 'publish-choice', message: '本地有尚未保存到云端的改动。' },
