@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { ChildExit, ExitReason } from '../contract.ts'
 import type { NativeWindow } from '../x11/native-window.ts'
 import { passOver, plainError } from './find.ts'
@@ -6,7 +7,7 @@ import type { ProcessOptions } from './process.ts'
 import { startProcess } from './process.ts'
 import type { ProtocolSession } from './protocol.ts'
 import { connect } from './protocol.ts'
-import { waitingRoom } from './waiting-room.ts'
+import { placeToWait } from './waiting-room.ts'
 
 /** A page that shows nothing yet. */
 export interface OpenedPage {
@@ -53,12 +54,9 @@ const OFFLINE = { offline: true, latency: 0, downloadThroughput: 0, uploadThroug
 const ANSWER_TIMEOUT_MS = 20_000
 const END_TIMEOUT_MS = 3000
 
-let lastMark = 0
-
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const firstMark = newMark()
-  const room = await waitingRoom()
-  const running = await startProcess(options, `${room}/${firstMark}`)
+  const running = await startProcess(options, await placeToWait(firstMark))
   const display = process.platform === 'linux' ? process.env.DISPLAY : undefined
   const windows = display
     ? import('../x11/windows.ts').then(({ nativeWindows }) => nativeWindows(display)).catch(() => undefined)
@@ -148,7 +146,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
 
   const openWindow = async (ask: (address: string) => Promise<unknown>) => {
     const mark = newMark()
-    const [window] = await Promise.all([expectWindow(mark), ask(`${room}/${mark}`)])
+    const place = await placeToWait(mark)
+    const [window] = await Promise.all([expectWindow(mark), ask(place)])
     return window
   }
   const openUnseen = (browserContextId?: string) =>
@@ -212,8 +211,7 @@ function refuse(session: ProtocolSession, targetId: string) {
   session.session().tell('Target.closeTarget', { targetId })
 }
 
-/** The display knows the window by it too. */
+/** The display knows the window by it too. Nobody else may guess it, and wait in its place. */
 function newMark(): string {
-  lastMark += 1
-  return `window-${process.pid}-${lastMark}-${Date.now()}`
+  return `window-${randomUUID()}`
 }

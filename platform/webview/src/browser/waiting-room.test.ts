@@ -1,20 +1,24 @@
 import { once } from 'node:events'
 import net from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
-import { waitingRoom } from './waiting-room.ts'
+import { placeToWait } from './waiting-room.ts'
 
-test('who only connects is sent away, who asks for something may wait', async () => {
-  const { port } = new URL(await waitingRoom())
-  const connect = async () => {
+test('a window may wait, however many others come and whatever they say', async () => {
+  const { port, pathname } = new URL(await placeToWait('window'))
+  const connect = async (words = '') => {
     const socket = net.connect(Number(port), '127.0.0.1')
     onTestFinished(() => void socket.destroy())
+    socket.on('error', () => undefined)
+    socket.resume()
+    const closed = once(socket, 'close')
     await once(socket, 'connect')
-    return socket
+    if (words) socket.write(words)
+    return { socket, closed }
   }
-  const guest = await connect()
-  guest.write('GET /window HTTP/1.1\r\n\r\n')
-  const idle = await connect()
-  idle.resume()
-  await once(idle, 'close')
-  expect(guest.destroyed || guest.readableEnded).toBe(false)
+  const silent = await Promise.all(Array.from({ length: 300 }, () => connect()))
+  const request = `GET ${pathname} HTTP/1.1\r\n\r\n`
+  const window = await connect(request)
+  const others = [await connect('x'), await connect('GET /other HTTP/1.1\r\n\r\n'), await connect(request)]
+  await Promise.all([...silent, ...others].map(({ closed }) => closed))
+  expect(window.socket.destroyed).toBe(false)
 })
