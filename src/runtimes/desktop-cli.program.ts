@@ -245,6 +245,9 @@ async function runWhole(
   const isWhole = isRemoval(subcommand) || subcommand === 'add'
   const change = isWhole ? () => changeWhole(profile, succeeds) : succeeds
   if (log && subcommand === 'add') {
+    if (await log.installRecovery.read().catch(() => undefined)) {
+      process.stderr.write('kvr-desktop: start Velquarin first, so that it tries what was added last\n')
+    }
     const added = await addPlugins({ ...profile, ...log }, { targets, receipt: manualReceipt() }, succeeds)
     if (added) tellOfPlugins(profileDir, added)
   } else if (log) {
