@@ -39,7 +39,7 @@ const answers = (...list: (Response | Error)[]) => {
 }
 
 test('a page says why there is no list, tries again, and leaves by Escape', async () => {
-  const site = { id: 'a', name: 'Tea shop', root: '/home/mei/tea' }
+  const site = { id: 'a', name: 'Tea shop', root: '/home/mei/tea', runtime: { status: 'stopped' } }
   answers(
     new TypeError('Failed to fetch'),
     Response.json({ error: 'local sites unavailable' }, { status: 500 }),

@@ -2,7 +2,7 @@ import { keepEqualParts, useStore } from '@kestrove-ai/kvr-client-store'
 import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
 import PanelsTopLeft from 'lucide-react/icons/panels-top-left'
-import { useDeferredValue, useEffect, useMemo, useState } from 'react'
+import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { ListPage } from '../pages/list-page.tsx'
 import type { Page, PanelProps } from '../pages/page.ts'
 import { useListing } from '../pages/use-listing.ts'
@@ -61,12 +61,18 @@ function SitesPanel({ t, close, work, saves }: Props) {
   const wanted = useDeferredValue(query.trim().toLowerCase())
 
   const busy = Object.values(notes).filter(({ kind }) => kind === 'busy').length
-  useEffect(reload, [busy, reload])
-  // Servers of sites come and go by themselves.
+  const lastBusy = useRef(busy)
   useEffect(() => {
+    if (lastBusy.current !== busy) reload()
+    lastBusy.current = busy
+  }, [busy, reload])
+  const isListed = listing.state === 'ready'
+  // Servers of sites come and go by themselves. A reason why there is no list stays until the user tries again.
+  useEffect(() => {
+    if (!isListed) return
     const timer = setInterval(() => document.hidden || reload(), REFRESH_MS)
     return () => clearInterval(timer)
-  }, [reload])
+  }, [isListed, reload])
 
   const known = listing.state === 'ready' ? listing.items : []
   const found = known.filter(({ name, root }) => `${name}\n${root}`.toLowerCase().includes(wanted))
