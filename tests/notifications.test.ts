@@ -29,7 +29,7 @@ const isInFront = (desktop: Desktop, wanted: boolean) =>
 const asked = (desktop: Desktop) =>
   desktop.run(({ ctx }) => ctx.userRequests.pending('talk').map((request) => request.kind))
 
-test.runIf(hasScreen)('away from the window cards take decisions and replies; with the window in front there are none', async () => {
+test.runIf(hasScreen)('cards take decisions and replies while the window is away, and only then', async () => {
   const endpoint = await scriptedEndpoint()
   onTestFinished(() => endpoint.close())
   // Without a screen cards have less room than their texts need.
