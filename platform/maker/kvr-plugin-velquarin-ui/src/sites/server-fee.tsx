@@ -1,8 +1,9 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useAttempt } from '../bots/use-attempt.ts'
 import { buyServerTime, isPaid, orderCredits, readServerFees, type ServerFees } from './cloud-api.ts'
+import { qrCode } from './qr-code.ts'
 
 const PAYMENT_MS = 2000
 const MAX_MONTHS = 60
@@ -48,12 +49,7 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
         />
       </label>
       {order ? (
-        <p role="status">
-          <Spinner />{' '}
-          <a href={order.codeUrl} target="_blank" rel="noreferrer">
-            {t('fee.pay')}
-          </a>
-        </p>
+        <Payment t={t} codeUrl={order.codeUrl} />
       ) : (
         <div className="velquarin-cloud-steps">
           {missing ? (
@@ -75,6 +71,29 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
       )}
       {refusal && <p role="alert">{refusal}</p>}
     </>
+  )
+}
+
+/** To be scanned by the payment's own application. What a browser can open is a link, too. */
+function Payment({ t, codeUrl }: { t: Translate; codeUrl: string }) {
+  const code = useMemo(() => qrCode(codeUrl), [codeUrl])
+  const squares = code?.flatMap((row, y) => row.map((isDark, x) => (isDark ? `M${x} ${y}h1v1h-1z` : '')))
+  return (
+    <div role="status" className="velquarin-payment">
+      {squares && (
+        <svg role="img" aria-label={t('fee.scan')} viewBox={`-4 -4 ${code!.length + 8} ${code!.length + 8}`}>
+          <path d={squares.join('')} />
+        </svg>
+      )}
+      <span>
+        <Spinner /> {squares && t('fee.scan')}
+      </span>
+      {/^https?:/i.test(codeUrl) && (
+        <a href={codeUrl} target="_blank" rel="noreferrer">
+          {t('fee.pay')}
+        </a>
+      )}
+    </div>
   )
 }
 
