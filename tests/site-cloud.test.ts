@@ -76,6 +76,9 @@ test.runIf(hasScreen)(
     await press(desktop, 'Get')
     await says(path.join(folder, 'coffee'))
     expect(readFileSync(path.join(folder, 'coffee/index.html'), 'utf8')).toBe('Coffee\n')
+    await press(desktop, 'More: coffee')
+    await press(desktop, 'Get changes')
+    await says('There is nothing new in the cloud.')
   },
   90_000,
 )

@@ -1,13 +1,15 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import { Button, installStyles, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
-import { useEffect, useState } from 'react'
+import { Button, installStyles, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import { useEffect, useRef, useState } from 'react'
 import { useAttempt } from '../bots/use-attempt.ts'
-import { askCloudAccess, type CloudAccess } from './cloud-api.ts'
+import { askCloudAccess, askDownload, type CloudAccess } from './cloud-api.ts'
 import css from './cloud-dialogs.css?inline'
 import { MemberSteps } from './member-steps.tsx'
 import type { CloudSite } from './sites-api.ts'
 
 installStyles('kvr-plugin-velquarin-ui', 'cloud-dialogs', css)
+
+const PROGRESS_MS = 1000
 
 /** Leads the user to the first copy of a cloud site: as a member of its repository, signed in there, with a folder. */
 export function CloudAccessDialog({ t, site, close }: { t: Translate; site: CloudSite; close: () => void }) {
@@ -20,12 +22,31 @@ export function CloudAccessDialog({ t, site, close }: { t: Translate; site: Clou
   const look = async () => setAccess(await ask('access-status'))
   useEffect(() => void attempt(look), [])
 
-  const { joined, username, accessVersion, verifiedUntil, downloadUntil, parentDir } = access
+  const { joined, username, accessVersion, verifiedUntil, downloadUntil, downloading, parentDir } = access
+  // A user who has closed this meanwhile may look at another dialog.
+  const finish = useRef(close)
+  useEffect(() => {
+    return () => {
+      finish.current = () => undefined
+    }
+  }, [])
+  // The copy comes also when the page is loaded anew.
+  useEffect(() => {
+    if (!downloading) return
+    const follow = async () => {
+      const { running, result } = await askDownload(siteId, accessVersion)
+      if (result) finish.current()
+      else if (running) setAccess({ ...access })
+      else await look()
+    }
+    const timer = setTimeout(() => attempt(follow), PROGRESS_MS)
+    return () => clearTimeout(timer)
+  }, [access, refusal])
   const isAuthorized = Boolean(verifiedUntil || downloadUntil)
   const download = async () => {
     try {
       await ask('maintain', { parentDir, accessVersion, ...(hasFailed && { retryAuthentication: true }) })
-      close()
+      finish.current()
     } catch (error) {
       setFailed(true)
       await look()
@@ -39,7 +60,7 @@ export function CloudAccessDialog({ t, site, close }: { t: Translate; site: Clou
       closeLabel={t('close')}
       onClose={close}
       footer={
-        <Button look="primary" busy={busy} disabled={!parentDir} onClick={() => attempt(download)}>
+        <Button look="primary" busy={busy || downloading} disabled={!parentDir} onClick={() => attempt(download)}>
           {t('access.download')}
         </Button>
       }
@@ -62,7 +83,12 @@ export function CloudAccessDialog({ t, site, close }: { t: Translate; site: Clou
           }
           authorize={() => attempt(async () => setAccess(await ask('verify-access')))}
         />
-        {joined && isAuthorized && (
+        {downloading && (
+          <p role="status">
+            <Spinner /> {t('cloning')}
+          </p>
+        )}
+        {joined && isAuthorized && !downloading && (
           <div className="velquarin-cloud-steps">
             <small>{parentDir}</small>
             <Button

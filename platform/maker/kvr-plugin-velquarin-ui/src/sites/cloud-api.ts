@@ -27,6 +27,8 @@ export interface CloudAccess {
   username?: string
   verifiedUntil?: number
   downloadUntil?: number
+  /** A copy is on its way already, be it since before this page was loaded. */
+  downloading?: boolean
   parentDir?: string
 }
 
@@ -42,6 +44,14 @@ export async function askCloudSetup(wish: { action: string; root: string; [more:
 
 export async function askCloudAccess(wish: { action: string; siteId: string; [more: string]: unknown }) {
   return await ask<CloudAccess>(VELQUARIN_SITE_GIT_ROUTE, wish)
+}
+
+/** `result` only once the copy is there. */
+export async function askDownload(
+  siteId: string,
+  accessVersion?: string,
+): Promise<{ running: boolean; result?: object }> {
+  return await ask(VELQUARIN_SITE_GIT_ROUTE, { action: 'download-status', siteId, accessVersion })
 }
 
 export async function readServerFees(): Promise<ServerFees> {

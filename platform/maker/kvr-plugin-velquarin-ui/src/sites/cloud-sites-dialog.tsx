@@ -19,35 +19,60 @@ interface CloudSitesDialogProps {
 export function CloudSitesDialog({ t, work, local, close }: CloudSitesDialogProps) {
   const listing = useListing(listCloudSites)
   const [wanted, setWanted] = useState<CloudSite>()
-  const copies = new Map(local.map(({ git, root }) => [git?.access === 'current' && git.owner?.siteId, root]))
   // Its repository only takes members.
   if (wanted) return <CloudAccessDialog t={t} site={wanted} close={close} />
+  const get = (site: CloudSite) => {
+    if (site.provider === 'gitcode') return setWanted(site)
+    work.clone(site)
+    close()
+  }
+  const link = (copy: LocalSite, site: CloudSite) => {
+    work.link(copy, site)
+    close()
+  }
   return (
     <Modal open title={t('cloud.title')} closeLabel={t('close')} onClose={close}>
       {listing.state === 'ready' && listing.items.length ? (
         <ul className="velquarin-cloud-sites">
           {listing.items.map((site) => (
-            <ListRow key={site.siteId} title={site.name} detail={copies.get(site.siteId) ?? site.repoUrl}>
-              {copies.has(site.siteId) ? (
-                <small>{t('cloud.here')}</small>
-              ) : (
-                <Button
-                  aria-label={`${t('cloud.get')}: ${site.name}`}
-                  onClick={() => {
-                    if (site.provider === 'gitcode') return setWanted(site)
-                    work.clone(site)
-                    close()
-                  }}
-                >
-                  {t('cloud.get')}
-                </Button>
-              )}
-            </ListRow>
+            <CloudSiteRow key={site.siteId} {...{ t, site, local, get, link }} />
           ))}
         </ul>
       ) : (
         <NoList t={t} listing={listing} empty={t('cloud.empty')} />
       )}
     </Modal>
+  )
+}
+
+interface CloudSiteRowProps extends Pick<CloudSitesDialogProps, 't' | 'local'> {
+  site: CloudSite
+  get: (site: CloudSite) => void
+  link: (copy: LocalSite, site: CloudSite) => void
+}
+
+function CloudSiteRow({ t, site, local, get, link }: CloudSiteRowProps) {
+  const { siteId, name, repoUrl } = site
+  const present = local.filter(({ directoryExists }) => directoryExists !== false)
+  const copy = present.find(({ git }) => git?.access === 'current' && git.owner?.siteId === siteId)
+  // Of an earlier version, which did not note whose it is.
+  const unlinked = present.find(({ git }) => git?.access === 'unlinked' && git.remoteUrl === repoUrl)
+  return (
+    <ListRow title={name} detail={copy?.root ?? unlinked?.root ?? repoUrl}>
+      {copy ? (
+        <small>{t('cloud.here')}</small>
+      ) : (
+        <>
+          {unlinked && (
+            <Button aria-label={`${t('cloud.link')}: ${name}`} onClick={() => link(unlinked, site)}>
+              {t('cloud.link')}
+            </Button>
+          )}
+          <Button aria-label={`${t('cloud.get')}: ${name}`} onClick={() => get(site)}>
+            {t('cloud.get')}
+          </Button>
+        </>
+      )}
+    </ListRow>
   )
 }

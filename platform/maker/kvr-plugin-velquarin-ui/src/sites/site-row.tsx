@@ -36,6 +36,7 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
     setup: () => setGoingUp(true),
     publish: () => setPublished(true),
     save: () => setSaved(true),
+    pull: () => work.pull(site),
     remove: () => setLeaving(true),
   }
   return (
@@ -87,6 +88,7 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
             ...(site.git
               ? [
                   { id: 'save', label: t('save'), disabled: isBusy || isClosed },
+                  { id: 'pull', label: t('pull'), disabled: isBusy || site.git.access !== 'current' },
                   { id: 'publish', label: t('publish'), disabled: isClosed },
                 ]
               : [{ id: 'setup', label: t('setup'), disabled: isBusy || isClosed }]),

@@ -79,6 +79,8 @@ export interface SiteAnswer {
   directory?: string
   retryable?: boolean
   reason?: 'cancelled'
+  /** Whether a pull has brought anything. */
+  changed?: boolean
   configurationRequired?: boolean
 }
 
@@ -99,12 +101,15 @@ export async function listCloudSites(signal?: AbortSignal): Promise<CloudSite[]>
   return sites
 }
 
-/** `join`, `link`, `maintain`, `build` and the like. */
-export async function askSiteGit(wish: { action: string; [more: string]: unknown }): Promise<SiteAnswer> {
-  return accepted(await askHost<CloudAnswer<SiteAnswer>>(VELQUARIN_SITE_GIT_ROUTE, { body: wish }))
+/** `link`, `maintain` and the like. */
+export function askSiteGit(wish: { action: string; [more: string]: unknown }): Promise<CloudAnswer<SiteAnswer>> {
+  return askHost(VELQUARIN_SITE_GIT_ROUTE, { body: wish })
 }
 
-export type CloudAnswer<T> = T | { status: 'error'; code: string; message: string }
+export type CloudAnswer<T> =
+  | T
+  /** `canRetryAuthentication` when another sign-in to the repository may help. */
+  | { status: 'error'; code: string; message: string; canRetryAuthentication?: true }
 
 /** A refusal of the cloud comes like any other answer. */
 export function accepted<T extends object>(answer: CloudAnswer<T>): T {

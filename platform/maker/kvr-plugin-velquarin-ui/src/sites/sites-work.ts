@@ -1,7 +1,9 @@
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { RunningSite } from 'kvr-plugin-astro-visual-editor/client'
 import {
+  accepted,
   askLocalSites,
+  askSiteGit,
   type CloudSite,
   type EditorUpdate,
   type LocalSite,
@@ -103,6 +105,28 @@ export class SitesWork {
       const wish = { action: 'clone', siteSlug, name, remoteUrl, branch, provider }
       const { status, message } = await askLocalSites(wish)
       if (status !== 'cloned') throw new Error(message)
+    })
+  }
+
+  /** Takes what others have saved. `again` asks for a sign-in also where the repository has refused the user. */
+  pull(site: LocalSite, again = false): void {
+    void this.run(site.id, { say: 'pulling' }, async () => {
+      const wish = { action: 'maintain', siteId: site.git?.owner?.siteId, ...(again && { retryAuthentication: true }) }
+      const answer = await askSiteGit(wish)
+      if ('canRetryAuthentication' in answer) {
+        const action = { label: 'pull.signIn', run: () => this.pull(site, true) }
+        return { kind: 'refused', words: answer.message, action }
+      }
+      const { changed, setup } = accepted(answer)
+      return setup ? this.noteOf(site.id, setup) : { kind: 'told', say: changed ? 'pulled' : 'pulled.nothing' }
+    })
+  }
+
+  /** Makes a copy that is here already the one of a cloud site. */
+  link({ id, root }: LocalSite, { siteId }: CloudSite): void {
+    void this.run(id, { say: 'linking' }, async () => {
+      accepted(await askSiteGit({ action: 'link', siteId, root }))
+      return undefined
     })
   }
 
