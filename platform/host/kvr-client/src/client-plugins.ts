@@ -1,6 +1,7 @@
 import type { Context, Fiber } from '@kestrove-ai/ravlin'
 import { FiberState } from '@kestrove-ai/ravlin'
 import type { PageModule } from './module-scripts.ts'
+import { placeInScript } from './module-scripts.ts'
 
 /** The page modules that the host wants to run: `__KVR_CLIENT_GRAPH__` at the start, later by `sync`. */
 export interface ClientGraph {
@@ -51,6 +52,8 @@ export interface Modules {
 interface Running extends ClientEntry {
   module: ClientModule
   error?: Error
+  /** Where in its script it has failed. */
+  place?: string
 }
 
 /** Runs the page modules of a graph as plugins of `root`. */
@@ -76,6 +79,7 @@ export function createClientPlugins(
       )
       running = imported.map((entry) => ('start' in entry ? entry.start() : entry))
       await settled()
+      await Promise.all(running.map(locate))
     })
     work = next.catch(() => undefined)
     return next
@@ -90,6 +94,11 @@ export function createClientPlugins(
       root.logger.error(`${module.name}:`, error)
       return { ...entry, error: error as Error }
     }
+  }
+
+  async function locate(entry: Running): Promise<void> {
+    const cause = causeOf(entry)
+    if (cause instanceof Error) entry.place = await placeInScript(entry.module.url, cause).catch(() => undefined)
   }
 
   async function stop(entry: Running): Promise<void> {
@@ -149,8 +158,13 @@ function sameModule(left: ClientModule, right: ClientModule): boolean {
   return left.row === right.row && left.name === right.name && left.url === right.url
 }
 
-function failureOf({ module, error, fiber }: Running): { id: string; message: string }[] {
-  const cause = error ?? (fiber?.state === FiberState.failed ? fiber.error : undefined)
+function causeOf({ error, fiber }: Running): unknown {
+  return error ?? (fiber?.state === FiberState.failed ? fiber.error : undefined)
+}
+
+function failureOf(entry: Running): { id: string; message: string }[] {
+  const cause = causeOf(entry)
   if (cause === undefined) return []
-  return [{ id: module.name, message: cause instanceof Error ? cause.message : String(cause) }]
+  const message = cause instanceof Error ? cause.message : String(cause)
+  return [{ id: entry.module.name, message: entry.place ? `${message} (${entry.place})` : message }]
 }

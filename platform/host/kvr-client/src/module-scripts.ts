@@ -81,14 +81,49 @@ export function createModuleScripts(shared: Readonly<Record<string, unknown>>) {
   }
 }
 
+/**
+ * Where in a module's own script an error was thrown, as a file with its line. The first modules come in one script
+ * together, whose lines would say nothing to who wrote one of them.
+ */
+export async function placeInScript(url: string, error: Error): Promise<string | undefined> {
+  const own = new URL(url, document.baseURI).href
+  const together = document.querySelector<HTMLScriptElement>(`script[${MODULES_MARK}]`)?.src
+  const frames = [...(error.stack ?? '').matchAll(/(https?:\/\/\S+?):(\d+):\d+/g)]
+  const [text, before = ''] = frames.some(([, file]) => file === together) ? await scriptWithin(own, together!) : []
+  const first = before.split('\n').length - 1
+  const last = first + (text?.split('\n').length ?? 0)
+  for (const [, file, number] of frames) {
+    const line = Number(number)
+    if (file === own) return `${fileName(own)}:${line}`
+    if (file === together && line > first && line <= last) return `${fileName(own)}:${line - first}`
+  }
+}
+
+/** A module's script, and what stands before it in the one with all of them. */
+async function scriptWithin(own: string, together: string): Promise<string[]> {
+  const [text, all] = await Promise.all([own, together].map(async (address) => (await fetch(address)).text()))
+  return [text!, all!.slice(0, all!.indexOf(text!))]
+}
+
+const fileName = (address: string) => address.slice(address.lastIndexOf('/') + 1)
+
 async function runScript(url: string): Promise<void> {
   const address = new URL(url, document.baseURI).href
   const waiting = [...document.scripts].find((element) => element.src === address)
   const script = waiting ?? Object.assign(document.createElement('script'), { src: address })
   const done = loaded(script, url)
+  let mistake: string | undefined
+  const noteMistake = ({ filename, lineno, message }: ErrorEvent) => {
+    if (filename === address) mistake = `${message} (${fileName(address)}:${lineno})`
+  }
+  window.addEventListener('error', noteMistake)
   if (!waiting) document.head.append(script)
   // Gone afterwards: another attempt is a new element.
-  await done.finally(() => script.remove())
+  await done.finally(() => {
+    window.removeEventListener('error', noteMistake)
+    script.remove()
+  })
+  if (mistake) throw new Error(mistake)
 }
 
 function loaded(script: HTMLScriptElement, url = script.src): Promise<void> {

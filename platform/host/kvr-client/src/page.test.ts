@@ -96,11 +96,22 @@ test('the host hears once why parts of the page can’t be drawn', async () => {
   expect(await page.title()).not.toMatch(/tea.*tea/)
 })
 
-test('without a frame the boot page says which plugins failed', async () => {
-  const page = await open({ fallback, gone: undefined })
+test('without a frame the boot page says which plugins failed, and where', async () => {
+  const tired = `{ apply() {\n throw new Error('no') } }`
+  const page = await open({ fallback, tired })
   const title = page.locator('[data-kvr-boot] div', { hasText: /^Failed to load plugins$/ }).last()
-  await title.waitFor()
-  expect(await title.locator('..').locator('li').allTextContents()).toEqual(['gone: cannot load /missing.js'])
+  const reasons = async () => {
+    await title.waitFor()
+    return await title.locator('..').locator('li').allTextContents()
+  }
+  expect(await reasons()).toEqual(['tired: no (tired.js:2)'])
+  // Now each script comes by itself.
+  await open({ fallback, gone: undefined, tired, odd: '\n?' }, page)
+  expect(await reasons()).toEqual([
+    'gone: cannot load /missing.js',
+    'tired: no (tired.js:2)',
+    "odd: Uncaught SyntaxError: Unexpected token '?' (odd.js:2)",
+  ])
   const name = page.locator('[data-kvr-boot] > :first-child > :first-child')
   expect(await name.textContent()).toBe('VANTREL')
 })
