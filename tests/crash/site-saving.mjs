@@ -68,9 +68,17 @@ async function merge(root, { settled, released }) {
       write(root, { [name]: `${[2, 3].map((stage) => git(root, 'show', `:${stage}:${name}`)).join('\n')}\n` })
       durably('add', name)
     }
-    durably('commit', '--quiet', '--no-edit')
+    durably('commit', '--quiet', '--message=Merged')
   }
   void settled().then(released)
+}
+
+/** What an agent does when its own Git was killed in a merge: the application has no hand in that. */
+function tidy({ root }) {
+  if (fs.existsSync(path.join(root, '.git/vlq-save-recovery.json'))) return
+  for (const name of fs.globSync('.git/**/*.lock', { cwd: root })) fs.rmSync(path.join(root, name))
+  const isUnknown = !fs.existsSync(path.join(root, '.git/MERGE_HEAD')) && git(root, 'ls-files', '--unmerged') !== ''
+  if (isUnknown) git(root, 'reset', '--quiet', '--merge')
 }
 
 export const siteSavingScenarios = {
@@ -93,6 +101,7 @@ export const siteSavingScenarios = {
     },
     change: save,
     async read(home) {
+      if (fs.existsSync(path.join(home, 'site'))) tidy(places(home))
       const outcome = await look(home, { 'new.html': 'new\n', 'kept.html': 'kept\n' }, 'First', save)
       const merged = git(places(home).remoteUrl, 'show', 'main:index.html').split('\n')
       return `${['mine', 'theirs'].every((line) => merged.includes(line)) ? 'both' : merged}: ${outcome}`
