@@ -41,6 +41,7 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
         // The user can't allow here what the card has no room for. Its page looks again at what can be seen.
         actions: decisions(runtime, body === text),
         timeoutMs: APPROVAL_CARD_TIMEOUT_MS,
+        isAwaited: true,
       }
       const outcome = await runtime.notifyInteractive(card, signal)
       const decision = outcome?.kind === 'action' ? outcome.id : undefined
@@ -59,7 +60,7 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
       cards += 1
       const actions = [{ id: 'open', label: open, primary: true }]
       const card = { key: `question:${cards}`, title, body, actions, timeoutMs: QUESTION_CARD_TIMEOUT_MS }
-      await runtime.notifyInteractive(card, signal)
+      await runtime.notifyInteractive({ ...card, isAwaited: true }, signal)
       return next()
     },
     { prepend: true },

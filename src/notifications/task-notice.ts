@@ -40,6 +40,7 @@ export async function presentTaskNotice(
     actions: canAllow === undefined ? [{ id: 'open', label: open, primary: true }] : decisions(runtime, canAllow),
     reply: kind === 'completed' ? { placeholder: replyPlaceholder, submitLabel: replySubmit } : undefined,
     timeoutMs: kind === 'approval' ? APPROVAL_CARD_TIMEOUT_MS : TURN_CARD_TIMEOUT_MS,
+    isAwaited: kind === 'approval' || kind === 'question',
   }
   const outcome = await runtime.notifyInteractive(card, signal)
   if (signal.aborted) return undefined

@@ -76,6 +76,33 @@ test('cards wait for each other, the newest four; a newer one with the same key 
   expect(await cards.present(card('G'), AbortSignal.abort())).toEqual({ kind: 'dismissed' })
 })
 
+test('what an agent waits for comes before what is only told, but takes no reply from its writer', async () => {
+  const ended: string[] = []
+  const present = (title: string, more?: Partial<DesktopAttentionRequest>) =>
+    void cards.present(card(title, more), stop.signal).then(() => ended.push(title))
+  const stop = new AbortController()
+  const told = { actions: [open], reply: { placeholder: 'Answer', submitLabel: 'Send' } }
+  present('Done', told)
+  await shows('Done')
+  present('Also done', told)
+  present('May I?', { isAwaited: true })
+  present('And this?', { isAwaited: true })
+  const page = await shows('May I?')
+  for (const next of ['And this?', 'Done']) {
+    await page.runScript(click('footer button:last-child'))
+    await shows(next)
+  }
+  await page.debugger.attach()
+  const heard = new Promise((resolve) => page.once('keyDown', resolve))
+  await page.debugger.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a' })
+  await heard
+  for (const title of ['1', '2', '3', '4']) present(title, { isAwaited: true })
+  // There is no room for more, and what is told gives way.
+  await vi.waitFor(() => expect(ended).toEqual(['May I?', 'And this?', 'Also done']))
+  await shows('Done')
+  stop.abort()
+})
+
 test('a choice counts for the card that was seen, and only when that card offers it', async () => {
   const first = new AbortController()
   const seen = cards.present(card('Seen'), first.signal)

@@ -27,6 +27,8 @@ export interface DesktopAttentionRequest {
   actions: readonly { id: string; label: string; primary?: boolean }[]
   reply?: { placeholder: string; submitLabel: string }
   timeoutMs?: number
+  /** An agent waits for the user: such a card comes before those that only tell of something. */
+  isAwaited?: boolean
 }
 
 export type DesktopAttentionOutcome =
@@ -50,6 +52,8 @@ interface Card {
   timer?: NodeJS.Timeout
   /** The page shows this card and no longer the one before, so what is chosen there is meant for it. */
   answerable: boolean
+  /** The user has begun a reply. */
+  isWritten?: boolean
 }
 
 interface CardWindow {
@@ -79,11 +83,13 @@ export class DesktopAttentionWindow {
       const card: Card = { request, end, releases: [], answerable: false }
       const replaced = [this.visible, ...this.waiting].find((other) => other?.request.key === request.key)
       if (replaced) this.takeOut(replaced)
-      if (this.waiting.length >= MAX_WAITING) this.finish(this.waiting[0]!, DISMISSED)
       this.waiting.push(card)
+      if (request.isAwaited) this.makeWay()
       const abort = () => this.finish(card, DISMISSED)
       signal?.addEventListener('abort', abort, { once: true })
       card.releases.push(() => signal?.removeEventListener('abort', abort))
+      if (this.waiting.length > MAX_WAITING)
+        this.finish(this.waiting.find((other) => !other.request.isAwaited) ?? this.waiting[0]!, DISMISSED)
       replaced?.end(DISMISSED)
       this.advance()
     })
@@ -95,13 +101,24 @@ export class DesktopAttentionWindow {
     this.closeWindow()
   }
 
+  /** A card that only tells of something waits once more, unless the user is replying to it. */
+  private makeWay(): void {
+    const { visible } = this
+    if (!visible || visible.request.isAwaited || visible.isWritten) return
+    clearTimeout(visible.timer)
+    visible.answerable = false
+    this.visible = undefined
+    this.waiting.unshift(visible)
+  }
+
   private advance(): void {
     if (this.disposed || this.visible) return
-    const card = this.waiting.shift()
+    const card = this.waiting.find(({ request }) => request.isAwaited) ?? this.waiting[0]
     if (!card) {
       this.opened?.window.hide()
       return
     }
+    this.waiting.splice(this.waiting.indexOf(card), 1)
     this.visible = card
     this.startLifetime(card)
     const mainWindow = this.options.getMainWindow()
@@ -160,7 +177,9 @@ export class DesktopAttentionWindow {
     })
     // The user must not lose a reply that they are still writing.
     window.page.on('keyDown', () => {
-      if (this.visible?.request.reply) this.startLifetime(this.visible, WRITING_PAUSE_MS)
+      if (!this.visible?.request.reply) return
+      this.visible.isWritten = true
+      this.startLifetime(this.visible, WRITING_PAUSE_MS)
     })
     window.page.on('rendererGone', () => window.destroy())
     window.once('closed', () => {
