@@ -55,6 +55,12 @@ test.each<[string, SiteBuildReceipt, Parameters<ReturnType<typeof testTracker>['
     ['succeeded', '本次构建回执确认：构建成功。'],
   ],
   ['an end that may be an older one', RECEIPT, ['SUCCESS'], ['unknown', NOT_SEEN]],
+  [
+    'a clock that was set back',
+    RECEIPT,
+    ['BUILDING', ['BUILDING', -3600], 'SUCCESS'],
+    ['building', 'building', 'succeeded', '已观察到该环境从排队／构建中转为构建成功。'],
+  ],
   ['a long time without a look', RECEIPT, ['BUILDING', ['SUCCESS', 31]], ['building', 'unknown', NOT_SEEN]],
   [
     'another build in the queue',

@@ -211,7 +211,8 @@ export class SitePublishTracker {
         const now = this.#now()
         if (now >= entry.deadline) return unknown(entry, TIMED_OUT)
         if (entry.checkedAt) {
-          const gap = now - entry.checkedAt
+          // The clock may have been set back.
+          const gap = Math.abs(now - entry.checkedAt)
           if (gap < INTERVAL_MS) return entry.task
           if (gap > MAX_OBSERVATION_GAP_MS) entry.observed = undefined
         }
