@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import path from 'node:path'
 import { DEFAULT_SITE_PROJECT_SETTINGS, type SiteProjectSettings } from 'kvr-plugin-velquarin-provider/contracts'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -127,14 +128,27 @@ test('a creation that has left nothing may begin anew as another project, also o
   expect(await begin('d', 'other', { ...SETTINGS, CART: 1 }, 'one')).toEqual(refused(otherOwner))
 })
 
-test('what is there already is not touched, and only a folder that may be used is offered', async () => {
-  const { creator, directory, root, begin, settled } = await testCreator()
+test('what is there already is not touched, but for what a creation has left that died', async () => {
+  const { directory, root, begin, settled } = await testCreator()
   mkdirSync(root)
   await begin('one')
   expect(await settled('one')).toEqual(
     refused('保存位置中已有同名文件或文件夹，请更换项目名称；已有项目可通过“添加本地项目”打开。'),
   )
   expect(readdirSync(root)).toEqual([])
+  const stage = `.vlq-init-${randomUUID()}.tmpdir`
+  writeFiles(directory, { [`shop/${stage}/package.json`]: '{}', [`died/${stage}/package.json`]: '{}' })
+  await begin('at work')
+  expect(await settled('at work')).toMatchObject({ status: 'create-failed' })
+  expect(readdirSync(root)).toEqual([stage])
+  utimesSync(path.join(directory, 'died'), 0, 0)
+  await begin('after a crash', 'died')
+  expect(await settled('after a crash')).toMatchObject({ status: 'created' })
+  expect(readdirSync(path.join(directory, 'died'))).not.toContain(stage)
+})
+
+test('only a folder that may be used is offered, for a name that a folder can have', async () => {
+  const { creator, directory, begin, settled } = await testCreator()
   expect(await begin('two', 'a/b')).toMatchObject({ status: 'create-failed', retryable: false })
 
   mkdirSync(path.join(directory, 'forbidden'))

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { mkdir, readFile, realpath, rmdir } from 'node:fs/promises'
+import { lstat, mkdir, readdir, readFile, realpath, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { SiteProjectSettings } from 'kvr-plugin-velquarin-provider/contracts'
 import { createFile } from '../../common/new-file.ts'
@@ -14,6 +14,7 @@ import type {
   ProjectCreationSteps,
 } from './local-site-project.ts'
 import { starterFiles } from './local-site-starter.ts'
+import { STAGE_NAME } from './local-site-toolkit-project.ts'
 
 export const OWNER_CHANGED = '账号或组织已切换，请切回创建项目时的账号和组织后重试。'
 
@@ -95,15 +96,21 @@ export function failedCreation(message: string, more: Partial<FailedProjectCreat
   return { status: 'create-failed', message, retryable: false, ...more }
 }
 
-/** False when something of this name is there already. */
+/** False when something of this name is there already, other than what a creation has left that died early. */
 async function makeFolder(folder: string): Promise<boolean> {
   try {
     await mkdir(folder)
     return true
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false
-    throw error
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
   }
+  const found = await lstat(folder)
+  // Since the application began, another creation may be at work there.
+  if (!found.isDirectory() || found.mtimeMs > performance.timeOrigin) return false
+  const names = await readdir(folder)
+  if (!names.length || !names.every((name) => STAGE_NAME.test(name))) return false
+  for (const name of names) await rm(path.join(folder, name), { recursive: true })
+  return true
 }
 
 async function writeStarter(

@@ -1,5 +1,7 @@
 import type { SiteProjectSettings } from 'kvr-plugin-velquarin-provider/contracts'
+import { messageOf } from '../../common/message-of.ts'
 import type { LocalSite, LocalSiteRuntime, SiteOwnerKey } from '../local-site.ts'
+import { LocalSiteInstallError } from '../site-errors.ts'
 import { visualEditorConfigured } from './local-site-inspection.ts'
 import { failedCreation, OWNER_CHANGED } from './local-site-project-folder.ts'
 import { addSite } from './local-site-registration.ts'
@@ -119,18 +121,20 @@ export async function finishProject(
 
 /** Completes what an interrupted creation has left out. Does nothing to other projects. */
 export async function recoverProject(state: LocalSitesState, root: string, caller?: AbortSignal): Promise<void> {
-  if (!state.hasProjectSetup || !(await isDesktopToolkitProject(root))) return
-  const setup = state.resolveProjectSetup()
-  if (!setup?.recover) return
   const closing = state.projectRecoveryController.signal
   const signal = AbortSignal.any(caller ? [caller, closing] : [closing])
-  signal.throwIfAborted()
-  const recovery = setup.recover(root, { signal, progress: () => undefined })
-  state.projectRecoveries.add(recovery)
   try {
-    await recovery
-  } finally {
-    state.projectRecoveries.delete(recovery)
+    if (!state.hasProjectSetup || !(await isDesktopToolkitProject(root))) return
+    const setup = state.resolveProjectSetup()
+    if (!setup?.recover) return
+    signal.throwIfAborted()
+    const recovery = setup.recover(root, { signal, progress: () => undefined })
+    state.projectRecoveries.add(recovery)
+    await recovery.finally(() => state.projectRecoveries.delete(recovery))
+  } catch (cause) {
+    signal.throwIfAborted()
+    // Only the user can do what it asks for.
+    throw new LocalSiteInstallError(messageOf(cause), { cause })
   }
   closing.throwIfAborted()
 }

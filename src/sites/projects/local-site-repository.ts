@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { refuse } from '../git/refuse.ts'
+import { makeChangeFolder } from '../git/site-change-folder.ts'
 import { commitIn, countsOf } from '../git/site-git-answers.ts'
 import { gitOutputOrUndefined } from '../git/site-git-runner.ts'
 import type { SiteIntegrationSnapshot } from '../git/site-git-state.ts'
@@ -113,6 +114,16 @@ export async function checkpointIntegration(
   const unheard = () => undefined
   const context = { root, branch, remoteUrl, signal, assertCurrent, run, phase: unheard, committed: unheard }
   return await checkpointSiteIntegration({ ...context, message: async () => '' }, id, confirm)
+}
+
+/**
+ * For an agent that changes the repository by its own Git: whatever that leaves behind when it is killed, be it with the
+ * application, is cleared away before the next one. The answer ends it.
+ */
+export async function beginAgentChange(state: LocalSitesState, root: string): Promise<() => void> {
+  const gitDir = await gitReader(gitRuntimeOrThrow(state), root)(['rev-parse', '--absolute-git-dir'])
+  const { release } = await makeChangeFolder(gitDir.replace(/\r?\n$/, ''))
+  return release
 }
 
 /** Fails when the state of the repository does not allow the action. */

@@ -5,6 +5,7 @@ import { DEFAULT_SITE_PROJECT_SETTINGS } from 'kvr-plugin-velquarin-provider/con
 import { expect, onTestFinished, test } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { realSubprocess, testNpm, testSiteManager } from '../runtime/test-site-manager.ts'
+import { LocalSiteInstallError } from '../site-errors.ts'
 import { ToolkitSiteProjectSetup } from './local-site-toolkit-project.ts'
 import { LocalSitesService } from './local-sites.ts'
 import { NPM, testToolkit } from './test-toolkit.ts'
@@ -56,7 +57,8 @@ test('a site is made of the template, with the settings of its user, and gets ba
   expect(await service.add(root)).toMatchObject({ issues: [] })
   expect(text('src/styles/tokens.css')).toBe('mine')
   writeFiles(root, { 'planning/desktop-init.json': {} })
-  await expect(service.add(root)).rejects.toThrow('客户端项目初始化记录无效，已保留项目文件')
+  const invalid = new LocalSiteInstallError('客户端项目初始化记录无效，已保留项目文件')
+  await expect(service.add(root)).rejects.toStrictEqual(invalid)
 })
 
 const OUTDATED = '建站技能包未应用所选初始化配置，请在“插件 → 技能包”中更新 vlq-site-toolkit 后重试。'

@@ -29,6 +29,8 @@ const SITE_CONFIG = 'planning/site.config.json'
 /** Marks a project that was made here. */
 const RECORD = 'planning/desktop-init.json'
 const HOMEPAGE = path.join('src', 'pages', 'index.astro')
+/** Of the folder in which a template is made ready, inside that of the project. */
+export const STAGE_NAME = /^\.vlq-init-[\da-f-]{36}\.tmpdir$/
 
 const SCAFFOLD_TIMEOUT_MS = 60_000
 const INSTALL_TIMEOUT_MS = 180_000

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { hostWithPage, said } from '../../common/test-page.ts'
-import { LocalSiteCloneConflictError, LocalSiteGitNetworkError } from '../site-errors.ts'
+import { LocalSiteCloneConflictError, LocalSiteGitNetworkError, LocalSiteInstallError } from '../site-errors.ts'
 import type { LocalSitesService } from './local-sites.ts'
 import { handleLocalSitesRequest } from './local-sites-route.ts'
 import { testRunnableSite } from './test-project.ts'
@@ -77,6 +77,9 @@ test('what went wrong is told in the words that fit it', async () => {
   failures.install = new Error('//registry/:_authToken=secret')
   expect(await ask('install-dependencies', { token: TOKEN })).toMatchObject([200, { status: 'install-failed' }])
   expect(await ask('add')).toEqual([500, { error: 'local sites request failed' }])
+  const unfinished = await page({ add: fail('add') }, async () => '/site')
+  failures.add = new LocalSiteInstallError('上次样式生成未正常结束')
+  expect(await unfinished.ask('add')).toEqual([500, { error: '上次样式生成未正常结束' }])
   const causes = answers.map(([cause]) => cause.message)
   expect(reported).toEqual([...causes, 'local site dependency installation failed', 'no picker'])
   expect(await ask('diagnose', { sessionId: 's', prompt: 'why?' })).toEqual([

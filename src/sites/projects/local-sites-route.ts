@@ -4,7 +4,12 @@ import { SiteEditorUpdateChecker } from '../editor/site-editor-update.ts'
 import { readEditorUpdateRecovery } from '../editor/site-editor-update-install.ts'
 import { SiteEntryPreflight } from '../editor/site-entry-preflight.ts'
 import { localSiteGitFailureHint } from '../git/site-git-failures.ts'
-import { DependencySyncError, LocalSiteCloneConflictError, LocalSiteRemovalError } from '../site-errors.ts'
+import {
+  DependencySyncError,
+  LocalSiteCloneConflictError,
+  LocalSiteInstallError,
+  LocalSiteRemovalError,
+} from '../site-errors.ts'
 import { answerSiteRequest, readSiteRequest } from '../site-request.ts'
 import type { ProjectCreationResult } from './local-site-project.ts'
 import type { LocalSitesService } from './local-sites.ts'
@@ -59,7 +64,7 @@ export async function handleLocalSitesRequest(
     return result ? answer(200, result) : answer(404, error('local site not found'))
   } catch (cause) {
     if (cause instanceof LocalSiteRemovalError) return answer(409, error(cause.message))
-    fail(500, 'local sites request failed', cause)
+    fail(500, cause instanceof LocalSiteInstallError ? cause.message : 'local sites request failed', cause)
   }
 }
 

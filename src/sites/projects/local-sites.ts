@@ -35,6 +35,7 @@ import { beginProject, closeProjectCreation, createProject, type ProjectCreation
 import { addSite, type LocalSiteAddition, removeSite } from './local-site-registration.ts'
 import {
   assertGitWorkflow,
+  beginAgentChange,
   checkpointIntegration,
   gitStatus,
   gitWorkState,
@@ -300,6 +301,11 @@ export class LocalSitesService {
     confirm: () => Promise<void>,
   ): Promise<SiteIntegrationCheckpoint> {
     return await checkpointIntegration(this.state, root, id, assertCurrent, signal, confirm)
+  }
+
+  /** Clears away what an agent's own Git leaves when it is killed. The answer ends that. */
+  async beginAgentChange(root: string): Promise<() => void> {
+    return await beginAgentChange(this.state, root)
   }
 
   /** Fails when the state of the repository does not allow the action. */
