@@ -3,7 +3,6 @@ import { Worker } from 'node:worker_threads'
 import { builtModule } from '../common/package-paths.ts'
 import { PRIVATE_FOLDER } from '../common/private-file.ts'
 import { inUserData } from '../common/user-data.ts'
-import { unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 import type { DiagnosticArchiveInput } from './diagnostic-archive.ts'
 import { flushInteractionLogs } from './interaction-log.ts'
 
@@ -66,12 +65,18 @@ export async function exportDiagnosticsZip(
     maxEvidenceBytes,
     interactionFlushTimedOut,
   }
-  const worker = new Worker(unpackedArchivePath(builtModule('diagnostic-export-worker')), {
+  const worker = new Worker(await onDisk(builtModule('diagnostic-export-worker')), {
     name: 'kvr-diagnostic-export',
     workerData: input,
     resourceLimits: { maxOldGenerationSizeMb: WORKER_HEAP_MB },
   })
   return await waitForDiagnosticExportWorker(worker, DIAGNOSTIC_EXPORT_TIMEOUT_MS, signal)
+}
+
+/** The packed application's files lie beside its archive. Without the web-view runtime there is none, and no name for it. */
+async function onDisk(file: string): Promise<string> {
+  const paths = await import('../profiles/packages/archive-paths.ts').catch(() => undefined)
+  return paths?.unpackedArchivePath(file) ?? file
 }
 
 type Answer = { ok: true; path: string } | { ok: false; error: string }

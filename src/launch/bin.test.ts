@@ -27,7 +27,7 @@ test('diagnostics are exported also where the desktop is broken', () => {
   const home = testFolder({ 'config/Velquarin-dev/logs/kvr-2000-01-01.log': 'old' })
   const broken = `import { registerHooks } from 'node:module'
     registerHooks({ resolve(name, context, next) {
-      if (/^desktop-webview(?:$|\\/app|\\/executable)/.test(name)) throw new Error('broken')
+      if (name.startsWith('desktop-webview')) throw new Error('broken')
       return next(name, context)
     } })`
   const args = ['--import', `data:text/javascript,${encodeURIComponent(broken)}`, packageFile('lib/bin.js')]
