@@ -73,7 +73,7 @@ export async function exportDiagnosticsZip(
   return await waitForDiagnosticExportWorker(worker, DIAGNOSTIC_EXPORT_TIMEOUT_MS, signal)
 }
 
-/** The packed application's files lie beside its archive. Without the web-view runtime there is none, and no name for it. */
+/** Where a packed application has the file. Without the web-view runtime there is none, and no name for its archive. */
 async function onDisk(file: string): Promise<string> {
   const paths = await import('../profiles/packages/archive-paths.ts').catch(() => undefined)
   return paths?.unpackedArchivePath(file) ?? file
