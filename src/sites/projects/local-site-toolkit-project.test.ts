@@ -109,7 +109,7 @@ test('an install that fails is made again over the same files', async () => {
     }
     ${NPM}`
   const { root, create } = await testCreation({ npmProgram })
-  const message = '项目文件已保留，安装或样式生成未完成：npm failed (1) (phase=exit); stderr tail: ENOSPC'
+  const message = '项目文件已保留，安装或样式生成未完成：磁盘空间不足，请释放保存位置的空间后重试。'
   expect(await create()).toEqual({ status: 'create-failed', message, retryable: true, root })
   expect(await create()).toMatchObject({ status: 'created' })
 })

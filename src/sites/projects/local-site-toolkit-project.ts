@@ -15,6 +15,7 @@ import { isRecord } from '../../common/records.ts'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import { ensureAstroVisualEditorConfig, isAstroVisualEditorConfigSource } from '../editor/astro-site-config.ts'
 import { lockNewSiteEditor, NEW_SITE_NPM_CHECKS } from '../editor/local-site-editor-version.ts'
+import { DISK_FULL } from '../runtime/local-site-installs.ts'
 import { entryAt } from '../runtime/project-file.ts'
 import { recordOf } from '../runtime/site-dependency-inputs.ts'
 import { LocalSiteInstallError } from '../site-errors.ts'
@@ -102,8 +103,7 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
       )
     } catch (cause) {
       signal.throwIfAborted()
-      const message = withoutKey(messageOf(cause), settings.API_KEY)
-      throw new LocalSiteInstallError(message || '无法准备官方建站模板')
+      throw new LocalSiteInstallError(reasonOf(cause, settings.API_KEY) || '无法准备官方建站模板')
     }
   }
 
@@ -121,7 +121,7 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
       await this.alone(root, install)
     } catch (cause) {
       signal.throwIfAborted()
-      const reason = messageOf(cause) || '请检查网络后重试'
+      const reason = reasonOf(cause) || '请检查网络后重试'
       throw new LocalSiteInstallError(`项目文件已保留，安装或样式生成未完成：${reason}`, { cause })
     }
   }
@@ -321,8 +321,10 @@ async function writeJson(folder: string, name: string, value: object, flag = 'w'
   await writeFile(path.join(folder, name), `${JSON.stringify(value, null, 2)}\n`, { flag })
 }
 
-/** The user may show the text to somebody. */
-function withoutKey(text: string, key: string): string {
+/** Without the key, as the user may show the text to somebody. */
+function reasonOf(cause: unknown, key = ''): string {
+  const text = messageOf(cause)
+  if (text.includes('ENOSPC')) return DISK_FULL
   if (!key) return text
   return [JSON.stringify(key).slice(1, -1), key].reduce((hidden, form) => hidden.replaceAll(form, '[已隐藏密钥]'), text)
 }

@@ -213,8 +213,10 @@ function installFailure(handle: SubprocessHandle, exitCode: number | null, isFor
   }
 }
 
+export const DISK_FULL = '磁盘空间不足，请释放保存位置的空间后重试。'
+
 const INSTALL_FAILURES: [RegExp, string][] = [
-  [/ENOSPC/, '磁盘空间不足，请释放保存位置的空间后重试。'],
+  [/ENOSPC/, DISK_FULL],
   [/EACCES|EPERM/, '无法写入项目文件，请检查文件夹权限或安全软件后重试。'],
   [/ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|FETCH|ERR_SOCKET|CERT_/, '依赖下载失败，请检查网络、代理或证书设置后重试。'],
   [/(?:)/, '安装环境失败，请检查网络、包管理器配置和文件夹权限后重试。'],
