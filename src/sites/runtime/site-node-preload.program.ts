@@ -1,11 +1,14 @@
+import type { Dirent } from 'node:fs'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 
 /**
- * Every Node process of a site loads this before its own code. A dev server that got a run id proves it
- * to the application, which asks for it, and ends with that; any other process stays as it is. This is shipped as a file of its own
- * outside the application, so it shares no code with the asking side in `site-run-identity.ts`.
+ * Every Node process of a site loads this before its own code. A dev server that got a run id proves it to the
+ * application, which asks for it, ends with that, and passes over its backups; any other process stays as it is. This is
+ * shipped as a file of its own outside the application, so it shares no code with the asking side in
+ * `site-run-identity.ts`.
  */
 const runId = process.env.VLQ_DESKTOP_SITE_RUN
+const BACKUP = /^\.vlq-(?:editor-update|dependency-sync)-\w+$/
 
 if (runId) {
   const { createHmac } = await import('node:crypto')
@@ -32,6 +35,8 @@ if (runId) {
     return true
   }
 
+  await hideBackups()
+
   const owner = Number(process.env.VLQ_DESKTOP_SITE_OWNER)
   // Nobody else would ever end it, and the application stops no server that a later start of it finds.
   const endWithOwner = () => {
@@ -42,4 +47,25 @@ if (runId) {
     }
   }
   if (owner) setInterval(endWithOwner, 1_000).unref()
+}
+
+/** Else a dev server would watch each file of all packages that updates and syncs have ever set aside in the site. */
+async function hideBackups(): Promise<void> {
+  const { default: fs } = await import('node:fs')
+  const { syncBuiltinESMExports } = await import('node:module')
+  const { readdir, promises } = fs
+  const { readdir: readFolder } = promises
+  const shown = (entries: (string | Dirent)[]) =>
+    entries.filter((entry) => !BACKUP.test(typeof entry === 'string' ? entry : entry.name))
+  Object.assign(promises, {
+    readdir: async (...args: unknown[]) => shown(await Reflect.apply(readFolder, promises, args)),
+  })
+  Object.assign(fs, {
+    readdir(...args: unknown[]) {
+      const done = args.pop() as (error: unknown, entries?: unknown) => void
+      const answer = (error: unknown, entries?: []) => done(error, entries && shown(entries))
+      Reflect.apply(readdir, fs, [...args, answer])
+    },
+  })
+  syncBuiltinESMExports()
 }

@@ -1,10 +1,11 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import http from 'node:http'
 import net from 'node:net'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { testFolder } from '../../common/test-folder.ts'
 import {
   createSiteRunId,
   probeSiteRun,
@@ -101,6 +102,23 @@ test('a dev server ends with the application, even if that was killed', async ()
   expect(await probeSiteRun(port, runId, never)).toBe('matching')
   application.kill('SIGKILL')
   await vi.waitUntil(async () => (await probeSiteRun(port, runId, never)) === 'unavailable', 10_000)
+})
+
+test('a dev server finds no packages that were set aside, to watch them', async () => {
+  const root = testFolder({ 'a.js': '', '.vlq-dependency-sync-aB1_x2/b.js': '', '.vlq-editor-update-aB1x2c/b.js': '' })
+  const program = `
+    import fs, { readdir } from 'node:fs'
+    import { readdir as list } from 'node:fs/promises'
+    const folder = process.argv.at(-1)
+    const found = [await list(folder), await list(folder, { withFileTypes: true })]
+    for (const read of [readdir, fs.readdir]) found.push(await new Promise((resolve) => read(folder, (_, names) => resolve(names))))
+    console.log(found.map(({ length }) => length).join())`
+  const look = (runId?: string) =>
+    execFileSync(process.execPath, ['--import', preload, '--input-type=module', '-e', program, root], {
+      env: { ...process.env, [SITE_RUN_ENV]: runId },
+      encoding: 'utf8',
+    })
+  expect([look('run'), look()]).toEqual(['1,1,1,1\n', '3,3,3,3\n'])
 })
 
 test('without a run id the same server is left alone', async () => {
