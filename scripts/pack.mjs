@@ -12,6 +12,9 @@ if (existsSync(target) && !existsSync(path.join(target, 'resources', 'app-update
   process.exit(1)
 }
 
+const interruption = new AbortController()
+for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => interruption.abort())
+
 for (const folder of [target, unchecked]) rmSync(folder, { recursive: true, force: true })
 try {
   const { archive, executable, command } = await layOutRelease(unchecked)
@@ -36,6 +39,6 @@ try {
 
 /** Passes on what the check says of itself. */
 async function check(program, args, options) {
-  const { stdout } = await promisify(execFile)(program, args, options)
+  const { stdout } = await promisify(execFile)(program, args, { ...options, signal: interruption.signal })
   console.log(stdout.trim())
 }

@@ -92,7 +92,9 @@ function copy(name: string, archive: string): void {
     for (const entry of readdirSync(source)) copy(path.join(name, entry), archive)
   } else if (!name.endsWith('.map')) {
     mkdirSync(path.dirname(target), { recursive: true })
-    share(source, target)
+    // All others may be edited in place, which would change the release too.
+    if (/(^|[\\/])(lib|node_modules)[\\/]/.test(name)) share(source, target)
+    else copyFileSync(source, target)
   }
 }
 

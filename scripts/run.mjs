@@ -1,5 +1,5 @@
-// `npm start`, `npm run demo`, `npm test`, `npm run bench` and `npm run pack` from any state of the clone: packages as the lock file
-// says, a Chromium, a fresh build, then the work itself. What is up to date is skipped. This file runs
+// `npm start`, `npm run demo`, `npm test`, `npm run bench` and `npm run pack` from any state of the clone: packages as
+// the lock file says, a Chromium, a fresh build, then the work itself. What is up to date is skipped. This file runs
 // before anything is installed, so it uses nothing but Node.
 import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'

@@ -1,12 +1,13 @@
 import { execFile } from 'node:child_process'
-import { globSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { globSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir, userInfo } from 'node:os'
 import path from 'node:path'
-import { PLAIN_SCRIPT_SWITCH, UNPACKED_SEGMENT } from 'desktop-webview/constants'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ARCHIVE_SEGMENT, PLAIN_SCRIPT_SWITCH, UNPACKED_SEGMENT } from 'desktop-webview/constants'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { layOutRelease, type Release } from '../scripts/packaged-layout.ts'
 import { writeFiles } from '../src/common/test-folder.ts'
-import { machine } from './desktop.ts'
+import { machine, patience } from './desktop.ts'
 
 const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'velquarin-release-')))
 let release: Release
@@ -91,6 +92,18 @@ onLinux('packing leaves no release that fails a check, and no folder that is som
   expect(globSync('packed*/*', { cwd: folder })).toEqual(['packed/thesis.txt'])
 })
 
+onLinux('a release has files of its own where people edit them, and an interrupted one is removed', async () => {
+  const pack = execFile(process.execPath, [path.resolve('scripts/pack.mjs'), path.join(folder, 'interrupted')])
+  const ended = once(pack, 'exit')
+  const laidOut = path.join(folder, 'interrupted.unchecked')
+  await vi.waitFor(() => statSync(path.join(laidOut, 'velquarin')), patience)
+  const patch = 'ravlin.patch.yml'
+  expect(statSync(path.join(laidOut, 'resources', ARCHIVE_SEGMENT, patch)).ino).not.toBe(statSync(patch).ino)
+  pack.kill()
+  expect(await ended).toEqual([1, null])
+  expect(globSync('interrupted*', { cwd: folder })).toEqual([])
+})
+
 /** What the release's store of conversations does after it has opened an old one. */
 const onOpen = (work: string) =>
   `const open = persistence.open.bind(persistence)
@@ -143,6 +156,7 @@ const ofRecovery: Breakage[] = [
   ['page settled before readiness (unavailable)', chunks, '.handleScheme(NATIVE_UI_SCHEME', '.handleScheme("other"'],
   ['Recovery acceptance window should be hidden', chunks, reveal, 'window.show()'],
   ['actions did not reach the main process', chunks, 'this.finish(action.action)', 'this.finish("restart")'],
+  ['Missing protocol did not trigger fallback', chunks, 'this.finish("unavailable")', 'this.finish("quit")'],
   ['Invalid native recovery defaults', chunks, '[change.label] : []],\n        defaultId: 1', '[] : []], defaultId: 0'],
   ['Native fallback was not called exactly once', chunks, 'await show(', '0; void ('],
 ]

@@ -6,7 +6,10 @@ import { importWith, smokeFailure } from './smoke-failure.ts'
 const VERSION_TIMEOUT_MS = 10_000
 const VERSION_OUTPUT_BYTES = 64 * 1024
 
-/** Loads every binding that was compiled for this system, and runs the programs that come with the build. */
+/**
+ * Loads the bindings that were compiled for this system, and runs the program that finds text. An agent host works with
+ * them; the stand-in for it does without.
+ */
 export async function smokeNativeParts(scratch: string, platform: NodeJS.Platform = process.platform): Promise<void> {
   await importWith('@lydell/node-pty', ['spawn'], (cause) =>
     smokeFailure('could not load the pseudo-terminal binding', cause),

@@ -67,8 +67,8 @@ export async function smokeProxyRuntime(proxy = SHIPPED): Promise<void> {
     requireStep(await streams(STREAM_URL), 'stream did not resume through the reenabled proxy')
     requireStep(targets.length === 2, 'reenabled request did not reach the proxy')
   } finally {
-    await release?.()
-    await stop()
+    // Servers that nobody stops would keep the process from ending.
+    await Promise.all([release?.(), stop()])
   }
   requireStep(isDeepStrictEqual(proxy.routeFor(STREAM_URL), before), 'policy was not restored')
 }
