@@ -119,6 +119,9 @@ const SETTINGS = {
   'core.fsmonitor': 'false',
   // Else any folder of a site could pass for a repository, with settings of its own.
   'safe.bareRepository': 'explicit',
+  // A clean-up that outlives its command would be taken for a Git that doesn't end.
+  'gc.autoDetach': 'false',
+  'maintenance.autoDetach': 'false',
 }
 
 const SETTINGS_ENV = {

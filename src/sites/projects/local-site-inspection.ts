@@ -6,7 +6,7 @@ import subset from 'semver/ranges/subset.js'
 import validRange from 'semver/ranges/valid.js'
 import { isRecord } from '../../common/records.ts'
 import { isMissing, readTextIfPresent } from '../../common/regular-file.ts'
-import { isAstroVisualEditorConfigSource } from '../editor/astro-site-config.ts'
+import { ASTRO_CONFIG_FILES, isAstroVisualEditorConfigSource } from '../editor/astro-site-config.ts'
 import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
 import type { LocalSite } from '../local-site.ts'
 import { isAbsoluteHostPath, localSiteDirectoryName, siteId } from '../project-paths.ts'
@@ -49,7 +49,6 @@ export interface LocalSiteInspection {
 const SUPPORTED_ASTRO_RANGE = '>=7.0.0 <8.0.0'
 const DEFAULT_ASTRO_PORT = 4321
 const MAX_PACKAGE_JSON_BYTES = 1024 * 1024
-const ASTRO_CONFIG_FILENAMES = ['mjs', 'js', 'ts', 'mts', 'cjs', 'cts'].map((end) => `astro.config.${end}`)
 
 /** Whether a project can run with the visual editor. Nothing of it is executed. */
 export async function inspect(root: string): Promise<LocalSiteInspection> {
@@ -87,7 +86,7 @@ export async function inspect(root: string): Promise<LocalSiteInspection> {
 /** Whether the project's Astro configuration is fit for the visual editor. */
 export async function visualEditorConfigured(root: string): Promise<boolean> {
   try {
-    const files = ASTRO_CONFIG_FILENAMES.map((name) => path.join(root, name))
+    const files = ASTRO_CONFIG_FILES.map((name) => path.join(root, name))
     const found = (await Promise.all(files.map(readConfig))).filter((text) => text !== undefined)
     return found.length === 1 && isAstroVisualEditorConfigSource(found[0]!)
   } catch {
@@ -209,7 +208,7 @@ function parsePortFromScript(script: string): number | undefined {
 }
 
 async function parseAstroConfigPort(root: string): Promise<number | undefined> {
-  for (const name of ASTRO_CONFIG_FILENAMES) {
+  for (const name of ASTRO_CONFIG_FILES) {
     const text = (await readTextIfPresent(path.join(root, name))) ?? ''
     const port = portIn(/\bserver\s*:\s*\{[\s\S]{0,2000}?\bport\s*:\s*(\d{1,5})\b/.exec(text))
     if (port !== undefined) return port
