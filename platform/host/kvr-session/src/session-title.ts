@@ -62,7 +62,7 @@ export class SessionTitle {
   private follow(session: Session, event: SessionEvent): void {
     if (event.type === 'user/message') {
       const text = textOf(event.data)
-      const title = normalizeSessionTitle(this.provider?.preview?.(text) ?? text, LONGEST)
+      const title = normalizeSessionTitle(this.provider?.preview?.(text) ?? withFileNames(text), LONGEST)
       if (session.info.title === null && title) this.name(session, title)
       if (title && session.events.find(isOfPerson) === event) this.unanswered.set(session.id, event)
     } else if (event.type === 'assistant/message') {
@@ -104,6 +104,11 @@ export function normalizeSessionTitle(title: string, maxLength = Number.MAX_SAFE
   const cut = characters.slice(0, maxLength - 1).join('')
   const space = cut.lastIndexOf(' ')
   return `${(space > cut.length / 2 ? cut.slice(0, space) : cut).trimEnd()}…`
+}
+
+/** A path would leave no room for the words. */
+function withFileNames(text: string): string {
+  return text.replace(/@(?:"(?:[^"\n]*[/\\])?([^"/\\\n]+)"|[/.]\S*\/([^\s/]+))/g, '$1$2')
 }
 
 function textOf({ content }: UserMessage): string {

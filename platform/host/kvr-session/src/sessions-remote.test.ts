@@ -67,7 +67,7 @@ test('the list follows titles, and a blank conversation is used again', async ()
     expect(listed(lists)).toMatchObject([{ id, blank: true, title: null, cwd: folder, workspaceId }]),
   )
 
-  await sessions.call('prompt', id, { text: `${'long words '.repeat(9)}` })
+  await sessions.call('prompt', id, { text: `@"/a/long words" ${'long words '.repeat(9)}` })
   await vi.waitFor(() => expect(listed(lists)[0]).toMatchObject({ blank: false, running: false }))
   expect(listed(lists)[0].title).toBe('long words long words long words long words long words…')
   await sessions.call('rename', id, ' My\nplan ')
