@@ -28,7 +28,8 @@ test.each([
 })
 
 function notice(folder?: Partial<WorkspaceDirectoryAvailability>, running = false) {
-  vi.stubGlobal('__KVR_DESKTOP_WORKSPACE_AVAILABILITY__', { forSession: () => folder })
+  const refresh = vi.fn()
+  vi.stubGlobal('__KVR_DESKTOP_WORKSPACE_AVAILABILITY__', { forSession: () => folder, refresh })
   onTestFinished(() => void vi.unstubAllGlobals())
   const recover = vi.fn<(workspaceId?: string) => Promise<'no-dialog' | undefined>>(async () => undefined)
   draw(
@@ -43,11 +44,13 @@ function notice(folder?: Partial<WorkspaceDirectoryAvailability>, running = fals
       useRecoverySession={((select: (state: object) => unknown) => select({ running })) as never}
     />,
   )
-  return recover
+  return Object.assign(recover, { refresh })
 }
 
 test('a look at the folder counts for more than the last turn', async () => {
-  notice({ status: 'available', path: '/a' })
+  const { refresh } = notice({ status: 'available', path: '/a' })
+  // What the last turn says is reason enough to look again.
+  await vi.waitFor(() => expect(refresh).toHaveBeenCalledOnce())
   notice(undefined, true)
   expect(document.body.textContent).not.toContain('重新选择目录')
   notice({ status: 'missing', path: '/a', reason: '目录不存在，不可使用' })

@@ -4,7 +4,7 @@ import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { Chat } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { showConversation } from '../../../client-packages/workspace/model/show-conversation.ts'
 import type { DesktopClientEnvironment } from '../../common/environment-contract.ts'
 import { requestDesktopDirectory, requestDesktopDirectoryValidation } from './directory-picker.ts'
@@ -52,6 +52,10 @@ export function WorkspaceRecovery({ recoverySessionId, useRecoveryChat, useRecov
   const folder = useWorkspaceDirectory(recoverySessionId)
   const reported = useRecoveryChat(latestMissingWorkspace)
   const isRunning = useRecoverySession(({ running }) => running)
+  useEffect(() => {
+    // Else the notice would only come with the next regular look.
+    if (reported) void globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__?.refresh()
+  }, [reported])
   // The desktop's look at the folder is newer than the last turn.
   const path = folder ? folder.reason && folder.path : reported
   if (!path || isRunning) return null
