@@ -73,12 +73,12 @@ async function merge(root, { settled, released }) {
   void settled().then(released)
 }
 
-/** What an agent does when its own Git was killed in a merge: the application has no hand in that. */
+/** What an agent does when its own Git was killed before that could tell of its merge: nobody else knows whose the conflicts are. */
 function tidy({ root }) {
-  if (fs.existsSync(path.join(root, '.git/vlq-save-recovery.json'))) return
+  const isKnown = ['vlq-save-recovery.json', 'MERGE_HEAD'].some((name) => fs.existsSync(path.join(root, '.git', name)))
+  if (isKnown || git(root, 'ls-files', '--unmerged') === '') return
   for (const name of fs.globSync('.git/**/*.lock', { cwd: root })) fs.rmSync(path.join(root, name))
-  const isUnknown = !fs.existsSync(path.join(root, '.git/MERGE_HEAD')) && git(root, 'ls-files', '--unmerged') !== ''
-  if (isUnknown) git(root, 'reset', '--quiet', '--merge')
+  git(root, 'reset', '--quiet', '--merge')
 }
 
 export const siteSavingScenarios = {

@@ -95,13 +95,13 @@ test('an offer ends when it is declined or withdrawn, and when the files have ch
   expect(git('status', '--short')).toBe('M index.html\n?? new')
 })
 
-test('an agent that takes too long is stopped, and the merge stays as it is', async () => {
+test('an agent that takes too long is stopped, and the merge stays as it is, without a lock of its Git', async () => {
   const { root, git, integration, agent, script, merged } = await testConflict()
   git('add', '--all')
   git('commit', '--quiet', '--message=Mine')
   const { repo, plan } = await integration.prepare(root)
   expect(plan).toMatch(/^工作区干净，使用 merge 合并远端提交 [0-9a-f]{40}，/)
-  script.agent.push(bash(`${MERGE}; touch .git/merging; sleep 60`))
+  script.agent.push(bash(`${MERGE}; touch .git/index.lock .git/merging; sleep 60`))
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   await integration.start(root, agent.id, repo.workState.fingerprint)
@@ -110,4 +110,5 @@ test('an agent that takes too long is stopped, and the merge stays as it is', as
   expect(integration.status(root)?.phase).toBe('cancelling')
   vi.useRealTimers()
   expect(await merged()).toMatchObject({ phase: 'timed-out', repo: { workState: { operation: { kind: 'merge' } } } })
+  expect(existsSync(path.join(root, '.git/index.lock'))).toBe(false)
 })

@@ -69,6 +69,8 @@ interface Task {
   offer?: OpenOffer
   timer?: NodeJS.Timeout
   backupDigest?: string
+  /** Ends the agent's change of the repository. */
+  endChange?: () => void
   /** What was merged and is to be saved. */
   merged?: SiteIntegrationSnapshot
 }
@@ -247,6 +249,7 @@ export class SiteIntegrationService {
         task.backupDigest = backup.digest
         record.repo = await this.#sites.integrationSnapshot(root)
       }
+      task.endChange = await this.#sites.beginAgentChange(root)
       await assertTask(task)
       const before = record.repo
       await this.#prompter.send(sessionId, buildSiteIntegrationPrompt(root, before, record.backupDirectory), {
@@ -259,6 +262,7 @@ export class SiteIntegrationService {
       return { ...record }
     } catch (failure) {
       clearTimeout(task.timer)
+      task.endChange?.()
       releaseOwner()
       if (this.#tasks.get(key) === task) this.#tasks.delete(key)
       throw causeOf(failure, signal)
@@ -268,6 +272,7 @@ export class SiteIntegrationService {
   /** The agent has ended, and nobody else has come to the site yet. */
   async #verify(task: Task, before: SiteIntegrationSnapshot, agentFailure: unknown): Promise<void> {
     clearTimeout(task.timer)
+    task.endChange?.()
     const { record, owner, offer } = task
     const { root } = record
     try {
@@ -311,7 +316,8 @@ export class SiteIntegrationService {
       record.repo = await this.#sites.integrationSnapshot(record.root)
       tell(task, 'completed', save.message || '已合并并保存云端。')
     } catch (failure) {
-      tell(task, task.stopped ? 'cancelled' : 'failed', messageOf(failure) || '续接未完成，本机内容已保留。')
+      const message = (!task.stopped && messageOf(failure)) || '续接未完成，本机内容已保留。'
+      tell(task, task.stopped ? 'cancelled' : 'failed', message)
     }
   }
 }
