@@ -169,8 +169,8 @@ export class SiteSaveService {
     } catch (failure) {
       const cause = causeOf(failure, fence.signal)
       const message = (localSiteGitFailureHint(cause) ?? messageOf(cause)) || '保存失败，请重新检查。'
-      record.message = record.commitSha ? `${message}${COMMIT_KEPT}` : message
       if (!signal.aborted && isCurrent(owner)) await this.#offerHelp(task, fence, cause)
+      record.message = record.commitSha ? `${message}${COMMIT_KEPT}` : message
       const isCancelled = signal.aborted && !(cause instanceof LocalSiteGitProcessActiveError)
       record.state = isCancelled ? 'cancelled' : 'failed'
     } finally {
