@@ -36,7 +36,7 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
     setup: () => setGoingUp(true),
     publish: () => setPublished(true),
     save: () => setSaved(true),
-    pull: () => work.pull(site),
+    pull: () => work.pull(site, () => setSaved(true)),
     remove: () => setLeaving(true),
   }
   return (

@@ -106,10 +106,17 @@ export function askSiteGit(wish: { action: string; [more: string]: unknown }): P
   return askHost(VELQUARIN_SITE_GIT_ROUTE, { body: wish })
 }
 
-export type CloudAnswer<T> =
-  | T
-  /** `canRetryAuthentication` when another sign-in to the repository may help. */
-  | { status: 'error'; code: string; message: string; canRetryAuthentication?: true }
+export type CloudAnswer<T> = T | CloudRefusal
+
+interface CloudRefusal {
+  status: 'error'
+  code: string
+  message: string
+  /** Another sign-in to the repository may help. */
+  canRetryAuthentication?: true
+  /** Of a copy that has to be merged with the cloud first. */
+  integrationRoot?: string
+}
 
 /** A refusal of the cloud comes like any other answer. */
 export function accepted<T extends object>(answer: CloudAnswer<T>): T {

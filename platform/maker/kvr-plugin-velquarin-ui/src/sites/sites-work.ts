@@ -108,15 +108,19 @@ export class SitesWork {
     })
   }
 
-  /** Takes what others have saved. `again` asks for a sign-in also where the repository has refused the user. */
-  pull(site: LocalSite, again = false): void {
+  /**
+   * Takes what others have saved. Where both sides have something new, the user is led to `save`, which merges that.
+   * `again` asks for a sign-in also where the repository has refused the user.
+   */
+  pull(site: LocalSite, save: () => void, again = false): void {
     void this.run(site.id, { say: 'pulling' }, async () => {
       const wish = { action: 'maintain', siteId: site.git?.owner?.siteId, ...(again && { retryAuthentication: true }) }
       const answer = await askSiteGit(wish)
-      if ('canRetryAuthentication' in answer) {
-        const action = { label: 'pull.signIn', run: () => this.pull(site, true) }
-        return { kind: 'refused', words: answer.message, action }
+      const refused = (label: string, run: () => void): Note => {
+        return { kind: 'refused', words: answer.message, action: { label, run } }
       }
+      if ('canRetryAuthentication' in answer) return refused('pull.signIn', () => this.pull(site, save, true))
+      if ('integrationRoot' in answer) return refused('save', save)
       const { changed, setup } = accepted(answer)
       return setup ? this.noteOf(site.id, setup) : { kind: 'told', say: changed ? 'pulled' : 'pulled.nothing' }
     })
