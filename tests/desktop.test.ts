@@ -49,7 +49,9 @@ test('a typed message is answered, and the conversation is there again after a r
   )
   const visible = () => first.run(({ windows }) => windows().some((window) => window.visible))
   await vi.waitFor(async () => expect(await visible()).toBe(false), patience)
-  expect(await (await start()).exited).toBe(0)
+  const again = await start()
+  expect(await again.exited).toBe(0)
+  expect(again.output()).toContain('is running already')
   await vi.waitFor(async () => expect(await visible()).toBe(true), patience)
 
   expect(await first.stop('SIGINT')).toBe(130)
