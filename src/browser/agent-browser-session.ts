@@ -194,7 +194,7 @@ export class AgentBrowserSession {
         else void askUser(dialog)
       }),
       page.on('newWindow', ({ url }) => void this.openWindow(url)),
-      page.on('download', (download) => this.refuse(download)),
+      page.on('download', (download) => (this.state.owner === 'agent' ? this.refuse(download) : download.keep())),
       page.once('destroyed', () => {
         // It has closed itself, and nobody would look for another one in its place.
         if (!window.destroyed) return this.close()

@@ -1,7 +1,10 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { Window } from 'desktop-webview'
 import { createWindow } from 'desktop-webview'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { testFolder } from '../common/test-folder.ts'
 import { startWebview } from '../common/test-webview.ts'
 import type { AgentBrowserSnapshot, AgentBrowserState } from './agent-browser.ts'
 import { DesktopAgentBrowserRuntime } from './agent-browser.ts'
@@ -297,6 +300,16 @@ test('what is no page is said to be none, and a page that closes itself is gone'
   await expect(browser.navigate(id, `${site.origin}/file`, 'one')).rejects.toThrow(refusal)
   expect(browser.get(id)).toMatchObject({ url: `${site.origin}/menu`, status: 'ready' })
   expect(browser.takeQuestions(id, 'one')).toEqual([{ question: 'Download tea.pdf', answer: 'refused' }])
+
+  // Its user may have the file.
+  const home = testFolder()
+  for (const name of ['HOME', 'XDG_CONFIG_HOME']) vi.stubEnv(name, home)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  browser.setOwner(id, 'human', 'one')
+  await window.views[0]!.page.runScript(`location.href = '/file'; 0`)
+  await soon(() => expect(readFileSync(path.join(home, 'Downloads', 'tea.pdf'), 'utf8')).toBe('Tea'))
+  browser.setOwner(id, 'agent', 'one')
+
   await browser.click(id, refsOf(await browser.snapshot(id, 'one'), 'Close')[0]!, 'one')
   await soon(() => expect(browser.list()).toEqual([]))
   expect([window.views, closed.at(-1)]).toEqual([[], id])

@@ -282,6 +282,8 @@ export interface Download {
   name: string
   /** Resolves when the whole file lies there, in place of what did before. Rejects when it could not be fetched. */
   saveTo(file: string): Promise<void>
+  /** Saves it where users find what they have downloaded, under a name that is free. */
+  keep(): void
   cancel(): void
 }
 

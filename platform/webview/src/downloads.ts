@@ -50,13 +50,14 @@ function listen(browser: Browser, contexts: Set<string | undefined>) {
         await finished
         await move(arrived, file)
       },
+      keep: () =>
+        void finished
+          .then(() => download.saveTo(takeFreeName(userFolder(), download.name)))
+          .catch((error) => process.stderr.write(`${download.name} was not saved: ${error.message}\n`)),
       cancel,
     }
     if (page?.emit('download', download)) return
-    if (page?.hasWindow)
-      finished
-        .then(() => download.saveTo(takeFreeName(userFolder(), download.name)))
-        .catch((error) => process.stderr.write(`${download.name} was not saved: ${error.message}\n`))
+    if (page?.hasWindow) download.keep()
     else cancel()
   })
   browser.on('Browser.downloadProgress', ({ guid, state }) => {
