@@ -54,21 +54,19 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
       }
     >
       {!isClosed && (
-        <>
-          <Button aria-label={`${t('open')}: ${name}`} busy={isBusy} onClick={() => work.open(site)}>
-            {t('open')}
-          </Button>
-          {runtime.status !== 'external-running' && (
-            <Button
-              look="quiet"
-              aria-label={`${t(isOurs ? 'stop' : 'start')}: ${name}`}
-              busy={isBusy && !isOurs}
-              onClick={() => (isOurs ? void work.stop(site) : work.start(site))}
-            >
-              {t(isOurs ? 'stop' : 'start')}
-            </Button>
-          )}
-        </>
+        <Button aria-label={`${t('open')}: ${name}`} busy={isBusy} onClick={() => work.open(site)}>
+          {t('open')}
+        </Button>
+      )}
+      {(isOurs || !(isClosed || runtime.status === 'external-running')) && (
+        <Button
+          look="quiet"
+          aria-label={`${t(isOurs ? 'stop' : 'start')}: ${name}`}
+          busy={isBusy && !isOurs}
+          onClick={() => (isOurs ? void work.stop(site) : work.start(site))}
+        >
+          {t(isOurs ? 'stop' : 'start')}
+        </Button>
       )}
       <IconButton
         label={`${t('more')}: ${name}`}
