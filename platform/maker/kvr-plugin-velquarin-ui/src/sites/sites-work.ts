@@ -78,12 +78,10 @@ export class SitesWork {
   }
 
   /** Also one that is on its way up. */
-  async stop({ id }: LocalSite): Promise<void> {
-    try {
-      await askLocalSites({ action: 'stop', id })
-    } catch (error) {
-      this.tell(id, refusalOf(error))
-    }
+  stop({ id }: LocalSite): void {
+    const stop = async () => void (await askLocalSites({ action: 'stop', id }))
+    if (this.isBusy(id)) stop().catch((error) => this.tell(id, refusalOf(error)))
+    else void this.run(id, { say: 'state.stopping' }, stop)
   }
 
   remove({ id }: LocalSite): void {
@@ -165,7 +163,7 @@ export class SitesWork {
 
   /** Each site does one thing at a time. What has failed says so, until the user does something else. */
   private async run(key: string, note: Omit<Note, 'kind'>, work: () => Promise<Note | undefined>): Promise<void> {
-    if (this.notes.getSnapshot()[key]?.kind === 'busy') return
+    if (this.isBusy(key)) return
     const { title } = note
     this.tell(key, { kind: 'busy', ...note })
     try {
@@ -174,6 +172,10 @@ export class SitesWork {
     } catch (error) {
       this.tell(key, { title, ...refusalOf(error) })
     }
+  }
+
+  private isBusy(key: string): boolean {
+    return this.notes.getSnapshot()[key]?.kind === 'busy'
   }
 
   private tell(key: string, note: Note | undefined): void {
