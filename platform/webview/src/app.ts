@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { networkInterfaces } from 'node:os'
 import path from 'node:path'
+import { killSilentBrowsers } from './browser/browser.ts'
 import { findChromium } from './browser/find.ts'
 import { hasDisplay } from './browser/process.ts'
 import type { App, PathName, Release } from './contract.ts'
@@ -106,6 +107,7 @@ export const app: App = {
     exiting ??= (async () => {
       // A browser that does not end now will do so when this process has gone.
       await Promise.race([endBrowsers(), new Promise((resolve) => setTimeout(resolve, EXIT_TIMEOUT_MS))])
+      killSilentBrowsers()
       release?.()
       if (successor) succeed(successor)
       process.exit(code)

@@ -1,7 +1,16 @@
 import type { ChildProcess } from 'node:child_process'
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import net from 'node:net'
 import { hostname, tmpdir } from 'node:os'
 import path from 'node:path'
@@ -125,16 +134,22 @@ test.each([
   rmSync(userData, { recursive: true, force: true })
 })
 
-test.skipIf(process.platform === 'win32')('a browser that never answers makes way for another one', async () => {
+test.skipIf(process.platform === 'win32')('a browser that never answers makes way, or ends with the rest', async () => {
   const mute = path.join(folder, 'mute')
-  writeFileSync(mute, '#!/bin/sh\nsleep 60', { mode: 0o755 })
-  const text = await output(
-    `app.setPath('userData', ${JSON.stringify(path.join(folder, 'six'))})
-    say(await createWindow().page.runScript('document.readyState'))
-    await app.exit()`,
-    { KVR_CHROMIUM: mute },
-  )
-  expect(text).toBe('complete')
+  writeFileSync(mute, '#!/bin/sh\necho $$ > "$0.pid"\nsleep 60', { mode: 0o755 })
+  const startMute = (name: string, script: string) =>
+    output(`app.setPath('userData', ${JSON.stringify(path.join(folder, name))})\n${script}\nawait app.exit()`, {
+      KVR_CHROMIUM: mute,
+    })
+  expect(await startMute('six', `say(await createWindow().page.runScript('document.readyState'))`)).toBe('complete')
+  rmSync(`${mute}.pid`)
+
+  const isThere = `process.getBuiltinModule('fs').existsSync(${JSON.stringify(`${mute}.pid`)})`
+  await startMute('seven', `createWindow()\nwhile (!${isThere}) await new Promise(setImmediate)`)
+  const state = () =>
+    spawnSync('ps', ['-o', 'stat=', '-p', readFileSync(`${mute}.pid`, 'utf8').trim()], { encoding: 'utf8' })
+  // Nobody may have asked yet how it has ended.
+  await vi.waitFor(() => expect(state().stdout).toMatch(/^(?:Z|$)/))
 })
 
 test.skipIf(process.platform !== 'linux')('pages are told which languages the user reads', async () => {

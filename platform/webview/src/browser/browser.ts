@@ -3,7 +3,7 @@ import type { ChildExit, ExitReason } from '../contract.ts'
 import type { NativeWindow } from '../x11/native-window.ts'
 import { passOver, plainError } from './find.ts'
 import { watchHelpers } from './helpers.ts'
-import type { ProcessOptions } from './process.ts'
+import type { BrowserProcess, ProcessOptions } from './process.ts'
 import { startProcess } from './process.ts'
 import type { ProtocolSession } from './protocol.ts'
 import { connect } from './protocol.ts'
@@ -53,6 +53,14 @@ const OFFLINE = { offline: true, latency: 0, downloadThroughput: 0, uploadThroug
 /** A busy machine needs several seconds. */
 const ANSWER_TIMEOUT_MS = 20_000
 const END_TIMEOUT_MS = 3000
+
+/** Started, and not heard of yet. */
+const unheard = new Set<BrowserProcess>()
+
+/** One that hangs would outlive the application, and keep its profile from the next start. */
+export function killSilentBrowsers(): void {
+  for (const browser of unheard) browser.kill()
+}
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const firstMark = newMark()
@@ -129,6 +137,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   let spare: Promise<OpenedWindow> | undefined = expectWindow(firstMark)
   spare.catch(() => undefined)
   const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: PAGES }
+  unheard.add(running)
   const patience = setTimeout(() => {
     ending = true
     running.kill()
@@ -138,7 +147,10 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     protocol.send('Target.setAutoAttach', attach),
   ])
     .catch(() => ending || failure)
-    .finally(() => clearTimeout(patience))
+    .finally(() => {
+      clearTimeout(patience)
+      unheard.delete(running)
+    })
   if (ending) {
     passOver(running.program)
     return await startBrowser(options)
