@@ -25,7 +25,9 @@ test('a group shows what is new and what goes on, the rest in steps, and less ag
 
   const { byId, ...rest } = list.getSnapshot()
   list.set({ ...rest, byId: { ...byId, s8: { ...byId.s8!, running: false } } })
-  await page.getByRole('button', { name: 'Show 12 more sessions' }).click()
+  // The second press lands on a row that has come to this place.
+  await page.getByRole('button', { name: 'Show 12 more sessions' }).dblClick()
+  expect(open).not.toHaveBeenCalled()
   await page.getByRole('button', { name: 'Show 7 more sessions' }).click()
   await page.getByRole('button', { name: 'Show 2 more sessions' }).click()
   expect(rows()).toHaveLength(23)
@@ -85,7 +87,7 @@ test('the list stands still under a double click, and the focus of a row that go
     sessions.set(listOf(...rows.map((one) => ({ ...one, retainedBy: one.id === id ? SHOWN.retainedBy : {} }))))
   })
   await page.getByText('Talk 2').dblClick()
-  expect(open.mock.calls).toEqual([['s2'], ['s2']])
+  expect(open.mock.calls).toEqual([['s2']])
   expect(requestSessionRename).toHaveBeenCalledWith('s2', 'Talk 2')
   await expect.element(row('New Session')).not.toBeInTheDocument()
 

@@ -79,7 +79,8 @@ export function SessionNodeItem(props: SessionNodeProps) {
           archived && styles.archived,
           drag?.marker && (drag.marker === 'before' ? styles.dropBefore : styles.dropAfter),
         )}
-        onClick={() => onOpen(id)}
+        // The second press of a double click was meant for what stood here at the first.
+        onClick={({ detail }) => detail > 1 || onOpen(id)}
         {...props.useContextMenu().getTriggerProps(target, pressRow)}
         onPointerEnter={(event) => menuOpen || marquee.enter(event)}
         onPointerLeave={() => menuOpen || marquee.leave()}
