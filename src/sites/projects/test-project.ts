@@ -26,7 +26,7 @@ export function testProject(files: Record<string, unknown> = {}): string {
 }
 
 /** The same with a dev server, whose pages name the project as the visual editor does. It needs no network. */
-function runnableProject(files: Record<string, unknown> = {}): string {
+export function runnableProject(files: Record<string, unknown> = {}): string {
   const packages = {
     '.bin/astro': SERVER,
     'astro/package.json': { name: 'astro', version: '7.1.0' },

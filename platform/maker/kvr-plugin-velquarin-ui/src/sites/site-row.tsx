@@ -62,8 +62,8 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
         <Button
           look="quiet"
           aria-label={`${t(isOurs ? 'stop' : 'start')}: ${name}`}
-          busy={isBusy && !isOurs}
-          onClick={() => (isOurs ? void work.stop(site) : work.start(site))}
+          busy={isBusy && !(isOurs && note.say === 'starting')}
+          onClick={() => (isOurs ? work.stop(site) : work.start(site))}
         >
           {t(isOurs ? 'stop' : 'start')}
         </Button>
