@@ -1,4 +1,5 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
+import type { ComponentType } from 'react'
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
@@ -19,7 +20,10 @@ function show(answers: Record<string, object>) {
     return Response.json(answers[wish.action] ?? { task: null })
   })
   const held: string[] = []
-  const openSession = vi.fn()
+  const shown: { panel: string | null } = { panel: 'sites' }
+  const openSession = vi.fn(() => {
+    shown.panel = null
+  })
   const inFolder = { cwd: SITE.root, retainedBy: {} }
   const services = {
     workspaces: {
@@ -34,6 +38,17 @@ function show(answers: Record<string, object>) {
       },
     },
     uiWorkspace: { openSession },
+    layout: { panelInfo: { getSnapshot: () => ({ activePanelId: shown.panel }) }, selectPanel: vi.fn() },
+    locale: { bind: () => () => 'Sites' },
+    slots: {
+      inject: (_name: string, register: () => () => void) => register(),
+      register(_options: object, Notice: ComponentType) {
+        const overlay = createRoot(document.body.appendChild(document.createElement('div')))
+        overlay.render(<Notice />)
+        onTestFinished(() => overlay.unmount())
+        return () => overlay.render(null)
+      },
+    },
   }
   const saves = new SiteSaves(services as unknown as PageContext)
   const root = createRoot(document.body.appendChild(document.createElement('div')))
@@ -98,6 +113,8 @@ test('what stands in the way of a save is merged by an agent, once its plan was 
     task: { id: '2', sessionId: 'talk', phase: 'failed', message: 'The cloud is away.' },
   }
   await expect.element(dialog.getByRole('status')).toHaveTextContent('The cloud is away.')
+  // The user looks at the conversation by now, where the agent may say anything.
+  await expect.element(page.getByText('tea: The cloud is away.')).toBeVisible()
   answers.repair = { status: 'failed', message: 'The conversation is busy.' }
   await click('Let AI look into it')
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('The conversation is busy.')

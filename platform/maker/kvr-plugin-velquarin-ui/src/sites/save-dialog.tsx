@@ -3,7 +3,7 @@ import { useStore } from '@kestrove-ai/kvr-client-store'
 import { Button, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
 import { useAttempt } from '../bots/use-attempt.ts'
-import { isUnderWay, type MergePlan, type SiteSave, type SiteSaves } from './site-saves.ts'
+import { isDone, isUnderWay, type MergePlan, type SiteSave, type SiteSaves } from './site-saves.ts'
 import type { LocalSite } from './sites-api.ts'
 
 interface SaveDialogProps {
@@ -83,10 +83,6 @@ function Help({ t, root, save, saves, busy, attempt }: HelpProps) {
       </Button>
     </>
   )
-}
-
-function isDone({ kind, task }: SiteSave): boolean {
-  return kind === 'save' ? task.state === 'saved' : task.phase === 'completed'
 }
 
 function wordsOf(t: Translate, { kind, task }: SiteSave): string {

@@ -3,6 +3,7 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import { ask } from './publications.ts'
+import { tellElsewhere } from './save-notice.tsx'
 import { conversationAbout } from './site-conversation.ts'
 
 /** How the last save of a site stands, or the merge that it has led to. */
@@ -40,6 +41,10 @@ const LOOK_MS = 700
 
 export function isUnderWay({ kind, task }: SiteSave): boolean {
   return kind === 'save' ? task.state === 'running' : MERGING.includes(task.phase)
+}
+
+export function isDone({ kind, task }: SiteSave): boolean {
+  return kind === 'save' ? task.state === 'saved' : task.phase === 'completed'
 }
 
 /** Saves sites, each in a conversation about it. What is under way is followed to its end, whatever the user looks at. */
@@ -133,7 +138,8 @@ export class SiteSaves {
   private async follow(root: string): Promise<void> {
     for (;;) {
       const save = this.known.getSnapshot()[root]
-      if (!save || !isUnderWay(save)) return
+      if (!save) return
+      if (!isUnderWay(save)) return tellElsewhere(this.ctx, root, save.task.message ?? '', isDone(save))
       await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
       const next = await look(save.kind, root).catch(() => save)
       this.keep(root, next)

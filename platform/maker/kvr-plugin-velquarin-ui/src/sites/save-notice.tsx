@@ -1,0 +1,27 @@
+import type { PageContext } from '@kestrove-ai/kvr-client'
+import type {} from '@kestrove-ai/kvr-client-locale/client'
+import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
+import { Toast } from '@kestrove-ai/kvr-client-ui-primitives'
+
+const SHOWN_MS = 10_000
+
+/**
+ * Says how a save or a merge has ended to a user who has left the page of sites. In the conversation of a merge only the
+ * agent's own word would stand.
+ */
+export function tellElsewhere({ layout, locale, slots }: PageContext, root: string, words: string, isDone: boolean) {
+  if (layout.panelInfo.getSnapshot().activePanelId === 'sites') return
+  const site = root.split(/[\\/]/).findLast(Boolean)
+  const label = locale.bind('velquarin-ui.sites')('title')
+  const Notice = () => (
+    <Toast
+      text={`${site}: ${words}`}
+      look={isDone ? 'success' : 'error'}
+      holdMs={SHOWN_MS}
+      actions={[{ label, onClick: () => layout.selectPanel('sites'), prefix: ' ' }]}
+      onDone={() => close()}
+    />
+  )
+  const slot = { name: 'shell.overlay', id: `site-save ${root}` }
+  const close = slots.inject(slot.name, () => slots.register(slot, Notice))
+}
