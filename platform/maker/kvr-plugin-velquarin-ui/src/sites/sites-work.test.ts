@@ -1,30 +1,95 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { LocalSite } from './sites-api.ts'
+import type { LocalSite, SiteAnswer } from './sites-api.ts'
 import { SitesWork } from './sites-work.ts'
 
-test('a pull that is refused leads to what helps: another sign-in, or a save that merges', async () => {
-  const refusal = { status: 'error', code: 'failed', message: 'No.' }
-  const answers = [
-    { ...refusal, canRetryAuthentication: true },
-    { ...refusal, integrationRoot: '/tea' },
-    { status: 'maintained', changed: true },
-  ]
-  const request = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json(answers.shift()))
-  onTestFinished(() => request.mockRestore())
-  const site = { id: 'tea', root: '/tea', git: { owner: { siteId: 'cloud-tea' } } } as LocalSite
-  const work = new SitesWork('mei', async () => undefined)
-  const save = vi.fn()
-  const says = (note: object) => vi.waitFor(() => expect(work.notes.getSnapshot().tea).toMatchObject(note))
+const SITE: LocalSite = {
+  id: 'tea',
+  name: 'Tea',
+  root: '/sites/tea',
+  url: 'http://127.0.0.1:4321/',
+  runtime: { status: 'stopped', managed: false },
+}
 
-  work.pull(site, save)
-  await says({ kind: 'refused', words: 'No.', action: { label: 'pull.signIn' } })
-  work.notes.getSnapshot().tea!.action!.run()
-  await says({ kind: 'refused', action: { label: 'save' } })
-  expect(JSON.parse(String(request.mock.lastCall![1]!.body))).toEqual({
-    ...{ action: 'maintain', siteId: 'cloud-tea', retryAuthentication: true },
+type Wish = Record<string, unknown> & { action: string }
+
+/** The work of one account with a host that answers like this. */
+function workWith(answer: (wish: Wish) => Partial<SiteAnswer>) {
+  vi.useFakeTimers()
+  const asked: string[] = []
+  const request = vi.spyOn(globalThis, 'fetch').mockImplementation(async (_address, init) => {
+    const wish = JSON.parse(String(init!.body))
+    asked.push([wish.action, wish.preflightToken ?? wish.token].filter(Boolean).join(' '))
+    return Response.json(answer(wish))
   })
-  work.notes.getSnapshot().tea!.action!.run()
-  expect(save).toHaveBeenCalledOnce()
-  work.pull(site, save)
-  await says({ kind: 'told', say: 'pulled' })
+  onTestFinished(() => {
+    request.mockRestore()
+    vi.useRealTimers()
+  })
+  const show = vi.fn(async () => undefined)
+  const work = new SitesWork('["acme","mei"]', show)
+  const note = async (key = SITE.id) => {
+    await vi.advanceTimersByTimeAsync(500)
+    return work.notes.getSnapshot()[key]
+  }
+  return { work, note, show, asked }
+}
+
+test('a site that lacks packages gets them, is started and shown, and its newer editor is offered', async () => {
+  const update = { installedVersion: '1.0.0', latestVersion: '1.1.0', offer: { token: 'newer' } }
+  let isInstalled = false
+  const { work, note, show, asked } = workWith(({ action, preflightToken }) => {
+    if (action === 'install-dependencies') {
+      isInstalled = true
+      return { status: 'installed' }
+    }
+    if (action === 'update-editor') return { status: 'editor-updating', message: '正在核对…' }
+    if (action === 'editor-update-progress') return { status: 'editor-updated', message: '已更新。' }
+    const setup = { token: 'packages', projectName: 'tea', kind: 'install-project-dependencies' as const }
+    if (!isInstalled) return { status: 'entry-preflight', state: 'setup', setup }
+    if (!preflightToken) return { status: 'entry-preflight', state: 'update', token: 'permit', update }
+    return action === 'start'
+      ? { status: 'ready' }
+      : { status: 'open', site: { ...SITE, url: 'http://127.0.0.1:4322/' } }
+  })
+  work.open(SITE)
+  work.open(SITE)
+  const missing = await note()
+  expect(missing).toMatchObject({ kind: 'told', say: 'install-project-dependencies', action: { label: 'install' } })
+  missing!.action!.run()
+  const newer = await note()
+  expect(newer).toMatchObject({ say: 'editor.newer', values: { latest: '1.1.0' }, action: { label: 'update' } })
+  expect(show).toHaveBeenCalledWith({ name: 'Tea', root: '/sites/tea', url: 'http://127.0.0.1:4322/' })
+  expect(asked).toEqual(['start', 'install-dependencies packages', 'start', 'start permit', 'open permit'])
+  newer!.action!.run()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(work.notes.getSnapshot().tea).toMatchObject({ kind: 'busy', words: '正在核对…', action: { label: 'cancel' } })
+  expect(await note()).toMatchObject({ kind: 'told', words: '已更新。' })
+})
+
+test('what keeps a site closed is told in the words of the host', async () => {
+  const { work, note, show } = workWith(() => ({ status: 'entry-preflight', state: 'blocked', message: '请先登录。' }))
+  work.start(SITE)
+  expect(await note()).toEqual({ kind: 'refused', words: '请先登录。' })
+  work.forget(SITE.id)
+  expect(await note()).toBeUndefined()
+  expect(show).not.toHaveBeenCalled()
+})
+
+test('a new site says how far it is, and can be tried again', async () => {
+  const answers: Partial<SiteAnswer>[] = [
+    { status: 'creating', stage: 'toolkit' },
+    { status: 'creating', stage: 'dependencies', detail: '1.1.0' },
+    { status: 'create-failed', message: '没有网络。', retryable: true },
+    { status: 'created' },
+  ]
+  const { work, note, asked } = workWith(() => answers.shift()!)
+  work.create({ token: 'folder', name: 'Tea', settings: {} as never })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(work.notes.getSnapshot().folder).toMatchObject({ kind: 'busy', title: 'Tea', say: 'stage.toolkit' })
+  expect(await note('folder')).toMatchObject({ say: 'stage.dependencies', words: '1.1.0', action: { label: 'cancel' } })
+  const failed = await note('folder')
+  expect(failed).toMatchObject({ kind: 'refused', title: 'Tea', words: '没有网络。', action: { label: 'retry' } })
+  failed!.action!.run()
+  expect(await note('folder')).toBeUndefined()
+  expect(asked).toEqual(['create', 'project', 'project', 'create'].map((name) => expect.stringMatching(`^${name}`)))
 })
