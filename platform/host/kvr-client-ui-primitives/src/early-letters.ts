@@ -29,6 +29,8 @@ export function holdLetters(): void {
 export function giveLetters(field: HTMLTextAreaElement | null): void {
   const held = holder()
   if (!field) {
+    // Losing the keyboard removes it, and must not happen in the middle of a removal.
+    held?.blur()
     held?.remove()
     return
   }
