@@ -1,5 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { WebServer } from '@kestrove-ai/kvr-webserver'
+import { Context } from '@kestrove-ai/ravlin'
 import { createWindow } from 'desktop-webview'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startWebview } from '../common/test-webview.ts'
@@ -47,4 +49,34 @@ test('the page stays at its origin and in its window; links go to the system', a
   await vi.waitFor(() =>
     expect(logError.mock.calls).toEqual([['kvr-plugin-desktop: failed to open external link: no program']]),
   )
+})
+
+test('a site inside the page can neither lead it away nor hold it up', async () => {
+  const ctx = new Context()
+  onTestFinished(() => ctx.fiber.dispose())
+  await ctx.plugin(WebServer)
+  const home = `${ctx.webServer.origin}/`
+  const foreign = await site()
+  const { page } = createWindow()
+  for (const release of guardNavigation(page, home, () => undefined)) onTestFinished(release)
+  await page.load(home)
+  const style = 'position: fixed; inset: 0; width: 100%; height: 100%'
+  await page.runScript(`document.body.innerHTML = '<iframe src="${foreign}/site" style="${style}"></iframe>'`)
+  await vi.waitFor(() => expect(page.mainFrame.children[0]?.url).toBe(`${foreign}/site`))
+
+  const asked = vi.fn()
+  page.on('willNavigate', ({ url }) => asked(url))
+  const left = vi.fn()
+  page.on('navigated', left)
+  await page.debugger.attach()
+  const { targetInfos } = await page.debugger.send('Target.getTargets')
+  const { targetId } = targetInfos.find(({ url }: { url: string }) => url === `${foreign}/site`)
+  const { sessionId } = await page.debugger.send('Target.attachToTarget', { targetId, flatten: true })
+  const run = (expression: string) =>
+    page.debugger.send('Runtime.evaluate', { expression, userGesture: true }, sessionId)
+  await run(`top.location = '${home}nowhere'; undefined`)
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith(`${home}nowhere`))
+  void run('while (true);').catch(() => undefined)
+  expect(await page.runScript('document.querySelector("iframe").src')).toBe(`${foreign}/site`)
+  expect(left).not.toHaveBeenCalled()
 })

@@ -15,7 +15,9 @@ export function guardNavigation(
   const isForeign = (url: string) => URL.parse(url)?.origin !== origin
   return [
     page.on('willNavigate', (event) => {
-      if (event.mainFrame && isForeign(event.url)) event.cancel()
+      const { mainFrame, url, initiator = page.mainFrame } = event
+      // A site that is shown inside may not put even another address of ours in the page's place.
+      if (mainFrame && (isForeign(url) || initiator !== page.mainFrame)) event.cancel()
     }),
     // An empty page needs no request that could be held back, and nothing would lead back from it.
     page.on('navigated', ({ url }) => {

@@ -100,7 +100,13 @@ export class WebServer extends Service {
     const rows: IndexRow[] = []
     this.ctx.emit('webserver/index-inject', rows)
     const page = renderIndexPage(rows, this.files)
-    response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' }).end(page)
+    const headers = {
+      'content-type': 'text/html; charset=utf-8',
+      'cache-control': 'no-store',
+      // Else browsers run pages of all ports in one process, and a site that hangs inside this one would stop it too.
+      'origin-agent-cluster': '?1',
+    }
+    response.writeHead(200, headers).end(page)
   }
 
   override async [Service.start](): Promise<void> {
