@@ -24,9 +24,14 @@ test('a running site shows beside the conversation, which it gives back', async 
   const frame = () =>
     document.querySelector<HTMLIFrameElement>('iframe.kvrVisualEditorFrame[name="kvr-visual-editor"]')!
   const address = page.getByRole('textbox', { name: 'address' })
-  const told = JSON.stringify({ type: 'kvr-visual-editor', url: `${SITE.url}about/` })
-  ;(frame().contentWindow as unknown as typeof globalThis).eval(`parent.postMessage(${told}, '*')`)
+  const tell = (url: string) => {
+    const told = JSON.stringify({ type: 'kvr-visual-editor', url })
+    ;(frame().contentWindow as unknown as typeof globalThis).eval(`parent.postMessage(${told}, '*')`)
+  }
+  tell(`${SITE.url}about/`)
   await expect.element(address).toHaveValue(`${SITE.url}about/`)
+  // It would be shown at the next click on "reload".
+  for (const foreign of ['https://other.example/', 'settings']) tell(foreign)
   window.postMessage({ type: 'kvr-visual-editor', url: 'https://other.example/' }, '*')
 
   answers.push({ status: 'failed', message: '项目已移除。' })

@@ -49,7 +49,8 @@ function SitePage({ t, site, close }: Pick<Props, 't' | 'close'> & { site: Runni
   useEffect(() => {
     const hear = ({ source, origin: from, data }: MessageEvent) => {
       if (source !== frame.current?.contentWindow || from !== origin || data?.type !== 'kvr-visual-editor') return
-      setShown(String(data.url))
+      const address = URL.parse(data.url)
+      if (address?.origin === origin) setShown(address.href)
     }
     window.addEventListener('message', hear)
     return () => window.removeEventListener('message', hear)
