@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -40,6 +42,19 @@ test('an account signs in by password, enters an organisation and leaves', async
   expect(await ask('POST auth/switch-tenant', { tenantId: 'other' }, entered.token)).toMatch('403')
   await ask('POST auth/logout', {}, entered.token)
   expect(await ask('GET user/profile', undefined, entered.token)).toMatch('401')
+})
+
+test('no website reaches the services under a name of its own', async () => {
+  const { url } = await start()
+  const path = `${url}/api/site/v1/auth/login`
+  const { username: account, password } = DEMO_ACCOUNT
+  const headers = { host: `website.example:${new URL(url).port}` }
+  const [answer] = await once(
+    request(path, { method: 'POST', headers }).end(JSON.stringify({ account, password })),
+    'response',
+  )
+  answer.resume()
+  expect(answer.statusCode).toBe(403)
 })
 
 test('a code from the phone counts once, for a while, and only few are tried', async () => {

@@ -39,6 +39,7 @@ export interface Fault {
 }
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024
+const LOOPBACK = /^(127\.0\.0\.1|localhost)(:\d+)?$/i
 export const WRITTEN = Symbol('the answer was written by the handler')
 
 /** A small web server on this machine: routes by method and path, and faults on demand. */
@@ -85,6 +86,8 @@ export class ServiceServer {
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
       const url = new URL(request.url ?? '/', 'http://127.0.0.1')
+      // A website may lead a name of its own to this machine, and the demo account's password is no secret.
+      if (!LOOPBACK.test(request.headers.host ?? '')) throw new Refusal(403, '请求的主机名无效。')
       if (await this.meetsFault(request, response)) return
       const data = await this.#dispatch(request, response, url)
       if (data !== WRITTEN) this.#send(response, 200, { success: true, code: 200, message: '', data: data ?? null })
