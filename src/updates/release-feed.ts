@@ -1,3 +1,4 @@
+import { textWithin } from '../common/text-within.ts'
 import { compareSemVerVersions, isStableVersion } from './versions.ts'
 
 /** For the updater of the web-view runtime. */
@@ -62,7 +63,8 @@ export async function checkForStableUpdate({
   try {
     const headers = { accept: 'application/json' }
     const response = await request(channel, { headers, cache: 'no-store', redirect: 'error', signal })
-    const latestVersion = response.status === 200 ? fieldOf('version', await readText(response)) : undefined
+    const latestVersion =
+      response.status === 200 ? fieldOf('version', await textWithin(response, MAX_VERSION_RESPONSE_BYTES)) : undefined
     if (!latestVersion || !isStableVersion(latestVersion)) return null
     const isNewer = compareSemVerVersions(latestVersion, currentVersion)! > 0
     return { status: isNewer ? 'update-available' : 'up-to-date', currentVersion, latestVersion }
@@ -74,16 +76,4 @@ export async function checkForStableUpdate({
 /** The first line that begins with the key. */
 function fieldOf(key: string, text: string): string | undefined {
   return new RegExp(`(?:^|\\n)${key}:\\s*["']?([^\\s"']+)["']?[^\\S\\n]*(?:\\n|$)`).exec(text)?.[1]
-}
-
-async function readText(response: Response): Promise<string> {
-  const decoder = new TextDecoder('utf-8', { fatal: true })
-  let text = ''
-  let size = 0
-  for await (const chunk of response.body ?? []) {
-    size += chunk.length
-    if (size > MAX_VERSION_RESPONSE_BYTES) throw new Error('the channel file is too large')
-    text += decoder.decode(chunk, { stream: true })
-  }
-  return text + decoder.decode()
 }

@@ -118,6 +118,12 @@ test('an account publishes a bot without its secrets and replaces it', async () 
   for (const [change, message] of bad) await expect(api.upload({ ...UPLOAD, ...change })).rejects.toThrow(message)
 })
 
+test('an answer without end is given up', async () => {
+  const { api, answers } = await start()
+  answers('x'.repeat(17 * 1024 * 1024))
+  await expect(api.categories()).rejects.toMatchObject({ cause: { message: 'the answer is too long' } })
+})
+
 test('nobody sees what was meant for another account', async () => {
   const { api, services, signInAs } = await start()
   const owner = api.scope()

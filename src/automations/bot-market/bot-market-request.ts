@@ -1,4 +1,5 @@
 import { isRecord } from '../../common/records.ts'
+import { textWithin } from '../../common/text-within.ts'
 import type { BotMarketOwner } from './bot-market-api.ts'
 
 /** Perhaps something was published, perhaps not. */
@@ -16,6 +17,7 @@ export class MarketRefusal extends Error {
 }
 
 const TIMEOUT_MS = 15_000
+const MAX_ANSWER_BYTES = 16 * 1024 * 1024
 const MOST_LETTERS = 500
 
 /**
@@ -48,7 +50,7 @@ export async function askMarket(
       redirect: 'error',
       signal: AbortSignal.timeout(TIMEOUT_MS),
     })
-    answer = parse(await response.text())
+    answer = parse(await textWithin(response, MAX_ANSWER_BYTES))
   } catch (cause) {
     if (body) throw unconfirmed(failureWords(cause as Error, legible))
     assertCurrent()

@@ -3,6 +3,7 @@ import { resolveVelquarinBaseUrl } from './contracts.ts'
 
 const PREFIX = '/api/site/v1/'
 const TIMEOUT_MS = 25_000
+const MAX_ANSWER_BYTES = 16 * 1024 * 1024
 
 const Envelope = z.object({ success: z.boolean(), message: z.string().nullish(), data: z.unknown() })
 
@@ -52,7 +53,7 @@ export async function askMaker<S extends z.ZodType>(
       redirect: 'error',
       signal: AbortSignal.any(limits),
     })
-    text = await response.text()
+    text = await textOf(response)
   } catch (cause) {
     signal?.throwIfAborted()
     throw new MakerServiceError('无法连接 Velquarin 服务，请检查网络后重试', undefined, { cause })
@@ -66,6 +67,19 @@ export async function askMaker<S extends z.ZodType>(
     throw new MakerServiceError('Velquarin 服务返回异常，请稍后重试', undefined, { response })
   }
   return data.data
+}
+
+/** Fails as soon as it is longer than any answer of the service: a few packed bytes may hold any amount. */
+async function textOf({ body }: Response): Promise<string> {
+  const decoder = new TextDecoder()
+  let text = ''
+  let size = 0
+  for await (const chunk of body ?? []) {
+    size += chunk.length
+    if (size > MAX_ANSWER_BYTES) throw new Error('the answer is too long')
+    text += decoder.decode(chunk, { stream: true })
+  }
+  return text + decoder.decode()
 }
 
 function parse(text: string): unknown {

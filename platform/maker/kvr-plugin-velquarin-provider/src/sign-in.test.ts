@@ -141,6 +141,8 @@ test('a service that fails is told to the user and to the diagnostics, without w
     { fault: { breakOff: true }, httpStatus: null },
     { fault: { refuse: { status: 502, body: 'Bad gateway' } }, httpStatus: 502 },
     { fault: { refuse: { status: 200, body: `<p>${DEMO.password}` } }, httpStatus: 200 },
+    // Nobody reads it to its end.
+    { fault: { refuse: { status: 200, body: ' '.repeat(17 * 1024 * 1024) } }, httpStatus: null },
   ]
   for (const { fault, httpStatus } of faults) {
     const mend = services.fail(login, fault)
