@@ -31,11 +31,27 @@ function takeOver(layer: HTMLElement): () => void {
     layer.querySelector<HTMLElement>('input, textarea, select') ??
     layer.querySelector<HTMLElement>('[role=dialog]')
   first?.focus()
+  const stopFollowing = followSteps(layer)
   return () => {
+    stopFollowing()
     layers.splice(layers.indexOf(layer), 1)
     silence()
     returnFocus()
   }
+}
+
+/** A later step of a dialog brings its own marked element. It gets the focus that went with the step before. */
+function followSteps(layer: HTMLElement): () => void {
+  const marked = () => layer.querySelector<HTMLElement>('[data-modal-autofocus]')
+  let last = marked()
+  const observer = new MutationObserver(() => {
+    if (last === marked()) return
+    last = marked()
+    const { activeElement } = document
+    if (activeElement === document.body || activeElement?.matches('[role=dialog]')) last?.focus()
+  })
+  observer.observe(layer, { childList: true, subtree: true })
+  return () => observer.disconnect()
 }
 
 function silence(): void {

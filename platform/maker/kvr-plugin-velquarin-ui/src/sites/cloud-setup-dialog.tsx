@@ -51,7 +51,7 @@ export function CloudSetupDialog({ t, site: { name, root }, close }: CloudSetupD
       }
     >
       <div className="velquarin-cloud-dialog">
-        {setup ? <Step {...{ t, setup, busy, ask }} /> : !refusal && <Spinner />}
+        {setup ? <Step {...{ t, name, setup, busy, ask }} /> : !refusal && <Spinner />}
         {(refusal ?? setup?.error) && <p role="alert">{refusal ?? setup?.error}</p>}
         {!setup && refusal && <Button onClick={() => ask('check-service')}>{t('retry')}</Button>}
       </div>
@@ -61,12 +61,14 @@ export function CloudSetupDialog({ t, site: { name, root }, close }: CloudSetupD
 
 interface StepProps {
   t: Translate
+  /** What the user calls the site. */
+  name: string
   setup: CloudSetup
   busy?: boolean
   ask: (action: string, more?: object) => void
 }
 
-function Step({ t, setup, busy, ask }: StepProps) {
+function Step({ t, name, setup, busy, ask }: StepProps) {
   const { phase, progress, username, requested, joined, authorized, service } = setup
   if (phase === 'saved') return <p role="status">{t('setup.saved')}</p>
   if (phase === 'uploading') {
@@ -77,7 +79,7 @@ function Step({ t, setup, busy, ask }: StepProps) {
     )
   }
   if (!service?.active) return <ServerFee t={t} bought={() => ask('check-service')} />
-  if (phase !== 'repository') return <RepositoryForm {...{ t, setup, busy, ask }} />
+  if (phase !== 'repository') return <RepositoryForm {...{ t, name, setup, busy, ask }} />
   return (
     <MemberSteps
       {...{ t, busy, username }}
@@ -91,9 +93,16 @@ function Step({ t, setup, busy, ask }: StepProps) {
   )
 }
 
-function RepositoryForm({ t, setup, busy, ask }: StepProps) {
+function RepositoryForm({ t, name: siteName, setup, busy, ask }: StepProps) {
   const form = useId()
-  const [name, setName] = useState(setup.name ?? '')
+  const [name, setName] = useState(
+    setup.name ??
+      siteName
+        .toLowerCase()
+        .match(/[a-z]+/g)
+        ?.join('-') ??
+      '',
+  )
   const isBegun = setup.phase === 'creating'
   return (
     <form

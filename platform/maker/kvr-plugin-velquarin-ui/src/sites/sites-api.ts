@@ -110,7 +110,7 @@ export type CloudAnswer<T> = T | CloudRefusal
 
 interface CloudRefusal {
   status: 'error'
-  code: string
+  code?: string
   message: string
   /** Another sign-in to the repository may help. */
   canRetryAuthentication?: true
@@ -120,7 +120,7 @@ interface CloudRefusal {
 
 /** A refusal of the cloud comes like any other answer. */
 export function accepted<T extends object>(answer: CloudAnswer<T>): T {
-  if ('code' in answer && answer.status === 'error')
+  if ('message' in answer && answer.status === 'error')
     throw new HostRefusal(answer.message, answer.code === 'unauthorized')
   return answer as T
 }
