@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import { expect, test, vi } from 'vitest'
@@ -176,7 +176,7 @@ test('the cloud is reached with the packaged login alone, and nobody is asked or
   expect(existsSync(asked)).toBe(false)
 })
 
-test('the trace starts anew once it is larger than 2 MiB', async () => {
+test('the trace is for its owner alone, and starts anew once it is larger than 2 MiB', async () => {
   const runtime = await testGitRuntime()
   const { traceLogFile } = runtime
   for (const [size, isKept] of [
@@ -186,6 +186,7 @@ test('the trace starts anew once it is larger than 2 MiB', async () => {
     writeFileSync(traceLogFile, Buffer.alloc(size, 'x'))
     await runLocalSiteGit(runtime, ['version'], testFolder())
     expect(readFileSync(traceLogFile, 'utf8').startsWith('x')).toBe(isKept)
+    expect(statSync(traceLogFile).mode & 0o077).toBe(0)
   }
 })
 

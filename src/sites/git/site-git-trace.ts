@@ -1,4 +1,5 @@
-import { open, stat, truncate } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
+import { PRIVATE_FILE } from '../../common/private-file.ts'
 
 const GIT_TRACE_MAX_BYTES = 2 * 1024 * 1024
 /** An address may bring its own login, which Git writes out with its arguments. */
@@ -6,15 +7,21 @@ const LOGIN_IN_ADDRESS = /(?<=:\/\/)[^\s/]+(?=@)/g
 
 /** Makes room in the trace file, to which Git only ever adds. Answers where it will go on. */
 export async function prepareTrace(file: string): Promise<number> {
-  const size = await stat(file).then(
-    (stats) => stats.size,
-    () => 0,
-  )
-  if (size <= GIT_TRACE_MAX_BYTES) return size
-  return await truncate(file).then(
-    () => 0,
-    () => size,
-  )
+  try {
+    const trace = await open(file, 'a', PRIVATE_FILE)
+    try {
+      // Git would let everybody read it, and logins stand there until the end of the run.
+      await trace.chmod(PRIVATE_FILE)
+      const { size } = await trace.stat()
+      if (size <= GIT_TRACE_MAX_BYTES) return size
+      await trace.truncate()
+    } finally {
+      await trace.close()
+    }
+  } catch {
+    // Git can't write to it either.
+  }
+  return 0
 }
 
 /** Strikes out logins from `start` on. Nothing moves, as other runs may be writing to the end of the file. */
