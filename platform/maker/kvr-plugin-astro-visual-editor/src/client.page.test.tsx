@@ -13,7 +13,7 @@ test('a running site shows beside the conversation, which it gives back', async 
   const answers: object[] = [{ status: 'repo', repo: { branch: 'main', changed: 2, ahead: 0, behind: 1 } }]
   const request = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json(answers.at(-1)))
   onTestFinished(() => request.mockRestore())
-  const { editor, panelInfo } = show()
+  const { editor, panelInfo, lookAt } = show()
   await expect.element(page.getByText('the conversation')).toHaveAttribute('data-place', 'own')
 
   editor.open(SITE)
@@ -45,6 +45,11 @@ test('a running site shows beside the conversation, which it gives back', async 
   submit()
   await expect.element(address).toHaveValue(`${SITE.url}contact/`)
 
+  lookAt('/home/letters')
+  await expect.element(page.getByText('the conversation')).toHaveAttribute('data-place', 'own')
+  lookAt(SITE.root)
+  await expect.element(page.getByText('the conversation')).toHaveAttribute('data-place', 'editor')
+
   panelInfo.set({ activePanelId: 'settings' })
   await expect.element(page.getByText('the conversation')).toHaveAttribute('data-place', 'own')
   panelInfo.set({ activePanelId: null })
@@ -60,6 +65,8 @@ test('a running site shows beside the conversation, which it gives back', async 
 /** The editor in its slot, on a page that has nothing else. */
 function show() {
   const panelInfo = createSnapshotStore<{ activePanelId: string | null }>({ activePanelId: 'sites' })
+  const inFolder = (cwd: string) => ({ ids: ['a'], byId: { a: { cwd, retainedBy: { mainView: 1 } } } })
+  const sessions = createSnapshotStore(inFolder(SITE.root))
   const hook =
     (source: ExternalStore<any>) =>
     (select = (snapshot: any) => snapshot) =>
@@ -80,6 +87,7 @@ function show() {
           t={(key: string, values = {}) => [key, ...Object.values(values)].join(' ')}
           useSite={hook(hooks!.site as ExternalStore<unknown>)}
           usePanelInfo={hook(panelInfo)}
+          useSessions={hook(sessions)}
           conversation={claimed && conversation}
           setConversationClaimed={setConversationClaimed}
         />
@@ -102,5 +110,5 @@ function show() {
       },
     },
   } as unknown as PageContext)
-  return { editor: editor!, panelInfo }
+  return { editor: editor!, panelInfo, lookAt: (folder: string) => sessions.set(inFolder(folder)) }
 }

@@ -1,3 +1,4 @@
+import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
@@ -16,11 +17,15 @@ type Props = SlotProps &
     setConversationClaimed: (claimed: boolean) => void
   }
 
-/** A running site, with the conversation beside it. */
-export function EditorPanel({ t, useSite, usePanelInfo, close, conversation, setConversationClaimed }: Props) {
+/** A running site, with the conversation beside it. One about something else has the window to itself. */
+export function EditorPanel(props: Props) {
+  const { t, useSite, usePanelInfo, useSessions, close, conversation, setConversationClaimed } = props
   const site = useSite()
   const isInFront = usePanelInfo(({ activePanelId }) => activePanelId === null)
-  const isShown = site !== null && isInFront
+  const folder = useSessions(({ ids, byId }) => byId[ids.find((id) => byId[id]!.retainedBy.mainView) ?? '']?.cwd)
+  // Windows may know the same folder in other letters.
+  const isAbout = !folder || folder.toLowerCase() === site?.root.toLowerCase()
+  const isShown = site !== null && isInFront && isAbout
   useEffect(() => {
     setConversationClaimed(isShown)
     return () => setConversationClaimed(false)
