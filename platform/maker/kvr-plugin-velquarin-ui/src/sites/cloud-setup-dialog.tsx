@@ -95,14 +95,7 @@ function Step({ t, name, setup, busy, ask }: StepProps) {
 
 function RepositoryForm({ t, name: siteName, setup, busy, ask }: StepProps) {
   const form = useId()
-  const [name, setName] = useState(
-    setup.name ??
-      siteName
-        .toLowerCase()
-        .match(/[a-z]+/g)
-        ?.join('-') ??
-      '',
-  )
+  const [name, setName] = useState(setup.name ?? suggestedName(siteName))
   const isBegun = setup.phase === 'creating'
   return (
     <form
@@ -131,4 +124,9 @@ function RepositoryForm({ t, name: siteName, setup, busy, ask }: StepProps) {
       </Button>
     </form>
   )
+}
+
+/** As much of the site's name as the cloud takes. */
+function suggestedName(siteName: string): string {
+  return (siteName.toLowerCase().match(/[a-z]+/g) ?? []).join('-')
 }

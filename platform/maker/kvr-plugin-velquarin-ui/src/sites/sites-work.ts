@@ -26,6 +26,7 @@ export interface Note {
   action?: { label: string; run: () => void }
 }
 
+type EntryAction = 'start' | 'restart' | 'open'
 type Notes = Readonly<Record<string, Note>>
 
 const PROGRESS_MS = 500
@@ -62,19 +63,17 @@ export class SitesWork {
   }
 
   start(site: LocalSite): void {
-    void this.run(site.id, { say: 'starting' }, () => this.enter(site, ['start']))
+    this.go(site, ['start'])
   }
 
   restart(site: LocalSite): void {
-    void this.run(site.id, { say: 'starting' }, () => this.enter(site, ['restart']))
+    this.go(site, ['restart'])
   }
 
   /** Starts the site when it does not run, and shows it. */
   open(site: LocalSite): void {
     const isRunning = site.runtime.status === 'running' || site.runtime.status === 'external-running'
-    void this.run(site.id, { say: isRunning ? 'opening' : 'starting' }, () =>
-      this.enter(site, isRunning ? ['open'] : ['start', 'open']),
-    )
+    this.go(site, isRunning ? ['open'] : ['start', 'open'])
   }
 
   /** Also one that is on its way up. */
@@ -183,8 +182,13 @@ export class SitesWork {
     this.notes.set(note ? { ...others, [key]: note } : others)
   }
 
+  private go(site: LocalSite, actions: EntryAction[]): void {
+    const say = actions[0] === 'open' ? 'opening' : 'starting'
+    void this.run(site.id, { say }, () => this.enter(site, actions))
+  }
+
   /** The host first tells how things stand, with a permit. What keeps the site closed ends it all. */
-  private async enter(site: LocalSite, actions: ('start' | 'restart' | 'open')[]): Promise<Note | undefined> {
+  private async enter(site: LocalSite, actions: EntryAction[]): Promise<Note | undefined> {
     const { id, name, root } = site
     let seen: SiteAnswer | undefined
     for (const action of actions) {
@@ -195,7 +199,7 @@ export class SitesWork {
         answer = await ask()
       }
       const { status, setup, site: found = site, message } = answer
-      if (setup) return this.noteOf(id, setup, () => this.open(site))
+      if (setup) return this.noteOf(id, setup, () => this.go(site, actions))
       if (status === 'open') await this.show({ name, root, url: found.url })
       else if (status === 'not-running' || status === 'plugin-inactive') return { kind: 'refused', say: status }
       // The site's own state says why.

@@ -24,6 +24,8 @@ export function momentWords(instant: string): string {
     month: 'short',
     hour: '2-digit',
     minute: '2-digit',
+    // As the schedule beside it.
+    hourCycle: 'h23',
   }).format(new Date(instant))
 }
 

@@ -4,7 +4,7 @@ import type { Page } from '../pages/page.ts'
 export const tasksTexts = {
   zh: {
     title: '任务',
-    empty: '还没有任务。',
+    empty: '还没有任务。在对话中告诉我什么时候做什么，或在这里新建。',
     new: '新建任务',
     run: '立即运行',
     stop: '停止',
@@ -61,7 +61,7 @@ export const tasksTexts = {
   },
   en: {
     title: 'Tasks',
-    empty: 'There are no tasks yet.',
+    empty: 'There are no tasks yet. Say in a conversation what is to be done and when, or create one here.',
     new: 'New task',
     run: 'Run now',
     stop: 'Stop',
@@ -118,7 +118,7 @@ export const tasksTexts = {
   },
   ja: {
     title: 'タスク',
-    empty: 'タスクはまだありません。',
+    empty: 'タスクはまだありません。会話で内容と時刻を伝えるか、ここで作成してください。',
     new: '新しいタスク',
     run: '今すぐ実行',
     stop: '停止',
@@ -175,7 +175,7 @@ export const tasksTexts = {
   },
   es: {
     title: 'Tareas',
-    empty: 'Todavía no hay tareas.',
+    empty: 'Todavía no hay tareas. Di en una conversación qué hay que hacer y cuándo, o crea una aquí.',
     new: 'Nueva tarea',
     run: 'Ejecutar ahora',
     stop: 'Detener',
@@ -232,7 +232,7 @@ export const tasksTexts = {
   },
   fr: {
     title: 'Tâches',
-    empty: 'Il n’y a pas encore de tâche.',
+    empty: 'Il n’y a pas encore de tâche. Dites dans une conversation quoi faire et quand, ou créez-en une ici.',
     new: 'Nouvelle tâche',
     run: 'Exécuter',
     stop: 'Arrêter',
@@ -289,7 +289,8 @@ export const tasksTexts = {
   },
   de: {
     title: 'Aufgaben',
-    empty: 'Es gibt noch keine Aufgaben.',
+    empty:
+      'Es gibt noch keine Aufgaben. Sagen Sie in einer Unterhaltung, was wann zu tun ist, oder legen Sie hier eine an.',
     new: 'Neue Aufgabe',
     run: 'Jetzt ausführen',
     stop: 'Anhalten',
@@ -346,7 +347,7 @@ export const tasksTexts = {
   },
   ru: {
     title: 'Задачи',
-    empty: 'Задач пока нет.',
+    empty: 'Задач пока нет. Скажите в беседе, что и когда делать, или создайте задачу здесь.',
     new: 'Новая задача',
     run: 'Запустить',
     stop: 'Остановить',
@@ -403,7 +404,7 @@ export const tasksTexts = {
   },
   pt: {
     title: 'Tarefas',
-    empty: 'Ainda não há tarefas.',
+    empty: 'Ainda não há tarefas. Diga numa conversa o que fazer e quando, ou crie uma aqui.',
     new: 'Nova tarefa',
     run: 'Executar agora',
     stop: 'Parar',
