@@ -2,13 +2,16 @@ import { z } from 'zod'
 import type { AutomationIdentity } from './identity.ts'
 import { askMaker, MakerServiceError } from './maker-service.ts'
 
-const Tenant = z.object({ id: z.string(), name: z.string(), roleName: z.string() })
+/** It goes back in a header of every request, which takes nothing else. */
+const HeaderValue = z.string().regex(/^[!-~]+$/)
+
+const Tenant = z.object({ id: HeaderValue, name: z.string(), roleName: z.string() })
 
 /** What the service answers about a sign-in. */
 export type ServiceSignIn = z.infer<typeof ServiceSignIn>
 export const ServiceSignIn = z.object({
   /** Only when it is a new one. */
-  token: z.string().min(1).optional(),
+  token: HeaderValue.optional(),
   expiresAt: z.iso.datetime(),
   user: z.object({ id: z.string(), phone: z.string().optional(), name: z.string().optional() }),
   tenants: z.array(Tenant),

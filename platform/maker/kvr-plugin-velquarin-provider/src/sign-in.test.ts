@@ -137,7 +137,9 @@ test('who is new sets up an account, and enters the organisation that lets them 
 test('a service that fails is told to the user and to the diagnostics, without what was typed', async () => {
   const { auth, said } = await start()
   const login = '/api/site/v1/auth/login'
+  const data = { token: 'no header\ntakes this', expiresAt: '2100-01-01T00:00:00Z', user: { id: '1' }, tenants: [] }
   const faults = [
+    { fault: { refuse: { status: 200, body: JSON.stringify({ success: true, data }) } }, httpStatus: 200 },
     { fault: { breakOff: true }, httpStatus: null },
     { fault: { refuse: { status: 502, body: 'Bad gateway' } }, httpStatus: 502 },
     { fault: { refuse: { status: 200, body: `<p>${DEMO.password}` } }, httpStatus: 200 },
