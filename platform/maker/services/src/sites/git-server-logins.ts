@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { Accounts } from './accounts.ts'
+import type { Accounts } from '../accounts/accounts.ts'
 import type { GitLogin } from './git-server.ts'
 
 /** With what each account comes to its repositories. It counts as long as the sign-in that it was made for. */

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { Refusal } from './server.ts'
-import type { Store } from './store.ts'
+import { Refusal } from '../server.ts'
+import type { Store } from '../store.ts'
 
 const TABLE = 'organisations'
 const ROLE_NAMES = { admin: '管理员', member: '成员' }

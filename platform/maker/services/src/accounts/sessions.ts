@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import type { Store } from './store.ts'
+import type { Store } from '../store.ts'
 
 const TABLE = 'sessions'
 const LIFETIME_MS = 7 * 24 * 60 * 60 * 1000

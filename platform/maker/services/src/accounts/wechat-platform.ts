@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
-import type { ServicesBase } from './index.ts'
-import { escapeHtml, sendPage } from './plain-page.ts'
-import { type Call, Refusal, WRITTEN } from './server.ts'
+import type { ServicesBase } from '../index.ts'
+import { escapeHtml, sendPage } from '../plain-page.ts'
+import { type Call, Refusal, WRITTEN } from '../server.ts'
 
 /** Whoever has scanned a code. Here a WeChat account is its name. */
 export interface WechatUser {

@@ -1,5 +1,5 @@
-import type { ServicesBase } from './index.ts'
-import { sendPage } from './plain-page.ts'
+import type { ServicesBase } from '../index.ts'
+import { sendPage } from '../plain-page.ts'
 
 const AGREEMENTS = [
   {

@@ -1,4 +1,4 @@
-import type { Store } from './store.ts'
+import type { Store } from '../store.ts'
 import type { WechatUser } from './wechat-platform.ts'
 
 const TABLE = 'wechat'

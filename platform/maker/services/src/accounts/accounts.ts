@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto'
+import { type Call, Refusal } from '../server.ts'
+import type { Store } from '../store.ts'
 import { type Membership, Organisations } from './organisations.ts'
 import { hashPassword, isPassword } from './passwords.ts'
 import { PhoneCodes } from './phone-codes.ts'
-import { type Call, Refusal } from './server.ts'
 import { type Session, Sessions } from './sessions.ts'
-import type { Store } from './store.ts'
 
 const TABLE = 'accounts'
 

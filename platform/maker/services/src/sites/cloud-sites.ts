@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
+import { Refusal } from '../server.ts'
+import type { Store } from '../store.ts'
 import { type Build, type BuildStatus, type BuildTarget, newBuild, statusOf } from './builds.ts'
 import type { GitServer } from './git-server.ts'
-import { Refusal } from './server.ts'
-import type { Store } from './store.ts'
 
 const TABLE = 'sites'
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { startServices } from './index.ts'
+import { startServices } from '../index.ts'
 
 const NAME = '@velquarin/astro-visual-editor'
 

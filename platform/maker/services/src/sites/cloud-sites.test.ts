@@ -11,7 +11,7 @@ import {
   VelquarinSiteGitClient,
 } from 'kvr-plugin-velquarin-provider'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { DEMO_ACCOUNT, type ServicesOptions, startServices } from './index.ts'
+import { DEMO_ACCOUNT, type ServicesOptions, startServices } from '../index.ts'
 
 function temporaryFolder(): string {
   const folder = mkdtempSync(path.join(tmpdir(), 'services-'))

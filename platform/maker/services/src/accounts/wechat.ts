@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
+import type { ServicesBase } from '../index.ts'
+import { read, text } from '../read-body.ts'
+import { type Call, Refusal } from '../server.ts'
 import type { Account } from './accounts.ts'
-import type { ServicesBase } from './index.ts'
-import { read, text } from './read-body.ts'
-import { type Call, Refusal } from './server.ts'
 import { WechatBindings } from './wechat-bindings.ts'
 import { type WechatUser, wechatPlatform } from './wechat-platform.ts'
 

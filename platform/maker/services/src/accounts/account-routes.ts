@@ -1,6 +1,6 @@
-import type { ServicesBase } from './index.ts'
-import { read, text } from './read-body.ts'
-import { type Call, Refusal } from './server.ts'
+import type { ServicesBase } from '../index.ts'
+import { read, text } from '../read-body.ts'
+import { type Call, Refusal } from '../server.ts'
 
 const LOGIN = 'login'
 

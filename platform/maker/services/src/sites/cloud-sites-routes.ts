@@ -1,13 +1,13 @@
 import path from 'node:path'
 import { z } from 'zod'
+import type { ServicesBase } from '../index.ts'
+import { escapeHtml, sendPage } from '../plain-page.ts'
+import { read } from '../read-body.ts'
+import { type Call, Refusal } from '../server.ts'
 import { type BuildTarget, isBuildStatus, receiptOf, statusOf } from './builds.ts'
 import { CloudSites, latestBuild, publishedBuild, repositoryOf, type Site } from './cloud-sites.ts'
 import { type GitLogin, GitServer } from './git-server.ts'
 import { GitLogins } from './git-server-logins.ts'
-import type { ServicesBase } from './index.ts'
-import { escapeHtml, sendPage } from './plain-page.ts'
-import { read } from './read-body.ts'
-import { type Call, Refusal } from './server.ts'
 
 const name = z.string().trim().min(1).max(256)
 

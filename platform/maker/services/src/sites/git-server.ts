@@ -6,8 +6,8 @@ import { devNull, tmpdir } from 'node:os'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { getCACertificates } from 'node:tls'
+import { listen } from '../listen.ts'
 import { localCertificate } from './certificate.ts'
-import { listen } from './listen.ts'
 
 export interface GitLogin {
   username: string

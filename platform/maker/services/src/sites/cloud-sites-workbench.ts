@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import type { ServicesBase } from './index.ts'
-import { read } from './read-body.ts'
+import type { ServicesBase } from '../index.ts'
+import { read } from '../read-body.ts'
 
 const TABLE = 'workbench'
 

@@ -1,5 +1,5 @@
-import type { ServicesBase } from './index.ts'
-import { read, text } from './read-body.ts'
+import type { ServicesBase } from '../index.ts'
+import { read, text } from '../read-body.ts'
 import { WechatBindings } from './wechat-bindings.ts'
 
 const PREFIX = '/api/site/v1/user/security'

@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto'
-import { Refusal } from './server.ts'
+import { Refusal } from '../server.ts'
 
 const LIFETIME_MS = 5 * 60 * 1000
 const COOLDOWN_MS = 60 * 1000

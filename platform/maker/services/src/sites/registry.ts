@@ -3,9 +3,9 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import type { ServicesBase } from './index.ts'
+import type { ServicesBase } from '../index.ts'
+import { type Call, Refusal, WRITTEN } from '../server.ts'
 import { publish, type Release } from './registry-release.ts'
-import { type Call, Refusal, WRITTEN } from './server.ts'
 
 const PREFIX = '/registry/'
 /** Sites begin with the first one and can be behind. Each release has an age, which pnpm asks for. */

@@ -4,7 +4,7 @@ import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { DEMO_ACCOUNT, type ServicesOptions, startServices } from './index.ts'
+import { DEMO_ACCOUNT, type ServicesOptions, startServices } from '../index.ts'
 
 const told: string[] = []
 

@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { z } from 'zod'
-import type { Account } from './accounts.ts'
-import type { ServicesBase } from './index.ts'
-import { sendPage } from './plain-page.ts'
-import { read } from './read-body.ts'
-import { type Call, Refusal } from './server.ts'
-import { balancesOf } from './usage.ts'
+import type { Account } from '../accounts/accounts.ts'
+import { balancesOf } from '../accounts/usage.ts'
+import type { ServicesBase } from '../index.ts'
+import { sendPage } from '../plain-page.ts'
+import { read } from '../read-body.ts'
+import { type Call, Refusal } from '../server.ts'
 
 const TABLE = 'fees'
 const MONTHLY_PRICE = 100

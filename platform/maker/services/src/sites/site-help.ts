@@ -1,5 +1,5 @@
-import type { ServicesBase } from './index.ts'
-import { sendPage } from './plain-page.ts'
+import type { ServicesBase } from '../index.ts'
+import { sendPage } from '../plain-page.ts'
 
 const TIPS = [
   '先在对话中说明网站给谁看、希望访客做什么，再说需要哪些页面。',

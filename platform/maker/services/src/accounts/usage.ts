@@ -1,5 +1,5 @@
-import type { ServicesBase } from './index.ts'
-import type { Store } from './store.ts'
+import type { ServicesBase } from '../index.ts'
+import type { Store } from '../store.ts'
 
 const TABLE = 'balances'
 
