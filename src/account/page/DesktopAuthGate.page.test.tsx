@@ -86,10 +86,12 @@ test('a password is sent once and kept until somebody is signed in; the keyboard
   open.showModal()
   composer.element().focus()
   set(signedOut)
-  await expect.element(dialog).toHaveFocus()
+  await expect.element(page.getByLabelText('账号')).toHaveFocus()
   expect(open.open).toBe(false)
   expect(menu.mock.calls[0]![0]).toMatchObject({ key: 'Escape', code: 'Escape' })
 
+  // As after a click beside the fields.
+  dialog.element().focus()
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
   await expect.element(button('还没有账号？使用手机号注册')).toHaveFocus()
   await userEvent.keyboard('{Tab}{Tab}{Tab}{Tab}me{Tab}secret')

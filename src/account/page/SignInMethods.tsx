@@ -80,6 +80,8 @@ export function SignInMethods(props: Props) {
 function SignInFields(props: Props) {
   const { auth, busy, form, onRequest } = props
   const { mode, account, password, phone, code, agreement, recoveringPassword } = form
+  const fields = useRef<HTMLFormElement>(null)
+  useEffect(() => fields.current?.querySelector('input')?.focus(), [])
   const submit = (event: FormEvent) => {
     event.preventDefault()
     const agreementAccepted = agreement
@@ -87,7 +89,7 @@ function SignInFields(props: Props) {
     else onRequest({ action: 'password-login', account, password, agreementAccepted })
   }
   return (
-    <form className="kvrVlqLogin__form" onSubmit={submit}>
+    <form ref={fields} className="kvrVlqLogin__form" onSubmit={submit}>
       {mode === 'phone' ? <PhoneFields {...props} /> : <PasswordFields {...props} />}
       <Consent {...props} />
       {auth.warning && (
