@@ -1,7 +1,7 @@
 /** Constants and checks that the main process and the page share with this package. */
 export * from './login-transport.ts'
-export * from './site-project.ts'
-export * from './site-repair.ts'
+export * from './sites/site-project.ts'
+export * from './sites/site-repair.ts'
 
 export const VELQUARIN_WORKBENCH_SESSION_ROUTE = '/api/velquarin-workbench-session'
 export const VELQUARIN_LOCAL_SITES_ROUTE = '/api/velquarin-local-sites'

@@ -1,7 +1,7 @@
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
-import type { RequestIdentity } from './identity.ts'
-import { askMaker, MakerServiceError } from './maker-service.ts'
+import type { RequestIdentity } from '../identity.ts'
+import { askMaker, MakerServiceError } from '../maker-service.ts'
 
 /** What Git asks its credential helpers for, in the words of its protocol. */
 export interface GitCredentialQuestion {

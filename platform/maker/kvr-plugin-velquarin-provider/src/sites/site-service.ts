@@ -1,6 +1,6 @@
 import type { z } from 'zod'
-import type { RequestIdentity } from './identity.ts'
-import { askMaker, MakerServiceError } from './maker-service.ts'
+import type { RequestIdentity } from '../identity.ts'
+import { askMaker, MakerServiceError } from '../maker-service.ts'
 
 /** For whom a client asks. */
 export interface SiteIdentity extends RequestIdentity {

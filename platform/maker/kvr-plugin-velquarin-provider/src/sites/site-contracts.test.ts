@@ -8,7 +8,7 @@ import {
   siteRepairUserAction,
   validSiteProjectApiKey,
   validVelquarinLocalProjectName,
-} from './contracts.ts'
+} from '../contracts.ts'
 
 test('a project may have every name that a folder may have everywhere', () => {
   const good = ['我的 站点', 'a', 'v1.2', 'console', 'com10', 'x'.repeat(80)]
