@@ -100,7 +100,7 @@ export const fr: Texts = {
   'allowances.takeBack': 'Retirer',
   'reason.Run:': 'Exécuter :',
   "reason.Run in {folder}, with access to the application's own keys or settings:":
-    'Exécuter dans {folder}, avec accès aux clés ou aux réglages de l’application elle-même :',
+    'Exécuter dans {folder}, avec accès aux clés ou aux paramètres de l’application elle-même :',
   'reason.Run in {folder}:': 'Exécuter dans {folder} :',
   "reason.Read outside the conversation's folder:": 'Lire en dehors du dossier de la conversation :',
   "reason.Change a file outside the conversation's folder:":

@@ -1,7 +1,7 @@
 import type { Texts } from './en.ts'
 
 export const fr: Texts = {
-  settings: 'Réglages',
+  settings: 'Paramètres',
   saved: 'Enregistré',
   notSaved: 'L’enregistrement a échoué : {reason}',
   away: 'L’agent est injoignable. Veuillez réessayer dans un instant.',
