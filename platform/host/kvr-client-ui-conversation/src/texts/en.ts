@@ -116,6 +116,21 @@ type ToolTitle =
   | 'End background job'
   | 'Search the web'
   | 'Read web page'
+  | 'Open page'
+  | 'Look at page'
+  | 'Click on page'
+  | 'Fill in field'
+  | 'Press key'
+  | 'Wait for text'
+  | 'Take picture of page'
+  | 'Close page'
+  | 'List agents for tasks'
+  | 'List models for tasks'
+  | 'List tasks'
+  | 'Preview task'
+  | 'Create task'
+  | 'Change task'
+  | 'Delete task'
 
 /** The host tells in English why a model does not answer. */
 export const FAILURES = [
