@@ -91,13 +91,18 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
           />
         </Labelled>
         <ScheduleFields t={t} schedule={draft.schedule} change={(schedule) => change({ schedule })} />
-        <TargetFields t={t} target={draft.target} places={places} change={(target) => change({ target })} />
-        <Choice
-          label={t('form.notification')}
-          value={draft.notification}
-          options={(['all', 'important', 'fail', 'none'] as const).map((value) => [value, t(`notification.${value}`)])}
-          change={(notification) => change({ notification })}
-        />
+        <div className="velquarin-task-fields velquarin-task-place">
+          <TargetFields t={t} target={draft.target} places={places} change={(target) => change({ target })} />
+          <Choice
+            label={t('form.notification')}
+            value={draft.notification}
+            options={(['all', 'important', 'fail', 'none'] as const).map((value) => [
+              value,
+              t(`notification.${value}`),
+            ])}
+            change={(notification) => change({ notification })}
+          />
+        </div>
         <NextRuns t={t} draft={draft} id={task?.id} />
         {state.refusal && <p role="alert">{state.refusal}</p>}
       </form>
@@ -212,7 +217,7 @@ function TargetFields({
     if (catalog?.current && target.mode === 'new_chat' && !target.model) change({ ...target, model: catalog.current })
   }, [catalog, target, change])
   return (
-    <div className="velquarin-task-fields">
+    <>
       <Choice
         label={t('form.target')}
         value={placeOf(target)}
@@ -227,7 +232,7 @@ function TargetFields({
           change={(key) => change({ ...target, model: JSON.parse(key) })}
         />
       )}
-    </div>
+    </>
   )
 }
 
