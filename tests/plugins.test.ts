@@ -139,11 +139,11 @@ test('a plugin that the window has added is verified by the next start, and take
   const first = await start()
   await first.healthy()
   const before = readFileSync(manifest, 'utf8')
-  // Its script may not run, which the package manager tells once all is done.
-  const scripted = path.join(home, 'scripted', 'package')
-  writeFiles(scripted, { 'package.json': { name: 'scripted', version: '1.0.0', scripts: { postinstall: 'exit 1' } } })
-  execFileSync('tar', ['-czf', `${scripted}.tgz`, '-C', path.dirname(scripted), 'package'])
-  expect(await add(first, `file:${scripted}.tgz`)).toMatchObject({ application: 'failed' })
+  const lacking = path.join(home, 'lacking', 'package')
+  const dependencies = { nothing: `file:${home}/nothing.tgz` }
+  writeFiles(lacking, { 'package.json': { name: 'lacking', version: '1.0.0', dependencies } })
+  execFileSync('tar', ['-czf', `${lacking}.tgz`, '-C', path.dirname(lacking), 'package'])
+  expect(await add(first, `file:${lacking}.tgz`)).toMatchObject({ application: 'failed' })
   expect(readFileSync(manifest, 'utf8')).toBe(before)
 
   const broken = writePlugin(path.join(home, 'broken'), `throw new Error('broken plugin')`)

@@ -25,6 +25,8 @@ export function pnpmEnvironment(
     npm_config_runtime: RUNTIME_NAME,
     npm_config_target: options.runtimeVersion,
     npm_config_disturl: NATIVE_HEADERS_URL,
+    // Else an install fails when nobody has decided yet whether a package may be built.
+    pnpm_config_strict_dep_builds: 'false',
   }
 }
 

@@ -79,6 +79,7 @@ test('the environment of a pnpm run', () => {
     npm_config_runtime: RUNTIME_NAME,
     npm_config_target: '1.2.3',
     npm_config_disturl: NATIVE_HEADERS_URL,
+    pnpm_config_strict_dep_builds: 'false',
   })
   const search = (environment: NodeJS.ProcessEnv, platform: NodeJS.Platform) =>
     pnpmEnvironment(options, environment, platform).PATH

@@ -36,7 +36,11 @@ async function runPackageManager(dir: string, given: readonly string[]): Promise
 export function packageManager(): { command: string; args: string[]; env: Record<string, string> } {
   const manifest = findPackageJSON('pnpm', import.meta.url)
   if (!manifest) throw new Error('pnpm is not installed beside the host')
-  // It would advise to update another one, which the host doesn't use.
-  const env = { pnpm_config_update_notifier: 'false' }
+  const env = {
+    // It would advise to update another one, which the host doesn't use.
+    pnpm_config_update_notifier: 'false',
+    // Else no plugin could be added that has an install script, or needs a package with one. They are not run.
+    pnpm_config_strict_dep_builds: 'false',
+  }
   return { command: process.execPath, args: [path.join(manifest, '../bin/pnpm.mjs')], env }
 }
