@@ -33,6 +33,7 @@ test('a page puts files into the folder of its conversation: nowhere else, and i
   const notes = path.join(home, 'uploads')
   mkdirSync(notes)
   writeFileSync(path.join(notes, 'a'), unfinished)
+  writeFileSync(path.join(notes, 'cut off'), folder)
   vi.stubEnv('KVR_HOME', home)
 
   const root = new Context()

@@ -6,6 +6,7 @@ import { makeFolder, removeLeftovers, syncFolder } from '@kestrove-ai/kvr-atomic
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 
 const STEM = 'upload'
+const ENDING = '.tmp'
 
 /** One note for each file that is on its way, with its path: it may lie in any folder of any workspace. */
 const notes = () => path.join(resolveKvrHome(), 'uploads')
@@ -14,7 +15,7 @@ const notes = () => path.join(resolveKvrHome(), 'uploads')
 export async function beginUpload(folder: string): Promise<{ partial: string; end: () => Promise<void> }> {
   const id = randomUUID()
   // Leftovers are known by this form of the name.
-  const partial = path.join(folder, `.${STEM}.${process.pid}.${id}.tmp`)
+  const partial = path.join(folder, `.${STEM}.${process.pid}.${id}${ENDING}`)
   await makeFolder(notes(), 0o700)
   const note = path.join(notes(), id)
   await writeFile(note, partial, { mode: 0o600, flush: true })
@@ -32,7 +33,7 @@ export async function removeUnfinished(): Promise<void> {
     const note = path.join(notes(), name)
     const partial = await readFile(note, 'utf8')
     await removeLeftovers(path.join(path.dirname(partial), STEM))
-    // Another host of this home may still be writing it.
-    if (!existsSync(partial)) await rm(note, { force: true })
+    // Another host of this home may still be writing it. A note that was cut off names something else.
+    if (!partial.endsWith(ENDING) || !existsSync(partial)) await rm(note, { force: true })
   }
 }
