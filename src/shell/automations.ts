@@ -19,7 +19,13 @@ export function offerAutomations(ctx: Context, setting: Live<DesktopAutomationSe
   ctx.provide('desktopAutomationTargets', targets)
   const market = createBotMarketApi(() => ctx.get('velquarinProvider'))
   ctx.provide('desktopBotTemplateMarket', createBotTemplateMarket(automations, market))
-  ctx.effect(() => offerToPlugins(ctx, automations), 'kvr-plugin-desktop: automation service')
+  ctx.effect(() => {
+    // The window does not wait for the tasks' history, and comes also where that can't be opened.
+    const offered = offerToPlugins(ctx, automations).catch((error) => {
+      ctx.logger.error('recurring tasks are not offered to plugins:', error)
+    })
+    return async () => (await offered)?.()
+  }, 'kvr-plugin-desktop: automation service')
   ctx.effect(() => {
     automations.startScheduling()
     return () => automations.close()

@@ -1,6 +1,9 @@
 import { createHmac, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { get, type IncomingMessage } from 'node:http'
+import type { IncomingMessage } from 'node:http'
+
+// An import would also load the `fetch` that Node brings, at every start of the application.
+const { get } = process.getBuiltinModule('node:http')
 
 /** Hands the run id to the one dev server that it belongs to. */
 export const SITE_RUN_ENV = 'VLQ_DESKTOP_SITE_RUN'
