@@ -42,6 +42,9 @@ test('a save does what there is to do, and no more', async () => {
   const nothing = await save()
   expect(nothing.result).toEqual({ commitSha: first, unchanged: true, updated: false })
   expect(nothing.phases).toEqual(['checking', 'fetching', 'verifying'])
+  // Written again with what was in it before.
+  utimesSync(path.join(root, 'index.html'), 1, 1)
+  expect(await save()).toMatchObject({ result: nothing.result, phases: nothing.phases })
 
   writeFiles(root, { 'index.html': 'mine\n', 'new/ä.txt': 'new\n' })
   rmSync(path.join(root, 'other.html'))

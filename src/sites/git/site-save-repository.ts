@@ -134,7 +134,9 @@ export class SiteSaveRepository {
     const tree = commitId(await onCopy('write-tree'))
 
     const status = await run(['status', '--porcelain=v1', '-z', '--untracked-files=all'])
-    const diff = (...args: string[]) => run(['diff', '--raw', '--no-ext-diff', '--no-textconv', ...args, '--'])
+    // Else Git notes in the user's index that a file was written again as it was, whatever it is told of locks.
+    const look = ['-c', 'diff.autoRefreshIndex=false', 'diff', '--raw', '--no-ext-diff', '--no-textconv']
+    const diff = (...args: string[]) => run([...look, ...args, '--'])
     const hasSubmoduleChange =
       /^:(?:\d+ )?160000 /m.test(await diff(head, tree)) || /^:160000 /m.test(await diff('--ignore-submodules=none'))
     if (hasSubmoduleChange) refuse(NO_SUBMODULES)
