@@ -78,6 +78,11 @@ function Environment({ t, root, target }: EnvironmentProps) {
     <section className="velquarin-publish" aria-label={t(`publish.${target}`)}>
       <div className="velquarin-cloud-steps">
         <strong>{t(`publish.${target}`)}</strong>
+        {address && (
+          <a href={address} target="_blank" rel="noreferrer">
+            {t('publish.visit')}
+          </a>
+        )}
         <Button busy={busy || isRunning} onClick={() => send()}>
           {t('publish')}
         </Button>
@@ -85,11 +90,6 @@ function Environment({ t, root, target }: EnvironmentProps) {
           <Button look="quiet" busy={busy} onClick={() => attempt(() => lookAt(root, target, true))}>
             {t('publish.again')}
           </Button>
-        )}
-        {address && (
-          <a href={address} target="_blank" rel="noreferrer">
-            {t('publish.visit')}
-          </a>
         )}
       </div>
       {publication && (
