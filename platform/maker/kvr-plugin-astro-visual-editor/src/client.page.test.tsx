@@ -21,6 +21,10 @@ test('a running site shows beside the conversation, which it gives back', async 
   await expect.element(page.getByText('main · changed 2 · behind 1')).toBeVisible()
   expect(JSON.parse(String(request.mock.lastCall![1]!.body))).toEqual({ action: 'status', root: SITE.root })
 
+  answers.push({ status: 'repo', repo: { branch: 'main', changed: 3, ahead: 0, behind: 0 } })
+  lookAt(SITE.root, true)
+  await expect.element(page.getByText('main · changed 3')).toBeVisible()
+
   const frame = () =>
     document.querySelector<HTMLIFrameElement>('iframe.kvrVisualEditorFrame[name="kvr-visual-editor"]')!
   const address = page.getByRole('textbox', { name: 'address' })
@@ -65,7 +69,10 @@ test('a running site shows beside the conversation, which it gives back', async 
 /** The editor in its slot, on a page that has nothing else. */
 function show() {
   const panelInfo = createSnapshotStore<{ activePanelId: string | null }>({ activePanelId: 'sites' })
-  const inFolder = (cwd: string) => ({ ids: ['a'], byId: { a: { cwd, retainedBy: { mainView: 1 } } } })
+  const inFolder = (cwd: string, running = false) => ({
+    ids: ['a'],
+    byId: { a: { cwd, running, retainedBy: { mainView: 1 } } },
+  })
   const sessions = createSnapshotStore(inFolder(SITE.root))
   const hook =
     (source: ExternalStore<any>) =>
@@ -110,5 +117,9 @@ function show() {
       },
     },
   } as unknown as PageContext)
-  return { editor: editor!, panelInfo, lookAt: (folder: string) => sessions.set(inFolder(folder)) }
+  return {
+    editor: editor!,
+    panelInfo,
+    lookAt: (...place: Parameters<typeof inFolder>) => sessions.set(inFolder(...place)),
+  }
 }

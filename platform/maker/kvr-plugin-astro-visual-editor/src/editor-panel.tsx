@@ -22,9 +22,9 @@ export function EditorPanel(props: Props) {
   const { t, useSite, usePanelInfo, useSessions, close, conversation, setConversationClaimed } = props
   const site = useSite()
   const isInFront = usePanelInfo(({ activePanelId }) => activePanelId === null)
-  const folder = useSessions(({ ids, byId }) => byId[ids.find((id) => byId[id]!.retainedBy.mainView) ?? '']?.cwd)
+  const session = useSessions(({ ids, byId }) => byId[ids.find((id) => byId[id]!.retainedBy.mainView) ?? ''])
   // Windows may know the same folder in other letters.
-  const isAbout = !folder || folder.toLowerCase() === site?.root.toLowerCase()
+  const isAbout = !session?.cwd || session.cwd.toLowerCase() === site?.root.toLowerCase()
   const isShown = site !== null && isInFront && isAbout
   useEffect(() => {
     setConversationClaimed(isShown)
@@ -33,18 +33,24 @@ export function EditorPanel(props: Props) {
   if (!isShown) return null
   return (
     <div className="kvr-site-editor">
-      <SitePage key={`${site.root} ${site.url}`} t={t} site={site} close={close} />
+      <SitePage key={`${site.root} ${site.url}`} t={t} site={site} isChanging={session?.running} close={close} />
       <div className="kvr-site-editor-conversation">{conversation}</div>
     </div>
   )
 }
 
-function SitePage({ t, site, close }: Pick<Props, 't' | 'close'> & { site: RunningSite }) {
+interface SitePageProps extends Pick<Props, 't' | 'close'> {
+  site: RunningSite
+  /** Its conversation is at work. */
+  isChanging?: boolean
+}
+
+function SitePage({ t, site, isChanging, close }: SitePageProps) {
   const frame = useRef<HTMLIFrameElement>(null)
   const { origin } = new URL(site.url)
   const [visit, setVisit] = useState({ url: site.url, count: 0 })
   const [shown, setShown] = useState(site.url)
-  const { repository, readAgain } = useRepository(site.root, t)
+  const { repository, readAgain } = useRepository(site.root, t, isChanging)
   const go = (url: string) => {
     setShown(url)
     setVisit({ url, count: visit.count + 1 })

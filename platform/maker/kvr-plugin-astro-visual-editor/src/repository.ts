@@ -7,8 +7,12 @@ type Answer =
   | { status: 'repo'; repo: { branch: string; changed: number; ahead: number; behind: number } }
   | { status: 'failed'; message: string }
 
-/** The state of a site's repository in words; it is read again on demand. */
-export function useRepository(root: string, t: Translate): { repository: string; readAgain: () => void } {
+/** The state of a site's repository in words; it is read again on demand, and when work on the site begins or ends. */
+export function useRepository(
+  root: string,
+  t: Translate,
+  isChanging = false,
+): { repository: string; readAgain: () => void } {
   const [answer, setAnswer] = useState<Answer | 'unknown'>()
   const [request, setRequest] = useState(0)
   const readAgain = useCallback(() => setRequest((count) => count + 1), [])
@@ -16,7 +20,7 @@ export function useRepository(root: string, t: Translate): { repository: string;
     const stop = new AbortController()
     readStatus(root, stop.signal).then(setAnswer, () => stop.signal.aborted || setAnswer('unknown'))
     return () => stop.abort()
-  }, [root, request])
+  }, [root, request, isChanging])
   return { repository: answer ? describe(answer, t) : '', readAgain }
 }
 
