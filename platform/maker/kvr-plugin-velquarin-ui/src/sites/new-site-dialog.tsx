@@ -38,7 +38,7 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
       footer={
         <>
           <Button onClick={close}>{t('cancel')}</Button>
-          <Button look="primary" type="submit" form={form} disabled={!folder}>
+          <Button look="primary" type="submit" form={form} busy={busy}>
             {t('create')}
           </Button>
         </>
@@ -49,7 +49,7 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
         className="velquarin-new-site"
         onSubmit={(event) => {
           event.preventDefault()
-          if (!folder) return
+          if (!folder) return void choose()
           work.create({ token: folder.token, name, settings })
           close()
         }}

@@ -1,0 +1,25 @@
+import { createRoot } from 'react-dom/client'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { NewSiteDialog } from './new-site-dialog.tsx'
+import type { SitesWork } from './sites-work.ts'
+
+test('whoever has only named a new site is asked where it goes', async () => {
+  const chosen = { directory: '/home/mei', token: 'a' }
+  const request = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json(chosen))
+  const create = vi.fn()
+  const root = createRoot(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => {
+    root.unmount()
+    request.mockRestore()
+  })
+  const work = { create } as unknown as SitesWork
+  root.render(<NewSiteDialog t={(key) => key} work={work} close={() => undefined} />)
+
+  await expect.element(page.getByRole('textbox', { name: 'form.name' })).toHaveFocus()
+  await userEvent.keyboard('Tea{Enter}')
+  await expect.element(page.getByText('/home/mei')).toBeVisible()
+  expect(create).not.toHaveBeenCalled()
+  await page.getByRole('button', { name: 'create' }).click()
+  expect(create).toHaveBeenCalledWith(expect.objectContaining({ token: 'a', name: 'Tea' }))
+})
