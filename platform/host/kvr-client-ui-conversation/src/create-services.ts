@@ -1,9 +1,9 @@
 import type { Session, Sessions } from '@kestrove-ai/kvr-api-remotes/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { type Chat, chatOf } from './chat.ts'
-import type { ComposerInputs } from './composer-input.ts'
-import { wantedWords } from './found-words.ts'
+import type { ComposerInputs } from './composer/composer-input.ts'
 import type { ConversationService, UiConversation } from './services.ts'
+import { wantedWords } from './timeline/found-words.ts'
 
 export function createConversation(sessions: Sessions, inputs: ComposerInputs): ConversationService {
   return {

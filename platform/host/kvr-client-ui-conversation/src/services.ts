@@ -3,7 +3,7 @@ import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { InputReference, InputSpan } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import type { FileDragActions } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { Chat } from './chat.ts'
-import type { DraftAttachment, UploadRecord } from './draft-attachments.ts'
+import type { DraftAttachment, UploadRecord } from './composer/draft-attachments.ts'
 
 declare module '@kestrove-ai/kvr-client' {
   interface PageServices {

@@ -1,0 +1,118 @@
+import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { UserQuestion, UserRequest } from '@kestrove-ai/kvr-session'
+import { useId, useState } from 'react'
+import { useTexts } from '../texts.tsx'
+
+interface Given {
+  /** Options by their labels. */
+  chosen: string[]
+  typed: string
+}
+
+const NOTHING: Given = { chosen: [], typed: '' }
+
+/** What has been filled in, by request: it is still there when the user comes back from another conversation. */
+const unsent = new Map<string, Record<string, Given>>()
+
+interface QuestionCardProps {
+  request: Extract<UserRequest, { kind: 'question' }>
+  busy: boolean
+  /** Nothing when the user skips them all. */
+  send: (answers: Record<string, string[]> | null) => void
+}
+
+export function QuestionCard({ request: { id, questions }, busy, send }: QuestionCardProps) {
+  const t = useTexts()
+  const [given, setGiven] = useState(() => unsent.get(id) ?? {})
+  const change = (question: string, next: Given) => {
+    const all = { ...given, [question]: next }
+    unsent.set(id, all)
+    setGiven(all)
+  }
+  const answers = Object.fromEntries(questions.map((question) => [question.id, answersOf(given[question.id])]))
+  const isAnswered = Object.values(answers).some((texts) => texts.length)
+  const finish = (result: Record<string, string[]> | null) => {
+    if (busy) return
+    unsent.delete(id)
+    send(result)
+  }
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (isAnswered) finish(answers)
+      }}
+    >
+      {questions.map((question) => (
+        <Question
+          key={question.id}
+          question={question}
+          given={given[question.id] ?? NOTHING}
+          change={(next) => change(question.id, next)}
+        />
+      ))}
+      <div className="kvr-request-actions">
+        <Button type="submit" look="primary" disabled={!isAnswered} busy={busy}>
+          {t('request.answer')}
+        </Button>
+        <Button look="quiet" onClick={() => finish(null)}>
+          {t('request.skip')}
+        </Button>
+      </div>
+    </form>
+  )
+}
+
+function answersOf({ chosen, typed } = NOTHING): string[] {
+  return typed.trim() ? [...chosen, typed.trim()] : chosen
+}
+
+interface QuestionProps {
+  question: UserQuestion
+  given: Given
+  change: (next: Given) => void
+}
+
+/** Options and a field for everything else. Where only one answer counts, typing one takes the option back. */
+function Question({ question: { id, text, options, multiple }, given, change }: QuestionProps) {
+  const t = useTexts()
+  const name = useId()
+  const toggle = (label: string, on: boolean) => {
+    if (!multiple) return change({ chosen: [label], typed: '' })
+    const others = given.chosen.filter((other) => other !== label)
+    change({ ...given, chosen: on ? [...others, label] : others })
+  }
+  return (
+    <fieldset aria-labelledby={`${name}text`} data-question-key={id}>
+      <header>
+        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long question is scrolled by keyboard too. */}
+        <h3 id={`${name}text`} tabIndex={0}>
+          {text}
+        </h3>
+      </header>
+      <div data-question-scroll>
+        {options.map(({ label, description }) => (
+          <label key={label}>
+            <input
+              type={multiple ? 'checkbox' : 'radio'}
+              name={name}
+              checked={given.chosen.includes(label)}
+              onChange={(event) => toggle(label, event.target.checked)}
+            />
+            <span>
+              {label}
+              {description && <small>{description}</small>}
+            </span>
+          </label>
+        ))}
+        <input
+          type="text"
+          value={given.typed}
+          placeholder={t(options.length ? 'request.other' : 'request.type')}
+          aria-label={options.length ? t('request.other') : text}
+          onChange={({ target: { value } }) => change({ chosen: multiple || !value ? given.chosen : [], typed: value })}
+        />
+      </div>
+    </fieldset>
+  )
+}

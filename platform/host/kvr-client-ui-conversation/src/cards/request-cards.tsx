@@ -1,0 +1,96 @@
+import { WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { UserAnswer, UserRequest } from '@kestrove-ai/kvr-session'
+import MessageCircleQuestion from 'lucide-react/icons/message-circle-question-mark'
+import ShieldAlert from 'lucide-react/icons/shield-alert'
+import { type MouseEvent, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
+import { useTexts } from '../texts.tsx'
+import { PermissionCard } from './permission-card.tsx'
+import { QuestionCard } from './question-card.tsx'
+
+/** How long the cards must have stood still before a click on them can allow anything. */
+const STEADY_MS = 500
+
+/** Fails with a sentence for the user. */
+export type AnswerRequest = (requestId: string, answer: UserAnswer) => Promise<void>
+
+/** What the agent waits for the user to decide. Answered here or elsewhere, a card goes when its request is over. */
+export function Requests({ requests, answer }: { requests: readonly UserRequest[]; answer: AnswerRequest }) {
+  const movedAt = useRef(0)
+  const ids = requests.map(({ id }) => id).join()
+  useLayoutEffect(() => {
+    if (ids) movedAt.current = performance.now()
+  }, [ids])
+  // A click that was meant for what stood here a moment ago allows nothing. Keys have a detail of 0.
+  const isMeant = ({ detail }: MouseEvent) => detail === 0 || performance.now() - movedAt.current > STEADY_MS
+  return requests.map((request) => (
+    <Card key={request.id} request={request} answer={answer}>
+      {(send, busy) =>
+        request.kind === 'question' ? (
+          <QuestionCard request={request} busy={busy} send={(answers) => send({ kind: 'question', answers })} />
+        ) : (
+          <PermissionCard
+            request={request}
+            busy={busy}
+            isMeant={isMeant}
+            decide={(kind) => send({ kind: 'approval', decision: kind })}
+          />
+        )
+      }
+    </Card>
+  ))
+}
+
+interface CardProps {
+  request: UserRequest
+  answer: AnswerRequest
+  children: (send: (answer: UserAnswer) => void, busy: boolean) => ReactNode
+}
+
+function Card({ request, answer, children }: CardProps) {
+  const t = useTexts()
+  const id = useId()
+  const card = useRef<HTMLElement>(null)
+  const [busy, setBusy] = useState(false)
+  const [failure, setFailure] = useState('')
+  const send = async (given: UserAnswer) => {
+    setBusy(true)
+    setFailure('')
+    try {
+      await answer(request.id, given)
+    } catch (error) {
+      setFailure((error as Error).message)
+      setBusy(false)
+    }
+  }
+  useLayoutEffect(() => {
+    const element = card.current!
+    return () => {
+      // The card would take the keyboard along.
+      if (element.contains(document.activeElement)) fieldBeside(element)?.focus({ preventScroll: true })
+    }
+  }, [])
+  const isApproval = request.kind === 'approval'
+  const Icon = isApproval ? ShieldAlert : MessageCircleQuestion
+  return (
+    <section ref={card} className="kvr-request" aria-labelledby={id}>
+      <h2 id={id}>
+        <Icon size={16} aria-hidden />
+        {t(isApproval ? 'request.approval' : 'request.question')}
+        {isApproval && <code>{request.toolName}</code>}
+      </h2>
+      {children(send, busy)}
+      {failure && (
+        <p className="kvr-request-failure" role="alert">
+          <WarningIcon size={14} />
+          {failure}
+        </p>
+      )}
+    </section>
+  )
+}
+
+function fieldBeside(element: HTMLElement): HTMLElement | null | undefined {
+  return element
+    .closest('[data-conversation-content]')
+    ?.querySelector<HTMLElement>('[data-composer-card] :is(textarea, [contenteditable])')
+}

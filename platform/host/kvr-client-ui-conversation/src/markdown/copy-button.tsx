@@ -1,0 +1,23 @@
+import { IconButton, writeClipboard } from '@kestrove-ai/kvr-client-ui-primitives'
+import Check from 'lucide-react/icons/check'
+import Copy from 'lucide-react/icons/copy'
+import { useEffect, useState } from 'react'
+import { useTexts } from '../texts.tsx'
+
+export function CopyButton({ text }: { text: string }) {
+  const t = useTexts()
+  const [copied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!copied) return
+    const timer = setTimeout(() => setCopied(false), 1600)
+    return () => clearTimeout(timer)
+  }, [copied])
+  return (
+    <IconButton
+      label={t(copied ? 'copied' : 'copy')}
+      onClick={() => void writeClipboard(text).then((done) => done && setCopied(true))}
+    >
+      {copied ? <Check size={15} aria-hidden /> : <Copy size={15} aria-hidden />}
+    </IconButton>
+  )
+}

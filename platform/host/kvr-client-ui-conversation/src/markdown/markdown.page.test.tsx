@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest'
+import { draw, soon, wear } from '../test-page.tsx'
+import { Guard } from '../timeline/guard.tsx'
+import { styles } from '../timeline/timeline.tsx'
+import { Markdown } from './markdown.tsx'
+
+test('markup, scripts and pictures of a model never become part of the page', () => {
+  const { place } = draw(
+    <Markdown
+      text={`<img src=x onerror="window.hacked = true"> a <b>b</b> &lt;i&gt; &amp;amp;
+
+<script>window.hacked = true</script>
+
+[run](javascript:alert(1)) [file](/etc/passwd) [data](data:text/html,x) [ok](https://example.com/a?b=1&c=2)
+
+![secret](https://example.com/p.png?text=secret)`}
+    />,
+  )
+  expect(place.querySelectorAll('img, script, b, i')).toHaveLength(0)
+  expect(place.textContent).toContain('<img src=x onerror="window.hacked = true"> a <b>b</b> <i> &amp;')
+  expect([...place.querySelectorAll('a')].map((link) => [link.textContent, link.href, link.target])).toEqual([
+    ['ok', 'https://example.com/a?b=1&c=2', '_blank'],
+    ['secret', 'https://example.com/p.png?text=secret', '_blank'],
+  ])
+})
+
+test.each([
+  ['[https://bank.com/login](https://evil.com/)', 'https://bank.com/login (evil.com)'],
+  ['[**bank**.com](https://evil.com/)', 'bank.com (evil.com)'],
+  ['[ba\u200bnk.com](https://evil.com/)', 'ba\\u200bnk.com (evil.com)'],
+  ['[bank。com](https://evil.com/)', 'bank。com (evil.com)'],
+  ['[me@bank.com](mailto:you@evil.com)', 'me@bank.com (you@evil.com)'],
+  ['https://bank.com@evil.com/', 'https://bank.com@evil.com/ (evil.com)'],
+  ['https://b\u0430nk.com/', 'https://b\u0430nk.com/ (xn--bnk-6cd.com)'],
+  ['![bank.com](https://evil.com/a.png)', 'bank.com (evil.com)'],
+  ['[www.bank.com](https://bank.com/a) https://bank.com/good.com [Docs 1.2](https://bank.com/)', undefined],
+])('the real site stands beside a text that names another: %s', (text, shown) => {
+  const { textContent } = draw(<Markdown text={text} />).place
+  if (shown) expect(textContent).toBe(shown)
+  else expect(textContent).not.toContain('(')
+})
+
+test('emphasis beside Chinese text, and nowhere else than asked', () => {
+  const cases = [
+    ['**重点：**不要覆盖', '<strong>重点：</strong>不要覆盖'],
+    ['请看**“引用”**部分', '请看<strong>“引用”</strong>部分'],
+    ['2 ** 3 ** 4', '2 ** 3 ** 4'],
+    ['a**"b"**c', 'a**"b"**c'],
+  ]
+  for (const [text, html] of cases)
+    expect(draw(<Markdown text={text!} />).place.querySelector('p')!.innerHTML).toBe(html)
+})
+
+test('a growing answer leaves its finished blocks alone, and code gets its colours', async () => {
+  // The colours come when they are first needed, which takes a while on a busy machine.
+  await import('./highlight.ts')
+  const { place, again } = draw(<Markdown text={'One\n\n```ts\nconst a'} />)
+  const first = place.querySelector('p')!
+  again(<Markdown text={'One\n\n```ts\nconst a = 1\n```\n\nTwo'} />)
+  expect(place.querySelector('p')).toBe(first)
+  await soon(() => expect(place.querySelector('.hljs-keyword')?.textContent).toBe('const'))
+  expect(place.querySelector('code')!.textContent).toBe('const a = 1')
+
+  const later = draw(<Markdown text={'- see [there]\n\nMore'} />)
+  later.again(<Markdown text={'- see [there]\n\nMore\n\n[there]: https://example.com/'} />)
+  expect(later.place.querySelector('li a')!.getAttribute('href')).toBe('https://example.com/')
+})
+
+test('task lists keep their boxes, and formulas their signs', () => {
+  const { place } = draw(<Markdown text={'- [x] done\n- [ ] open\n\nThe sum $a\\,b$.'} />)
+  expect([...place.querySelectorAll('input')].map(({ checked }) => checked)).toEqual([true, false])
+  expect(place.querySelector('.kvr-formula')!.textContent).toBe('a\\,b')
+})
+
+test('what can not be drawn is shown as it was written, and alone', () => {
+  const deep = draw(<Markdown text={`Before\n\n${'> '.repeat(30_000)}deep\n\nAfter`} />).place
+  expect(deep.textContent).toMatch(/^Before.*deep.*After$/s)
+  expect(deep.querySelectorAll('blockquote').length).toBeLessThan(20)
+
+  const Broken = () => {
+    throw new Error('on purpose')
+  }
+  const { place, again } = draw(<Guard source="**as written**">{<Broken />}</Guard>)
+  expect(place.textContent).toBe('**as written**')
+  again(<Guard source="**more**">fine</Guard>)
+  expect(place.textContent).toBe('fine')
+})
+
+test('long code is drawn in parts, and copied as it is', async () => {
+  await import('./highlight.ts')
+  wear(styles.markdown)
+  const code = Array.from({ length: 200 }, (_, line) => `const a${line} = "<b>" /* in`).join('\n')
+  const { place, again } = draw(<Markdown text={`\`\`\`ts\n${code}`} />)
+  const first = () => place.querySelector('code > span')!
+  await soon(() => expect(first().querySelector('.hljs-comment')).not.toBeNull())
+  expect(place.querySelector('b')).toBeNull()
+  const colours = first().firstChild
+  again(<Markdown text={`\`\`\`ts\n${code}\nconst b = 1`} />)
+  expect(first().firstChild).toBe(colours)
+  getSelection()!.selectAllChildren(place.querySelector('code')!)
+  expect(getSelection()!.toString().trimEnd()).toBe(`${code}\nconst b = 1`)
+})
