@@ -5,7 +5,6 @@ import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import type { MarketQuery, PageBots } from '@velquarin/vlq-qz-bot/client'
 import type {} from 'kvr-plugin-velquarin-provider/client'
-import Bot from 'lucide-react/icons/bot'
 import { type ReactElement, useMemo, useState } from 'react'
 import { ListPage } from '../pages/list-page.tsx'
 import type { Page, PanelProps } from '../pages/page.ts'
@@ -22,8 +21,6 @@ installStyles('kvr-plugin-velquarin-ui', 'bots', css)
 
 /** The user's bots, and where new ones come from. */
 export const bots: Page = {
-  id: 'bots',
-  icon: Bot,
   texts: botsTexts,
   Panel: BotsPanel,
   inject: (ctx): Omit<Props, keyof PanelProps> => ({

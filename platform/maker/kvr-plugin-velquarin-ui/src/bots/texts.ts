@@ -5,7 +5,6 @@ export const botsTexts = {
   zh: {
     ...scheduleTexts('zh'),
     greeting: '你好！你能帮我做什么？',
-    title: '机器人',
     empty: '还没有机器人。可以从模板或市场中添加。',
     'view.own': '我的',
     'view.templates': '模板',
@@ -34,7 +33,6 @@ export const botsTexts = {
   en: {
     ...scheduleTexts('en'),
     greeting: 'Hello! What can you do for me?',
-    title: 'Bots',
     empty: 'You have no bots yet. Templates and the market have some.',
     'view.own': 'Mine',
     'view.templates': 'Templates',
@@ -64,7 +62,6 @@ export const botsTexts = {
   ja: {
     ...scheduleTexts('ja'),
     greeting: 'こんにちは。何ができますか？',
-    title: 'ボット',
     empty: 'ボットはまだありません。テンプレートかマーケットから追加できます。',
     'view.own': 'マイボット',
     'view.templates': 'テンプレート',
@@ -94,7 +91,6 @@ export const botsTexts = {
   es: {
     ...scheduleTexts('es'),
     greeting: '¡Hola! ¿Qué puedes hacer por mí?',
-    title: 'Bots',
     empty: 'Todavía no tienes bots. Los hay en las plantillas y en el mercado.',
     'view.own': 'Míos',
     'view.templates': 'Plantillas',
@@ -124,7 +120,6 @@ export const botsTexts = {
   fr: {
     ...scheduleTexts('fr'),
     greeting: 'Bonjour ! Que pouvez-vous faire pour moi ?',
-    title: 'Bots',
     empty: 'Vous n’avez pas encore de bot. Les modèles et le marché en proposent.',
     'view.own': 'Les miens',
     'view.templates': 'Modèles',
@@ -154,7 +149,6 @@ export const botsTexts = {
   de: {
     ...scheduleTexts('de'),
     greeting: 'Hallo! Was können Sie für mich tun?',
-    title: 'Bots',
     empty: 'Sie haben noch keine Bots. Vorlagen und Markt bieten welche an.',
     'view.own': 'Meine',
     'view.templates': 'Vorlagen',
@@ -184,7 +178,6 @@ export const botsTexts = {
   ru: {
     ...scheduleTexts('ru'),
     greeting: 'Здравствуйте! Чем вы можете мне помочь?',
-    title: 'Боты',
     empty: 'У вас пока нет ботов. Они есть в шаблонах и на рынке.',
     'view.own': 'Мои',
     'view.templates': 'Шаблоны',
@@ -214,7 +207,6 @@ export const botsTexts = {
   pt: {
     ...scheduleTexts('pt'),
     greeting: 'Olá! O que você pode fazer por mim?',
-    title: 'Bots',
     empty: 'Você ainda não tem bots. Há alguns nos modelos e no mercado.',
     'view.own': 'Meus',
     'view.templates': 'Modelos',

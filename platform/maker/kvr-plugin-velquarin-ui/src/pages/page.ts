@@ -1,13 +1,10 @@
 import type { PageContext, SlotProps } from '@kestrove-ai/kvr-client'
 import type { Language } from '@kestrove-ai/kvr-client-locale'
 import type { ComponentType } from 'react'
-import type { PageId } from './offered-pages.ts'
 
 /** One page of the main column, which the sidebar leads to. */
 export interface Page {
-  id: PageId
-  icon: ComponentType<{ size: number; 'aria-hidden': true }>
-  texts: Record<Language, { title: string; empty: string } & Record<string, string>>
+  texts: Record<Language, { empty: string } & Record<string, string>>
   Panel: ComponentType<any>
   /** What the panel needs of the page's services. */
   inject?(ctx: PageContext): Record<string, unknown>

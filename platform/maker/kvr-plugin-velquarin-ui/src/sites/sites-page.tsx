@@ -1,7 +1,6 @@
 import { keepEqualParts, useStore } from '@kestrove-ai/kvr-client-store'
 import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
-import PanelsTopLeft from 'lucide-react/icons/panels-top-left'
 import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { ListPage } from '../pages/list-page.tsx'
 import type { Page, PanelProps } from '../pages/page.ts'
@@ -20,8 +19,6 @@ installStyles('kvr-plugin-velquarin-ui', 'sites', css)
 
 /** The sites on this computer. */
 export const sites: Page = {
-  id: 'sites',
-  icon: PanelsTopLeft,
   texts: sitesTexts,
   Panel: SitesPanel,
   inject(ctx): Omit<Props, keyof PanelProps> {

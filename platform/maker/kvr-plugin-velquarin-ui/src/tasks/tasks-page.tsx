@@ -2,7 +2,6 @@ import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
 import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
-import Clock from 'lucide-react/icons/clock'
 import { useEffect, useState } from 'react'
 import { ListPage } from '../pages/list-page.tsx'
 import type { Page, PanelProps } from '../pages/page.ts'
@@ -18,8 +17,6 @@ installStyles('kvr-plugin-velquarin-ui', 'tasks', css)
 
 /** What agents do by themselves at its time. */
 export const tasks: Page = {
-  id: 'tasks',
-  icon: Clock,
   texts: tasksTexts,
   Panel: TasksPanel,
   inject: ({ uiWorkspace, workspaces, sessions, remote }) => ({

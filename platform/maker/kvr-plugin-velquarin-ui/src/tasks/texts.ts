@@ -3,7 +3,6 @@ import type { Page } from '../pages/page.ts'
 /** `held` in Chinese is what the host itself says. */
 export const tasksTexts = {
   zh: {
-    title: '任务',
     empty: '还没有任务。在对话中告诉我什么时候做什么，或在这里新建。',
     new: '新建任务',
     run: '立即运行',
@@ -60,7 +59,6 @@ export const tasksTexts = {
     'plan.prompt': '请和我一起规划一个定时任务：{wish}',
   },
   en: {
-    title: 'Tasks',
     empty: 'There are no tasks yet. Say in a conversation what is to be done and when, or create one here.',
     new: 'New task',
     run: 'Run now',
@@ -117,7 +115,6 @@ export const tasksTexts = {
     'plan.prompt': 'Please plan a recurring task with me: {wish}',
   },
   ja: {
-    title: 'タスク',
     empty: 'タスクはまだありません。会話で内容と時刻を伝えるか、ここで作成してください。',
     new: '新しいタスク',
     run: '今すぐ実行',
@@ -174,7 +171,6 @@ export const tasksTexts = {
     'plan.prompt': '定期的なタスクを一緒に計画してください：{wish}',
   },
   es: {
-    title: 'Tareas',
     empty: 'Todavía no hay tareas. Di en una conversación qué hay que hacer y cuándo, o crea una aquí.',
     new: 'Nueva tarea',
     run: 'Ejecutar ahora',
@@ -231,7 +227,6 @@ export const tasksTexts = {
     'plan.prompt': 'Planea conmigo una tarea periódica: {wish}',
   },
   fr: {
-    title: 'Tâches',
     empty: 'Il n’y a pas encore de tâche. Dites dans une conversation quoi faire et quand, ou créez-en une ici.',
     new: 'Nouvelle tâche',
     run: 'Exécuter',
@@ -288,7 +283,6 @@ export const tasksTexts = {
     'plan.prompt': 'Planifie avec moi une tâche récurrente\u00a0: {wish}',
   },
   de: {
-    title: 'Aufgaben',
     empty:
       'Es gibt noch keine Aufgaben. Sagen Sie in einer Unterhaltung, was wann zu tun ist, oder legen Sie hier eine an.',
     new: 'Neue Aufgabe',
@@ -346,7 +340,6 @@ export const tasksTexts = {
     'plan.prompt': 'Bitte plane mit mir eine wiederkehrende Aufgabe: {wish}',
   },
   ru: {
-    title: 'Задачи',
     empty: 'Задач пока нет. Скажите в беседе, что и когда делать, или создайте задачу здесь.',
     new: 'Новая задача',
     run: 'Запустить',
@@ -403,7 +396,6 @@ export const tasksTexts = {
     'plan.prompt': 'Спланируй со мной повторяющуюся задачу: {wish}',
   },
   pt: {
-    title: 'Tarefas',
     empty: 'Ainda não há tarefas. Diga numa conversa o que fazer e quando, ou crie uma aqui.',
     new: 'Nova tarefa',
     run: 'Executar agora',
