@@ -25,7 +25,7 @@ const SHARED_PAGE_MODULES = [
 ]
 
 /** What every start needs of outside packages that consist of many small files. Each becomes one. */
-const OUTSIDE = ['zod', 'yaml', 'ws', 'semver/functions/gt.js', 'semver/functions/valid.js']
+const OUTSIDE = ['zod', 'yaml', 'ws', 'semver']
 
 const common = {
   bundle: true,

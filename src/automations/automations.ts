@@ -57,6 +57,11 @@ export class DesktopAutomationService {
     for (const tool of automationTools(ctx, this)) ctx.effect(() => ctx.tools.register(tool), `tool ${tool.name}`)
   }
 
+  /** Fails when nothing here works until the next start. */
+  get ready(): Promise<void> {
+    return this.store.ready
+  }
+
   /** For other plugins, once the service works. */
   async remoteList() {
     await this.store.ready

@@ -36,7 +36,7 @@ export function offerAutomations(ctx: Context, setting: Live<DesktopAutomationSe
 /** Only once it works: a plugin that finds the service counts on it. */
 async function offerToPlugins(ctx: Context, automations: DesktopAutomationService): Promise<() => Promise<void>> {
   const list = () => automations.remoteList()
-  await list()
+  await automations.ready
   return registerDesktopAutomations(ctx, {
     list,
     async preview(draft) {

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
-import parse from 'semver/functions/parse.js'
+import { parse } from 'semver'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import type { EditorVersionOperation } from '../runtime/local-site-processes.ts'
 import { recordOf } from '../runtime/site-dependency-inputs.ts'

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import satisfies from 'semver/functions/satisfies.js'
+import { satisfies } from 'semver'
 import { stringify } from 'yaml'
 import { isRecord } from '../../common/records.ts'
 import { parseYaml } from '../../common/yaml-document.ts'

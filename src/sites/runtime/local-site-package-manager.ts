@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
-import satisfies from 'semver/functions/satisfies.js'
+import { satisfies } from 'semver'
 import { isRecord } from '../../common/records.ts'
 import { isMissing } from '../../common/regular-file.ts'
 import { failureMessage } from './local-site-output.ts'
