@@ -58,13 +58,13 @@ test('failures before and after a sign-in are reported as its account, which is 
   expect(first.output() + second.output()).not.toContain(password)
 })
 
-/** Types into the field as soon as it is there. */
+/** Types into the field as soon as it is there and takes letters. */
 const type = (desktop: Desktop, field: string, text: string) =>
   vi.waitFor(async () => {
     const source = `{
       const field = document.querySelector(${JSON.stringify(field)})
       field?.focus()
-      !!field && document.execCommand('insertText', false, ${JSON.stringify(text)})
+      !!field && field === document.activeElement && document.execCommand('insertText', false, ${JSON.stringify(text)})
     }`
     expect(await desktop.run(({ page }, script) => page()!.runScript(script), source)).toBe(true)
   }, patience)
