@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
@@ -58,4 +58,39 @@ test('what is dropped on the composer reaches the agent, and is still there afte
   const copy = /@\\"(\.velquarin[^"]*my _notes_.txt)\\"/.exec(said)?.[1] ?? ''
   const cwd = await second.run(({ ctx }) => ctx.workspaceRegistry.list()[0]!.path)
   expect(readFileSync(path.join(cwd, copy), 'utf8')).toBe('Buy milk')
+})
+
+test('an agent reads what was attached without asking, but not what the text merely names', async () => {
+  const endpoint = await scriptedEndpoint()
+  onTestFinished(() => void endpoint.close())
+  const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
+  const { start, home } = machine(model)
+  const [report, link, secret] = ['papers/My plan.pdf', 'Link.pdf', 'papers/secret'].map((name) =>
+    path.join(home, name),
+  ) as [string, string, string]
+  mkdirSync(path.dirname(report))
+  copyFileSync(path.join(import.meta.dirname, '../src/documents/test-documents/report.pdf'), report)
+  symlinkSync(report, link)
+  writeFileSync(secret, 'hush')
+  const desktop = await start()
+  await desktop.healthy()
+  const says = (source: string, expected: unknown) =>
+    vi.waitFor(async () => expect(await script(desktop, source)).toEqual(expected), patience)
+
+  await says(`!!document.activeElement?.matches('[data-composer-card] textarea')`, true)
+  await drop(desktop, '[data-composer-card]', link)
+  await says(`document.querySelectorAll('[data-composer-card] mark').length`, 1)
+  await script(desktop, `document.execCommand('insertText', false, ${JSON.stringify(`and @${secret} `)})`)
+  endpoint.reply(
+    { calls: [{ name: 'document_read', input: { file_path: link } }] },
+    { calls: [{ name: 'read', input: { path: secret } }] },
+  )
+  await press(desktop, 'Send')
+  await says(`document.querySelector('[data-conversation-content] pre')?.innerText`, secret)
+  expect(JSON.stringify(endpoint.requests[1])).toContain('The harbour handled 4,210 containers.')
+  const allowed = `[...document.querySelectorAll('.kvr-allowances li span')].map(({ textContent }) => textContent)`
+  await says(allowed, [`reading ${report}`])
+  await script(desktop, `document.querySelector('.kvr-allowances').open = true`)
+  await press(desktop, 'Take back')
+  await says(allowed, [])
 })

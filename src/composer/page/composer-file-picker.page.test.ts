@@ -77,6 +77,7 @@ test('a file is copied into the folder of the conversation, and the text speaks 
     label: 'my notes.md',
     appearance: 'file',
     clipboardText: `@"${path}"`,
+    attachedPath: path,
   }
   expect(bail).toHaveBeenCalledExactlyOnceWith('slash/input-insert-reference', { span, reference })
 

@@ -180,6 +180,7 @@ async function addFile(adding: Adding, { session: { sessionId }, span }: InputPi
       label: name,
       appearance: 'file',
       clipboardText: mention,
+      attachedPath: path,
     } as const
     if (scope.bail('slash/input-insert-reference', { span, reference }) === true)
       composer.notify('info', t('status.done', { name }))

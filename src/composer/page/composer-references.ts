@@ -31,7 +31,8 @@ export function appendFolderReference(input: ConversationInput, path: string, la
   const { occurrences } = input.state.getSnapshot()
   if (occurrences.some(({ source, ref }) => source === COMPOSER_FOLDER_SOURCE && ref === path)) return true
   const clipboardText = folderReferenceText(path)
-  return append(input, { source: COMPOSER_FOLDER_SOURCE, ref: path, label, appearance: 'folder', clipboardText })
+  const reference = { source: COMPOSER_FOLDER_SOURCE, ref: path, label, clipboardText, attachedPath: path }
+  return append(input, { ...reference, appearance: 'folder' })
 }
 
 /** A file that stays where it is. Fails for a path that no text can name. */
@@ -39,7 +40,7 @@ export function fileReference(path: string, label: string): InputReference {
   const mention = formatFileMention({ path, kind: 'file' })
   if (!mention) throw new Error('this path cannot be represented as a file reference')
   // The host's own source of files knows its text.
-  return { source: 'reference', ref: mention, label, appearance: 'file', clipboardText: mention }
+  return { source: 'reference', ref: mention, label, appearance: 'file', clipboardText: mention, attachedPath: path }
 }
 
 /** Puts it behind everything that is written. Answers false when the text cannot be changed now. */

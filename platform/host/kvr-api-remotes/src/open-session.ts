@@ -1,7 +1,7 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
-import type { ConversationUpdate, UserAnswer } from '@kestrove-ai/kvr-session'
+import type { ConversationUpdate, PromptInput, UserAnswer } from '@kestrove-ai/kvr-session'
 import type { Conversation } from './conversation.ts'
 import { follow, LOADING } from './conversation.ts'
 import { hearRemote, hostRemote } from './host-remotes.ts'
@@ -17,7 +17,7 @@ export interface SessionState extends Conversation {
 export interface Session extends ExternalStore<SessionState> {
   rename(title: string): Promise<RemoteAnswer<void>>
   /** Queues a message for the agent's next turn. */
-  prompt(input: { text: string; attachmentIds?: string[] }): Promise<RemoteAnswer<{ messageId: string }>>
+  prompt(input: PromptInput): Promise<RemoteAnswer<{ messageId: string }>>
   stop(): Promise<RemoteAnswer<void>>
   /** Goes on after a stop or a failure. */
   resume(): Promise<RemoteAnswer<void>>

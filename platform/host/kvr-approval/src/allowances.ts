@@ -1,5 +1,5 @@
 import { checked } from '@kestrove-ai/kvr-api-remotes'
-import { isWithin } from '@kestrove-ai/kvr-fs'
+import { hiddenFiles, isWithin } from '@kestrove-ai/kvr-fs'
 import type { Allowance } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
@@ -58,11 +58,11 @@ export class Allowances {
   }
 }
 
-/** Whoever may change files may read them too. */
+/** Whoever may change files may read them too. All of the home is given away without its hidden files. */
 export function covers(known: Allowance, wanted: Allowance): boolean {
   if (known.kind === 'run' || known.kind === 'site') return isSame(known, wanted)
   const isKind = known.kind === wanted.kind || (known.kind === 'change' && wanted.kind === 'read')
-  return isKind && isWithin(known.name, wanted.name)
+  return isKind && isWithin(known.name, wanted.name) && !hiddenFiles(known.name)(wanted.name)
 }
 
 function isSame(one: Allowance, other: Allowance): boolean {

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Agent } from '@kestrove-ai/kvr-agent'
@@ -7,9 +7,10 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedHome, startHost } from '../../kvr-agent/src/scripted-host.ts'
 import { loadHost } from '../../kvr-agent/src/test-host.ts'
+import type { Reply } from '../../kvr-llm/src/scripted-endpoint.ts'
 
-async function start() {
-  const { home } = await scriptedHome()
+async function start(...replies: Reply[]) {
+  const { home } = await scriptedHome(...replies)
   const { root, remote } = await startHost({ asks: true })
   const { agent } = await root.agents.create({ meta: { cwd: home } })
   return { home, root, remote, agent }
@@ -70,7 +71,10 @@ test('what is allowed for a conversation is what the card names, for subagents t
   const command = { command: 'echo same' }
   const waiting = [child, agent].map((one) => run(one, 'bash', command))
   const other = run(agent, 'bash', { command: 'echo same; true' })
-  const [first] = await asked(root, agent, 3)
+  // They ask at the same time, in any order.
+  const first = (await asked(root, agent, 3)).find(
+    (request) => 'detail' in request && request.detail === command.command,
+  )
   expect(root.userRequests.pending(child.id)).toEqual([])
   root.userRequests.answer(agent.id, first!.id, say('allowed-for-conversation'))
   expect(await Promise.all(waiting)).toEqual(['same', 'same'])
@@ -103,6 +107,51 @@ test('what is allowed for a conversation is what the card names, for subagents t
     void run(one, 'bash', input).catch(() => undefined)
     await asked(root, one)
   }
+})
+
+test('what the user attaches by hand may be read once its message is taken, and nothing beside it', async () => {
+  const { home, root, agent, remote } = await start({ text: ['Yes.'] }, { text: ['Yes.'] })
+  const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'papers-')))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const at = (name: string) => path.join(folder, name)
+  for (const name of ['plan', 'other', 'user/.ssh/key', 'user/notes/a', 'docs/deep/b']) {
+    mkdirSync(path.dirname(at(name)), { recursive: true })
+    writeFileSync(at(name), `text of ${name}`)
+  }
+  vi.stubEnv('HOME', at('user'))
+  symlinkSync(at('plan'), at('link'))
+  writeFileSync(path.join(home, 'kvr', 'settings'), 'key')
+  const isRead = async (name: string) => {
+    const stop = new AbortController()
+    const reading = run(agent, 'read', { path: path.resolve(folder, name) }, stop.signal).catch(() => 'asked')
+    const waiting = vi.waitFor(() => expect(root.userRequests.pending(agent.id)).toHaveLength(1)).catch(() => undefined)
+    await Promise.race([reading, waiting])
+    stop.abort()
+    return reading
+  }
+  const lists = remote('allowances').watch('list', agent.id)
+  const send = async (text: string, ...names: string[]) => {
+    const attachedPaths = names.map((name) => path.resolve(folder, name))
+    await remote('sessions').call('prompt', agent.id, { text, attachedPaths })
+    await agent.whenIdle()
+  }
+
+  await send(`See @${at('plan')}`)
+  expect(await isRead('plan')).toBe('asked')
+  await send('See these', 'link', 'docs', 'user', path.join(home, 'kvr', 'settings'), path.join(home, 'within'))
+  const allowed = ['plan', 'docs', 'user'].map((name) => ({ kind: 'read', name: at(name), isFile: name === 'plan' }))
+  expect(lists.at(-1)).toEqual(allowed)
+  const names = ['plan', 'link', 'docs/deep/b', 'user/notes/a', 'other', 'user/.ssh/key']
+  const answers: string[] = []
+  for (const name of names) answers.push(await isRead(name))
+  expect(answers).toEqual([
+    ...['plan', 'plan', 'docs/deep/b', 'user/notes/a'].map((name) => expect.stringContaining(`text of ${name}`)),
+    'asked',
+    'asked',
+  ])
+  expect(await isRead(path.join(home, 'kvr', 'settings'))).toMatch(/^FAILED .*belongs to the application/)
+  await remote('allowances').call('takeBack', agent.id, allowed[0])
+  expect(await isRead('plan')).toBe('asked')
 })
 
 test('nothing of a command, a path or a question can be hidden from the user who decides', async () => {

@@ -25,6 +25,8 @@ export interface ApprovalRequest {
   displayReason: LocalText
   /** The command or the path in full. */
   detail: string
+  /** What is enough, where that is less than `covers`. */
+  needs?: Allowance
   /** What "for the conversation" means; without it the user is asked each time. */
   covers?: Allowance
   signal: AbortSignal
@@ -41,6 +43,12 @@ export class Approvals {
     this.desk = desk
     this.allowances = allowances
     ctx.on('api-session/removed', (id) => allowances.forget(id))
+    // Not before its turn: until then the user can take the message back.
+    ctx.on('session/event', (session, { type, data }) => {
+      if (type !== 'user/message') return
+      for (const { target: name, isFile } of data.attached ?? [])
+        allowances.add(conversationOf(ctx, { session }), { kind: 'read', name, isFile })
+    })
   }
 
   /** Fails when nobody can be asked, and with the signal's reason when that aborts. */
@@ -61,14 +69,14 @@ export class Approvals {
     return decision
   }
 
-  private isAllowed({ agent, covers }: ApprovalRequest): boolean {
-    return agent !== undefined && this.allowances.cover(conversationOf(this.ctx, agent), covers)
+  private isAllowed({ agent, covers, needs = covers }: ApprovalRequest): boolean {
+    return agent !== undefined && this.allowances.cover(conversationOf(this.ctx, agent), needs)
   }
 
   private async ask(request: ApprovalRequest): Promise<ApprovalDecision> {
     // Other handlers take their time, and the user may have allowed it meanwhile.
     if (this.isAllowed(request)) return 'allowed-for-conversation'
-    const { agent, signal, ...question } = request
+    const { agent, signal, needs, ...question } = request
     const answer = await this.desk.ask(agent, signal, { kind: 'approval', ...question })
     return answer.kind === 'approval' ? answer.decision : 'rejected'
   }

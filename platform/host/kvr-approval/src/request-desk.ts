@@ -63,7 +63,7 @@ export class RequestDesk implements UserRequests {
 }
 
 /** The conversation that the user sees: a subagent works in that of its parent. */
-export function conversationOf(ctx: Context, { session }: Agent): string {
+export function conversationOf(ctx: Context, { session }: Pick<Agent, 'session'>): string {
   let { header } = session
   while (header.origin === 'subagent' && header.parentSession) {
     const parent = ctx.get('agents')?.get(header.parentSession)

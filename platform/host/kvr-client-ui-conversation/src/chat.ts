@@ -2,6 +2,7 @@ import type { SessionState } from '@kestrove-ai/kvr-api-remotes/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type {
   AssistantMessage,
+  AttachedPath,
   ContentPart,
   SessionEvent,
   ToolCard,
@@ -31,7 +32,13 @@ export interface ChatTurn {
 
 export type ChatNode =
   /** `report` is the title's key of a message that the user never wrote. */
-  | { kind: 'user-message'; id: string; content: readonly ContentPart[]; report?: string }
+  | {
+      kind: 'user-message'
+      id: string
+      content: readonly ContentPart[]
+      attached?: readonly AttachedPath[]
+      report?: string
+    }
   | { kind: 'text'; id: string; messageId: string; text: string }
   | { kind: 'reasoning'; id: string; text: string; open: boolean }
   | ToolNode
@@ -191,8 +198,9 @@ function turnOf(id: string, events: readonly TurnEvent[], state?: SessionState):
   for (const { type, time, data } of events) {
     if (type === 'user/message') {
       // What tools tell the model beside their results is not said by the user, nor to him.
-      if (data.source.kind !== 'tool-context')
-        nodes.push({ kind: 'user-message', id: data.id, content: data.content, report: REPORTS.get(data.source.kind) })
+      const { id, content, attached, source } = data
+      if (source.kind !== 'tool-context')
+        nodes.push({ kind: 'user-message', id, content, attached, report: REPORTS.get(source.kind) })
     } else if (type === 'assistant/message') {
       answer(data.message, Date.parse(time))
     } else if (type === 'tool/result') {

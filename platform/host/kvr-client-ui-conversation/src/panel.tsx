@@ -110,8 +110,8 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
       void work.catch((error: Error) => {
         input.notify('error', error.message)
       })
-    const send = async (text: string, attachmentIds: string[] = []) => {
-      accept(await session.prompt({ text, attachmentIds }))
+    const send = async (text: string, attachmentIds: string[] = [], attachedPaths: string[] = []) => {
+      accept(await session.prompt({ text, attachmentIds, attachedPaths }))
       timeline.current?.follow()
     }
     const actions: TurnActions = {
@@ -128,10 +128,10 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
       actions,
       stop: () => attempt(session.stop().then(accept)),
       /** A message that the agent has taken meanwhile is in the conversation, and stays there. */
-      takeBack: ({ id, content }: UserMessage, isEdited: boolean) =>
+      takeBack: (message: UserMessage, isEdited: boolean) =>
         attempt(
-          session.takeBack(id).then((answer) => {
-            if (accept(answer) && isEdited) input.takeUp(content)
+          session.takeBack(message.id).then((answer) => {
+            if (accept(answer) && isEdited) input.takeUp(message)
           }),
         ),
     }
@@ -149,7 +149,7 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
     const waiting = questions.at(-1)
     const sent = chat.order.flatMap((id) => chat.turns[id]!.nodes).findLast(isWritten)
     if (waiting) takeBack(waiting, true)
-    else if (sent) input.takeUp(sent.content)
+    else if (sent) input.takeUp(sent)
   }
   const blank = phase === 'ready' && !chat.order.length && !queued.length
   return (

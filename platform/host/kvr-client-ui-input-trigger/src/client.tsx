@@ -46,6 +46,8 @@ export interface InputReference {
   appearance?: 'file' | 'folder'
   /** Stands for the reference where its source is gone. */
   clipboardText: string
+  /** The file or folder, where the user has attached it by hand: this lets the agent read it. */
+  attachedPath?: string
 }
 
 export interface InputRequest {

@@ -1,3 +1,4 @@
+import { existsSync, realpathSync } from 'node:fs'
 import { readlink, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
@@ -59,10 +60,16 @@ export async function namesOwnFiles(command: string, folder: string): Promise<bo
 const HIDDEN = /^(\.|(library|appdata)(?=[\\/]|$))/i
 
 /** Tells the hidden files of the user's home, as far as they lie in this folder because all of the home does. */
-export async function hiddenFiles(folder: string): Promise<(target: string) => boolean> {
-  const home = await follow(homedir())
+export function hiddenFiles(folder: string): (target: string) => boolean {
+  const home = existsSync(homedir()) ? realpathSync(homedir()) : homedir()
   if (!isWithin(folder, home)) return () => false
   return (target) => isWithin(home, target) && HIDDEN.test(path.relative(home, target))
+}
+
+/** Whoever works in all of the home has not given away what other programs keep there. */
+export function placeOf(target: string, folder: string): 'inside' | 'hidden' | 'outside' {
+  if (!isWithin(folder, target)) return 'outside'
+  return hiddenFiles(folder)(target) ? 'hidden' : 'inside'
 }
 
 /**

@@ -49,6 +49,17 @@ export interface UserMessage {
   role: 'user'
   content: ContentPart[]
   source: { kind: string; [key: string]: unknown }
+  /** What the user has attached by hand, where the agent may read it only for that. */
+  attached?: AttachedPath[]
+}
+
+/** A file, or a folder with all that is in it. */
+export interface AttachedPath {
+  /** As the text names it. */
+  path: string
+  /** Where that led when the message was sent. */
+  target: string
+  isFile: boolean
 }
 
 export interface AssistantMessage extends AnsweringModel {
@@ -126,6 +137,8 @@ export interface Allowance {
   name: string
   /** Where the command runs. */
   folder?: string
+  /** The name is known to be that of one file. */
+  isFile?: boolean
 }
 
 export interface UserQuestion {
@@ -190,9 +203,10 @@ export interface SessionsRemote {
   rename(id: string, title: string): void
   /**
    * Queues a message; the agent takes it in its next turn. The ids are those of images that were sent
-   * to `ATTACHMENTS_PATH`; with one of them the text may be empty.
+   * to `ATTACHMENTS_PATH`; with one of them the text may be empty. The paths are those of files and folders that the
+   * user has attached by hand, never of what the text merely names: the agent may read them.
    */
-  prompt(id: string, input: { text: string; attachmentIds?: string[] }): { messageId: string }
+  prompt(id: string, input: PromptInput): { messageId: string }
   /** What waits goes on waiting until another message comes, or `resume`. */
   stop(id: string): void
   /** Goes on after a stop or a failure: with what waits, else with the last turn. */
@@ -207,6 +221,12 @@ export interface SessionsRemote {
   /** Derives what `projectionValues` of the session lack, and answers them. */
   refreshProjections(id: string): Record<string, unknown>
   search(query: string): { items: { sessionId: string; snippet: string }[]; hasMore: boolean }
+}
+
+export interface PromptInput {
+  text: string
+  attachmentIds?: string[]
+  attachedPaths?: string[]
 }
 
 export interface ConversationStatus {

@@ -6,7 +6,8 @@ import { createUserMessage } from '@kestrove-ai/kvr-llm'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
-import type { ContentPart, UserAnswer } from './contract.ts'
+import { attachedPaths } from './attached-paths.ts'
+import type { ContentPart, PromptInput, UserAnswer } from './contract.ts'
 import { ConversationStream } from './conversation-stream.ts'
 import { forkSession } from './fork-session.ts'
 import { SessionListStream } from './session-list-stream.ts'
@@ -15,7 +16,11 @@ import { outputOf } from './tool-outputs.ts'
 
 const text = z.string()
 const Create = z.object({ workspaceId: text.optional(), sessionId: text.optional(), agentPreset: text.optional() })
-const Prompt = z.object({ text, attachmentIds: z.array(text).optional() })
+const Prompt: z.ZodType<PromptInput> = z.object({
+  text,
+  attachmentIds: z.array(text).optional(),
+  attachedPaths: z.array(text).optional(),
+})
 const Fork = z.object({ sessionId: text, increaseTitle: z.boolean().optional() })
 const Answer: z.ZodType<UserAnswer> = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('approval'), decision: z.enum(['allowed-once', 'allowed-for-conversation', 'rejected']) }),
@@ -38,7 +43,8 @@ export function offerSessions(ctx: Context, projections: ProjectionRegistry): vo
         prompt: checked(z.tuple([text, Prompt]), async (_call, id, input) => {
           const message = createUserMessage({ content: await contentOf(ctx, input), source: { kind: 'user' } })
           const agent = await agents.open(id)
-          agent.followup(message)
+          const attached = await attachedPaths(agent.session.header.cwd, input.attachedPaths)
+          agent.followup({ ...message, ...(attached.length > 0 && { attached }) })
           // Once the page lets go of the text, it must be safe here.
           await sessions.flush(agent.session)
           return { messageId: message.id }
@@ -67,10 +73,7 @@ export function offerSessions(ctx: Context, projections: ProjectionRegistry): vo
   )
 }
 
-async function contentOf(
-  { attachments }: Context,
-  { text, attachmentIds = [] }: z.infer<typeof Prompt>,
-): Promise<ContentPart[]> {
+async function contentOf({ attachments }: Context, { text, attachmentIds = [] }: PromptInput): Promise<ContentPart[]> {
   const images = await Promise.all(attachmentIds.map((id) => attachments.find(id)))
   const content = images.map((attachment): ContentPart => {
     if (!attachment)

@@ -22,7 +22,15 @@ const Image = z.looseObject({ attachmentId: text, mediaType: text, bytes: z.numb
 const content = z.array(
   z.discriminatedUnion('type', [TextPart, z.looseObject({ type: z.literal('image'), attachment: Image })]),
 )
-const UserMessage = z.looseObject({ id: text, content, source: z.looseObject({ kind: text }) })
+const UserMessage = z.looseObject({
+  id: text,
+  content,
+  source: z.looseObject({ kind: text }),
+  attached: z
+    .array(z.object({ path: text, target: text, isFile: z.boolean() }))
+    .optional()
+    .catch(undefined),
+})
 const AssistantMessage = AgentOptions.extend({
   id: text,
   content: z.array(

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { hiddenFiles, isWithin, locate, readablePath as readableFrom } from '@kestrove-ai/kvr-fs'
+import { isWithin, locate, placeOf, readablePath as readableFrom } from '@kestrove-ai/kvr-fs'
 import type { Allowance } from '@kestrove-ai/kvr-session'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
@@ -53,7 +53,7 @@ function allowedTarget(call: Caller, target: string, permission: Permission | un
 async function readingOf(ctx: Context, call: Caller, file: string) {
   const own = await ownFolder(ctx, call)
   const { target, realFolder } = await readableFrom(own ?? homedir(), file)
-  const place = own === undefined ? 'outside' : await placeOf(target, realFolder)
+  const place = own === undefined ? 'outside' : placeOf(target, realFolder)
   if (place === 'inside') return { target }
   const displayReason = {
     outside: {
@@ -62,7 +62,8 @@ async function readingOf(ctx: Context, call: Caller, file: string) {
     },
     hidden: { en: `Read hidden files of the home folder: ${target}`, zh: `读取个人文件夹中的隐藏文件：${target}` },
   }[place]
-  return { target, permission: { displayReason, detail: target, covers: await around('read', target) } }
+  const needs = { kind: 'read', name: target } as const
+  return { target, permission: { displayReason, detail: target, needs, covers: await around('read', target) } }
 }
 
 async function changeOf(ctx: Context, call: Caller, file: string, rewrite: Rewrite) {
@@ -75,7 +76,7 @@ async function changeOf(ctx: Context, call: Caller, file: string, rewrite: Rewri
     }
     return { target, permission: { displayReason, detail: target } }
   }
-  const place = own === undefined ? 'outside' : await placeOf(target, realFolder)
+  const place = own === undefined ? 'outside' : placeOf(target, realFolder)
   if (place === 'inside') return { target }
   const displayReason = {
     outside: {
@@ -88,12 +89,6 @@ async function changeOf(ctx: Context, call: Caller, file: string, rewrite: Rewri
     },
   }[place]
   return { target, permission: { displayReason, detail: target, covers: await around('change', target) } }
-}
-
-/** Whoever works in all of the home has not given away what other programs keep there. */
-async function placeOf(target: string, folder: string): Promise<'inside' | 'hidden' | 'outside'> {
-  if (!isWithin(folder, target)) return 'outside'
-  return (await hiddenFiles(folder))(target) ? 'hidden' : 'inside'
 }
 
 /** The home directory is a place to start from, but nobody has given it to a conversation that has no folder. */

@@ -9,7 +9,7 @@ export async function* foundFiles(directory: string, pattern: string) {
   await stat(directory)
   const exclude = (entry: { name: string }) => LEFT_OUT.has(entry.name)
   const isOwn = await ownFiles()
-  const isHidden = await hiddenFiles(directory)
+  const isHidden = hiddenFiles(directory)
   const realParents = new Map<string, string>()
   for await (const entry of glob(pattern, { cwd: directory, withFileTypes: true, exclude })) {
     const { parentPath, name } = entry

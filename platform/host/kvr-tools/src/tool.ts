@@ -38,6 +38,8 @@ export interface Permission {
   displayReason: LocalText
   /** The command or the path in full. */
   detail: string
+  /** What is enough for this call, where that is less than `covers`. */
+  needs?: Allowance
   /** What the user may allow for the whole conversation; without it he is asked each time. */
   covers?: Allowance
 }

@@ -20,9 +20,9 @@ export function Allowances({ sessionId, watch, takeBack }: { sessionId: string }
       <summary>{t('allowances', { count: allowances.length })}</summary>
       <ul>
         {allowances.map((allowance) => {
-          const { kind, name, folder } = allowance
-          const what =
-            kind === 'run' ? <code title={folder}>{legible(name)}</code> : t(`allowed.${kind}`, { name: legible(name) })
+          const { kind, name, folder, isFile } = allowance
+          const text = isFile ? 'allowed.file' : `allowed.${kind}`
+          const what = kind === 'run' ? <code title={folder}>{legible(name)}</code> : t(text, { name: legible(name) })
           return (
             <li key={JSON.stringify(allowance)}>
               <span>{what}</span>

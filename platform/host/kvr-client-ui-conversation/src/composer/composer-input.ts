@@ -1,7 +1,7 @@
 import type { SessionBinding, SessionList } from '@kestrove-ai/kvr-api-remotes/client'
 import { createSnapshotStore, derive, type ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { InputReference, InputSource, InputSpan } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
-import type { ContentPart } from '@kestrove-ai/kvr-session'
+import type { AttachedPath, ContentPart } from '@kestrove-ai/kvr-session'
 import type { ConversationInput, DraftOptions, InputState } from '../services.ts'
 import { admitFiles, type DraftAttachments, type Refusal, type StoredFile } from './draft-attachments.ts'
 import {
@@ -18,7 +18,13 @@ import {
 } from './draft-text.ts'
 import { draftIds, keepDraft, readDraft } from './drafts.ts'
 
-type Deliver = (text: string, attachmentIds: string[]) => Promise<void>
+/** The paths are those of files and folders that the user has attached by hand. */
+export type Deliver = (text: string, attachmentIds: string[], attachedPaths: string[]) => Promise<void>
+
+interface SentMessage {
+  content: readonly ContentPart[]
+  attached?: readonly AttachedPath[]
+}
 
 /** What the composer shows. */
 export interface Writing {
@@ -224,13 +230,15 @@ export class ComposerInput implements ConversationInput {
   }
 
   /** Takes up a message that was not sent after all. */
-  takeUp(content: readonly ContentPart[]): void {
+  takeUp({ content, attached = [] }: SentMessage): void {
     const { text, attachmentIds, references: before } = this.store.getSnapshot()
     const references = { ...before }
     const write = ({ text, reference }: Piece) => {
       if (!reference) return text
       const sign = signOf(reference, references)
-      references[sign] = reference
+      // What is found in the text may have been pasted.
+      const attachedPath = attached.find(({ path }) => [path, mentionOf(path)].includes(reference.ref))?.path
+      references[sign] = { ...reference, attachedPath }
       return sign
     }
     const words = content.flatMap((part) =>
@@ -253,14 +261,16 @@ export class ComposerInput implements ConversationInput {
       this.next = text.trim() ? { rev, deliver } : undefined
       return
     }
-    const message = wordsOf(piecesOf(text, references), (reference) => this.words(reference, 'serialize'))
+    const pieces = piecesOf(text, references)
+    const message = wordsOf(pieces, (reference) => this.words(reference, 'serialize'))
     const stored = this.attachments.stored(attachmentIds)
-    const files = stored.flatMap((attachment) => ('path' in attachment ? nameOf(attachment, this.sessionId) : []))
+    const files = stored.flatMap((attachment) => ('path' in attachment ? pathOf(attachment, this.sessionId) : []))
     this.change({ phase: 'sending', text: '', notice: undefined })
     try {
       await deliver(
-        [...files, message.trim()].filter(Boolean).join('\n'),
+        [...files.map(mentionOf), message.trim()].filter(Boolean).join('\n'),
         stored.flatMap((attachment) => ('attachmentId' in attachment ? attachment.attachmentId : [])),
+        [...files, ...pieces.flatMap(({ reference }) => reference?.attachedPath ?? [])],
       )
       this.isNew = false
       const added = this.store.getSnapshot().attachmentIds.filter((id) => !attachmentIds.includes(id))
@@ -328,6 +338,6 @@ export class ComposerInput implements ConversationInput {
 }
 
 /** How the text names a file. The draft may have begun in another conversation. */
-function nameOf({ path, relativePath, sessionId }: StoredFile, here: string): string {
-  return mentionOf(sessionId === here ? relativePath : path)
+function pathOf({ path, relativePath, sessionId }: StoredFile, here: string): string {
+  return sessionId === here ? relativePath : path
 }

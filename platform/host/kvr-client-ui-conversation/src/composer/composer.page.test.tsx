@@ -72,7 +72,7 @@ test('Enter sends, but not inside an input method and not with Shift', async () 
   enter({ keyCode: 229 })
   expect(send).not.toHaveBeenCalled()
   await userEvent.keyboard('{Enter}')
-  await soon(() => expect(send).toHaveBeenCalledExactlyOnceWith('one\ntwo', []))
+  await soon(() => expect(send).toHaveBeenCalledExactlyOnceWith('one\ntwo', [], []))
   await soon(() => expect(field.value).toBe(''))
 })
 
@@ -105,7 +105,7 @@ test('what is typed while a message is on its way belongs to the next one', asyn
   await userEvent.type(both.field, 'first{Enter}second{Enter}')
   expect(both.send).toHaveBeenCalledOnce()
   slow.resolve()
-  await soon(() => expect(both.send).toHaveBeenLastCalledWith('second', []))
+  await soon(() => expect(both.send).toHaveBeenLastCalledWith('second', [], []))
 
   const lost = Promise.withResolvers<void>()
   const other = drawComposer({ id: 'faster', send: vi.fn(() => lost.promise) })
@@ -148,7 +148,7 @@ test('new conversations share their draft until it is sent', async () => {
   const { field, send } = drawComposer({ id: 'elsewhere', isNew: true })
   expect(field.value).toBe('plan')
   await userEvent.type(field, ' it{Enter}')
-  expect(send).toHaveBeenCalledExactlyOnceWith('plan it', [])
+  expect(send).toHaveBeenCalledExactlyOnceWith('plan it', [], [])
   await soon(() => expect(field.value).toBe(''))
   await userEvent.type(field, 'more')
   expect(drawComposer({ id: 'next', isNew: true }).field.value).toBe('')
@@ -249,7 +249,7 @@ test('references stand in the text by their names, are edited as one and sent in
   expect(flushSync(() => input.insertReference(folder, end))).toBe(true)
   expect(input.insertReference(folder, end)).toBe(false)
   await userEvent.keyboard('{Enter}')
-  expect(send).toHaveBeenCalledExactlyOnceWith('Read <@"my docs/plan.md"> twice [/src]', [])
+  expect(send).toHaveBeenCalledExactlyOnceWith('Read <@"my docs/plan.md"> twice [/src]', [], [])
 })
 
 test('a message that is taken back stands in the field as it was written', async () => {
@@ -257,10 +257,46 @@ test('a message that is taken back stands in the field as it was written', async
   const codec = { clipboardText: String, serialize: String, find }
   inputs = loadPage([{ trigger: '@', name: 'files', candidates: () => [], codec }])
   const { field, place, send, input } = drawComposer({ id: 'taken back' })
-  flushSync(() => input.takeUp([{ type: 'text', text: 'See @a now' }]))
+  flushSync(() => input.takeUp({ content: [{ type: 'text', text: 'See @a now' }] }))
   expect(place.querySelector('mark')?.textContent).toContain('a.txt')
   await userEvent.type(field, '{Enter}')
-  expect(send).toHaveBeenCalledExactlyOnceWith('See @a now', [])
+  expect(send).toHaveBeenCalledExactlyOnceWith('See @a now', [], [])
+})
+
+test('only what the user has attached by hand goes along as such, however the message comes about', async () => {
+  const sources = createSnapshotStore<readonly InputSource[]>([])
+  await new Context('page').plugin({
+    apply: (ctx: any) => {
+      inputTrigger.apply(ctx)
+      sources.set(ctx.inputTriggers.sources.getSnapshot())
+    },
+  } as never)
+  inputs = loadPage(sources.getSnapshot())
+  const [paper, secret] = ['/home/me/my plan.pdf', '/home/me/secret']
+  const words = `@"${paper}"`
+  const reference = { source: 'reference', ref: words, label: 'my plan.pdf', clipboardText: words, attachedPath: paper }
+  const { field, input } = drawComposer({ id: 'by hand', isNew: true })
+  await userEvent.type(field, `@${secret} `)
+  const end = secret.length + 2
+  const { draftRev } = input.state.getSnapshot()
+  flushSync(() => input.insertReference(reference, { start: end, end, draftRev }))
+  dispatchEvent(new Event('pagehide'))
+
+  // The draft goes on after a new start, in another new conversation.
+  inputs = loadPage(sources.getSnapshot())
+  const next = drawComposer({ id: 'by hand too', isNew: true })
+  await userEvent.type(next.field, '{Enter}')
+  const text = `@${secret} ${words}`
+  expect(next.send).toHaveBeenLastCalledWith(text, [], [paper])
+
+  // What waits is taken back and sent again: both are references now, and one of them was only typed.
+  const content = [{ type: 'text' as const, text }]
+  await soon(() => expect(next.input.state.getSnapshot().phase).toBe('editing'))
+  flushSync(() => next.input.takeUp({ content, attached: [{ path: paper, target: paper, isFile: true }] }))
+  expect(next.place.querySelectorAll('mark')).toHaveLength(2)
+  await userEvent.type(next.field, '{Enter}')
+  expect(next.send).toHaveBeenCalledTimes(2)
+  expect(next.send).toHaveBeenLastCalledWith(text, [], [paper])
 })
 
 test('a draft with its references and images is there again when the page is loaded anew', async () => {
@@ -275,7 +311,7 @@ test('a draft with its references and images is there again when the page is loa
   const again = drawComposer({ id: 'kept' })
   expect(again.place.querySelector('mark')?.textContent).toContain('a.txt')
   await userEvent.type(again.field, '{Enter}')
-  expect(again.send).toHaveBeenCalledExactlyOnceWith('Look at @a.txt', ['b.png'])
+  expect(again.send).toHaveBeenCalledExactlyOnceWith('Look at @a.txt', ['b.png'], [])
 })
 
 test('a draft goes with its conversation, and a text that somebody prepares replaces only what it may', async () => {

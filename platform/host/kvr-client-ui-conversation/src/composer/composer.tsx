@@ -17,7 +17,7 @@ import Square from 'lucide-react/icons/square'
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTexts } from '../texts.tsx'
 import { ComposerField } from './composer-field.tsx'
-import type { ComposerInput } from './composer-input.ts'
+import type { ComposerInput, Deliver } from './composer-input.ts'
 import { useStrayKeys } from './stray-keys.ts'
 import { triggerAt, useTriggerMenu } from './trigger-menu.tsx'
 
@@ -30,7 +30,7 @@ export interface ComposerProps {
   /** While the agent is out of reach, what is written waits. */
   reachable: boolean
   /** Fails with a sentence for the user, who then keeps the text. */
-  send: (text: string, attachmentIds: string[]) => Promise<void>
+  send: Deliver
   stop: () => void
   /** Takes up the latest message. */
   takeUpLast: () => void

@@ -25,13 +25,15 @@ export function signOf(reference: InputReference, references: References): strin
 
 /** Files that lie in the folder of a conversation, named so that another one finds them. */
 export function seenFrom(folder: string, references: References): References {
-  const whole = (reference: InputReference): InputReference => {
+  const named = (reference: InputReference): InputReference => {
     const path = /^@"?(\.velquarin\/attachments\/[^"]+)"?$/.exec(reference.ref)?.[1]
     if (!path) return reference
-    const words = mentionOf(`${folder}/${path}`)
-    return { ...reference, ref: words, clipboardText: words }
+    const whole = `${folder}/${path}`
+    const words = mentionOf(whole)
+    const attachedPath = reference.attachedPath && whole
+    return { ...reference, ref: words, clipboardText: words, attachedPath }
   }
-  return Object.fromEntries(Object.entries(references).map(([sign, reference]) => [sign, whole(reference)]))
+  return Object.fromEntries(Object.entries(references).map(([sign, reference]) => [sign, named(reference)]))
 }
 
 export function mentionOf(path: string): string {

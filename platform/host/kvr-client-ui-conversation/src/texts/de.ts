@@ -108,6 +108,7 @@ export const de: Texts = {
   'request.unread': 'Lesen Sie alles bis zum Ende, bevor Sie es erlauben.',
   'request.covers': '„In dieser Unterhaltung erlauben“ heißt: {what}',
   'allowed.run': 'genau dieser Befehl, auch wenn sich Dateien ändern, die er verwendet',
+  'allowed.file': '{name} lesen',
   'allowed.read': 'alles in {name} lesen',
   'allowed.change': 'alles in {name} lesen und ändern',
   'allowed.site': 'Seiten von {name} lesen',

@@ -79,6 +79,7 @@ export const en = {
   'request.unread': 'Read it to the end before you allow it.',
   'request.covers': '“Allow for this conversation” means: {what}',
   'allowed.run': 'this very command, also when files that it uses have changed',
+  'allowed.file': 'reading {name}',
   'allowed.read': 'reading everything in {name}',
   'allowed.change': 'reading and changing everything in {name}',
   'allowed.site': 'reading pages of {name}',

@@ -107,6 +107,7 @@ export const es: Texts = {
   'request.unread': 'Léelo hasta el final antes de permitirlo.',
   'request.covers': '«Permitir en esta conversación» significa: {what}',
   'allowed.run': 'exactamente este comando, aunque cambien los archivos que usa',
+  'allowed.file': 'leer {name}',
   'allowed.read': 'leer todo lo que hay en {name}',
   'allowed.change': 'leer y cambiar todo lo que hay en {name}',
   'allowed.site': 'leer páginas de {name}',

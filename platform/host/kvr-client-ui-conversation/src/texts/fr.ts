@@ -108,6 +108,7 @@ export const fr: Texts = {
   'request.unread': 'Lisez tout jusqu’à la fin avant d’autoriser.',
   'request.covers': '« Autoriser dans cette conversation » signifie : {what}',
   'allowed.run': 'exactement cette commande, même si les fichiers qu’elle utilise changent',
+  'allowed.file': 'lire {name}',
   'allowed.read': 'lire tout ce que contient {name}',
   'allowed.change': 'lire et modifier tout ce que contient {name}',
   'allowed.site': 'lire des pages de {name}',

@@ -108,6 +108,7 @@ export const ja: Texts = {
   'request.unread': '最後まで読んでから許可してください。',
   'request.covers': '「この会話では許可」の範囲：{what}',
   'allowed.run': 'このコマンドのみ（使用するファイルが変更された場合も含む）',
+  'allowed.file': '{name} の読み取り',
   'allowed.read': '{name} 内のすべての読み取り',
   'allowed.change': '{name} 内のすべての読み取りと変更',
   'allowed.site': '{name} のページの読み取り',

@@ -107,6 +107,7 @@ export const pt: Texts = {
   'request.unread': 'Leia até o fim antes de permitir.',
   'request.covers': '“Permitir nesta conversa” significa: {what}',
   'allowed.run': 'exatamente este comando, mesmo que mudem os arquivos que ele usa',
+  'allowed.file': 'ler {name}',
   'allowed.read': 'ler tudo em {name}',
   'allowed.change': 'ler e alterar tudo em {name}',
   'allowed.site': 'ler páginas de {name}',

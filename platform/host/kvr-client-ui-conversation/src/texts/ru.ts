@@ -107,6 +107,7 @@ export const ru: Texts = {
   'request.unread': 'Прочитайте до конца, прежде чем разрешать.',
   'request.covers': '«Разрешить в этом разговоре» означает: {what}',
   'allowed.run': 'только эта команда, даже если изменятся файлы, которые она использует',
+  'allowed.file': 'чтение {name}',
   'allowed.read': 'чтение всего в {name}',
   'allowed.change': 'чтение и изменение всего в {name}',
   'allowed.site': 'чтение страниц {name}',

@@ -108,6 +108,7 @@ export const zh: Texts & { language: string } = {
   'request.unread': '请先看完全部内容再允许。',
   'request.covers': '“在此会话中允许”是指：{what}',
   'allowed.run': '仅此命令，即使它用到的文件已被修改',
+  'allowed.file': '读取 {name}',
   'allowed.read': '读取 {name} 中的所有内容',
   'allowed.change': '读取和修改 {name} 中的所有内容',
   'allowed.site': '读取 {name} 的网页',
