@@ -43,7 +43,9 @@ function page(rows: SessionRow[], items: WorkspacesState['items'], selection?: o
     change(id, { blank: true })
     return id
   })
-  const input = { requestDraftInitialization: vi.fn(() => 'initialized') }
+  const writing = createSnapshotStore({ phase: 'editing' })
+  const input = { requestDraftInitialization: vi.fn(() => 'initialized'), state: writing }
+  const conversation = createSnapshotStore({ events: [] as { type: string }[] })
   const sessions = {
     list,
     create,
@@ -52,7 +54,7 @@ function page(rows: SessionRow[], items: WorkspacesState['items'], selection?: o
       hold(id, 1)
       return { sessionId: id, ready: Promise.resolve(), release: () => hold(id, -1) }
     },
-    binding: (sessionId: string) => ({ sessionId, scope: {} }),
+    binding: (sessionId: string) => ({ sessionId, scope: {}, session: conversation }),
     subagentAddress: (sessionId: string) =>
       list.getSnapshot().byId[sessionId]?.origin && { sessionId, parentSession: 'p' },
     refreshProjections: vi.fn(async (id: string) => list.getSnapshot().byId[id]?.projectionValues ?? {}),
@@ -94,6 +96,8 @@ function page(rows: SessionRow[], items: WorkspacesState['items'], selection?: o
     sessions,
     workspaces,
     input,
+    writing,
+    conversation,
     notify,
     change,
     shown: () => mainSessionId(list.getSnapshot()),
@@ -298,4 +302,38 @@ test('a new conversation that was open last can be written in before the host ha
   host.change('other', { blank: true })
   answer.resolve('other')
   await vi.waitFor(() => expect(host.shown()).toBe('other'))
+})
+
+test.each<[string, (host: ReturnType<typeof page>) => void]>([
+  ['is on its way', ({ writing }) => writing.set({ phase: 'sending' })],
+  ['has just arrived', ({ conversation }) => conversation.set({ events: [{ type: 'inbox/inserted' }] })],
+])('the first message of a start that %s keeps its conversation in view', async (_name, send) => {
+  const host = page(rows, rooms, { sessionId: 'blank' })
+  const answer = Promise.withResolvers<string>()
+  host.create.mockReturnValueOnce(answer.promise)
+  host.start()
+  await settle()
+  expect(host.create).toHaveBeenCalledOnce()
+  send(host)
+  // The host has seen the message, and offers a conversation without one.
+  host.change('other', { blank: true })
+  answer.resolve('other')
+  await settle()
+  expect(host.shown()).toBe('blank')
+})
+
+test('a message that is sent while the folders are looked for needs no other conversation', async () => {
+  const refresh = Promise.withResolvers<void>()
+  const folders = new Map([['recent', { status: 'missing' }]])
+  vi.stubGlobal('__KVR_DESKTOP_WORKSPACE_AVAILABILITY__', {
+    refresh: () => refresh.promise,
+    getSnapshot: () => folders,
+    ensure: vi.fn(),
+  })
+  const host = page(rows, rooms, { sessionId: 'blank' })
+  host.start()
+  host.writing.set({ phase: 'sending' })
+  refresh.resolve()
+  await settle()
+  expect([host.shown(), host.create.mock.calls]).toEqual(['blank', []])
 })

@@ -238,19 +238,29 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
 
     const navigation = this.beginNavigation()
     this.restorationNavigation = navigation
-    // Meanwhile the user can write. What is found out about it may still replace it.
+    // Meanwhile the user can write. What is found out about it may still replace it, until he has sent something.
     const isShownAtOnce = last && last.cwd === home?.path && !archivedSessionIds.includes(sessionId)
     if (isShownAtOnce) this.mainView.show(sessionId)
+    const isSettled = () => navigation.aborted || (isShownAtOnce && this.hasMessage(sessionId))
     // With one workspace there is nothing to choose.
     if (items.length > 1) await globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__?.refresh()
     let target = home && !isWorkspaceGone(home) ? home : this.recentWorkspace()
     const isReusable = last && last.cwd === target?.path && !archivedSessionIds.includes(sessionId)
     if (!target && !items.length && !ids.length) target = await this.createDefaultWorkspace(navigation)
-    if (!target || navigation.aborted) return
+    if (!target || isSettled()) return
     const blank = isReusable
       ? await this.blanks.restore(target.workspaceId, sessionId)
       : await this.connectWorkspace(target.workspaceId)
-    if (!navigation.aborted) this.mainView.show(blank)
+    if (!isSettled()) this.mainView.show(blank)
+  }
+
+  /** Also one that is still on its way. The list of sessions hears of both later. */
+  private hasMessage(sessionId: string): boolean {
+    const binding = this.parts.sessions.binding(sessionId)
+    if (!binding) return false
+    const input = this.page.get('conversation')?.input(binding.scope)
+    const isSending = input?.state.getSnapshot().phase === 'sending'
+    return isSending || binding.session.getSnapshot().events.some(({ type }) => type === 'inbox/inserted')
   }
 
   private async createDefaultWorkspace(navigation: AbortSignal): Promise<WorkspaceListItem | undefined> {
