@@ -144,7 +144,9 @@ export class ComposerInput implements ConversationInput {
     const isFree = this.isEmpty() && !this.isPrepared
     this.isPrepared = false
     if (!other || !isFree) return
-    const { text, references, attachmentIds } = other.store.getSnapshot()
+    const { phase, text, references, attachmentIds } = other.store.getSnapshot()
+    // Its images are part of the message that is on its way.
+    if (phase === 'sending') return
     other.change({ text: '', attachmentIds: [] })
     this.change({ text, references: folder ? seenFrom(folder, references) : references, attachmentIds })
   }

@@ -155,6 +155,20 @@ test('new conversations share their draft until it is sent', async () => {
   expect(drawComposer({ id: 'elsewhere' }).field.value).toBe('more')
 })
 
+test('a new conversation takes nothing of a message that is on its way', async () => {
+  const way = Promise.withResolvers<void>()
+  const { field, input } = drawComposer({ id: 'sending', isNew: true, send: () => way.promise })
+  input.addFiles([new File(['x'], 'plan.png', { type: 'image/png' })])
+  await soon(() => expect(input.attachments.stored(input.state.getSnapshot().attachmentIds)).toHaveLength(1))
+  await userEvent.type(field, 'look{Enter}')
+  expect(drawComposer({ id: 'after', isNew: true }).input.state.getSnapshot().attachmentIds).toEqual([])
+  way.reject(new Error('the host is away'))
+  await soon(() =>
+    expect(input.state.getSnapshot()).toMatchObject({ draft: 'look', attachmentIds: [expect.anything()] }),
+  )
+  input.clear()
+})
+
 test('sources offer references while a word is typed', async () => {
   const onPick = vi.fn(() => 'handled' as const)
   const source = (name: string, rest: Partial<InputSource>): InputSource => ({
