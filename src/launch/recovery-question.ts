@@ -1,7 +1,7 @@
 import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopStartupStage } from '../health/startup-contract.ts'
-import { type FailedStart, leaveToNextStart } from './failed-start.ts'
+import { type FailedStart, leaveToNextStart } from './records/failed-start.ts'
 import type { DesktopStartupRecoveryWindow } from './recovery-window/startup-recovery-window.ts'
 import type { Startup } from './startup.ts'
 

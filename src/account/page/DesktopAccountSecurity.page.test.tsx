@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../../client-packages/workspace/model/test-page.tsx'
 import { DesktopAccountSecurity } from './DesktopAccountSecurity.tsx'
 import { maskPhone } from './security-parts.tsx'
-import { fakeAuth, fakeDesktop, SCAN_PAGE } from './test-wechat.ts'
+import { fakeAuth, fakeDesktop, SCAN_PAGE } from './wechat/test-wechat.ts'
 
 const ready = { status: 'ready', profile: { phone: '13800000000' }, wechat: { status: 'unbound' } }
 const qr = (state: string) => ({ status: 'wechat-qr', state, url: SCAN_PAGE })

@@ -7,7 +7,7 @@ import { LoginIcon } from './login-field.tsx'
 import { PasswordDialog } from './PasswordDialog.tsx'
 import { Feedback, Working } from './security-parts.tsx'
 import { StatusIcon } from './status-icon.tsx'
-import { WechatBindingDialog } from './WechatBindingDialog.tsx'
+import { WechatBindingDialog } from './wechat/WechatBindingDialog.tsx'
 
 interface Props {
   accountId: string

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { draw, hook } from '../../../client-packages/workspace/model/test-page.tsx'
 import { DesktopAccountSettings } from './DesktopAccountSettings.tsx'
-import { fakeAuth, fakeDesktop } from './test-wechat.ts'
+import { fakeAuth, fakeDesktop } from './wechat/test-wechat.ts'
 
 const USAGE = '/api/velquarin-usage'
 const [shop, mill] = [

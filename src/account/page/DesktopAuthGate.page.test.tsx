@@ -6,7 +6,7 @@ import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../../client-packages/workspace/model/test-page.tsx'
 import { accountStyles } from './account-styles.ts'
 import { applyDesktopAuthGate, DesktopAuthGate } from './DesktopAuthGate.tsx'
-import { fakeAuth } from './test-wechat.ts'
+import { fakeAuth } from './wechat/test-wechat.ts'
 
 const signedOut: VelquarinAuthSnapshot = { status: 'signed-out' }
 const tenants = [{ id: 'shop', name: '晨光外贸', roleName: '管理员' }]

@@ -2,9 +2,9 @@ import type { VelquarinAuthClient, VelquarinAuthSnapshot } from 'kvr-plugin-velq
 import { VELQUARIN_PUBLIC_SITE } from 'kvr-plugin-velquarin-provider/contracts'
 import type { FormEvent } from 'react'
 import { useEffect, useRef } from 'react'
-import { DesktopWechatLogin } from './DesktopWechatLogin.tsx'
 import { Field, LoginIcon, type LoginIconName } from './login-field.tsx'
 import { type AuthAction, useSecondsUntil } from './use-auth.ts'
+import { DesktopWechatLogin } from './wechat/DesktopWechatLogin.tsx'
 
 export type SignInForm = typeof EMPTY_SIGN_IN
 

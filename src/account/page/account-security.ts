@@ -1,7 +1,7 @@
 import type { VelquarinAuthClient } from 'kvr-plugin-velquarin-provider/client'
 import { VELQUARIN_ACCOUNT_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
 import type { DesktopWechatCallback } from '../sign-in-contract.ts'
-import { CODE_SENT, type Progress, WechatFlow } from './wechat-flow.ts'
+import { CODE_SENT, type Progress, WechatFlow } from './wechat/wechat-flow.ts'
 
 const TIMEOUT_MS = 30_000
 

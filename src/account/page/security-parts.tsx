@@ -3,7 +3,7 @@ import type { AccountSecurity, SecurityState } from './account-security.ts'
 import { LoginIcon } from './login-field.tsx'
 import { StatusIcon } from './status-icon.tsx'
 import { useSecondsUntil } from './use-auth.ts'
-import { CODE_SENT } from './wechat-flow.ts'
+import { CODE_SENT } from './wechat/wechat-flow.ts'
 
 /** What both dialogs of the account's security get. */
 export interface SecurityDialogProps {

@@ -1,13 +1,13 @@
 import type {} from '@kestrove-ai/kvr-agent'
 import { defineTool, type Tool, textOutput } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
-import { quoteForPosixShell, quoteForPowerShell } from '../../common/shell-quote.ts'
-import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
-import { RUN_NODE_AGAIN } from '../../runtimes/npm-shims.ts'
-import { sameLocalSiteProjectRoot } from '../project-paths.ts'
-import { detectLocalSitePackageManager } from '../runtime/local-site-package-manager.ts'
+import { quoteForPosixShell, quoteForPowerShell } from '../../../common/shell-quote.ts'
+import type { DesktopNpmRuntime } from '../../../runtimes/npm.ts'
+import { RUN_NODE_AGAIN } from '../../../runtimes/npm-shims.ts'
+import { sameLocalSiteProjectRoot } from '../../project-paths.ts'
+import { detectLocalSitePackageManager } from '../../runtime/local-site-package-manager.ts'
+import type { LocalSitesService } from '../local-sites.ts'
 import { agentFolder, isRegisteredWorkspace, MAX_COMMAND_ARGUMENTS, runInAgentShell, shellWait } from './agent-shell.ts'
-import type { LocalSitesService } from './local-sites.ts'
 
 const PROMPT = `For a registered local npm website, use site_run to run Node or npm commands: it brings the desktop's shipped runtime. It keeps the normal shell approval and sandbox. Never install Node or npm globally, and never switch the project's package manager. The site runtime variables apply only to that command's process tree.
 Run a dev server with run_in_background: true and follow the returned job with job_output. Check the job's status and error output before you probe it over HTTP, and between a bounded number of probes. When it exits, stop probing at once and diagnose the exit. Never wait in long shell sleeps or port-polling loops. Stop only the job that you started, with job_kill.`

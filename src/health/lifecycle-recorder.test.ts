@@ -2,7 +2,7 @@ import { linkSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'no
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
-import { createDesktopLifecycleRecorder, desktopLifecycleEvidencePath } from './lifecycle-events.ts'
+import { createDesktopLifecycleRecorder, desktopLifecycleEvidencePath } from './lifecycle-recorder.ts'
 
 function start(userDataDir = testFolder(), appVersion = '1.2.3') {
   const clock = { now: Date.UTC(2026, 0, 2, 3, 4, 5, 678), elapsed: 0 }

@@ -3,7 +3,7 @@ import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { ShellOutcome, ToolCall, ToolRequest } from '@kestrove-ai/kvr-tools'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
-import { sameLocalSiteProjectRoot } from '../project-paths.ts'
+import { sameLocalSiteProjectRoot } from '../../project-paths.ts'
 
 /** What a tool lets its own command line run with. */
 export interface AgentShellCommand {

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { maskSecrets } from '../common/mask-secrets.ts'
-import { STARTUP_STAGES } from '../health/startup-contract.ts'
+import { maskSecrets } from '../../common/mask-secrets.ts'
+import { STARTUP_STAGES } from '../../health/startup-contract.ts'
 
 const FailedStart = z.object({ stage: z.enum(STARTUP_STAGES), detail: z.string() })
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { draw } from '../../../client-packages/workspace/model/test-page.tsx'
+import { draw } from '../../../../client-packages/workspace/model/test-page.tsx'
 import { DesktopWechatLogin } from './DesktopWechatLogin.tsx'
 import { fakeAuth, fakeDesktop, SCAN_PAGE } from './test-wechat.ts'
 

@@ -1,8 +1,8 @@
 import { app } from 'desktop-webview'
-import { maskSecrets } from '../common/mask-secrets.ts'
-import { messageOf } from '../common/message-of.ts'
-import { inUserData } from '../common/user-data.ts'
-import { LogFileSink } from '../diagnostics/log-file-sink.ts'
+import { maskSecrets } from '../../common/mask-secrets.ts'
+import { messageOf } from '../../common/message-of.ts'
+import { inUserData } from '../../common/user-data.ts'
+import { LogFileSink } from '../../diagnostics/log-file-sink.ts'
 
 const MIB = 1024 * 1024
 const KEPT_DAYS = 7

@@ -1,7 +1,7 @@
 import type { Context, LogExporter, LogRecord } from '@kestrove-ai/ravlin'
 import { formatRecord } from '@kestrove-ai/ravlin'
-import type { LogFileSink } from '../diagnostics/log-file-sink.ts'
-import { shouldEmit } from '../diagnostics/log-file-sink.ts'
+import type { LogFileSink } from './log-file-sink.ts'
+import { shouldEmit } from './log-file-sink.ts'
 
 const TITLE_FAILURE = /^session "[^"]*": automatic title generation failed: ([\s\S]+)$/
 

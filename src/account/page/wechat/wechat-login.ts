@@ -1,6 +1,6 @@
 import type { VelquarinAuthClient } from 'kvr-plugin-velquarin-provider/client'
 import { fetchLoginTransport, VELQUARIN_WECHAT_LOGIN_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
-import type { DesktopWechatCallback } from '../sign-in-contract.ts'
+import type { DesktopWechatCallback } from '../../sign-in-contract.ts'
 import { CODE_SENT, type Progress, WechatFlow } from './wechat-flow.ts'
 
 const TIMEOUT_MS = 45_000

@@ -1,13 +1,13 @@
 import { app } from 'desktop-webview'
-import { messageOf } from '../common/message-of.ts'
-import { inUserData } from '../common/user-data.ts'
+import { messageOf } from '../../common/message-of.ts'
+import { inUserData } from '../../common/user-data.ts'
 import {
   beginDesktopRun,
   type PreviousRun,
   previousMainCrash,
   startDesktopCrashReporting,
-} from '../diagnostics/crash-evidence.ts'
-import type { ExceptionReporter } from '../diagnostics/reports/exception-reporter.ts'
+} from '../../diagnostics/crash-evidence.ts'
+import type { ExceptionReporter } from '../../diagnostics/reports/exception-reporter.ts'
 
 /** Lets the next start know how this run has ended. Nothing of it may keep the application from running. */
 export function trackRun(userData: string, version: string, logger: { error(text: string): void }) {

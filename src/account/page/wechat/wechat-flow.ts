@@ -1,6 +1,6 @@
 import { createSnapshotStore, type SnapshotStore } from '@kestrove-ai/kvr-client-store'
-import { messageOf } from '../../common/message-of.ts'
-import type { DesktopWechatCallback } from '../sign-in-contract.ts'
+import { messageOf } from '../../../common/message-of.ts'
+import type { DesktopWechatCallback } from '../../sign-in-contract.ts'
 
 /** How a conversation with the service stands. */
 export interface Progress {

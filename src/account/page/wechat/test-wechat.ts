@@ -1,7 +1,7 @@
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { VelquarinAuthClient, VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
 import { onTestFinished, vi } from 'vitest'
-import type { DesktopWechatCallback } from '../sign-in-contract.ts'
+import type { DesktopWechatCallback } from '../../sign-in-contract.ts'
 
 type Asked = Record<string, string>
 type Answer = object | ((asked: Asked) => object | Promise<object>)

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
-import { AccountSecurityDialog } from './AccountSecurityDialog.tsx'
-import type { SecurityState } from './account-security.ts'
-import { CodeField, Feedback, PhoneSummary, type SecurityDialogProps, Working } from './security-parts.tsx'
-import { StatusIcon } from './status-icon.tsx'
-import { useSecondsUntil } from './use-auth.ts'
+import { AccountSecurityDialog } from '../AccountSecurityDialog.tsx'
+import type { SecurityState } from '../account-security.ts'
+import { CodeField, Feedback, PhoneSummary, type SecurityDialogProps, Working } from '../security-parts.tsx'
+import { StatusIcon } from '../status-icon.tsx'
+import { useSecondsUntil } from '../use-auth.ts'
 import { WechatFrame } from './wechat-frame.tsx'
 
 interface Props extends SecurityDialogProps {
