@@ -299,7 +299,8 @@ test('only what the user has attached by hand goes along as such, however the me
   // The draft goes on after a new start, in another new conversation.
   inputs = loadPage(sources.getSnapshot())
   const next = drawComposer({ id: 'by hand too', isNew: true })
-  await userEvent.type(next.field, '{Enter}')
+  next.field.focus()
+  await userEvent.keyboard('{Enter}')
   const text = `@${secret} ${words}`
   expect(next.send).toHaveBeenLastCalledWith(text, [], [paper])
 
@@ -308,7 +309,8 @@ test('only what the user has attached by hand goes along as such, however the me
   await soon(() => expect(next.input.state.getSnapshot().phase).toBe('editing'))
   flushSync(() => next.input.takeUp({ content, attached: [{ path: paper, target: paper, isFile: true }] }))
   expect(next.place.querySelectorAll('mark')).toHaveLength(2)
-  await userEvent.type(next.field, '{Enter}')
+  next.field.focus()
+  await userEvent.keyboard('{Enter}')
   expect(next.send).toHaveBeenCalledTimes(2)
   expect(next.send).toHaveBeenLastCalledWith(text, [], [paper])
 })
