@@ -13,12 +13,12 @@ import { offerAutomations } from './automations.ts'
 import { desktopBootRecoveryInjections } from './boot-recovery.ts'
 import { browserRouting } from './browser-routing.ts'
 import { createDesktopBrowserService } from './desktop-browser-service.ts'
+import { offerSites } from './late-sites.ts'
 import { applyPluginGraph } from './plugin-graph.ts'
 import { registerPrivateRoutes } from './private-routes.ts'
 import type { DesktopShellConfig } from './shell-settings.ts'
 import { DESKTOP_SETTINGS_NAMESPACE, desktopLocalePreference, watchStartupSettings } from './shell-settings.ts'
 import { desktopClientEnvironment, desktopShellSpec, settingsValue } from './shell-spec.ts'
-import { offerSites } from './sites.ts'
 
 export {
   DESKTOP_GLOBAL_MEMORY_SETTINGS_NAMESPACE,
@@ -89,8 +89,8 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
 
   const syncWorkbenchSession = followWorkbenchSignIn(ctx, runtime)
   const automations = offerAutomations(ctx, config.automations)
-  const { localSites, sendPrompt } = offerSites(ctx, defaultWorkspace.validateDirectory)
-  registerPrivateRoutes(ctx, { runtime, automations, localSites, sendPrompt, globalMemoryFile, syncWorkbenchSession })
+  offerSites(ctx, defaultWorkspace.validateDirectory)
+  registerPrivateRoutes(ctx, { runtime, automations, globalMemoryFile, syncWorkbenchSession })
   applySessionDiagnostics(ctx)
   ctx.on('webserver/index-inject', (rows) => {
     rows.push({ kind: 'global', name: DESKTOP_CLIENT_ENVIRONMENT_GLOBAL, value: desktopClientEnvironment(runtime) })

@@ -1,6 +1,6 @@
 import type { Context } from '@kestrove-ai/ravlin'
 import { openPath } from 'desktop-webview'
-import { VELQUARIN_LOCAL_SITES_ROUTE, VELQUARIN_WORKBENCH_SESSION_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
+import { VELQUARIN_WORKBENCH_SESSION_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
 import { signedInAccount } from '../account/signed-in-account.ts'
 import { handleVelquarinWorkbenchSessionRequest } from '../account/workbench-session.ts'
 import type { DesktopAutomationService } from '../automations/automations.ts'
@@ -25,9 +25,6 @@ import { DESKTOP_SETTINGS_HANDLERS } from '../settings/desktop-settings-route.ts
 import { DESKTOP_GLOBAL_MEMORY_PATH } from '../settings/global-memory-contract.ts'
 import { handleGlobalMemoryRequest } from '../settings/global-memory-route.ts'
 import { DESKTOP_EDITOR_TOUR_PATH, handleEditorTourRequest } from '../sites/editor-tour-route.ts'
-import type { LocalSitesService } from '../sites/projects/local-sites.ts'
-import { handleLocalSitesRequest } from '../sites/projects/local-sites-route.ts'
-import type { SessionPrompter } from '../sites/saving/session-prompt.ts'
 import { systemPermissions } from '../system/system-permissions.ts'
 import { SYSTEM_PERMISSIONS_PATH } from '../system/system-permissions-contract.ts'
 import { handleSystemPermissions } from '../system/system-permissions-route.ts'
@@ -37,8 +34,6 @@ import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 export interface PrivateRouteParts {
   runtime: DesktopRuntime
   automations: DesktopAutomationService
-  localSites: LocalSitesService
-  sendPrompt: SessionPrompter['send']
   globalMemoryFile: string
   syncWorkbenchSession(): Promise<boolean>
 }
@@ -48,7 +43,7 @@ export interface PrivateRouteParts {
  * has its routes below an `if`; one that comes later registers them in its own scope.
  */
 export function registerPrivateRoutes(ctx: Context, parts: PrivateRouteParts) {
-  const { runtime, automations, localSites, sendPrompt, globalMemoryFile, syncWorkbenchSession } = parts
+  const { runtime, automations, globalMemoryFile, syncWorkbenchSession } = parts
   const route = (path: string, label: string, handler: PrivateHandler) =>
     registerPrivateRoute(ctx, path, label, handler)
   const logFailure = (what: string) => (cause: unknown) =>
@@ -73,12 +68,6 @@ export function registerPrivateRoutes(ctx: Context, parts: PrivateRouteParts) {
 
   route(DESKTOP_AUTOMATIONS_PATH, 'kvr-plugin-desktop: private automation route', (...asked) =>
     handleDesktopAutomationsRequest(...asked, automations),
-  )
-
-  const pickFolder = async () => (await runtime.pickDirectory())?.path ?? null
-  const sitesFailed = logFailure('local sites request failed')
-  route(VELQUARIN_LOCAL_SITES_ROUTE, 'kvr-plugin-desktop: local Astro sites route', (...asked) =>
-    handleLocalSitesRequest(...asked, localSites, pickFolder, sitesFailed, sendPrompt),
   )
 
   offerSessionDeletion(ctx, (id, remove) => automations.withSessionDeletion(id, remove))

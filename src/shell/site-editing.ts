@@ -2,7 +2,6 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { ASTRO_VISUAL_EDITOR_REPO_ROUTE } from 'kvr-plugin-astro-visual-editor'
 import { SITE_PUBLISH_CONFIG_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
 import { messageOf } from '../common/message-of.ts'
-import { registerPrivateRoute } from '../common/private-route.ts'
 import { registerSiteGitTool } from '../sites/projects/agent-tools/site-git-tool.ts'
 import { registerSiteRuntimeTool } from '../sites/projects/agent-tools/site-runtime-tool.ts'
 import type { LocalSitesService } from '../sites/projects/local-sites.ts'
@@ -13,6 +12,7 @@ import type { SessionPrompter } from '../sites/saving/session-prompt.ts'
 import type { SiteIntegrationService } from '../sites/saving/site-integration.ts'
 import type { SiteSaveService } from '../sites/saving/site-save.ts'
 import { handleVisualEditorRepoRequest } from '../sites/saving/visual-editor-repo-route.ts'
+import type { SiteHandlers } from './late-sites.ts'
 
 interface SiteEditingParts extends SitePublishParts {
   sites: LocalSitesService
@@ -21,30 +21,35 @@ interface SiteEditingParts extends SitePublishParts {
   saves: SiteSaveService
 }
 
-/** With what a user and an agent work on one site, up to its publication. Answers who follows the builds. */
-export function offerSiteEditing(ctx: Context, parts: SiteEditingParts): SitePublishTracker {
-  const { sites, prompter, integration, saves } = parts
-  const tracker = new SitePublishTracker(sites, (...wish) => publishSiteRoot(parts, ...wish))
+interface SiteEditing {
+  /** Follows the builds. */
+  publications: SitePublishTracker
+  handlers: Pick<SiteHandlers, typeof SITE_PUBLISH_CONFIG_ROUTE | typeof ASTRO_VISUAL_EDITOR_REPO_ROUTE>
+}
 
-  registerPrivateRoute(ctx, SITE_PUBLISH_CONFIG_ROUTE, 'desktop: publication domain configuration', (...asked) =>
-    handleSitePublishConfigRequest(...asked, sites),
-  )
+/** With what a user and an agent work on one site, up to its publication. */
+export function offerSiteEditing(ctx: Context, parts: SiteEditingParts): SiteEditing {
+  const { sites, prompter, integration, saves } = parts
+  const publications = new SitePublishTracker(sites, (...wish) => publishSiteRoot(parts, ...wish))
   const editorServices = {
     ...{ repo: sites, integration, save: saves },
-    publish: tracker.start.bind(tracker),
-    publishStatus: tracker.inspect.bind(tracker),
+    publish: publications.start.bind(publications),
+    publishStatus: publications.inspect.bind(publications),
     resolveCloudSite: (root: string) => resolveCloudSiteForRoot({ sites }, root),
   }
   const editorFailed = (cause: unknown) =>
     ctx.logger.error(`kvr-plugin-desktop: visual editor repo request failed: ${messageOf(cause)}`)
-  const editorLabel = 'kvr-plugin-desktop: visual editor repository route'
-  registerPrivateRoute(ctx, ASTRO_VISUAL_EDITOR_REPO_ROUTE, editorLabel, (...asked) =>
-    handleVisualEditorRepoRequest(...asked, editorServices, editorFailed),
-  )
 
   ctx.inject(['tools', 'desktopNpm'], (scope) => registerSiteRuntimeTool(scope, scope.desktopNpm, sites))
   ctx.inject(['tools', 'desktopGitBootstrap'], (scope) =>
     registerSiteGitTool(scope, scope.desktopGitBootstrap, process.platform, sites, prompter.assertSiteSaveCurrent),
   )
-  return tracker
+  return {
+    publications,
+    handlers: {
+      [SITE_PUBLISH_CONFIG_ROUTE]: (...asked) => handleSitePublishConfigRequest(...asked, sites),
+      [ASTRO_VISUAL_EDITOR_REPO_ROUTE]: (...asked) =>
+        handleVisualEditorRepoRequest(...asked, editorServices, editorFailed),
+    },
+  }
 }

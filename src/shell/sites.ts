@@ -3,15 +3,18 @@ import path from 'node:path'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type { Context } from '@kestrove-ai/ravlin'
 import { type VelquarinProvider, VelquarinSiteGitClient } from 'kvr-plugin-velquarin-provider'
+import { VELQUARIN_LOCAL_SITES_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
 import { signedInSession, siteOwnerKey } from '../account/signed-in-account.ts'
+import { messageOf } from '../common/message-of.ts'
 import { ensureAstroVisualEditorConfig } from '../sites/editor/astro-site-config.ts'
 import { latestNewSiteEditorVersion } from '../sites/editor/local-site-editor-version.ts'
 import type { LocalSiteGitRuntime } from '../sites/local-site.ts'
 import type { SiteProjectSetup } from '../sites/projects/local-site-project.ts'
 import { ToolkitSiteProjectSetup } from '../sites/projects/local-site-toolkit-project.ts'
 import { LocalSitesService } from '../sites/projects/local-sites.ts'
+import { handleLocalSitesRequest } from '../sites/projects/local-sites-route.ts'
 import { LocalSiteProcessManager } from '../sites/runtime/local-site-processes.ts'
-import { createSessionPrompter, type SessionPrompter } from '../sites/saving/session-prompt.ts'
+import { createSessionPrompter } from '../sites/saving/session-prompt.ts'
 import { SiteIntegrationService } from '../sites/saving/site-integration.ts'
 import { SiteSaveService } from '../sites/saving/site-save.ts'
 import { createSiteSaveMessageGenerator } from '../sites/saving/site-save-message.ts'
@@ -20,16 +23,14 @@ import { isDesktopGitBootstrap, isDesktopPnpmBootstrap, isLocalSiteSubprocess } 
 import { LocalSiteInstallError } from '../sites/site-errors.ts'
 import { SiteOwnership } from '../sites/site-ownership.ts'
 import { offerCloudSites } from './cloud-sites.ts'
+import type { SiteHandlers } from './late-sites.ts'
 import { offerSiteEditing } from './site-editing.ts'
 
 /**
  * The sites on this machine. The services that work on them come and go, some only while the host starts: each is
  * looked for when it is needed.
  */
-export function offerSites(
-  ctx: Context,
-  validateDirectory: (directory: string) => Promise<boolean>,
-): { localSites: LocalSitesService; sendPrompt: SessionPrompter['send'] } {
+export function startSites(ctx: Context, validateDirectory: (directory: string) => Promise<boolean>): SiteHandlers {
   const home = resolveKvrHome()
   const provider = () => ctx.get('velquarinProvider')
   const ownership = new SiteOwnership(
@@ -71,13 +72,20 @@ export function offerSites(
   const saves = new SiteSaveService(localSites, message, undefined, session, integration)
   ctx.effect(() => () => saves.dispose(), 'kvr-plugin-desktop: site save tasks')
   const publishing = { client: cloudSites, sites: localSites, gitRuntime: git }
-  const publications = offerSiteEditing(ctx, { ...publishing, prompter, integration, saves })
-  offerCloudSites(ctx, home, {
-    ...{ ...publishing, ownership, integration },
-    pickDirectory: async () => (await ctx.get('desktopRuntime')?.pickDirectory())?.path ?? null,
-    onBuildSubmitted: (siteId, target) => publications.invalidateEnvironment(siteId, target),
+  const editing = offerSiteEditing(ctx, { ...publishing, prompter, integration, saves })
+  const pickDirectory = async () => (await ctx.get('desktopRuntime')?.pickDirectory())?.path ?? null
+  const cloud = offerCloudSites(ctx, home, {
+    ...{ ...publishing, ownership, integration, pickDirectory },
+    onBuildSubmitted: (siteId, target) => editing.publications.invalidateEnvironment(siteId, target),
   })
-  return { localSites, sendPrompt: prompter.send }
+  const failed = (cause: unknown) =>
+    ctx.logger.error(`kvr-plugin-desktop: local sites request failed: ${messageOf(cause)}`)
+  return {
+    ...editing.handlers,
+    ...cloud,
+    [VELQUARIN_LOCAL_SITES_ROUTE]: (...asked) =>
+      handleLocalSitesRequest(...asked, localSites, pickDirectory, failed, prompter.send),
+  }
 }
 
 /** Hears of everything that may end a sign-in. */
