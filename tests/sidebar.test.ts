@@ -81,16 +81,19 @@ test('conversations are begun, left and archived by keys, and the list is as it 
   // It is still at work, so the user is asked.
   await press(first, 'KeyA', CONTROL | SHIFT)
   await click(first, 'Stop and archive')
-  await vi.waitFor(async () => expect(await names(first)).toEqual(['Default workspace', 'Tea']), patience)
+  // Whoever puts a conversation away goes on in a new one.
+  await vi.waitFor(
+    async () => expect(await names(first)).toEqual(['Default workspace', 'New Session', 'Tea']),
+    patience,
+  )
   await click(first, 'undo')
-  await vi.waitFor(async () => expect(await names(first)).toEqual(['Default workspace', 'Coffee', 'Tea']), patience)
+  const rows = ['Default workspace', 'New Session', 'Coffee', 'Tea']
+  await vi.waitFor(async () => expect(await names(first)).toEqual(rows), patience)
 
   // What the host calls its own workspace is an id, which the sidebar puts into the user's language.
   await first.run(({ ctx }) => ctx.workspaceRegistry.rename(ctx.workspaceRegistry.list()[0]!.id, 'default-workspace'))
   await first.stop()
   const second = await start()
   await second.healthy()
-  // The main view was empty, so a new conversation is offered.
-  const rows = ['Default workspace', 'New Session', 'Coffee', 'Tea']
   await vi.waitFor(async () => expect(await names(second)).toEqual(rows), patience)
 })
