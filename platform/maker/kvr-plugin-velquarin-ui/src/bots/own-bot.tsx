@@ -1,9 +1,10 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import { Button, IconButton, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, IconButton } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { PageBots, ShownBot } from '@velquarin/vlq-qz-bot/client'
 import Share from 'lucide-react/icons/share'
 import Trash from 'lucide-react/icons/trash-2'
 import { useState } from 'react'
+import { RemovalDialog } from '../pages/removal-dialog.tsx'
 import { BotRow } from './bot-row.tsx'
 import { PublishDialog } from './publish-dialog.tsx'
 import { useAttempt } from './use-attempt.ts'
@@ -49,28 +50,14 @@ export function OwnBot({ t, bot, talk, bots }: OwnBotProps) {
         </small>
       )}
       {isPublishing && <PublishDialog t={t} bot={bot} bots={bots} close={() => setPublishing(false)} />}
-      <Modal
-        open={isLeaving}
+      <RemovalDialog
+        t={t}
+        isOpen={isLeaving}
         title={t('remove.title', { name })}
-        description={t('remove.hint')}
-        closeLabel={t('close')}
-        onClose={() => setLeaving(false)}
-        footer={
-          <>
-            <Button data-modal-autofocus onClick={() => setLeaving(false)}>
-              {t('cancel')}
-            </Button>
-            <Button
-              look="danger"
-              onClick={() => {
-                setLeaving(false)
-                void attempt(() => bots.remove(id))
-              }}
-            >
-              {t('remove')}
-            </Button>
-          </>
-        }
+        hint={t('remove.hint')}
+        action={t('remove')}
+        remove={() => void attempt(() => bots.remove(id))}
+        close={() => setLeaving(false)}
       />
     </BotRow>
   )

@@ -1,9 +1,10 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import { Button, IconButton, Menu, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, IconButton, Menu, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
 import X from 'lucide-react/icons/x'
 import { memo, useState } from 'react'
 import { ListRow } from '../pages/list-page.tsx'
+import { RemovalDialog } from '../pages/removal-dialog.tsx'
 import { CloudSetupDialog } from './cloud-setup-dialog.tsx'
 import { PublicationWords, PublishDialog } from './publish-dialog.tsx'
 import { SaveDialog, SaveWords } from './save-dialog.tsx'
@@ -100,28 +101,14 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
       {isSaved && <SaveDialog t={t} site={site} saves={saves} close={() => setSaved(false)} />}
       {isPublished && <PublishDialog t={t} site={site} close={() => setPublished(false)} />}
       {isGoingUp && <CloudSetupDialog t={t} site={site} close={() => setGoingUp(false)} />}
-      <Modal
-        open={isLeaving}
+      <RemovalDialog
+        t={t}
+        isOpen={isLeaving}
         title={t('remove.title', { name })}
-        description={t('remove.hint')}
-        closeLabel={t('close')}
-        onClose={() => setLeaving(false)}
-        footer={
-          <>
-            <Button data-modal-autofocus onClick={() => setLeaving(false)}>
-              {t('cancel')}
-            </Button>
-            <Button
-              look="danger"
-              onClick={() => {
-                setLeaving(false)
-                work.remove(site)
-              }}
-            >
-              {t('remove')}
-            </Button>
-          </>
-        }
+        hint={t('remove.hint')}
+        action={t('remove')}
+        remove={() => work.remove(site)}
+        close={() => setLeaving(false)}
       />
     </ListRow>
   )

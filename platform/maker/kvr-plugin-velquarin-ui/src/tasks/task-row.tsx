@@ -1,8 +1,9 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import { Button, IconButton, Menu, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, IconButton, Menu } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
 import { useId, useState } from 'react'
 import { ListRow } from '../pages/list-page.tsx'
+import { RemovalDialog } from '../pages/removal-dialog.tsx'
 import { TaskRuns } from './task-runs.tsx'
 import { momentWords, scheduleWords } from './task-words.ts'
 import type { Task } from './tasks-api.ts'
@@ -92,28 +93,14 @@ export function TaskRow({ t, task, changed, change, openSession }: TaskRowProps)
       <div id={history} className="velquarin-task-more" hidden={!isOpen}>
         {isOpen && <TaskRuns t={t} task={task} openSession={openSession} />}
       </div>
-      <Modal
-        open={isLeaving}
+      <RemovalDialog
+        t={t}
+        isOpen={isLeaving}
         title={t('delete.title', { title })}
-        description={t('delete.hint')}
-        closeLabel={t('close')}
-        onClose={() => setLeaving(false)}
-        footer={
-          <>
-            <Button data-modal-autofocus onClick={() => setLeaving(false)}>
-              {t('cancel')}
-            </Button>
-            <Button
-              look="danger"
-              onClick={() => {
-                setLeaving(false)
-                void attempt('delete', () => askTasks('archive', { id }))
-              }}
-            >
-              {t('delete')}
-            </Button>
-          </>
-        }
+        hint={t('delete.hint')}
+        action={t('delete')}
+        remove={() => void attempt('delete', () => askTasks('archive', { id }))}
+        close={() => setLeaving(false)}
       />
     </ListRow>
   )
