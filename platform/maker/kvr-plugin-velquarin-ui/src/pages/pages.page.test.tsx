@@ -9,20 +9,20 @@ import { showPages } from './show-pages.tsx'
 function show(offered: string, services: Record<string, unknown> = {}) {
   const entries: SlotEntry[] = []
   const selectPanel = vi.fn()
-  showPages(
-    {
-      effect: (work: () => unknown) => void work(),
-      ...services,
-      get: (name: string) => services[name],
-      locale: { bind: () => (key: string) => key, register: () => undefined },
-      layout: { selectPanel },
-      slots: {
-        inject: (_name: string, work: () => unknown) => work(),
-        register: (options: SlotOptions, component: SlotEntry['component']) => entries.push({ options, component }),
-      },
-    } as unknown as PageContext,
-    [offered],
-  )
+  const ctx = {
+    effect: (work: () => unknown) => void work(),
+    ...services,
+    get: (name: string) => services[name],
+    inject: ([name = '']: string[], work: (scope: unknown) => void) => void (name in services && work(ctx)),
+    locale: { bind: () => (key: string) => key, register: () => undefined },
+    layout: { selectPanel },
+    slots: {
+      inject: (_name: string, work: () => unknown) => work(),
+      register: (options: SlotOptions, component: SlotEntry['component']) => entries.push({ options, component }),
+    },
+  }
+  // Where nobody can sign in, tasks would be a dead end.
+  showPages(ctx as unknown as PageContext, 'velquarinAuth' in services ? [offered] : [offered, 'tasks'])
   const { options, component: Panel } = entries.find((entry) => entry.options.name === 'main')!
   const root = createRoot(document.body.appendChild(document.createElement('div')))
   onTestFinished(() => root.unmount())

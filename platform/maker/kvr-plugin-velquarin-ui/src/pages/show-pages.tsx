@@ -6,10 +6,15 @@ import { PAGE_ENTRIES, type PageEntry } from './entries.ts'
 import type { PanelProps } from './page.ts'
 
 export function showPages(ctx: PageContext, offered: readonly string[]): void {
-  for (const entry of PAGE_ENTRIES) if (offered.includes(entry.id)) showPage(ctx, entry)
+  for (const [order, entry] of PAGE_ENTRIES.entries()) {
+    if (!offered.includes(entry.id)) continue
+    // They run for an account, so where nobody can sign in they would be a dead end.
+    if (entry.id === 'tasks') ctx.inject(['velquarinAuth'], (scope) => showPage(scope, entry, order))
+    else showPage(ctx, entry, order)
+  }
 }
 
-function showPage(ctx: PageContext, { id, icon: Icon, titles }: PageEntry): void {
+function showPage(ctx: PageContext, { id, icon: Icon, titles }: PageEntry, order: number): void {
   const { slots, locale, layout } = ctx
   const namespace = `velquarin-ui.${id}`
   const t = locale.bind(namespace)
@@ -30,6 +35,6 @@ function showPage(ctx: PageContext, { id, icon: Icon, titles }: PageEntry): void
   const given = () => ({ close: () => layout.selectPanel(null) })
   fill('main', () => slots.register({ name: 'main', key: id, locale: namespace, inject: given }, LazyPanel))
   fill('sidebar.panel', () =>
-    slots.register({ name: 'sidebar.panel', id, label: () => t('title') }, () => <Icon size={16} aria-hidden />),
+    slots.register({ name: 'sidebar.panel', id, order, label: () => t('title') }, () => <Icon size={16} aria-hidden />),
   )
 }
