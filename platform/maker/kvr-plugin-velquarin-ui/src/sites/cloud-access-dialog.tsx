@@ -65,7 +65,7 @@ export function CloudAccessDialog({ t, site, close }: { t: Translate; site: Clou
         </Button>
       }
     >
-      <div className="velquarin-cloud-dialog">
+      <div className="velquarin-form velquarin-cloud-dialog">
         <MemberSteps
           {...{ t, busy, username, isInvited, isAuthorized }}
           isMember={joined}

@@ -50,7 +50,7 @@ export function CloudSetupDialog({ t, site: { name, root }, close }: CloudSetupD
         )
       }
     >
-      <div className="velquarin-cloud-dialog">
+      <div className="velquarin-form velquarin-cloud-dialog">
         {setup ? <Step {...{ t, name, setup, busy, ask }} /> : !refusal && <Spinner />}
         {(refusal ?? setup?.error) && <p role="alert">{refusal ?? setup?.error}</p>}
         {!setup && refusal && <Button onClick={() => ask('check-service')}>{t('retry')}</Button>}

@@ -46,7 +46,7 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
     >
       <form
         id={form}
-        className="velquarin-new-site"
+        className="velquarin-form velquarin-new-site"
         onSubmit={(event) => {
           event.preventDefault()
           if (!folder) return void choose()

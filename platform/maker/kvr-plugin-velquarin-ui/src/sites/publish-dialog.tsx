@@ -27,7 +27,7 @@ export function PublishDialog({ t, site, close }: { t: Translate; site: LocalSit
   const { name, root } = site
   return (
     <Modal open title={t('publish.title', { name })} closeLabel={t('close')} onClose={close}>
-      <div className="velquarin-cloud-dialog">
+      <div className="velquarin-form velquarin-cloud-dialog">
         {TARGETS.map((target) => (
           <Environment key={target} t={t} root={root} target={target} />
         ))}

@@ -23,7 +23,7 @@ export function SaveDialog({ t, site: { name, root }, saves, close }: SaveDialog
   const canMerge = save?.kind === 'save' && save.task.integrationAvailable
   return (
     <Modal open title={t('save.title', { name })} closeLabel={t('close')} onClose={close}>
-      <div className="velquarin-cloud-dialog">
+      <div className="velquarin-form velquarin-cloud-dialog">
         <p role="status">
           {(busy || isRunning) && <Spinner />} {save ? wordsOf(t, save) : busy && t('save.checking')}
         </p>

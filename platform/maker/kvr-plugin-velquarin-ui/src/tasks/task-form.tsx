@@ -66,7 +66,7 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
     >
       <form
         id={form}
-        className="velquarin-task-form"
+        className="velquarin-form velquarin-task-form"
         onSubmit={(event) => {
           event.preventDefault()
           if (!state.busy) void save()
