@@ -37,10 +37,9 @@ test('a permit admits each way in once, also where an update is offered', async 
     undefined,
   ])
   expect(await preflight.accept(site, 'start', undefined)).toBe(false)
-  expect(await Promise.all([preflight.accept(site, 'start', token), preflight.accept(site, 'start', token)])).toEqual([
-    true,
-    false,
-  ])
+  // Both read files first, and either may be done sooner.
+  const both = await Promise.all([preflight.accept(site, 'start', token), preflight.accept(site, 'start', token)])
+  expect(both.sort()).toEqual([false, true])
   expect([await preflight.accept(site, 'start', token), await preflight.accept(site, 'open', token)]).toEqual([
     false,
     true,
