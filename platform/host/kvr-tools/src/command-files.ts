@@ -11,6 +11,8 @@ const COMMAND_FILES = [
   String.raw`(microsoft\.\w+_)?profile\.ps1`,
   String.raw`\.(npmrc|yarnrc|yarnrc\.yml|yarn/.*|pnpmfile\.[cm]?js|pypirc|cargo/config|cargo/config\.toml)`,
   String.raw`(pnpm-workspace\.yaml|bunfig\.toml|pip\.conf|pip\.ini)`,
+  // Installing packages builds the first, and pnpm takes the others for a `package.json`.
+  String.raw`(binding\.gyp|package\.(json5|yaml))`,
   String.raw`\.(vscode|idea|devcontainer)/.*`,
   String.raw`\.local/(bin|share/applications)/.*`,
   'library/launch(agents|daemons)/.*',
@@ -26,12 +28,16 @@ export function becomesCommand(target: string): boolean {
   return PATTERN.test(target.replace(IGNORED, '').replaceAll('\\', '/'))
 }
 
+const INSTALL_SCRIPTS = [
+  ...['preinstall', 'install', 'postinstall', 'preprepare', 'prepare', 'postprepare', 'prepublish'],
+  ...['predependencies', 'dependencies', 'postdependencies', 'pnpm:devPreinstall'],
+]
+
 /** What package managers run of a `package.json` when they install. */
 export function installScripts(manifest: string): string {
   try {
     const { scripts } = JSON.parse(manifest.replace(/^\ufeff/, ''))
-    const names = ['preinstall', 'install', 'postinstall', 'preprepare', 'prepare', 'postprepare', 'prepublish']
-    return JSON.stringify(names.map((name) => scripts?.[name]))
+    return JSON.stringify(INSTALL_SCRIPTS.map((name) => scripts?.[name]))
   } catch {
     return installScripts('{}')
   }

@@ -131,6 +131,8 @@ test('files that become commands are asked about each time, in the folder of the
     '.bashrc',
     '.g\u200cit/config',
     '.npmrc::$DATA',
+    'binding.gyp',
+    'packages/a/package.yaml',
   ]) {
     for (const _ of [1, 2]) expect(await write(file)).toMatch(/^Wrote/)
     const shown = path.join(folder, file).replace('\u200c', '\\u200c')
@@ -139,7 +141,9 @@ test('files that become commands are asked about each time, in the folder of the
   }
   await write('package.json', '{ "scripts": { "build": "tsc", "prepare": "a" } }')
   expect(asked.splice(0)).toHaveLength(1)
-  await run('edit', { path: 'package.json', oldText: 'tsc', newText: 'vite' })
+  await run('edit', { path: 'package.json', oldText: 'tsc', newText: 'vite", "dependencies": "b' })
+  expect(asked.splice(0)).toHaveLength(1)
+  await run('edit', { path: 'package.json', oldText: 'vite', newText: 'tsc' })
   await write('gitignore')
   expect(asked).toEqual([])
   decision = 'rejected'
