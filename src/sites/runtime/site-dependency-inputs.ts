@@ -18,15 +18,17 @@ export const LOCK_FILES = [
 export const DEPENDENCY_GROUPS = ['dependencies', 'devDependencies', 'optionalDependencies']
 
 /** Scripts of a project that run when its packages are installed. Fingerprints that were kept depend on their order. */
-export const INSTALL_HOOKS = [
-  'preinstall',
-  'install',
-  'postinstall',
-  'prepare',
-  'preprepare',
-  'postprepare',
-  'prepublish',
-]
+const INSTALL_HOOKS = ['preinstall', 'install', 'postinstall', 'prepare', 'preprepare', 'postprepare', 'prepublish']
+
+/** They run then, too, and have no part in fingerprints. */
+const MORE_INSTALL_HOOKS = ['predependencies', 'dependencies', 'postdependencies', 'pnpm:devPreinstall']
+
+/** Whether an install runs commands of the project itself. npm builds a "binding.gyp" without being told to. */
+export async function runsAtInstall(root: string, manifest: Record<string, unknown>): Promise<boolean> {
+  const scripts = recordOf(manifest.scripts)
+  if ([...INSTALL_HOOKS, ...MORE_INSTALL_HOOKS].some((name) => scripts[name])) return true
+  return manifest.gypfile !== false && (await readInput(root, 'binding.gyp')) !== undefined
+}
 
 const INPUTS = ['package.json', ...LOCK_FILES, '.npmrc', 'pnpm-workspace.yaml', '.pnpmfile.cjs', '.yarnrc.yml']
 
