@@ -90,7 +90,7 @@ export function CloudAccessDialog({ t, site, close }: { t: Translate; site: Clou
         )}
         {joined && isAuthorized && !downloading && (
           <div className="velquarin-cloud-steps">
-            <small>{parentDir}</small>
+            {parentDir && <small>{parentDir}</small>}
             <Button
               busy={busy}
               onClick={() =>

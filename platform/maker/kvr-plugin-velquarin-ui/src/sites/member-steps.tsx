@@ -23,7 +23,13 @@ export function MemberSteps(props: MemberStepsProps) {
   const username = typed ?? props.username ?? ''
   const isSame = isMember && username.trim() === props.username
   return (
-    <>
+    <form
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (!isSame) check(username.trim())
+        else if (!isAuthorized) authorize()
+      }}
+    >
       <label>
         {t('member.name')}
         <input
@@ -39,24 +45,21 @@ export function MemberSteps(props: MemberStepsProps) {
       ) : (
         <p>{t(isInvited ? 'member.invited' : 'member.hint')}</p>
       )}
-      <div className="velquarin-cloud-steps">
-        {isSame ? (
-          !isAuthorized && (
-            <Button look="primary" busy={busy} onClick={authorize}>
-              {t('member.authorize')}
-            </Button>
-          )
-        ) : (
-          <>
-            <Button busy={busy} disabled={!username.trim()} onClick={() => invite(username.trim())}>
-              {t('member.invite')}
-            </Button>
-            <Button look="primary" busy={busy} disabled={!username.trim()} onClick={() => check(username.trim())}>
-              {t('member.check')}
-            </Button>
-          </>
-        )}
-      </div>
-    </>
+      {!isSame && (
+        <div className="velquarin-cloud-steps">
+          <Button busy={busy} disabled={!username.trim()} onClick={() => invite(username.trim())}>
+            {t('member.invite')}
+          </Button>
+          <Button look="primary" type="submit" busy={busy} disabled={!username.trim()}>
+            {t('member.check')}
+          </Button>
+        </div>
+      )}
+      {isSame && !isAuthorized && (
+        <Button look="primary" type="submit" busy={busy}>
+          {t('member.authorize')}
+        </Button>
+      )}
+    </form>
   )
 }
