@@ -12,6 +12,7 @@ export interface ButtonProps extends ComponentProps<'button'> {
 }
 
 export function Button({ look = 'plain', busy, className, onClick, children, ...rest }: ButtonProps) {
+  const isOff = busy || rest['aria-disabled']
   return (
     <button
       type="button"
@@ -20,8 +21,8 @@ export function Button({ look = 'plain', busy, className, onClick, children, ...
       data-look={look}
       // Not disabled while busy: that would take the focus away.
       aria-busy={busy || undefined}
-      aria-disabled={busy || undefined}
-      onClick={busy ? (event) => event.preventDefault() : onClick}
+      aria-disabled={isOff || undefined}
+      onClick={isOff ? (event) => event.preventDefault() : onClick}
     >
       {busy && <Spinner />}
       {children}

@@ -55,7 +55,7 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
       }
     >
       {!isClosed && (
-        <Button aria-label={`${t('open')}: ${name}`} busy={isBusy} onClick={() => work.open(site)}>
+        <Button aria-label={`${t('open')}: ${name}`} aria-disabled={isBusy} onClick={() => work.open(site)}>
           {t('open')}
         </Button>
       )}
@@ -63,7 +63,7 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
         <Button
           look="quiet"
           aria-label={`${t(isOurs ? 'stop' : 'start')}: ${name}`}
-          busy={isBusy && !(isOurs && note.say === 'starting')}
+          aria-disabled={isBusy && !(isOurs && note.say === 'starting')}
           onClick={() => (isOurs ? work.stop(site) : work.start(site))}
         >
           {t(isOurs ? 'stop' : 'start')}

@@ -221,7 +221,9 @@ export class SitesWork {
         if (status !== 'installed') throw new Error(message)
         return configurationRequired ? { kind: 'told', say: 'configure' } : undefined
       }).then(() => this.notes.getSnapshot()[key] || next?.())
-    return { kind: 'told', title: projectName, say: kind, action: { label: 'install', run: () => void install() } }
+    // A new copy has none yet, and others get theirs anew: to the user that is the same.
+    const say = kind === 'sync-project-dependencies' ? 'install-project-dependencies' : kind
+    return { kind: 'told', title: projectName, say, action: { label: 'install', run: () => void install() } }
   }
 
   private noteOfUpdate(key: string, root: string, update: EditorUpdate): Note {
