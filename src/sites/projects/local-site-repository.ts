@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { refuse } from '../git/refuse.ts'
 import { makeChangeFolder } from '../git/site-change-folder.ts'
 import { commitIn, countsOf } from '../git/site-git-answers.ts'
+import { identityArgs } from '../git/site-git-config.ts'
 import { gitOutputOrUndefined } from '../git/site-git-runner.ts'
 import type { SiteIntegrationSnapshot } from '../git/site-git-state.ts'
 import {
@@ -124,6 +125,11 @@ export async function beginAgentChange(state: LocalSitesState, root: string): Pr
   const gitDir = await gitReader(gitRuntimeOrThrow(state), root)(['rev-parse', '--absolute-git-dir'])
   const { release } = await makeChangeFolder(gitDir.replace(/\r?\n$/, ''))
   return release
+}
+
+/** What an agent's own Git has to be told before it can commit, as arguments. */
+export async function missingIdentityArgs(state: LocalSitesState, root: string): Promise<string[]> {
+  return identityArgs(await gitReader(gitRuntimeOrThrow(state), root)(['config', '--null', '--list']))
 }
 
 /** Fails when the state of the repository does not allow the action. */

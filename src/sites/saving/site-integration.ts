@@ -250,9 +250,10 @@ export class SiteIntegrationService {
         record.repo = await this.#sites.integrationSnapshot(root)
       }
       task.endChange = await this.#sites.beginAgentChange(root)
+      const identity = await this.#sites.missingIdentityArgs(root)
       await assertTask(task)
       const before = record.repo
-      await this.#prompter.send(sessionId, buildSiteIntegrationPrompt(root, before, record.backupDirectory), {
+      await this.#prompter.send(sessionId, buildSiteIntegrationPrompt(root, before, record.backupDirectory, identity), {
         ...{ siteSaveRoot: root, localIntegration: true, signal },
         assertCurrent: () => owner.assertCurrent(),
         beforeQueue: () => assertUnchanged('模型准备期间仓库已变化，请重新检查。'),
@@ -350,6 +351,8 @@ async function assertTask(task: Task): Promise<void> {
   task.abort.signal.throwIfAborted()
   task.owner.assertCurrent()
   if (task.offer) await assertCurrent(task.offer)
+  // That takes a moment, in which the user may stop it.
+  task.abort.signal.throwIfAborted()
 }
 
 async function assertCurrent({ context, continuation }: Pick<OpenOffer, 'context' | 'continuation'>): Promise<void> {
