@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { Context } from '@kestrove-ai/ravlin'
@@ -8,9 +9,8 @@ const blockers: Server[] = []
 const root = new Context()
 root.logger.exporter({ export: () => undefined })
 
-afterEach(async () => {
-  await Promise.all(blockers.splice(0).map((server) => new Promise((resolve) => server.close(resolve))))
-})
+const release = () => Promise.all(blockers.splice(0).map((server) => new Promise((resolve) => server.close(resolve))))
+afterEach(release)
 
 test('a port in use is passed over, and the server reports the one it got', async () => {
   const { blocked, free } = await blockedRun(3)
@@ -55,14 +55,16 @@ test.each(['0.0.0.0', 'localhost'])('it does not listen on %s', async (host) => 
 /** Occupies `length` ports in a row; `free` is the first one after them. */
 async function blockedRun(length: number): Promise<{ blocked: number; free: number }> {
   for (;;) {
-    const first = await block(0)
+    // Below the ports that systems choose, where a busy machine has no long gaps.
+    const first = randomInt(12_000, 30_000)
     try {
-      for (let port = first + 1; port < first + length; port += 1) await block(port)
+      for (let port = first; port < first + length; port += 1) await block(port)
       const free = await block(first + length)
       await new Promise((resolve) => blockers.pop()!.close(resolve))
       return { blocked: first, free }
     } catch {
       // Someone else holds one of them; look elsewhere.
+      await release()
     }
   }
 }
