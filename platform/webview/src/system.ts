@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as passes } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { sessionBus } from './dbus/bus.ts'
 import { windowsProgram } from './windows-program.ts'
@@ -12,13 +13,22 @@ export async function openExternal(url: string): Promise<void> {
 
 /** Opens a file or folder with its default program. Answers "" or why it could not. */
 export async function openPath(target: string): Promise<string> {
-  if (!existsSync(target)) return `There is no such file or folder: ${target}`
+  if (await isMissing(target)) return `There is no such file or folder: ${target}`
   try {
     await openWithSystem(path.resolve(target))
     return ''
   } catch (error) {
     return (error as Error).message
   }
+}
+
+/** A folder on a slow network may still come. */
+async function isMissing(target: string): Promise<boolean> {
+  const look = stat(target).then(
+    () => false,
+    ({ code }) => code === 'ENOENT' || code === 'ENOTDIR',
+  )
+  return await Promise.race([look, passes(PATIENCE_MS, false, { ref: false })])
 }
 
 /** Shows a file where it lies, selected where the file manager can do that. */
@@ -48,6 +58,8 @@ export function beep() {
 
 const ignore = () => undefined
 
+const PATIENCE_MS = 2000
+
 async function openWithSystem(target: string) {
   if (process.platform === 'darwin') await run('/usr/bin/open', [target])
   else if (process.platform === 'win32')
@@ -59,7 +71,7 @@ async function openWithSystem(target: string) {
 function run(program: string, args: string[]): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, { stdio: 'ignore', detached: true })
-    const patience = setTimeout(resolve, 2000)
+    const patience = setTimeout(resolve, PATIENCE_MS)
     child.once('error', (error) => {
       clearTimeout(patience)
       reject(error)
