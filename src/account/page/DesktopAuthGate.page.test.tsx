@@ -6,7 +6,7 @@ import { page, userEvent } from 'vitest/browser'
 import { draw } from '../../../client-packages/workspace/model/test-page.tsx'
 import { accountStyles } from './account-styles.ts'
 import { applyDesktopAuthGate, DesktopAuthGate } from './DesktopAuthGate.tsx'
-import { fakeAuth } from './wechat/test-wechat.ts'
+import { fakeAuth, fakeDesktop } from './wechat/test-wechat.ts'
 
 const signedOut: VelquarinAuthSnapshot = { status: 'signed-out' }
 const tenants = [{ id: 'shop', name: '晨光外贸', roleName: '管理员' }]
@@ -158,6 +158,15 @@ test('a user who has forgotten the password signs in by phone', async () => {
   await expect.element(field('登录密码')).toHaveAttribute('type', 'password')
   await button('还没有账号？使用手机号注册').click()
   await expect.element(button('登录 / 注册')).toBeVisible()
+})
+
+test('a button that was pressed in vain can be pressed again at once', async () => {
+  const { actions } = fakeDesktop({ start: { status: 'error', message: '稍后再试' } })
+  show()
+  await page.getByRole('tab', { name: '微信扫码' }).click()
+  await button('重新扫码').click()
+  await expect.poll(actions).toEqual(['start', 'start'])
+  await expect.element(button('重新扫码')).toHaveFocus()
 })
 
 test('a new company is told of when its founder has entered it', async () => {

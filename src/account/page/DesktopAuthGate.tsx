@@ -149,12 +149,18 @@ function Cover({ className = '', ...properties }: HTMLAttributes<HTMLDivElement>
   const last = useRef<HTMLElement>(null)
   // What has the focus is disabled while a request runs, or gone after it, and would lose it to the page behind.
   useEffect(() => {
-    const focused = document.activeElement
-    if (focused !== document.body && focused !== cover.current && !focused?.matches(':disabled')) return
-    const canReturn = last.current?.isConnected && !last.current.matches(':disabled')
-    const target = canReturn ? last.current : cover.current
-    target?.focus()
-  })
+    const keepFocus = () => {
+      const focused = document.activeElement
+      if (focused !== document.body && focused !== cover.current && !focused?.matches(':disabled')) return
+      const canReturn = last.current?.isConnected && !last.current.matches(':disabled')
+      const target = canReturn ? last.current : cover.current
+      target?.focus()
+    }
+    keepFocus()
+    const changes = new MutationObserver(keepFocus)
+    changes.observe(cover.current!, { subtree: true, childList: true, attributeFilter: ['disabled'] })
+    return () => changes.disconnect()
+  }, [])
   return createPortal(
     <div
       ref={cover}
