@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Remotes } from '@kestrove-ai/kvr-api-remotes'
 import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
-import type {} from '@kestrove-ai/kvr-webserver'
+import { refuseUpgrade } from '@kestrove-ai/kvr-webserver'
 import type { Context } from '@kestrove-ai/ravlin'
 import { Service } from '@kestrove-ai/ravlin'
 import { WebSocketServer } from 'ws'
@@ -66,7 +66,7 @@ export class HostConnection extends Service {
           if (this.admission.admitsSocket(request)) {
             sockets.handleUpgrade(request, socket, head, (page) => hub.connect(page))
           } else {
-            socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
+            refuseUpgrade(socket, '403 Forbidden')
           }
         }),
       'connection: upgrades',

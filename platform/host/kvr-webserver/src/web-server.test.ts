@@ -1,12 +1,14 @@
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage } from 'node:http'
 import { request } from 'node:http'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import type { LogRecord } from '@kestrove-ai/ravlin'
 import { Context } from '@kestrove-ai/ravlin'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { IndexRow } from './index-page.ts'
 import { WebServer } from './web-server.ts'
 
@@ -162,6 +164,31 @@ test('stopping ends streams and taken-over sockets', async () => {
   socket.resume()
   await root.fiber.dispose()
   await Promise.all(ended)
+})
+
+test('connections of strangers make way for a page, and those that were refused do not stay', async () => {
+  server.register({ kind: 'exact', path: '/stream', handler: (_request, response) => void response.write('open') })
+  const stream = await get('/stream')
+  const strangers = Array.from({ length: 300 }, () => connect(server.port, '127.0.0.1'))
+  onTestFinished(() => void strangers.map((stranger) => stranger.destroy()))
+  await new Promise<void>((resolve) => {
+    let left = 100
+    const count = () => --left || resolve()
+    for (const stranger of strangers)
+      stranger
+        .on('error', () => undefined)
+        .on('close', count)
+        .resume()
+  })
+  expect((await get('/nowhere')).statusCode).toBe(404)
+  expect(stream.destroyed).toBe(false)
+
+  const refused = connect({ port: server.port, host: '127.0.0.1', allowHalfOpen: true })
+  onTestFinished(() => void refused.destroy())
+  refused.write('GET /nowhere HTTP/1.1\r\nhost: localhost\r\nconnection: upgrade\r\nupgrade: test\r\n\r\n')
+  await once(refused.on('error', () => undefined).resume(), 'end')
+  // This fails as soon as nobody is there any more to take it.
+  while (!refused.destroyed) await new Promise((sent) => refused.write('more', sent))
 })
 
 function get(path: string, headers: Record<string, string> = {}): Promise<IncomingMessage> {

@@ -7,6 +7,7 @@ import { z } from 'zod'
 import { FileShelf } from './file-shelf.ts'
 import type { IndexRow } from './index-page.ts'
 import { renderIndexPage } from './index-page.ts'
+import { boundStrangers } from './strangers.ts'
 
 // An import would also load the `fetch` that Node brings, which takes as long as a third of the host.
 const { createServer } = process.getBuiltinModule('node:http')
@@ -112,6 +113,7 @@ export class WebServer extends Service {
   override async [Service.start](): Promise<void> {
     const server = createServer((request, response) => void this.answer(request, response))
     server.on('upgrade', (request, socket, head) => void this.upgrade(request, socket, head))
+    boundStrangers(server)
     this.server = server
     await new Promise<void>((resolve, reject) => {
       server.once('error', reject)
@@ -166,12 +168,17 @@ export class WebServer extends Service {
     const handler = isLoopbackName(request.headers.host) ? this.upgrades.get(pathOf(request)) : undefined
     try {
       if (handler) await handler(request, socket, head)
-      else socket.end('HTTP/1.1 404 Not Found\r\nconnection: close\r\n\r\n')
+      else refuseUpgrade(socket, '404 Not Found')
     } catch (error) {
       this.ctx.logger.error(`upgrade ${pathOf(request)}:`, error)
       socket.destroy()
     }
   }
+}
+
+/** Whoever asked may keep a connection half open that is only ended. */
+export function refuseUpgrade(socket: Duplex, status: string): void {
+  socket.end(`HTTP/1.1 ${status}\r\nconnection: close\r\n\r\n`, () => socket.destroy())
 }
 
 function pathOf(request: IncomingMessage): string {
