@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
+import { WebServer } from '@kestrove-ai/kvr-webserver'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, test } from 'vitest'
 import { offerGit } from './git.ts'
@@ -15,6 +16,7 @@ test('Git gets the credentials of the signed-in user from the provider, and none
     rmSync(folder, { recursive: true, force: true })
   })
   await ctx.plugin(LocalSubprocessRuntime)
+  await ctx.plugin(WebServer)
   const gitCredential = async ({ protocol, host }: { protocol: string; host: string }) =>
     protocol === 'https' && host === 'code.example' ? { username: 'mei', password: 'a=b c' } : undefined
   ctx.provide('velquarinProvider', { gitCredential } as never)

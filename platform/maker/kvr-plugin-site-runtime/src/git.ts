@@ -1,20 +1,18 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
-import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
+import type { RouteHandler } from '@kestrove-ai/kvr-webserver'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { GitCredentialQuestion, GitCredentialSource } from 'kvr-plugin-velquarin-provider'
 
-// Without an import, which would load the `fetch` of Node too.
-const { createServer } = process.getBuiltinModule('node:http')
 const helper = createRequire(import.meta.url).resolve('kvr-plugin-site-runtime/credential-helper')
 
 /** Offers the machine's Git, with a credential manager that asks the provider. */
 export async function offerGit(ctx: Context, folder: string): Promise<void> {
   const gitExecutable = await ctx.subprocess.resolveExecutable('git')
-  const address = await answerGit(ctx, async (question) => ctx.get('velquarinProvider')?.gitCredential(question))
+  const address = answerGit(ctx, async (question) => ctx.get('velquarinProvider')?.gitCredential(question))
   await mkdir(folder, { recursive: true, mode: 0o700 })
   // Git finds its credential manager by this name. The address is a secret: it may stand in no argument.
   const script = [
@@ -26,21 +24,19 @@ export async function offerGit(ctx: Context, folder: string): Promise<void> {
   ctx.provide('desktopGitBootstrap', { gitExecutable, pathDirs: [folder] })
 }
 
-/** Listens on this machine for whoever knows the whole address. */
-async function answerGit(ctx: Context, find: GitCredentialSource['gitCredential']): Promise<string> {
-  const secret = `/${randomBytes(32).toString('hex')}`
-  const server = createServer(async (request, response) => {
-    if (request.url !== secret) return void response.writeHead(404).end()
+/** On the host's web server, for whoever knows the whole address. */
+function answerGit(ctx: Context, find: GitCredentialSource['gitCredential']): string {
+  const path = `/${randomBytes(32).toString('hex')}`
+  const handler: RouteHandler = async (request, response) => {
     const lines = (await text(request)).matchAll(/^(\w+)=(.*)$/gm)
     const question: Record<string, string> = Object.fromEntries(lines.map(([, name, value]) => [name, value]))
     const found = await find(question as unknown as GitCredentialQuestion).catch((cause) => {
       ctx.logger.warn('no credential for Git:', cause)
     })
     response.end(found && `username=${found.username}\npassword=${found.password}\n`)
-  })
-  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve))
-  ctx.effect(() => () => void server.close().closeAllConnections(), 'site-runtime: credentials for Git')
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}${secret}`
+  }
+  ctx.effect(() => ctx.webServer.register({ kind: 'exact', path, handler }), 'site-runtime: credentials for Git')
+  return `${ctx.webServer.origin}${path}`
 }
 
 function quoted(file: string): string {

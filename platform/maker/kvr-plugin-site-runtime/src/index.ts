@@ -9,7 +9,7 @@ import { offerGit } from './git.ts'
 
 export const name = 'site-runtime'
 
-export const inject = ['subprocess']
+export const inject = ['subprocess', 'webServer']
 
 /**
  * Sites need Git, Node, npm and a dialog for folders, which no start on Linux has. A development start gets them from
