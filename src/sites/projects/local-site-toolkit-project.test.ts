@@ -81,6 +81,15 @@ test.each([
   expect(readdirSync(directory)).toEqual([])
 })
 
+test('what somebody puts into the folder of a new site stays, and nothing of the site comes beside it', async () => {
+  const { root, create, text } = await testCreation({
+    toolkit: testToolkit(`fs.writeFileSync('package.json', 'mine')`),
+  })
+  expect(await create()).toMatchObject({ status: 'create-failed', retryable: false, root })
+  expect(readdirSync(root)).toEqual(['package.json'])
+  expect(text('package.json')).toBe('mine')
+})
+
 test('without settings, whatever the template has is taken', async () => {
   const { create, text } = await testCreation({
     toolkit: testToolkit(config(`config.domain = 'shop'; delete config.features`)),

@@ -1,5 +1,5 @@
 import { hash, randomUUID } from 'node:crypto'
-import { constants, copyFile, lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { constants, copyFile, link, lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
 import type { AuthSnapshot, InstalledSiteToolkit, SiteToolkit } from 'kvr-plugin-velquarin-provider'
@@ -10,7 +10,7 @@ import {
 } from 'kvr-plugin-velquarin-provider/contracts'
 import { ownerKeyOf } from '../../account/signed-in-account.ts'
 import { messageOf } from '../../common/message-of.ts'
-import { createFile } from '../../common/new-file.ts'
+import { moveOver } from '../../common/move-over.ts'
 import { isRecord } from '../../common/records.ts'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import { ensureAstroVisualEditorConfig, isAstroVisualEditorConfigSource } from '../editor/astro-site-config.ts'
@@ -71,7 +71,7 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
     return { tenantId, ownerKey: ownerKeyOf(auth) }
   }
 
-  /** The template is made ready in a folder of its own, so that all that can fail is done before the copy. */
+  /** The template is made ready in a folder of its own, so that all that can fail is done before it is moved. */
   async scaffold(
     root: string,
     name: string,
@@ -93,7 +93,7 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
             progress('files')
             await this.runScaffold(toolkit, root, stage, scaffoldSettings(settings, tenantId), signal)
             await this.adapt(toolkit, stage, name, tenantId, settings, operation)
-            return await copyProject(stage, root, desktopLocalSiteHomepage(name), signal)
+            return await moveProject(stage, root, signal)
           } finally {
             await removeStage(stage, root)
           }
@@ -211,6 +211,8 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
       localPreviewPlaceholders: placeholders.map(([key]) => key),
     }
     await writeJson(stage, RECORD, record, 'wx')
+    await mkdir(path.join(stage, path.dirname(HOMEPAGE)), { recursive: true })
+    await writeFile(path.join(stage, HOMEPAGE), desktopLocalSiteHomepage(name))
   }
 }
 
@@ -284,27 +286,39 @@ function hasSettings(site: Record<string, unknown>, settings: SiteProjectSetting
   )
 }
 
-/** Writes over nothing. Answers the SHA-256 of each file that is there now. */
-async function copyProject(
-  stage: string,
-  root: string,
-  homepage: string,
-  signal: AbortSignal,
-): Promise<ReadonlyMap<string, string>> {
+/**
+ * Moves the whole project, or nothing of it, and over nothing. To copy it could fill the disk halfway. Answers the SHA-256
+ * of each file that is there now.
+ */
+async function moveProject(stage: string, root: string, signal: AbortSignal): Promise<ReadonlyMap<string, string>> {
   const digests = await projectFileDigests(stage)
-  digests.set(HOMEPAGE, hash('sha256', homepage))
-  // The manifest comes last: without it, nobody takes a part of a project for the whole.
-  const names = [...digests.keys()].filter((name) => name !== 'package.json')
-  for (const name of [...names, 'package.json']) {
-    signal.throwIfAborted()
-    const file = path.join(root, name)
-    const folder = path.dirname(file)
-    await mkdir(folder, { recursive: true })
-    if ((await realpath(folder)) !== folder) throw new Error('项目写入路径已改变')
-    if (name === HOMEPAGE) await createFile(file, homepage)
-    else await copyFile(path.join(stage, name), file, constants.COPYFILE_EXCL)
+  signal.throwIfAborted()
+  if ((await realpath(root)) !== root) throw new Error('项目写入路径已改变')
+  const names = (await readdir(stage)).filter((name) => name !== 'package.json')
+  const moved: string[] = []
+  try {
+    // The manifest comes last: without it, nobody takes a part of a project for the whole.
+    for (const name of [...names, 'package.json']) {
+      await moveOverNothing(path.join(stage, name), path.join(root, name))
+      moved.push(path.join(root, name))
+    }
+  } catch (error) {
+    for (const place of moved) await rm(place, { recursive: true, force: true }).catch(() => undefined)
+    throw error
   }
   return digests
+}
+
+async function moveOverNothing(from: string, to: string): Promise<void> {
+  // A folder takes the place of nothing but an empty one.
+  if ((await lstat(from)).isDirectory()) return await moveOver(from, to)
+  try {
+    await link(from, to)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw error
+    // Not every file system has links.
+    await copyFile(from, to, constants.COPYFILE_EXCL)
+  }
 }
 
 async function removeStage(stage: string, root: string): Promise<void> {
