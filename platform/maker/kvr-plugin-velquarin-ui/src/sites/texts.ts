@@ -47,7 +47,7 @@ export const sitesTexts = {
     'install-project-dependencies': '需要先安装项目依赖。',
     'install-visual-editor': '需要先安装可视化编辑器。',
     configure: '依赖已安装，但 Astro 配置中还没有可视化编辑器，请按其说明添加。',
-    'editor.newest': '编辑器已是最新版本。',
+    'editor.newest': '没有找到更新的编辑器。',
     'editor.newer': '编辑器有新版本 {latest}，当前为 {installed}。',
     'editor.declare': '编辑器有新版本 {latest}，当前为 {installed}。更新会把 package.json 中的版本改为 {declared}。',
     'issue.project': '这个文件夹不是网站项目，缺少可用的 package.json。',
@@ -122,7 +122,7 @@ export const sitesTexts = {
     'install-project-dependencies': 'Its packages have to be installed first.',
     'install-visual-editor': 'The visual editor has to be installed first.',
     configure: 'The packages are installed, but the Astro configuration does not include the visual editor yet.',
-    'editor.newest': 'The editor is up to date.',
+    'editor.newest': 'No newer editor was found.',
     'editor.newer': 'Editor {latest} is available. The site has {installed}.',
     'editor.declare':
       'Editor {latest} is available. The site has {installed}. The update changes the version in package.json to {declared}.',
@@ -198,7 +198,7 @@ export const sitesTexts = {
     'install-project-dependencies': '先にパッケージをインストールする必要があります。',
     'install-visual-editor': '先にビジュアルエディターをインストールする必要があります。',
     configure: 'パッケージはインストールされましたが、Astro の設定にビジュアルエディターがまだありません。',
-    'editor.newest': 'エディターは最新です。',
+    'editor.newest': '新しいエディターは見つかりませんでした。',
     'editor.newer': 'エディター {latest} が利用できます。現在は {installed} です。',
     'editor.declare':
       'エディター {latest} が利用できます。現在は {installed} です。更新すると package.json のバージョンが {declared} になります。',
@@ -274,7 +274,7 @@ export const sitesTexts = {
     'install-project-dependencies': 'Primero hay que instalar sus paquetes.',
     'install-visual-editor': 'Primero hay que instalar el editor visual.',
     configure: 'Los paquetes están instalados, pero la configuración de Astro aún no incluye el editor visual.',
-    'editor.newest': 'El editor está al día.',
+    'editor.newest': 'No se encontró un editor más reciente.',
     'editor.newer': 'Está disponible el editor {latest}. El sitio tiene {installed}.',
     'editor.declare':
       'Está disponible el editor {latest}. El sitio tiene {installed}. La actualización cambia la versión en package.json a {declared}.',
@@ -350,7 +350,7 @@ export const sitesTexts = {
     'install-project-dependencies': 'Ses paquets doivent d’abord être installés.',
     'install-visual-editor': 'L’éditeur visuel doit d’abord être installé.',
     configure: 'Les paquets sont installés, mais la configuration d’Astro ne contient pas encore l’éditeur visuel.',
-    'editor.newest': 'L’éditeur est à jour.',
+    'editor.newest': 'Aucun éditeur plus récent n’a été trouvé.',
     'editor.newer': 'L’éditeur {latest} est disponible. Le site a la version {installed}.',
     'editor.declare':
       'L’éditeur {latest} est disponible. Le site a la version {installed}. La mise à jour remplace la version dans package.json par {declared}.',
@@ -427,7 +427,7 @@ export const sitesTexts = {
     'install-project-dependencies': 'Zuerst müssen ihre Pakete installiert werden.',
     'install-visual-editor': 'Zuerst muss der visuelle Editor installiert werden.',
     configure: 'Die Pakete sind installiert, aber in der Astro-Konfiguration fehlt noch der visuelle Editor.',
-    'editor.newest': 'Der Editor ist aktuell.',
+    'editor.newest': 'Es wurde kein neuerer Editor gefunden.',
     'editor.newer': 'Der Editor {latest} ist verfügbar. Die Website hat {installed}.',
     'editor.declare':
       'Der Editor {latest} ist verfügbar. Die Website hat {installed}. Die Aktualisierung ändert die Version in package.json auf {declared}.',
@@ -504,7 +504,7 @@ export const sitesTexts = {
     'install-project-dependencies': 'Сначала нужно установить пакеты сайта.',
     'install-visual-editor': 'Сначала нужно установить визуальный редактор.',
     configure: 'Пакеты установлены, но в настройках Astro ещё нет визуального редактора.',
-    'editor.newest': 'У редактора последняя версия.',
+    'editor.newest': 'Более новый редактор не найден.',
     'editor.newer': 'Доступен редактор {latest}. На сайте установлен {installed}.',
     'editor.declare':
       'Доступен редактор {latest}. На сайте установлен {installed}. При обновлении версия в package.json изменится на {declared}.',
@@ -581,7 +581,7 @@ export const sitesTexts = {
     'install-project-dependencies': 'Primeiro é preciso instalar os pacotes.',
     'install-visual-editor': 'Primeiro é preciso instalar o editor visual.',
     configure: 'Os pacotes estão instalados, mas a configuração do Astro ainda não inclui o editor visual.',
-    'editor.newest': 'O editor está atualizado.',
+    'editor.newest': 'Nenhum editor mais recente foi encontrado.',
     'editor.newer': 'O editor {latest} está disponível. O site tem {installed}.',
     'editor.declare':
       'O editor {latest} está disponível. O site tem {installed}. A atualização muda a versão em package.json para {declared}.',
