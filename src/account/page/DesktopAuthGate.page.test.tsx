@@ -161,11 +161,16 @@ test('a user who has forgotten the password signs in by phone', async () => {
 })
 
 test('a button that was pressed in vain can be pressed again at once', async () => {
-  const { actions } = fakeDesktop({ start: { status: 'error', message: '稍后再试' } })
+  const refusal = { status: 'error', message: '稍后再试' }
+  const { answers } = fakeDesktop({ start: refusal })
   show()
   await page.getByRole('tab', { name: '微信扫码' }).click()
+  await expect.element(button('重新扫码')).toBeEnabled()
+  const answered = Promise.withResolvers<object>()
+  answers.start = () => answered.promise
   await button('重新扫码').click()
-  await expect.poll(actions).toEqual(['start', 'start'])
+  await expect.element(button('刷新二维码')).not.toHaveFocus()
+  answered.resolve(refusal)
   await expect.element(button('重新扫码')).toHaveFocus()
 })
 
