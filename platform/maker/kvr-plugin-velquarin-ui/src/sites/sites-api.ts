@@ -74,7 +74,6 @@ export interface SiteAnswer {
   /** How far an entry or the creation of a site is. */
   state?: 'blocked' | 'setup' | 'update' | 'ready'
   stage?: string
-  detail?: string
   token?: string
   directory?: string
   retryable?: boolean
@@ -82,6 +81,8 @@ export interface SiteAnswer {
   /** Whether a pull has brought anything. */
   changed?: boolean
   configurationRequired?: boolean
+  /** Of an editor that was updated. */
+  installedVersion?: string
 }
 
 /** Newest first. */

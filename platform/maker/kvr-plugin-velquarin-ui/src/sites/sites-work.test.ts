@@ -42,8 +42,8 @@ test('a site that lacks packages gets them, is started and shown, and its newer 
       isInstalled = true
       return { status: 'installed' }
     }
-    if (action === 'update-editor') return { status: 'editor-updating', message: '正在核对…' }
-    if (action === 'editor-update-progress') return { status: 'editor-updated', message: '已更新。' }
+    if (action === 'update-editor') return { status: 'editor-updating' }
+    if (action === 'editor-update-progress') return { status: 'editor-updated', installedVersion: '1.1.0' }
     const setup = { token: 'packages', projectName: 'tea', kind: 'install-project-dependencies' as const }
     if (!isInstalled) return { status: 'entry-preflight', state: 'setup', setup }
     if (!preflightToken) return { status: 'entry-preflight', state: 'update', token: 'permit', update }
@@ -62,8 +62,12 @@ test('a site that lacks packages gets them, is started and shown, and its newer 
   expect(asked).toEqual(['start', 'install-dependencies packages', 'start', 'start permit', 'open permit'])
   newer!.action!.run()
   await vi.advanceTimersByTimeAsync(0)
-  expect(work.notes.getSnapshot().tea).toMatchObject({ kind: 'busy', words: '正在核对…', action: { label: 'cancel' } })
-  expect(await note()).toMatchObject({ kind: 'told', words: '已更新。' })
+  expect(work.notes.getSnapshot().tea).toMatchObject({
+    kind: 'busy',
+    say: 'editor.updating',
+    action: { label: 'cancel' },
+  })
+  expect(await note()).toEqual({ kind: 'told', say: 'editor.updated', values: { installed: '1.1.0' } })
 })
 
 test('what keeps a site closed is told in the words of the host', async () => {
@@ -78,7 +82,7 @@ test('what keeps a site closed is told in the words of the host', async () => {
 test('a new site says how far it is, and can be tried again', async () => {
   const answers: Partial<SiteAnswer>[] = [
     { status: 'creating', stage: 'toolkit' },
-    { status: 'creating', stage: 'dependencies', detail: '1.1.0' },
+    { status: 'creating', stage: 'dependencies' },
     { status: 'create-failed', message: '没有网络。', retryable: true },
     { status: 'created' },
   ]
@@ -86,7 +90,7 @@ test('a new site says how far it is, and can be tried again', async () => {
   work.create({ token: 'folder', name: 'Tea', settings: {} as never })
   await vi.advanceTimersByTimeAsync(0)
   expect(work.notes.getSnapshot().folder).toMatchObject({ kind: 'busy', title: 'Tea', say: 'stage.toolkit' })
-  expect(await note('folder')).toMatchObject({ say: 'stage.dependencies', words: '1.1.0', action: { label: 'cancel' } })
+  expect(await note('folder')).toMatchObject({ say: 'stage.dependencies', action: { label: 'cancel' } })
   const failed = await note('folder')
   expect(failed).toMatchObject({ kind: 'refused', title: 'Tea', words: '没有网络。', action: { label: 'retry' } })
   failed!.action!.run()

@@ -141,9 +141,10 @@ export class SitesWork {
         ...{ name, settings, ownerKey: this.owner },
       })
       while (answer.status === 'creating' || answer.status === 'project-pending') {
-        const { stage = 'files', detail } = answer
+        // Its details are Chinese in every language.
+        const { stage = 'files' } = answer
         const action = { label: 'cancel', run: cancel }
-        this.tell(token, { kind: 'busy', title: name, say: `stage.${stage}`, words: detail, action })
+        this.tell(token, { kind: 'busy', title: name, say: `stage.${stage}`, action })
         answer = await soon({ action: 'project-progress', ...attempt })
       }
       if (answer.status === 'created') return undefined
@@ -241,10 +242,12 @@ export class SitesWork {
       const cancel = () => void askLocalSites({ action: 'cancel-editor-update', ...attempt })
       let answer = await askLocalSites({ action: 'update-editor', ...attempt, confirmedDeclaration })
       while (answer.status === 'editor-updating') {
-        this.tell(key, { kind: 'busy', words: answer.message, action: { label: 'cancel', run: cancel } })
+        this.tell(key, { kind: 'busy', say: 'editor.updating', action: { label: 'cancel', run: cancel } })
         answer = await soon({ action: 'editor-update-progress', ...attempt })
       }
-      return { kind: answer.status === 'editor-updated' ? 'told' : 'refused', words: answer.message }
+      const { status, message, installedVersion: installed = '' } = answer
+      if (status !== 'editor-updated') return { kind: 'refused', words: message }
+      return { kind: 'told', say: 'editor.updated', values: { installed } }
     })
   }
 }

@@ -48,6 +48,8 @@ export const sitesTexts = {
     'install-visual-editor': '需要先安装可视化编辑器。',
     configure: '依赖已安装，但 Astro 配置中还没有可视化编辑器，请按其说明添加。',
     'editor.newest': '没有找到更新的编辑器。',
+    'editor.updating': '正在更新编辑器…',
+    'editor.updated': '编辑器已更新到 {installed}。',
     'editor.newer': '编辑器有新版本 {latest}，当前为 {installed}。',
     'editor.declare': '编辑器有新版本 {latest}，当前为 {installed}。更新会把 package.json 中的版本改为 {declared}。',
     'issue.project': '这个文件夹不是网站项目，缺少可用的 package.json。',
@@ -123,6 +125,8 @@ export const sitesTexts = {
     'install-visual-editor': 'The visual editor has to be installed first.',
     configure: 'The packages are installed, but the Astro configuration does not include the visual editor yet.',
     'editor.newest': 'No newer editor was found.',
+    'editor.updating': 'Updating the editor…',
+    'editor.updated': 'The site now has editor {installed}.',
     'editor.newer': 'Editor {latest} is available. The site has {installed}.',
     'editor.declare':
       'Editor {latest} is available. The site has {installed}. The update changes the version in package.json to {declared}.',
@@ -199,6 +203,8 @@ export const sitesTexts = {
     'install-visual-editor': '先にビジュアルエディターをインストールする必要があります。',
     configure: 'パッケージはインストールされましたが、Astro の設定にビジュアルエディターがまだありません。',
     'editor.newest': '新しいエディターは見つかりませんでした。',
+    'editor.updating': 'エディターを更新しています…',
+    'editor.updated': 'エディターは {installed} になりました。',
     'editor.newer': 'エディター {latest} が利用できます。現在は {installed} です。',
     'editor.declare':
       'エディター {latest} が利用できます。現在は {installed} です。更新すると package.json のバージョンが {declared} になります。',
@@ -275,6 +281,8 @@ export const sitesTexts = {
     'install-visual-editor': 'Primero hay que instalar el editor visual.',
     configure: 'Los paquetes están instalados, pero la configuración de Astro aún no incluye el editor visual.',
     'editor.newest': 'No se encontró un editor más reciente.',
+    'editor.updating': 'Actualizando el editor…',
+    'editor.updated': 'El sitio tiene ahora el editor {installed}.',
     'editor.newer': 'Está disponible el editor {latest}. El sitio tiene {installed}.',
     'editor.declare':
       'Está disponible el editor {latest}. El sitio tiene {installed}. La actualización cambia la versión en package.json a {declared}.',
@@ -351,6 +359,8 @@ export const sitesTexts = {
     'install-visual-editor': 'L’éditeur visuel doit d’abord être installé.',
     configure: 'Les paquets sont installés, mais la configuration d’Astro ne contient pas encore l’éditeur visuel.',
     'editor.newest': 'Aucun éditeur plus récent n’a été trouvé.',
+    'editor.updating': 'Mise à jour de l’éditeur…',
+    'editor.updated': 'Le site a maintenant l’éditeur {installed}.',
     'editor.newer': 'L’éditeur {latest} est disponible. Le site a la version {installed}.',
     'editor.declare':
       'L’éditeur {latest} est disponible. Le site a la version {installed}. La mise à jour remplace la version dans package.json par {declared}.',
@@ -428,6 +438,8 @@ export const sitesTexts = {
     'install-visual-editor': 'Zuerst muss der visuelle Editor installiert werden.',
     configure: 'Die Pakete sind installiert, aber in der Astro-Konfiguration fehlt noch der visuelle Editor.',
     'editor.newest': 'Es wurde kein neuerer Editor gefunden.',
+    'editor.updating': 'Der Editor wird aktualisiert…',
+    'editor.updated': 'Die Website hat jetzt den Editor {installed}.',
     'editor.newer': 'Der Editor {latest} ist verfügbar. Die Website hat {installed}.',
     'editor.declare':
       'Der Editor {latest} ist verfügbar. Die Website hat {installed}. Die Aktualisierung ändert die Version in package.json auf {declared}.',
@@ -505,6 +517,8 @@ export const sitesTexts = {
     'install-visual-editor': 'Сначала нужно установить визуальный редактор.',
     configure: 'Пакеты установлены, но в настройках Astro ещё нет визуального редактора.',
     'editor.newest': 'Более новый редактор не найден.',
+    'editor.updating': 'Обновление редактора…',
+    'editor.updated': 'Теперь на сайте установлен редактор {installed}.',
     'editor.newer': 'Доступен редактор {latest}. На сайте установлен {installed}.',
     'editor.declare':
       'Доступен редактор {latest}. На сайте установлен {installed}. При обновлении версия в package.json изменится на {declared}.',
@@ -582,6 +596,8 @@ export const sitesTexts = {
     'install-visual-editor': 'Primeiro é preciso instalar o editor visual.',
     configure: 'Os pacotes estão instalados, mas a configuração do Astro ainda não inclui o editor visual.',
     'editor.newest': 'Nenhum editor mais recente foi encontrado.',
+    'editor.updating': 'Atualizando o editor…',
+    'editor.updated': 'O site agora tem o editor {installed}.',
     'editor.newer': 'O editor {latest} está disponível. O site tem {installed}.',
     'editor.declare':
       'O editor {latest} está disponível. O site tem {installed}. A atualização muda a versão em package.json para {declared}.',
