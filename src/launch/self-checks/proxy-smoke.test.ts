@@ -38,6 +38,7 @@ function send(url: string, proxy?: string): Promise<Response> {
 type Fault = (proxy: ProxyUnderTest) => Partial<ProxyUnderTest>
 
 const failed = async () => new Response('', { status: 502 })
+const lost = () => Promise.reject(new TypeError('fetch failed'))
 const cached = async () => new Response('[DONE]')
 const throughProxy = (proxyUrl: string) => send(STREAM_URL, proxyUrl)
 
@@ -63,7 +64,7 @@ describe.concurrent('the runtime check', () => {
   })
 
   test.each<[failure: string, fault: Fault]>([
-    ['stream did not complete through proxy', answer('far', 1, failed)],
+    ['stream did not complete through proxy', answer('far', 1, lost)],
     ['target was not resolved by the proxy', answer('far', 1, cached)],
     ['local UI must bypass the proxy', () => ({ routeFor: () => ({ proxied: true }) })],
     ['loopback request failed', answer('local', 1, failed)],

@@ -38,23 +38,30 @@ export async function smokeProxyRuntime(proxy = SHIPPED): Promise<void> {
     const windows = () => ({ autoDetect: false, ...(isOn && { proxy: new URL(proxyUrl).host }) })
     const variables = { http_proxy: proxyUrl, https_proxy: proxyUrl }
     release = await proxy.install(environmentOf(variables), () => undefined, 'win32', { windows })
-    const streams = async (url: string) => {
+    const read = async (url: string) => {
       const response = await proxy.request(url, { signal: AbortSignal.timeout(STREAM_TIMEOUT_MS) })
-      return response.ok && (await response.text()).includes(EVENTS_END)
+      return response.ok ? await response.text() : ''
+    }
+    const requireStream = async (url: string, failure: string) => {
+      // A request that ignores the proxy finds no such host.
+      const text = await read(url).catch((cause) => {
+        throw stepFailure(failure, cause)
+      })
+      requireStep(text.includes(EVENTS_END), failure)
     }
     const isProxied = (url = STREAM_URL) => proxy.routeFor(url).proxied
 
-    requireStep(await streams(STREAM_URL), 'stream did not complete through proxy')
+    await requireStream(STREAM_URL, 'stream did not complete through proxy')
     requireStep(targets.length === 1, 'target was not resolved by the proxy')
     requireStep(!isProxied(originUrl), 'local UI must bypass the proxy')
-    requireStep(await streams(originUrl), 'loopback request failed')
+    await requireStream(originUrl, 'loopback request failed')
     requireStep(targets.length === 1, 'loopback unexpectedly reached the proxy')
 
     isOn = false
     await waitForPolicy(() => !isProxied(), 'disabling the system proxy did not select direct routing')
     const without = proxy.childEnvironment()
     requireStep(!without.HTTP_PROXY && !without.HTTPS_PROXY, 'disabled system proxy remained in the child environment')
-    requireStep(await streams(originUrl), 'direct fetch failed after disabling the system proxy')
+    await requireStream(originUrl, 'direct fetch failed after disabling the system proxy')
     requireStep(targets.length === 1, 'disabled system proxy still received traffic')
 
     isOn = true
@@ -64,7 +71,7 @@ export async function smokeProxyRuntime(proxy = SHIPPED): Promise<void> {
       HTTP_PROXY === proxyUrl && HTTPS_PROXY === proxyUrl,
       'reenabled system proxy was not published to new children',
     )
-    requireStep(await streams(STREAM_URL), 'stream did not resume through the reenabled proxy')
+    await requireStream(STREAM_URL, 'stream did not resume through the reenabled proxy')
     requireStep(targets.length === 2, 'reenabled request did not reach the proxy')
   } finally {
     // Servers that nobody stops would keep the process from ending.
@@ -96,7 +103,11 @@ async function waitForPolicy(condition: () => boolean, failure: string): Promise
 }
 
 function requireStep(succeeded: boolean, failure: string): void {
-  if (!succeeded) throw new Error(`system proxy smoke: ${failure}`)
+  if (!succeeded) throw stepFailure(failure)
+}
+
+function stepFailure(failure: string, cause?: unknown): Error {
+  return new Error(`system proxy smoke: ${failure}`, { cause })
 }
 
 function environmentOf(variables: Readonly<Record<string, string>>): Parameters<typeof installDesktopProxy>[0] {

@@ -27,7 +27,9 @@ export async function smokeSessionMigration(root: string): Promise<void> {
   const ctx = new Context()
   try {
     await ctx.plugin(persistence, config)
-    const log = await ctx.sessionPersistence.open(ID)
+    const log = await ctx.sessionPersistence.open(ID).catch((cause) => {
+      throw smokeFailure('did not migrate the V2 session to V4', cause)
+    })
     const { version, agentPreset } = log.header
     await log.close()
     if (version !== 4) throw smokeFailure('did not migrate the V2 session to V4')
