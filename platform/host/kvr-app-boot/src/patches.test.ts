@@ -49,6 +49,8 @@ test('a saved override leaves the rest of the file alone', async () => {
     `${text.replace('port: 1', 'port: 2').replace('    mode: x\n', '    list:\n      - a: é\n')}- id: new\n  disabled: true\n`,
   )
   expect((await stat(file)).mode & 0o777).toBe(0o640)
+  const [{ insert }] = loadOverlayPatches('app', file) as any
+  expect(insert).toEqual([{ id: 'extra', disabled: { __jsExpr: "process.env.X ? 'a: b' : 1" } }])
 })
 
 test.each(['', '[]\n', '# only a comment\n', undefined])('the first override of a file that holds %j', async (text) => {

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
 import type { Document, ScalarTag } from 'yaml'
-import { isAlias, isMap, isSeq, LineCounter, parseDocument, YAMLMap, YAMLSeq } from 'yaml'
+import { isAlias, isMap, isSeq, LineCounter, parseDocument, Scalar, YAMLMap, YAMLSeq } from 'yaml'
 
 /**
  * Reads one patch file, or the plugin list of an agent preset, whose entries are written like patches.
@@ -43,10 +43,12 @@ export async function saveOverride(app: string, file: string, change: OverrideCh
       if (error.code !== 'ENOENT') throw error
     })
     const [text, mode] = found ? [found[0], found[1].mode & 0o777] : ['', 0o600]
-    // Expressions stay untouched here: without their tag the parser keeps them as they are written.
     const document = parseList(app, file, text)
+    // From here on it is no longer what the text says.
+    last = undefined
     applyChange(document, change)
-    await writeFileAtomic(file, document.toString({ lineWidth: 0 }), { mode, dirMode: 0o700 })
+    last = { text: document.toString({ lineWidth: 0 }), document }
+    await writeFileAtomic(file, last.text, { mode, dirMode: 0o700 })
   })
 }
 
@@ -99,8 +101,7 @@ function readList(app: string, file: string): unknown[] {
   const text = readFileSync(file, 'utf8')
   known ??= readKnown()
   if (Object.hasOwn(known, text)) return JSON.parse(known[text]!)
-  const expression = { tag: 'tag:yaml.org,2002:js', resolve: (text: string) => ({ __jsExpr: text }) }
-  const document = parseList(app, file, text, [expression])
+  const document = parseList(app, file, text)
   try {
     return document.toJS()
   } catch (error) {
@@ -109,10 +110,23 @@ function readList(app: string, file: string): unknown[] {
   }
 }
 
+/** An expression stays as it is written, and is read as one. */
+class Expression extends Scalar<string> {
+  override toJSON() {
+    return { __jsExpr: this.value }
+  }
+}
+
+const expression: ScalarTag = { tag: 'tag:yaml.org,2002:js', resolve: (text) => new Expression(text) }
+
+/** The last list, by its text: where hundreds of tasks are kept, the parser takes longest of all that saves a setting. */
+let last: { text: string; document: Document } | undefined
+
 /** The document of a file that holds a list, or nothing yet. */
-function parseList(app: string, file: string, text: string, customTags: ScalarTag[] = []): Document {
+function parseList(app: string, file: string, text: string): Document {
+  if (last?.text === text) return last.document
   const lineCounter = new LineCounter()
-  const document = parseDocument(text, { customTags, lineCounter, prettyErrors: false })
+  const document = parseDocument(text, { customTags: [expression], lineCounter, prettyErrors: false })
   const [error] = document.errors
   if (error) {
     const { line, col } = lineCounter.linePos(error.pos[0])
@@ -120,6 +134,7 @@ function parseList(app: string, file: string, text: string, customTags: ScalarTa
   }
   if (document.contents === null) document.contents = new YAMLSeq() as never
   if (!isSeq(document.contents)) throw new Error(`${app}: ${file} must hold a list`)
+  last = { text, document }
   return document
 }
 
