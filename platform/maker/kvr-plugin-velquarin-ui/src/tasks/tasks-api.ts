@@ -43,6 +43,8 @@ export interface Task extends TaskDraft {
 
 export interface TaskRun {
   id: string
+  /** The task. */
+  automationId: string
   startedAt: string
   completedAt: string | null
   status: 'running' | 'completed' | 'failed' | 'cancelled'
@@ -75,14 +77,11 @@ export async function listTasks(signal?: AbortSignal): Promise<Task[]> {
   const { definitions, execution } = await askHost<TaskList>(AUTOMATIONS_ROUTE, { signal })
   if (execution.status === 'login-required') throw new HostRefusal(execution.error ?? '', true)
   const held = execution.status === 'error' ? execution.error : undefined
-  return Promise.all(
-    definitions.map(async (task) => {
-      const address = addressOf('runs', { id: task.id, limit: '1' })
-      // A history that can't be read keeps nobody from the tasks.
-      const page = await askHost<RunPage>(address, { signal }).catch(() => undefined)
-      return { ...task, held, latest: page?.runs[0] }
-    }),
-  )
+  const asked = askHost<{ runs: TaskRun[] }>(addressOf('latest-runs', {}), { signal })
+  // A history that can't be read keeps nobody from the tasks.
+  const { runs } = await asked.catch(() => ({ runs: [] }))
+  const latest = new Map(runs.map((run) => [run.automationId, run]))
+  return definitions.map((task) => ({ ...task, held, latest: latest.get(task.id) }))
 }
 
 /** The newest runs of a task: so many pages of its history, or all of it. */

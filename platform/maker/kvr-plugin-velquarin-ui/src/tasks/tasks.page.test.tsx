@@ -25,13 +25,21 @@ const NEWS = {
   nextRunAt: '2027-01-04T00:00:00Z',
 }
 
-const RUN = { id: 'run_1', startedAt: '2027-01-01T08:00:00Z', completedAt: null, error: null, sessionId: 'chat' }
+const RUN = {
+  id: 'run_1',
+  automationId: 'auto_1',
+  startedAt: '2027-01-01T08:00:00Z',
+  completedAt: null,
+  error: null,
+  sessionId: 'chat',
+}
 
 /** The host's tasks, as far as the page asks for them; `asked` are its wishes. */
 function host(definitions: object[] = [NEWS], execution: object = { status: 'ready' }) {
   const state = { definitions, execution, runs: [] as object[], refusal: undefined as string | undefined }
   const asked: [action: string, id: string | null, body: any][] = []
   const answer = (action: string) => {
+    if (action === 'latest-runs') return { runs: state.runs.slice(0, 1) }
     if (action === 'runs') return { runs: state.runs, nextCursor: null }
     if (action === 'targets') return { targets: [{ provider: 'bots', id: 'b', title: 'Reader' }] }
     if (action === 'preview') return { nextRuns: ['2027-01-04T00:00:00Z'], duplicateId: null }
