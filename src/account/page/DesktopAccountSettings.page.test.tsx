@@ -69,6 +69,17 @@ test('another organisation is chosen beside the rest of the page, which begins a
   await expect.element(page.getByText('个人资料')).not.toBeInTheDocument()
 })
 
+test('the keyboard goes on from the button that was pressed, however long the answer takes', async () => {
+  const { answers } = show(signedIn)
+  await expect.element(button('刷新余额')).toBeEnabled()
+  const answered = Promise.withResolvers<object>()
+  answers[USAGE] = () => answered.promise
+  await button('刷新余额').click()
+  await expect.element(button('刷新中…')).not.toHaveFocus()
+  answered.resolve(balances(7))
+  await expect.element(button('刷新余额')).toHaveFocus()
+})
+
 test('balances are shown for the sign-in that they were read for', async () => {
   const hidden = { ...points, categoryCode: 'seo_article', categoryName: 'SEO' }
   const { answers, set } = show(signedIn, balances(200, points, hidden))

@@ -5,6 +5,7 @@ import type { VelquarinAuthClient } from 'kvr-plugin-velquarin-provider/client'
 import { useState } from 'react'
 import { DesktopAccountSecurity } from './DesktopAccountSecurity.tsx'
 import { DesktopAccountUsage } from './DesktopAccountUsage.tsx'
+import { keepFocus } from './keep-focus.ts'
 import { LoginIcon } from './login-field.tsx'
 import { type AuthAction, requiresAuthenticationGate, useAuth } from './use-auth.ts'
 
@@ -32,7 +33,7 @@ export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient 
   }
 
   return (
-    <section className="kvrVlqAccountSettings" aria-labelledby={TITLE_ID}>
+    <section ref={keepFocus} className="kvrVlqAccountSettings" aria-labelledby={TITLE_ID} tabIndex={-1}>
       <header>
         <h2 id={TITLE_ID}>个人资料</h2>
         <p>管理账号信息、登录安全与使用情况。</p>
