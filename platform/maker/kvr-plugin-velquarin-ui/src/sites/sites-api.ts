@@ -74,6 +74,7 @@ export interface SiteAnswer {
   /** How far an entry or the creation of a site is. */
   state?: 'blocked' | 'setup' | 'update' | 'ready'
   stage?: string
+  root?: string
   token?: string
   directory?: string
   retryable?: boolean

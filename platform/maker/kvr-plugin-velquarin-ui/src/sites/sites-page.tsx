@@ -71,7 +71,8 @@ function SitesPanel({ t, close, work, saves }: Props) {
     return () => clearInterval(timer)
   }, [isListed, reload])
 
-  const known = listing.state === 'ready' ? listing.items : []
+  const making = new Set(Object.values(notes).map(({ root }) => root))
+  const known = listing.state === 'ready' ? listing.items.filter(({ root }) => !making.has(root)) : []
   const found = known.filter(({ name, root }) => `${name}\n${root}`.toLowerCase().includes(wanted))
   const ids = new Set(known.map(({ id }) => id))
   const rows = [...Object.entries(notes).filter(([key]) => !ids.has(key)), ...found]

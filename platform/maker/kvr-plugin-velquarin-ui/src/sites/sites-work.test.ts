@@ -82,7 +82,7 @@ test('what keeps a site closed is told in the words of the host', async () => {
 test('a new site says how far it is, and can be tried again', async () => {
   const answers: Partial<SiteAnswer>[] = [
     { status: 'creating', stage: 'toolkit' },
-    { status: 'creating', stage: 'dependencies' },
+    { status: 'creating', stage: 'dependencies', root: '/sites/Tea' },
     { status: 'create-failed', message: '没有网络。', retryable: true },
     { status: 'created' },
   ]
@@ -90,7 +90,7 @@ test('a new site says how far it is, and can be tried again', async () => {
   work.create({ token: 'folder', name: 'Tea', settings: {} as never })
   await vi.advanceTimersByTimeAsync(0)
   expect(work.notes.getSnapshot().folder).toMatchObject({ kind: 'busy', title: 'Tea', say: 'stage.toolkit' })
-  expect(await note('folder')).toMatchObject({ say: 'stage.dependencies', action: { label: 'cancel' } })
+  expect(await note('folder')).toMatchObject({ say: 'stage.dependencies', root: '/sites/Tea' })
   const failed = await note('folder')
   expect(failed).toMatchObject({ kind: 'refused', title: 'Tea', words: '没有网络。', action: { label: 'retry' } })
   failed!.action!.run()

@@ -17,6 +17,8 @@ export interface Note {
   kind: 'busy' | 'refused' | 'told'
   /** Of a site that is not in the list yet. */
   title?: string
+  /** Of a site in the making. The host lists it before it is ready. */
+  root?: string
   /** The name of one of the page's texts, with what it is about. */
   say?: string
   values?: Record<string, string>
@@ -142,9 +144,9 @@ export class SitesWork {
       })
       while (answer.status === 'creating' || answer.status === 'project-pending') {
         // Its details are Chinese in every language.
-        const { stage = 'files' } = answer
+        const { stage = 'files', root } = answer
         const action = { label: 'cancel', run: cancel }
-        this.tell(token, { kind: 'busy', title: name, say: `stage.${stage}`, action })
+        this.tell(token, { kind: 'busy', title: name, root, say: `stage.${stage}`, action })
         answer = await soon({ action: 'project-progress', ...attempt })
       }
       if (answer.status === 'created') return undefined
