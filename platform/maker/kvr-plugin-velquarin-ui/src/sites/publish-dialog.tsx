@@ -83,7 +83,7 @@ function Environment({ t, root, target }: EnvironmentProps) {
             {t('publish.visit')}
           </a>
         )}
-        <Button busy={busy || isRunning} onClick={() => send()}>
+        <Button busy={busy} aria-disabled={isRunning} onClick={() => send()}>
           {t('publish')}
         </Button>
         {state === 'unknown' && (

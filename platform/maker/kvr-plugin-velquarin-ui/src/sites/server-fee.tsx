@@ -7,12 +7,14 @@ import { qrCode } from './qr-code.ts'
 
 const PAYMENT_MS = 2000
 const MAX_MONTHS = 60
+const CHANNELS = ['WECHAT', 'ALIPAY'] as const
+type PaymentChannel = (typeof CHANNELS)[number]
 
 /** Buys the server time without which the cloud takes no site, and the credits for that. */
 export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
   const [fees, setFees] = useState<ServerFees>()
   const [months, setMonths] = useState(1)
-  const [order, setOrder] = useState<{ orderId: string; codeUrl: string }>()
+  const [order, setOrder] = useState<{ orderId: string; codeUrl: string; words: string }>()
   const { busy, refusal, attempt } = useAttempt()
   const load = () => attempt(async () => setFees(await readServerFees()))
   useEffect(() => void load(), [])
@@ -34,6 +36,10 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
     await buyServerTime(months, price)
     bought()
   }
+  const wordsOf = (channel: PaymentChannel) => t(`fee.${channel}`, { amount: missing })
+  const orderBy = async (channel: PaymentChannel) => {
+    setOrder({ ...(await orderCredits(missing, channel)), words: wordsOf(channel) })
+  }
   return (
     <>
       <p>{t('fee.needed', { price: monthlyPrice, balance })}</p>
@@ -49,17 +55,13 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
         />
       </label>
       {order ? (
-        <Payment t={t} codeUrl={order.codeUrl} />
+        <Payment t={t} {...order} />
       ) : (
         <div className="velquarin-cloud-steps">
           {missing ? (
-            (['WECHAT', 'ALIPAY'] as const).map((channel) => (
-              <Button
-                key={channel}
-                busy={busy}
-                onClick={() => attempt(async () => setOrder(await orderCredits(missing, channel)))}
-              >
-                {t(`fee.${channel}`, { amount: missing })}
+            CHANNELS.map((channel) => (
+              <Button key={channel} busy={busy} onClick={() => attempt(() => orderBy(channel))}>
+                {wordsOf(channel)}
               </Button>
             ))
           ) : (
@@ -75,11 +77,12 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
 }
 
 /** To be scanned by the payment's own application. What a browser can open is a link, too. */
-function Payment({ t, codeUrl }: { t: Translate; codeUrl: string }) {
+function Payment({ t, words, codeUrl }: { t: Translate; words: string; codeUrl: string }) {
   const code = useMemo(() => qrCode(codeUrl), [codeUrl])
   const squares = code?.flatMap((row, y) => row.map((isDark, x) => (isDark ? `M${x} ${y}h1v1h-1z` : '')))
   return (
     <div role="status" className="velquarin-payment">
+      <span>{words}</span>
       {squares && (
         <svg role="img" aria-label={t('fee.scan')} viewBox={`-4 -4 ${code!.length + 8} ${code!.length + 8}`}>
           <path d={squares.join('')} />
