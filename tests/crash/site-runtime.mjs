@@ -45,6 +45,19 @@ async function startable(home) {
 }
 
 export const siteRuntimeScenarios = {
+  'site packages: an install': {
+    setup: (home) => write(home, { ...site('1.0.0'), 'site/.git/info/exclude': 'mine' }),
+    async change(home) {
+      const { installWhole } = await load('src/sites/runtime/half-install.ts')
+      await installWhole(path.join(home, 'site'), async () => write(home, packages('1.0.0')))
+    },
+    async read(home) {
+      const { isHalfInstalled } = await load('src/sites/runtime/half-install.ts')
+      if (await isHalfInstalled(path.join(home, 'site'))) return 'to be installed'
+      return text(home, `site/${EDITOR}`) === '-' ? 'to be installed' : text(home, `site/${EDITOR}`)
+    },
+    sound: /^to be installed$/,
+  },
   'site packages: a sync': {
     setup: (home) => write(home, { ...site('2.0.0'), ...packages('1.0.0'), 'site/.git/info/exclude': 'mine' }),
     change: (home) => sync(home),

@@ -5,6 +5,7 @@ import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { valid } from 'semver'
 import { maskSecrets } from '../../common/mask-secrets.ts'
 import { isRecord } from '../../common/records.ts'
+import { settlePackages } from '../runtime/half-install.ts'
 import type { SitePackageManagerKind } from '../runtime/local-site-package-manager.ts'
 import { entryAt } from '../runtime/project-file.ts'
 import { isOwnPath } from '../runtime/site-dependency-admission.ts'
@@ -184,6 +185,7 @@ class EditorUpdateTransaction {
     await rejectNewBuildHooks(snapshot, this.lock)
     const fingerprint = await dependencyFingerprint(root)
     await this.check('项目文件在校验期间发生变化，请重新检查。')
+    await settlePackages(root)
     await removeMarker(root, EDITOR_UPDATE_MARKER)
     return fingerprint
   }

@@ -8,6 +8,7 @@ import { ASTRO_CONFIG_FILES, isAstroVisualEditorConfigSource } from '../editor/a
 import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
 import type { LocalSite } from '../local-site.ts'
 import { isAbsoluteHostPath, localSiteDirectoryName, siteId } from '../project-paths.ts'
+import { isHalfInstalled } from '../runtime/half-install.ts'
 import type { SiteInstallKind } from '../runtime/local-site-commands.ts'
 import {
   detectLocalSitePackageManager,
@@ -165,6 +166,7 @@ async function editorIssue(root: string, manifest: Record<string, unknown>): Pro
 
 /** Looks where Node would. Its own search remembers what it has found, and packages change while we run. */
 async function installedPackageVersion(folder: string, name: string): Promise<string | undefined> {
+  if (await isHalfInstalled(folder)) return undefined
   try {
     const manifest = await readManifest(path.join(folder, 'node_modules', name, 'package.json'))
     if (manifest) return typeof manifest.version === 'string' ? manifest.version : undefined

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
 import { readEditorUpdateRecovery } from '../editor/site-editor-update-install.ts'
 import type { SiteOwnerKey } from '../local-site.ts'
+import { settlePackages } from '../runtime/half-install.ts'
 import type { SitePackageManagerKind } from '../runtime/local-site-package-manager.ts'
 import { DEPENDENCY_GROUPS, dependencyFingerprint, readText, recordOf } from '../runtime/site-dependency-inputs.ts'
 import { DependencyLock } from '../runtime/site-dependency-lock.ts'
@@ -168,6 +169,7 @@ async function synchronise(
     }
     if (verificationOnly) {
       await verifyManualDependencies(root, await inspectDependencySync(root, true))
+      await settlePackages(root)
       await validate()
     } else {
       const run = manager.runEditorUpdateCommand.bind(manager)

@@ -55,6 +55,21 @@ test('packages are installed once for each offer, and the project becomes a site
   await expect(service.installDependencies(second)).rejects.toThrow(INVALID)
 })
 
+test('what an install has left that was cut off is not taken for packages', async () => {
+  const { service, root, id } = await testRunnableSite()
+  await service.add(root)
+  const half = path.join(root, 'node_modules/astro/half-written.js')
+  writeFiles(root, { '.vlq-install.json': {}, 'node_modules/astro/half-written.js': '' })
+  const { setup, issues } = (await service.setupOfferForSite(id))!
+  expect({ setup, issues }).toMatchObject({
+    setup: INSTALL,
+    issues: ['astro-not-installed', 'visual-editor-not-installed'],
+  })
+  await service.installDependencies(setup.token)
+  expect([existsSync(half), await service.setupOfferForSite(id)]).toEqual([false, undefined])
+  expect(await service.start(id)).toBe(true)
+})
+
 test('a project becomes a site only by the install that was offered', async () => {
   const editor = (version: string) => ({
     [`registry/${EDITOR_PACKAGE}/package.json`]: { name: EDITOR_PACKAGE, version },

@@ -15,6 +15,7 @@ import { isRecord } from '../../common/records.ts'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import { ensureAstroVisualEditorConfig, isAstroVisualEditorConfigSource } from '../editor/astro-site-config.ts'
 import { lockNewSiteEditor, NEW_SITE_NPM_CHECKS } from '../editor/local-site-editor-version.ts'
+import { installWhole } from '../runtime/half-install.ts'
 import { DISK_FULL } from '../runtime/local-site-installs.ts'
 import { entryAt } from '../runtime/project-file.ts'
 import { recordOf } from '../runtime/site-dependency-inputs.ts'
@@ -114,7 +115,8 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
       await checkToolkitStyleRetry(root, false)
       progress('dependencies')
       const args = ['ci', '--include=dev', '--no-audit', '--no-fund', ...NEW_SITE_NPM_CHECKS]
-      await this.npm.runNpm(this.subprocess, { cwd: root, args, signal, timeoutMs: INSTALL_TIMEOUT_MS })
+      const request = { cwd: root, args, signal, timeoutMs: INSTALL_TIMEOUT_MS }
+      await installWhole(root, () => this.npm.runNpm(this.subprocess, request))
       await prepareToolkitStyles(root, this.npm, this.subprocess, operation, false)
     }
     try {

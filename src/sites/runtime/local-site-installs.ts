@@ -2,6 +2,7 @@ import type { SubprocessHandle, SubprocessService } from '@kestrove-ai/kvr-subpr
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import { processTreeExited, terminate } from '../process-exit.ts'
 import { EditorUpdateError, EditorUpdateProcessAliveError, LocalSiteInstallError } from '../site-errors.ts'
+import { installWhole } from './half-install.ts'
 import type { LocalSiteCommands, LocalSitePackageManager, SiteInstallKind } from './local-site-commands.ts'
 import { collectedText, processFailureMessage } from './local-site-output.ts'
 import type { SitePackageManagerKind } from './local-site-package-manager.ts'
@@ -125,9 +126,12 @@ export class LocalSiteInstalls {
       throw new Error('local site dependency install could not prepare its package manager', { cause })
     })
     const install = (kind: SiteInstallKind) => this.runOnce(root, kind, packageManager, options, signal)
-    let failure = await install(kind)
-    // Only a whole install takes over the packages of another pnpm, as the user's own.
-    if (failure?.isForeignStore) failure = (await install('project')) ?? (await install(kind))
+    signal.throwIfAborted()
+    const failure = await installWhole(root, async () => {
+      const failure = await install(kind)
+      // Only a whole install takes over the packages of another pnpm, as the user's own.
+      return failure?.isForeignStore ? ((await install('project')) ?? (await install(kind))) : failure
+    })
     if (failure) throw failure.error
     // The packages are there all the same. Callers look at the configuration themselves.
     await this.use.ensureEditorConfig(root).catch(() => undefined)

@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { syncFolder, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { parseYaml } from '../../common/yaml-document.ts'
 import { DependencySyncError, EditorUpdateProcessAliveError } from '../site-errors.ts'
+import { discardHalfInstall, settlePackages } from './half-install.ts'
 import type { SitePackageManagerKind } from './local-site-package-manager.ts'
 import { entryAt } from './project-file.ts'
 import { type DependencySnapshot, inspectDependencySync, isOwnPath } from './site-dependency-admission.ts'
@@ -49,6 +50,7 @@ export async function syncSiteDependencies(
   }
   await check()
   await inspectDependencySync(root)
+  await discardHalfInstall(root)
   const modules = path.join(root, 'node_modules')
   const former = await entryAt(modules)
   if (former && !former.isDirectory()) {
@@ -72,6 +74,7 @@ export async function syncSiteDependencies(
     await verifyInstalled(root, expected)
     await operation.validate()
     await check()
+    await settlePackages(root)
     await removeMarker(root, DEPENDENCY_SYNC_MARKER)
   } catch (error) {
     // Something may still be writing, so nothing may be moved.

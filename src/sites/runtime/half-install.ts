@@ -1,0 +1,69 @@
+import { rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import path from 'node:path'
+import { syncFile } from '../../common/new-file.ts'
+import { entryAt } from './project-file.ts'
+import { LOCK_FILES } from './site-dependency-inputs.ts'
+import { createMarker, INSTALL_MARKER } from './transaction-markers.ts'
+
+/** By then every system has brought new files to the disk by itself. */
+const SETTLED_AFTER_MS = 60_000
+
+const WRITTEN_BY_INSTALLS = ['package.json', 'pnpm-workspace.yaml', ...LOCK_FILES]
+
+/** Projects with whole packages, which would not outlast a loss of power yet. */
+const settling = new Map<string, NodeJS.Timeout>()
+
+process.once('exit', () => settling.keys().forEach(removeMark))
+
+/**
+ * Whether the packages of a project are what an install has left that was killed, or in which the power was lost. Each of
+ * them may look complete.
+ */
+export async function isHalfInstalled(root: string): Promise<boolean> {
+  return !settling.has(root) && !!(await entryAt(markOf(root)))
+}
+
+/** When `install` throws, nobody knows what it has left, and the next one begins anew. */
+export async function installWhole<Result>(root: string, install: () => Promise<Result>): Promise<Result> {
+  await discardHalfInstall(root)
+  clearTimeout(settling.get(root))
+  await mark(root)
+  settling.delete(root)
+  const result = await install()
+  await settlePackages(root)
+  return result
+}
+
+/** For packages that are known to be whole. Those can be installed anew, but not what says which they are. */
+export async function settlePackages(root: string): Promise<void> {
+  // Those that can't be opened are not there, or can't have been written either.
+  for (const name of WRITTEN_BY_INSTALLS) await syncFile(path.join(root, name)).catch(() => undefined)
+  await mark(root)
+  clearTimeout(settling.get(root))
+  settling.set(root, setTimeout(removeMark, SETTLED_AFTER_MS, root).unref())
+}
+
+/** Package managers would keep every package that looks complete. */
+export async function discardHalfInstall(root: string): Promise<void> {
+  if (!(await isHalfInstalled(root))) return
+  await rm(path.join(root, 'node_modules'), { recursive: true, force: true })
+  await rm(markOf(root), { force: true })
+}
+
+async function mark(root: string): Promise<void> {
+  if (!(await entryAt(markOf(root)))) await createMarker(root, INSTALL_MARKER, {})
+}
+
+function removeMark(root: string): void {
+  try {
+    rmSync(markOf(root), { force: true })
+    settling.delete(root)
+  } catch {
+    // The packages stay known as whole for as long as the application runs.
+  }
+}
+
+function markOf(root: string): string {
+  return path.join(root, INSTALL_MARKER)
+}
