@@ -3,6 +3,8 @@ import type { AuthSnapshot, ReportingIdentity, VelquarinProvider } from 'kvr-plu
 /** The present sign-in, with a way to see later whether it still holds. */
 export interface SignedInSession extends ReportingIdentity {
   isCurrent(): boolean
+  /** Ends it, as the maker's service knows it no more: the user is asked to sign in again. */
+  refused(): Promise<void>
 }
 
 export function signedInSession(provider: VelquarinProvider | undefined): SignedInSession | undefined {
@@ -16,6 +18,7 @@ export function signedInSession(provider: VelquarinProvider | undefined): Signed
       auth.snapshot().status === 'authenticated' &&
       auth.isCurrentRequest(request) &&
       Date.parse(reporting.expiresAt) > Date.now(),
+    refused: () => auth.invalidateFromGateway(request),
   }
 }
 

@@ -6,6 +6,8 @@ import { askMaker, MakerServiceError } from '../maker-service.ts'
 export interface SiteIdentity extends RequestIdentity {
   /** Without it the identity counts as long as it is given. */
   isCurrent?(): boolean
+  /** Hears that the service knows the token no more, and settles when nobody is signed in with it any longer. */
+  refused?(): Promise<void>
 }
 
 export interface SiteRequest {
@@ -40,7 +42,9 @@ export async function askForSites<S extends z.ZodType>(
     // Nobody else may see it.
     if (isCurrent()) return answer
   } catch (cause) {
-    throw cause instanceof MakerServiceError ? fail(failureOf(cause)) : cause
+    if (!(cause instanceof MakerServiceError)) throw cause
+    if (cause.status === 401 && isCurrent()) await identity.refused?.()
+    throw fail(failureOf(cause))
   }
   throw fail({ ...NOT_SIGNED_IN, message: '账号或企业已切换，请重试。', requestNotSent: false })
 }

@@ -190,6 +190,17 @@ test('a failure says whether anything was sent, and a change of account ends a r
   await expect(sites.listSites()).rejects.toMatchObject({ kind: 'failed', requestNotSent: true })
 })
 
+test('who is signed in hears that the service has ended the session', async () => {
+  const { accounts, identity } = await start()
+  const refused = vi.fn(async () => undefined)
+  const sites = new VelquarinSiteGitClient({ identity: () => ({ ...identity, refused }) })
+  await sites.listSites()
+  expect(refused).not.toHaveBeenCalled()
+  accounts.sessions.close(identity.token)
+  await expect(sites.listSites()).rejects.toMatchObject({ kind: 'unauthorized' })
+  expect(refused).toHaveBeenCalledOnce()
+})
+
 test('server time is bought from a balance that payments fill', async () => {
   const { fees, identityIn, account, identity, accounts } = await start()
   const { balance, monthlyPrice } = await fees.status()
