@@ -118,7 +118,7 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
 export function NoteRow({ t, note, forget }: Omit<NoteWordsProps, 'ref'>) {
   const words = useRef<HTMLDivElement>(null)
   // The user may be far down in a long list, and this comes first.
-  useEffect(() => words.current?.scrollIntoView({ block: 'center' }), [])
+  useEffect(() => void words.current?.scrollIntoView({ block: 'center' }), [])
   return (
     <ListRow title={note.title ?? t('add')}>
       <NoteWords ref={words} t={t} note={note} forget={forget} />
