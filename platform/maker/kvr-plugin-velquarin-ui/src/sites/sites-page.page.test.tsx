@@ -1,0 +1,37 @@
+import type { PageContext } from '@kestrove-ai/kvr-client'
+import { createRoot } from 'react-dom/client'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { SiteSaves } from './site-saves.ts'
+import { sites } from './sites-page.tsx'
+import { SitesWork } from './sites-work.ts'
+
+const site = (name: string) => ({ id: name, name, root: `/sites/${name}`, runtime: { status: 'stopped' } })
+
+test('a new site is seen in the list once, from its making on', async () => {
+  const listed = Array.from({ length: 40 }, (_, index) => site(`old-${index}`))
+  let answer: object = { status: 'creating', stage: 'starting', root: '/sites/Tea' }
+  const request = vi.spyOn(window, 'fetch').mockImplementation(async (_address, { body } = {}) => {
+    return Response.json(body ? answer : { sites: listed })
+  })
+  const element = document.body.appendChild(document.createElement('div'))
+  element.style.height = '400px'
+  const root = createRoot(element)
+  onTestFinished(() => {
+    root.unmount()
+    request.mockRestore()
+  })
+  const work = new SitesWork('["acme","mei"]', async () => undefined)
+  const { Panel } = sites
+  root.render(<Panel t={(key: string) => key} close={vi.fn()} work={work} saves={new SiteSaves({} as PageContext)} />)
+  await page.getByText('old-39', { exact: true }).click()
+
+  listed.unshift(site('Tea'))
+  work.create({ token: 'folder', name: 'Tea', settings: {} as never })
+  await expect.element(page.getByText('stage.starting')).toBeInViewport()
+  await expect.element(page.getByRole('button', { name: 'open: old-0' })).toBeVisible()
+  expect(page.getByRole('button', { name: 'open: Tea' }).query()).toBeNull()
+  answer = { status: 'created' }
+  await expect.element(page.getByRole('button', { name: 'open: Tea' })).toBeVisible()
+  expect(page.getByText('Tea', { exact: true }).elements()).toHaveLength(1)
+})
