@@ -118,6 +118,7 @@ test('a password is sent once and kept until somebody is signed in; the keyboard
   set(signedOut)
   await expect.element(page.getByLabelText('账号')).toHaveValue('me')
   await expect.element(field('登录密码')).toHaveValue('')
+  await expect.element(field('登录密码')).toHaveFocus()
 })
 
 test('a code is asked for again after a while, and signs in once the agreements are accepted', async () => {

@@ -81,7 +81,12 @@ function SignInFields(props: Props) {
   const { auth, busy, form, onRequest } = props
   const { mode, account, password, phone, code, agreement, recoveringPassword } = form
   const fields = useRef<HTMLFormElement>(null)
-  useEffect(() => fields.current?.querySelector('input')?.focus(), [])
+  // The account of last time still stands there: a password must not be typed behind it.
+  useEffect(() => {
+    const empty = fields.current?.querySelector<HTMLInputElement>('input:placeholder-shown')
+    const next = empty ?? fields.current?.querySelector('input')
+    next?.focus()
+  }, [])
   const submit = (event: FormEvent) => {
     event.preventDefault()
     const agreementAccepted = agreement
