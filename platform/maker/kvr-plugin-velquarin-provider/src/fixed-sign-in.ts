@@ -22,7 +22,12 @@ export function environmentIdentity(ctx: Context): ReportingIdentity | undefined
 export function fixedSignIn(identity?: ReportingIdentity): PageSignIn {
   const principal = identity && { accountId: identity.accountId, tenantId: identity.tenantId }
   const snapshot: AuthSnapshot = principal
-    ? { status: 'authenticated', user: { id: principal.accountId }, tenant: { id: principal.tenantId } }
+    ? {
+        status: 'authenticated',
+        user: { id: principal.accountId },
+        // Nobody says how it is called.
+        tenant: { id: principal.tenantId, name: principal.tenantId, roleName: '' },
+      }
     : { status: 'signed-out' }
   return {
     snapshot: () => snapshot,

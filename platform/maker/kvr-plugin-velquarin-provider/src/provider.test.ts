@@ -15,7 +15,8 @@ async function signIn(environment: Record<string, string>) {
 
 test('the environment signs in one account', async () => {
   const auth = await signIn({ VELQUARIN_ACCOUNT_ID: 'me', VELQUARIN_GATEWAY_API_KEY: 'key' })
-  expect(auth.snapshot()).toEqual({ status: 'authenticated', user: { id: 'me' }, tenant: { id: 'me' } })
+  const tenant = { id: 'me', name: 'me', roleName: '' }
+  expect(auth.snapshot()).toEqual({ status: 'authenticated', user: { id: 'me' }, tenant })
   expect(auth.reportingIdentity()).toMatchObject({ accountId: 'me', tenantId: 'me', token: 'key' })
   expect(auth.reportingPrincipal()).toEqual({ accountId: 'me', tenantId: 'me' })
   expect(auth.isCurrentRequest(auth.requestIdentity()!)).toBe(true)
