@@ -52,7 +52,8 @@ const SWITCHES = [
   '--disable-component-update',
   '--disable-default-apps',
   '--disable-sync',
-  '--disable-features=BackForwardCache,MediaRouter,NetworkTimeServiceQuerying,OptimizationHints,Translate',
+  // Out of sight for a minute, a page would get only one timer a minute: too few looks to tell whose build has ended.
+  '--disable-features=BackForwardCache,IntensiveWakeUpThrottling,MediaRouter,NetworkTimeServiceQuerying,OptimizationHints,Translate',
   // It would still ask its maker for updates of its parts and for accounts.
   '--component-updater=url-source=http://127.0.0.1:9/',
   // Named directly, the address would bring a bar that warns the user.
