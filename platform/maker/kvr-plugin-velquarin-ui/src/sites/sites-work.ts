@@ -149,7 +149,10 @@ export class SitesWork {
         this.tell(token, { kind: 'busy', title: name, root, say: `stage.${stage}`, action })
         answer = await soon({ action: 'project-progress', ...attempt })
       }
-      if (answer.status === 'created') return undefined
+      const { status, reason, sites = [] } = answer
+      // What was stopped on its last steps is in the list already, to be started from there.
+      const isListed = reason === 'cancelled' && sites.some(({ root }) => root === answer.root)
+      if (status === 'created' || isListed) return undefined
       const again = { label: 'retry', run: () => this.create(site) }
       return { kind: 'refused', words: answer.message, ...(answer.retryable && { action: again }) }
     })
