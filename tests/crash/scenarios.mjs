@@ -87,6 +87,16 @@ const report = (summary) => ({
   stopped: false,
 })
 
+const bot = (id) => ({
+  ...{ id, name: id, description: '', instructions: '', memories: [], skills: [] },
+  ...{ icon: { shape: 'star', color: 'red' }, template: { id: 't', version: 1 } },
+})
+
+async function botsFile(home) {
+  const { BotsFile } = await load('platform/maker/vlq-qz-bot/src/bots-file.ts')
+  return new BotsFile(path.join(home, 'bots.json'))
+}
+
 const profileFiles = (home) =>
   ['package.json', 'pnpm-lock.yaml', 'ravlin.patch.yml', '.kvr-market/state.json'].map((name) =>
     text(home, `profile/${name}`),
@@ -447,6 +457,14 @@ export const scenarios = {
     async read(home) {
       const { entries } = await (await reports(home)).load()
       return `${entries.map(({ summary }) => summary)}, ${fs.readdirSync(path.join(home, 'exception-reports')).length} files`
+    },
+  },
+  bots: {
+    setup: (home) => write(home, { 'bots.json': { version: 1, bots: [bot('a')] } }),
+    change: async (home) => (await botsFile(home)).change((bots) => void bots.push(bot('b'))),
+    async read(home) {
+      const bots = (await botsFile(home)).list()
+      return bots.map(({ id }) => id).join()
     },
   },
   ...hostScenarios,

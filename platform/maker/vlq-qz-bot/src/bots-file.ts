@@ -1,5 +1,5 @@
-import { copyFileSync, readFileSync } from 'node:fs'
-import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { readFileSync } from 'node:fs'
+import { setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { z } from 'zod'
 
 const text = z.string()
@@ -36,13 +36,11 @@ export type Bot = z.infer<typeof Bot>
 /** The user's bots as one file, which other hosts of the same home change too. */
 export class BotsFile {
   readonly #file: string
-  readonly #warn: (text: string) => void
   readonly #listeners = new Set<() => void>()
   #bots: readonly Bot[]
 
-  constructor(file: string, warn: (text: string) => void) {
+  constructor(file: string) {
     this.#file = file
-    this.#warn = warn
     this.#bots = this.#read()
   }
 
@@ -77,10 +75,8 @@ export class BotsFile {
     }
     const entries = entriesOf(content)
     const bots = entries?.flatMap((entry) => Bot.safeParse(entry).data ?? []) ?? []
-    if (bots.length !== entries?.length) {
-      copyFileSync(this.#file, `${this.#file}.damaged`)
-      this.#warn(`${this.#file} is damaged. What can be read counts, and ${this.#file}.damaged keeps it all.`)
-    }
+    // What can be read counts, and the next change writes only that.
+    if (bots.length !== entries?.length) setAside(this.#file)
     return bots
   }
 }

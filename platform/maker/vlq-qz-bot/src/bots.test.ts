@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
 import type { Plugin } from '@kestrove-ai/ravlin'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedHome, startHost } from '../../../host/kvr-agent/src/scripted-host.ts'
 import * as bots from './index.ts'
 import type { BotTemplate } from './templates.ts'
@@ -137,16 +138,19 @@ test('of a bot only what its user has chosen is published, and the next time in 
   expect(market.remote.update).toHaveBeenCalledWith('market-1', expect.objectContaining(upload), { ownerKey: 'k' })
 })
 
-test('one damaged bot does not take the others with it', async () => {
+test('one damaged bot does not take the others with it, and the user hears where it is', async () => {
+  const copies: string[] = []
+  onTestFinished(onSetAside(({ copy }) => copies.push(copy)))
   const { home } = await scriptedHome()
   const file = path.join(home, 'kvr', 'bots.json')
   const { id, version, ...known } = TEMPLATE
   const whole = { ...known, id: 'a', icon: { shape: 'star', color: 'red' }, template: { id, version } }
   mkdirSync(path.dirname(file), { recursive: true })
-  writeFileSync(file, JSON.stringify({ version: 1, bots: [{ id: 'b' }, whole] }))
+  const damaged = JSON.stringify({ version: 1, bots: [{ id: 'b' }, whole] })
+  writeFileSync(file, damaged)
   const { page } = await start()
   expect(page.watch('list')).toMatchObject([[{ id: 'a' }]])
-  expect(existsSync(`${file}.damaged`)).toBe(true)
   await page.call('remove', 'a')
   expect(JSON.parse(readFileSync(file, 'utf8')).bots).toEqual([])
+  expect(copies.map((copy) => readFileSync(copy, 'utf8'))).toEqual([damaged])
 })

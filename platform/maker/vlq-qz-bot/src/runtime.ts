@@ -37,7 +37,7 @@ export interface BotRuntime {
 }
 
 export function createRuntime(ctx: Context): BotRuntime {
-  const file = new BotsFile(path.join(resolveKvrHome(), 'bots.json'), (text) => ctx.logger.warn(text))
+  const file = new BotsFile(path.join(resolveKvrHome(), 'bots.json'))
   const opening = new Map<string, Promise<string | undefined>>()
   /** The market may change a bot at any time, and nobody has agreed to that. */
   let seen: { owner: object; template: BotTemplate } | undefined
