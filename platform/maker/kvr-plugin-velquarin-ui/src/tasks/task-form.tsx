@@ -1,5 +1,6 @@
 import { workspaceTitle } from '@kestrove-ai/kvr-api-remotes'
 import type { Translate } from '@kestrove-ai/kvr-client'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, WorkspaceListItem } from '@kestrove-ai/kvr-session'
 import { type ReactNode, useEffect, useId, useState } from 'react'
@@ -26,17 +27,30 @@ interface TaskFormProps {
 /** After this pause of the user the host is asked what the schedule means. */
 const PAUSE_MS = 250
 
+/** What was typed for a new task and neither saved nor cancelled. It outlives the dialog, and the window too. */
+const unsaved = createSnapshotStore<Partial<TaskDraft>>({}, { persist: 'kvr.tasks.unsaved' })
+
 export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps) {
   const form = useId()
-  const [draft, setDraft] = useState<TaskDraft>(() => (task ? draftOf(task) : newDraft(places)))
+  const [draft, setDraft] = useState<TaskDraft>(() =>
+    task ? draftOf(task) : { ...newDraft(places), ...unsaved.getSnapshot() },
+  )
   const [state, setState] = useState<{ busy?: boolean; refusal?: string }>({})
   const change = (part: Partial<TaskDraft>) => setDraft((last) => ({ ...last, ...part }))
+  const type = (part: Pick<TaskDraft, 'title'> | Pick<TaskDraft, 'instruction'>) => {
+    change(part)
+    if (!task) unsaved.set({ ...unsaved.getSnapshot(), ...part })
+  }
+  const end = () => {
+    if (!task) unsaved.set({})
+    close()
+  }
   const attempt = async (work: () => Promise<unknown>) => {
     setState({ busy: true })
     try {
       await work()
       saved()
-      close()
+      end()
     } catch (error) {
       setState({ refusal: (error as Error).message })
     }
@@ -57,7 +71,7 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
               {t('plan')}
             </Button>
           )}
-          <Button onClick={close}>{t('cancel')}</Button>
+          <Button onClick={end}>{t('cancel')}</Button>
           <Button look="primary" type="submit" form={form} busy={state.busy}>
             {t('save')}
           </Button>
@@ -78,7 +92,7 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
             required
             maxLength={80}
             value={draft.title}
-            onChange={({ target }) => change({ title: target.value })}
+            onChange={({ target }) => type({ title: target.value })}
           />
         </Labelled>
         <Labelled label={t('form.instruction')}>
@@ -87,7 +101,7 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
             rows={4}
             maxLength={1500}
             value={draft.instruction}
-            onChange={({ target }) => change({ instruction: target.value })}
+            onChange={({ target }) => type({ instruction: target.value })}
           />
         </Labelled>
         <ScheduleFields t={t} schedule={draft.schedule} change={(schedule) => change({ schedule })} />

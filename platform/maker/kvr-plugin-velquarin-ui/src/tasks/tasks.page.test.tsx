@@ -131,6 +131,9 @@ test('a new task is planned in a form, and what the host says against it stands 
   await expect.element(page.getByRole('status')).toHaveTextContent(/^Next: /)
   await userEvent.keyboard('Plants')
   await page.getByLabelText('What to do').fill('Water them')
+  // A slip costs no text.
+  await userEvent.keyboard('{Escape}')
+  await button('New task').click()
   await page.getByLabelText('Repeat').selectOptions('Every week')
   await page.getByLabelText('Friday').click()
   await page.getByLabelText('Where').selectOptions('Reader')
@@ -151,6 +154,8 @@ test('a new task is planned in a form, and what the host says against it stands 
     target: { workspacePath: '/work', model: { provider: 'p', model: 'new' } },
     schedule: { kind: 'weekly', weekdays: [1, 5], time: '09:00' },
   })
+  await button('New task').click()
+  await expect.element(page.getByLabelText('What to do')).toHaveValue('')
 })
 
 test('a change keeps what nobody has touched, and tasks that must wait say so', async () => {
