@@ -29,6 +29,11 @@ const SERVICE_ACTIONS: Record<string, { route: string; fields: string[]; uncerta
 }
 
 const PROFILE = 'GET user/profile'
+/** What is said when a look at an application has changed nothing. */
+const STILL_WAITING: Record<string, string> = {
+  submitted: '申请仍在审核中，请稍后再查看。',
+  organization: '没有查到您的申请，请先选择入驻方式。',
+}
 const PhoneCode = z.object({ cooldownUntil: z.iso.datetime() })
 const NO_SELECTION = { selection: undefined, warning: undefined }
 
@@ -45,8 +50,11 @@ export async function act(signIn: SignIn, request: SignInRequest): Promise<AuthS
       return selection ? signIn.note(NO_SELECTION) : signIn.signOut()
     case 'start-tenant-selection':
       return signIn.enter({ action, route: PROFILE }, { selection: 'switch' })
-    case 'refresh-onboarding':
-      return signIn.enter({ action, route: PROFILE })
+    case 'refresh-onboarding': {
+      const next = await signIn.enter({ action, route: PROFILE })
+      const warning = next.warning ?? STILL_WAITING[next.step ?? '']
+      return warning ? signIn.note({ warning }) : next
+    }
     case 'request-phone-code': {
       const question = { action, route: 'POST auth/send-sms', body: { phone: request.phone } }
       return signIn.ask(PhoneCode, question, (sent) => signIn.note({ ...sent, warning: undefined }))

@@ -124,8 +124,10 @@ test('who is new sets up an account, and enters the organisation that lets them 
   mend()
   expect(await act('apply-company', { companyName: '' })).toMatchObject({ warning: '企业尚未创建，请重新提交。' })
 
+  expect(await act('refresh-onboarding')).toMatchObject({ warning: '没有查到您的申请，请先选择入驻方式。' })
   const { inviteCode } = services.accounts.organisations.found('已有企业', '', 'somebody')
   expect(await act('apply-join-tenant', { inviteCode })).toMatchObject({ step: 'submitted', application: 'join' })
+  expect(await act('refresh-onboarding')).toMatchObject({ warning: '申请仍在审核中，请稍后再查看。' })
   await fetch(/http\S+$/.exec(told.at(-1)!)![0])
   expect(await act('refresh-onboarding')).toMatchObject({ status: 'authenticated', tenant: { roleName: '成员' } })
   await act('logout')
