@@ -21,14 +21,14 @@ function show(auth: VelquarinAuthSnapshot, usage: object | (() => Promise<object
   const { client, set } = fakeAuth(auth)
   const sessions = createSnapshotStore({ ids: ['a', 'b'] })
   const workspaces = createSnapshotStore({ items: [{}] })
-  draw(
+  const redraw = draw(
     <DesktopAccountSettings
       authClient={client}
       useSessions={hook(sessions) as never}
       useWorkspaces={hook(workspaces) as never}
     />,
   )
-  return { ...desktop, request: client.request, set, sessions }
+  return { ...desktop, request: client.request, set, sessions, leave: () => redraw(null) }
 }
 
 test.each([
@@ -67,6 +67,14 @@ test('another organisation is chosen beside the rest of the page, which begins a
   ])
   set({ status: 'signed-out' })
   await expect.element(page.getByText('个人资料')).not.toBeInTheDocument()
+})
+
+test('whoever leaves without a choice keeps the organisation', async () => {
+  const { request, set, leave } = show(signedIn)
+  set({ ...signedIn, status: 'tenant-selection', selection: 'switch', tenants: [shop, mill] })
+  await expect.element(button('远帆贸易')).toBeVisible()
+  leave()
+  await vi.waitFor(() => expect(request.mock.calls.flat()).toEqual([{ action: 'cancel-tenant-selection' }]))
 })
 
 test('the keyboard goes on from the button that was pressed, however long the answer takes', async () => {

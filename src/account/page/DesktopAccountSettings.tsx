@@ -2,7 +2,7 @@ import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import type { SlotProps } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import type { VelquarinAuthClient } from 'kvr-plugin-velquarin-provider/client'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { DesktopAccountSecurity } from './DesktopAccountSecurity.tsx'
 import { DesktopAccountUsage } from './DesktopAccountUsage.tsx'
 import { keepFocus } from './keep-focus.ts'
@@ -20,6 +20,14 @@ export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient 
   const sessions = useSessions(({ ids }) => ids.length)
   const workspaces = useWorkspaces(({ items }) => items.length)
   const [busy, setBusy] = useState(false)
+  const isChoosing = useRef(false)
+  isChoosing.current = auth.selection === 'switch' && !busy
+  // Until the choice is made nobody gets at what belongs to an organisation. Whoever leaves keeps theirs.
+  useEffect(() => {
+    return () => {
+      if (isChoosing.current) request({ action: 'cancel-tenant-selection' }).catch(() => undefined)
+    }
+  }, [request])
   if (requiresAuthenticationGate(auth)) return null
 
   const { user = {}, tenant, tenants = [], warning } = auth
