@@ -15,6 +15,8 @@ const ABORTED = -3
 /** Of what a page has asked. Some ask without end. */
 const MOST_QUESTIONS = 20
 const LONGEST_QUESTION = 1000
+/** A page may have been at fifty addresses of any length, and the window hears of all of them at each change. */
+const LONGEST_PAST_ADDRESS = 1000
 
 /** What a page has asked while an agent had control of it, or wanted to save. */
 export interface PageQuestion {
@@ -296,7 +298,7 @@ export class AgentBrowserSession {
     const { loading, title, history } = page
     // Until the new document is there, the page still tells of the old one.
     const url = (!(loading && this.navigating) && page.url) || this.state.url
-    const entries = history.entries.map((entry) => ({ url: entry.url, title: entry.title }))
+    const entries = history.entries.map(({ url, title }) => ({ url: url.slice(0, LONGEST_PAST_ADDRESS), title }))
     this.change({ url, title, loading, history: entries, historyIndex: history.index, ...change })
   }
 
