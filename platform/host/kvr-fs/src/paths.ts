@@ -42,18 +42,32 @@ export async function ownFiles(): Promise<(target: string) => boolean> {
     (closed.some((folder) => isWithin(folder, target)) && !open.some((folder) => isWithin(folder, target)))
 }
 
-/** Whether a command names the application's own files, as far as can be told without running it. */
+/**
+ * Whether a command names the application's own files, as far as can be told without running it. Folders of nothing but
+ * programs give nothing away: the application lists them in `KVR_APPLICATION_PROGRAMS`, like a search path.
+ */
 export async function namesOwnFiles(command: string, folder: string): Promise<boolean> {
   const isOwn = await ownFiles()
-  const quoted = [...command.matchAll(/"([^"]*)"|'([^']*)'/g)].map(([, double, single]) => double ?? single ?? '')
+  const listed = (process.env.KVR_APPLICATION_PROGRAMS ?? '').split(path.delimiter).filter(Boolean)
+  const programs = await Promise.all(listed.map(follow))
+  const tellsOwn = (target: string) => isOwn(target) && !programs.some((program) => isWithin(program, target))
+  const quoted = [...command.matchAll(/"([^"]*)"|'([^']*)'/g)]
+    .map(([, double, single]) => double ?? single ?? '')
+    .flatMap(placesOf)
   const words = command.replaceAll('\\ ', '\0').split(/[\s'"`;|&<>()=:,@]+/)
   const places = [...quoted, ...words.map((word) => word.replaceAll('\0', ' '))]
     .filter((word) => /[\\/~$]/.test(word))
     // What only the shell knows counts as the number of a process, such as `$PPID`.
     .map((word) => word.replace(/\$\{?(?:env:)?(\w+)\}?/gi, (_, name) => process.env[name] ?? '1'))
     .map((word) => path.resolve(folder, word.replace(/^~(?=$|[\\/])/, homedir())))
-  const found = await Promise.all([...new Set(places)].map((place) => follow(place).then(isOwn, () => false)))
+  const found = await Promise.all([...new Set(places)].map((place) => follow(place).then(tellsOwn, () => false)))
   return found.includes(true)
+}
+
+/** A text may be a search path. */
+function placesOf(text: string): string[] {
+  const places = text.split(path.delimiter)
+  return places.every((place) => path.isAbsolute(place)) ? places : [text]
 }
 
 /** What systems hide in a home: there other programs keep their keys and settings. */

@@ -156,6 +156,7 @@ test("the application's own files are closed to every tool, but not the workspac
   const home = path.join(folder, 'data', 'kvr')
   vi.stubEnv('KVR_HOME', home)
   vi.stubEnv('KVR_APPLICATION_DATA', path.dirname(home))
+  vi.stubEnv('KVR_APPLICATION_PROGRAMS', path.join(home, 'bin'))
   onTestFinished(() => void vi.unstubAllEnvs())
   for (const file of ['credentials.json', 'workspaces/default/a', 'sites/one/a', '../logs/a']) {
     mkdirSync(path.dirname(path.join(home, file)), { recursive: true })
@@ -183,6 +184,9 @@ test("the application's own files are closed to every tool, but not the workspac
     ['cat data/kvr/credentials.json', true],
     [`sh -c 'cat "$KVR_HOME/credentials.json"'`, true],
     ['tr "\\0" "\\n" </proc/$PPID/environ', true],
+    ['cat data/kvr/bin/../credentials.json', true],
+    [`export PATH='${home}/bin:/bin'; data/kvr/bin/node`, false],
+    [`ls '${home}/bin' '${home}/credentials.json'`, true],
     ['cat data/kvr/workspaces/default/a', false],
   ] as const) {
     for (const _ of [1, 2]) await run('bash', { command })

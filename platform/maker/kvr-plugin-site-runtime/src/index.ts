@@ -39,6 +39,7 @@ async function nodeFolder(folder: string): Promise<string> {
   const { platform, arch, versions, execPath } = process
   const executable = path.join(folder, 'node')
   await mkdir(folder, { recursive: true })
+  process.env.KVR_APPLICATION_PROGRAMS = [process.env.KVR_APPLICATION_PROGRAMS, folder].join(path.delimiter)
   await rm(executable, { force: true })
   await symlink(execPath, executable)
   await writeFile(path.join(folder, 'version.json'), JSON.stringify({ version: versions.node, platform, arch }))
