@@ -14,6 +14,12 @@ export async function showSite(ctx: PageContext, site: RunningSite): Promise<voi
   ctx.siteEditor.open(site)
 }
 
+/** For a site that has ended: its page could only show an error. */
+export function hideSite(ctx: PageContext, root: string): void {
+  const editor = ctx.get('siteEditor')
+  if (editor?.getSnapshot()?.root === root) editor.close()
+}
+
 function recoverEditor(): Promise<void> {
   return new Promise((resolve, reject) => {
     const signal = AbortSignal.timeout(PATIENCE_MS)

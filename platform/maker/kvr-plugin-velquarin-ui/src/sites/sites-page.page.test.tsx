@@ -21,7 +21,7 @@ test('a new site is seen in the list once, from its making on', async () => {
     root.unmount()
     request.mockRestore()
   })
-  const work = new SitesWork('["acme","mei"]', async () => undefined)
+  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn())
   const { Panel } = sites
   root.render(<Panel t={(key: string) => key} close={vi.fn()} work={work} saves={new SiteSaves({} as PageContext)} />)
   await page.getByText('old-39', { exact: true }).click()

@@ -7,7 +7,7 @@ import type { Page, PanelProps } from '../pages/page.ts'
 import { useListing } from '../pages/use-listing.ts'
 import { CloudSitesDialog } from './cloud-sites-dialog.tsx'
 import { NewSiteDialog } from './new-site-dialog.tsx'
-import { showSite } from './show-site.ts'
+import { hideSite, showSite } from './show-site.ts'
 import { NoteRow, SiteRow } from './site-row.tsx'
 import { SiteSaves } from './site-saves.ts'
 import css from './sites.css?inline'
@@ -24,7 +24,11 @@ export const sites: Page = {
   inject(ctx): Omit<Props, keyof PanelProps> {
     const owner = ownerKeyOf(ctx.get('velquarinAuth')?.getSnapshot())
     const known = works.get(owner) ?? {
-      work: new SitesWork(owner, (site) => showSite(ctx, site)),
+      work: new SitesWork(
+        owner,
+        (site) => showSite(ctx, site),
+        (root) => hideSite(ctx, root),
+      ),
       saves: new SiteSaves(ctx),
     }
     works.set(owner, known)

@@ -26,12 +26,13 @@ function workWith(answer: (wish: Wish) => Partial<SiteAnswer>) {
     vi.useRealTimers()
   })
   const show = vi.fn(async () => undefined)
-  const work = new SitesWork('["acme","mei"]', show)
+  const hide = vi.fn()
+  const work = new SitesWork('["acme","mei"]', show, hide)
   const note = async (key = SITE.id) => {
     await vi.advanceTimersByTimeAsync(500)
     return work.notes.getSnapshot()[key]
   }
-  return { work, note, show, asked }
+  return { work, note, show, hide, asked }
 }
 
 test('a site that lacks packages gets them, is started and shown, and its newer editor is offered', async () => {
@@ -77,6 +78,14 @@ test('what keeps a site closed is told in the words of the host', async () => {
   work.forget(SITE.id)
   expect(await note()).toBeUndefined()
   expect(show).not.toHaveBeenCalled()
+})
+
+test('a site that was stopped is shown no longer', async () => {
+  const { work, note, hide, asked } = workWith(() => ({ status: 'ready' }))
+  work.stop(SITE)
+  expect(await note()).toBeUndefined()
+  expect(asked).toEqual(['stop'])
+  expect(hide).toHaveBeenCalledWith(SITE.root)
 })
 
 test('a new site says how far it is, and can be tried again', async () => {

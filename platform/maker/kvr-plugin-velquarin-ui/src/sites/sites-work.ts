@@ -53,11 +53,13 @@ export class SitesWork {
   readonly notes = createSnapshotStore<Notes>({})
   private readonly owner: string
   private readonly show: (site: RunningSite) => Promise<void>
+  private readonly hide: (root: string) => void
 
-  /** `show` brings a site to the user's eyes. */
-  constructor(owner: string, show: (site: RunningSite) => Promise<void>) {
+  /** `show` brings a site to the user's eyes, `hide` takes it away from there. */
+  constructor(owner: string, show: (site: RunningSite) => Promise<void>, hide: (root: string) => void) {
     this.owner = owner
     this.show = show
+    this.hide = hide
   }
 
   forget(key: string): void {
@@ -79,14 +81,22 @@ export class SitesWork {
   }
 
   /** Also one that is on its way up. */
-  stop({ id }: LocalSite): void {
-    const stop = async () => void (await askLocalSites({ action: 'stop', id }))
+  stop({ id, root }: LocalSite): void {
+    const stop = async () => {
+      await askLocalSites({ action: 'stop', id })
+      this.hide(root)
+      return undefined
+    }
     if (this.isBusy(id)) stop().catch((error) => this.tell(id, refusalOf(error)))
     else void this.run(id, { say: 'state.stopping' }, stop)
   }
 
-  remove({ id }: LocalSite): void {
-    void this.run(id, { say: 'removing' }, async () => void (await askLocalSites({ action: 'remove', id })))
+  remove({ id, root }: LocalSite): void {
+    void this.run(id, { say: 'removing' }, async () => {
+      await askLocalSites({ action: 'remove', id })
+      this.hide(root)
+      return undefined
+    })
   }
 
   /** Asks the user for the folder. */
