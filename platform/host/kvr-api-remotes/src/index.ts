@@ -1,6 +1,6 @@
 import type { AssistantPart } from '@kestrove-ai/kvr-session'
 
-export { legible } from './legible.ts'
+export { legible, legibleProse } from './legible.ts'
 export { plainText } from './plain-text.ts'
 
 /**

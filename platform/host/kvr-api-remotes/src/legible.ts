@@ -13,6 +13,11 @@ export function legible(text: string): string {
     .replace(/\n(?:[ \t]*\n){3,}/g, (run) => `\n[⏎ × ${run.split('\n').length - 2}]\n`)
 }
 
+/** The same for sentences: some languages have blanks of their own before signs and at the beginning of paragraphs. */
+export function legibleProse(text: string): string {
+  return legible(text.replace(/[\u00a0\u202f\u3000]/g, ' '))
+}
+
 function codeOf(character: string): string {
   const code = character.codePointAt(0)!.toString(16)
   return code.length > 4 ? `\\u{${code}}` : `\\u${code.padStart(4, '0')}`

@@ -1,5 +1,5 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
-import { legible } from '@kestrove-ai/kvr-api-remotes'
+import { legibleProse } from '@kestrove-ai/kvr-api-remotes'
 import type { UserQuestion } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { RequestDesk } from './request-desk.ts'
@@ -48,15 +48,10 @@ export class Questions {
 function legibly({ text, options, ...rest }: UserQuestion): UserQuestion {
   return {
     ...rest,
-    text: prose(text),
+    text: legibleProse(text),
     options: options.map(({ label, description }) => ({
-      label: prose(label),
-      description: description && prose(description),
+      label: legibleProse(label),
+      description: description && legibleProse(description),
     })),
   }
-}
-
-/** Some languages have blanks before their signs at which no line ends. */
-function prose(text: string): string {
-  return legible(text.replace(/[\u00a0\u202f]/g, ' '))
 }

@@ -113,7 +113,10 @@ test('the market is searched and read on, and shows nothing that a bot brings al
   await expect.element(page.getByRole('alert')).toHaveTextContent('It has gone.')
   await expect.element(button('Add')).toBeDisabled()
   await button('cancel').click()
+  const hiding = { ...MINUTES, tableUrlLabel: undefined, instructions: 'Be kind\u{e0072}\u{e006d}' }
+  host.look.mockResolvedValueOnce(hiding)
   await button('View: Ann').click()
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('Be kind\\u{e0072}\\u{e006d}')
   await button('Add').click()
   await expect.element(button('Talk: Ann')).toBeVisible()
   expect(host.recruit).toHaveBeenCalledWith('a')

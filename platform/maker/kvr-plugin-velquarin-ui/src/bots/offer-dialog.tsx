@@ -1,3 +1,4 @@
+import { legibleProse } from '@kestrove-ai/kvr-api-remotes'
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { BotRoutine, BotTemplate } from '@velquarin/vlq-qz-bot/client'
@@ -18,12 +19,12 @@ export function OfferDialog({ t, offer, added, close }: OfferDialogProps) {
   const [template, setTemplate] = useState<BotTemplate>()
   const { busy, refusal, attempt } = useAttempt()
   const form = useId()
-  useEffect(() => void attempt(async () => setTemplate(await offer.look())), [offer])
+  useEffect(() => void attempt(async () => setTemplate(inSight(await offer.look()))), [offer])
   return (
     <Modal
       open
-      title={offer.name}
-      description={offer.intro}
+      title={legibleProse(offer.name)}
+      description={legibleProse(offer.intro)}
       closeLabel={t('close')}
       onClose={close}
       footer={
@@ -58,6 +59,13 @@ export function OfferDialog({ t, offer, added, close }: OfferDialogProps) {
         {refusal && <p role="alert">{refusal}</p>}
       </form>
     </Modal>
+  )
+}
+
+/** Somebody else has written it, and a language model reads what no person can see. */
+function inSight(template: BotTemplate): BotTemplate {
+  return JSON.parse(JSON.stringify(template), (_key, value) =>
+    typeof value === 'string' ? legibleProse(value) : value,
   )
 }
 
