@@ -83,9 +83,12 @@ function ScanStep({ login, state, isExpired, error }: StepProps & { isExpired: b
   if (phase === 'preparing' || phase === 'authorizing') {
     const work = phase === 'preparing' ? '正在准备微信二维码…' : isContinuing ? '正在进入客户端…' : '正在确认微信授权…'
     return (
-      <Status icon={<StatusIcon name="loading" />} title={work}>
-        请稍候，将自动进入下一步。
-      </Status>
+      <>
+        <Status icon={<StatusIcon name="loading" />} title={work}>
+          请稍候，将自动进入下一步。
+        </Status>
+        <Problem text={error} />
+      </>
     )
   }
   if (isExpired || phase === 'failed') {
