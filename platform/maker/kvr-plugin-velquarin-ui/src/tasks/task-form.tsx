@@ -56,7 +56,12 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
     }
   }
   const save = () =>
-    attempt(() => (task ? askTasks('update', { id: task.id, body: draft }) : askTasks('create', { body: draft })))
+    attempt(() => {
+      if (!task) return askTasks('create', { body: draft })
+      // The list shows the words of a template for its task, and they are true only of the template's steps.
+      const isRewritten = task.description && task.instruction !== draft.instruction
+      return askTasks('update', { id: task.id, body: { ...draft, ...(isRewritten && { description: '' }) } })
+    })
   const wish = draft.instruction.trim()
   return (
     <Modal

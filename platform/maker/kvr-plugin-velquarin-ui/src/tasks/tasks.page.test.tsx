@@ -159,7 +159,7 @@ test('a new task is planned in a form, and what the host says against it stands 
 })
 
 test('a change keeps what nobody has touched, and tasks that must wait say so', async () => {
-  const { asked } = host([NEWS], { status: 'error', error: '当前账号暂无可用模型' })
+  const { asked } = host([{ ...NEWS, description: 'All news' }], { status: 'error', error: '当前账号暂无可用模型' })
   show()
   await expect.element(page.getByRole('listitem')).toHaveTextContent('Waits until your account')
   await button('More').click()
@@ -169,4 +169,11 @@ test('a change keeps what nobody has touched, and tasks that must wait say so', 
   await userEvent.keyboard('{Enter}')
   const { id, nextRunAt, ...draft } = NEWS
   await vi.waitFor(() => expect(asked).toEqual([['update', id, { ...draft, title: 'Old news' }]]))
+
+  await button('More').click()
+  await userEvent.keyboard('{Enter}')
+  await page.getByLabelText('What to do').fill('Read one paper')
+  await button('save').click()
+  const rewritten = { ...draft, instruction: 'Read one paper', description: '' }
+  await vi.waitFor(() => expect(asked[1]).toEqual(['update', id, rewritten]))
 })
