@@ -11,6 +11,7 @@ export const dictionaries = {
     changed: '{count} 个文件有改动',
     ahead: '{count} 个提交待上传',
     behind: '{count} 个提交待拉取',
+    saved: '已全部保存到云端',
   },
   en: {
     reload: 'Reload',
@@ -22,6 +23,7 @@ export const dictionaries = {
     changed: 'Changed files: {count}',
     ahead: 'Saved changes to upload: {count}',
     behind: 'Changes to get from the cloud: {count}',
+    saved: 'Everything is saved in the cloud',
   },
   ja: {
     reload: '再読み込み',
@@ -33,6 +35,7 @@ export const dictionaries = {
     changed: '変更されたファイル: {count}',
     ahead: 'アップロード待ちの変更: {count}',
     behind: 'クラウドから取り込む変更: {count}',
+    saved: 'すべてクラウドに保存済み',
   },
   es: {
     reload: 'Recargar',
@@ -44,6 +47,7 @@ export const dictionaries = {
     changed: 'Archivos modificados: {count}',
     ahead: 'Cambios guardados por subir: {count}',
     behind: 'Cambios por traer de la nube: {count}',
+    saved: 'Todo está guardado en la nube',
   },
   fr: {
     reload: 'Recharger',
@@ -55,6 +59,7 @@ export const dictionaries = {
     changed: 'Fichiers modifiés : {count}',
     ahead: 'Modifications enregistrées à envoyer : {count}',
     behind: 'Modifications à récupérer du cloud : {count}',
+    saved: 'Tout est enregistré dans le cloud',
   },
   de: {
     reload: 'Neu laden',
@@ -66,6 +71,7 @@ export const dictionaries = {
     changed: 'Geänderte Dateien: {count}',
     ahead: 'Gespeicherte Änderungen zum Hochladen: {count}',
     behind: 'Änderungen zum Abholen aus der Cloud: {count}',
+    saved: 'Alles ist in der Cloud gespeichert',
   },
   ru: {
     reload: 'Перезагрузить',
@@ -77,6 +83,7 @@ export const dictionaries = {
     changed: 'Изменённые файлы: {count}',
     ahead: 'Сохранённые изменения к отправке: {count}',
     behind: 'Изменения к получению из облака: {count}',
+    saved: 'Всё сохранено в облаке',
   },
   pt: {
     reload: 'Recarregar',
@@ -88,5 +95,6 @@ export const dictionaries = {
     changed: 'Arquivos alterados: {count}',
     ahead: 'Alterações salvas a enviar: {count}',
     behind: 'Alterações a receber da nuvem: {count}',
+    saved: 'Tudo está salvo na nuvem',
   },
 } satisfies Dictionaries

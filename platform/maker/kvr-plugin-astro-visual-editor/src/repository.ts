@@ -40,5 +40,6 @@ function describe(answer: Answer | 'unknown', t: Translate): string {
   if (answer.status === 'local') return t('local')
   const { branch, ...counts } = answer.repo
   const differences = (['changed', 'ahead', 'behind'] as const).filter((name) => counts[name] > 0)
-  return [branch, ...differences.map((name) => t(name, { count: counts[name] }))].join(' · ')
+  const words = differences.map((name) => t(name, { count: counts[name] }))
+  return [branch, ...(words.length ? words : [t('saved')])].join(' · ')
 }
