@@ -9,25 +9,29 @@ import type { GitCredentialQuestion, GitCredentialSource } from 'kvr-plugin-velq
 
 const helper = createRequire(import.meta.url).resolve('kvr-plugin-site-runtime/credential-helper')
 
+const PATH = '/site-runtime/git-credential'
+
 /** Offers the machine's Git, with a credential manager that asks the provider. */
 export async function offerGit(ctx: Context, folder: string): Promise<void> {
   const gitExecutable = await ctx.subprocess.resolveExecutable('git')
-  const address = answerGit(ctx, async (question) => ctx.get('velquarinProvider')?.gitCredential(question))
+  const key = randomBytes(32).toString('hex')
+  answerGit(ctx, key, async (question) => ctx.get('velquarinProvider')?.gitCredential(question))
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  // Git finds its credential manager by this name. The address is a secret: it may stand in no argument.
+  // Git finds its credential manager by this name. The key may stand in no argument: everybody sees those.
   const script = [
     '#!/bin/sh',
-    `export GIT_CREDENTIAL_ADDRESS='${address}' NODE_OPTIONS= NODE_USE_ENV_PROXY=`,
+    `export GIT_CREDENTIAL_ADDRESS='${ctx.webServer.origin}${PATH}' GIT_CREDENTIAL_KEY=${key}`,
+    'export NODE_OPTIONS= NODE_USE_ENV_PROXY=',
     `exec ${quoted(process.execPath)} ${quoted(helper)} "$@"\n`,
   ]
   await writeFile(path.join(folder, 'git-credential-manager'), script.join('\n'), { mode: 0o700 })
   ctx.provide('desktopGitBootstrap', { gitExecutable, pathDirs: [folder] })
 }
 
-/** On the host's web server, for whoever knows the whole address. */
-function answerGit(ctx: Context, find: GitCredentialSource['gitCredential']): string {
-  const path = `/${randomBytes(32).toString('hex')}`
+/** On the host's web server, for whoever has the key. */
+function answerGit(ctx: Context, key: string, find: GitCredentialSource['gitCredential']): void {
   const handler: RouteHandler = async (request, response) => {
+    if (request.headers.authorization !== key) return void response.writeHead(403).end()
     const lines = (await text(request)).matchAll(/^(\w+)=(.*)$/gm)
     const question: Record<string, string> = Object.fromEntries(lines.map(([, name, value]) => [name, value]))
     const found = await find(question as unknown as GitCredentialQuestion).catch((cause) => {
@@ -35,8 +39,7 @@ function answerGit(ctx: Context, find: GitCredentialSource['gitCredential']): st
     })
     response.end(found && `username=${found.username}\npassword=${found.password}\n`)
   }
-  ctx.effect(() => ctx.webServer.register({ kind: 'exact', path, handler }), 'site-runtime: credentials for Git')
-  return `${ctx.webServer.origin}${path}`
+  ctx.effect(() => ctx.webServer.register({ kind: 'exact', path: PATH, handler }), 'site-runtime: credentials for Git')
 }
 
 function quoted(file: string): string {
