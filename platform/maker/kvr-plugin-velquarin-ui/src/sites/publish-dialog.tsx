@@ -126,9 +126,9 @@ function Question({ t, root, question, busy, send }: QuestionProps) {
   const isBlocked = issues.some(({ severity }) => severity === 'error')
   return (
     <>
-      {issues.map(({ id, title, message }) => (
+      {issues.map(({ id, severity, title, message }) => (
         <p key={id}>
-          <strong>{title}</strong>
+          <strong data-severity={severity}>{title}</strong>
           <br />
           {message}
         </p>
