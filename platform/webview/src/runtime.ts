@@ -47,6 +47,11 @@ export function startedBrowser(partition = '', address = ''): Promise<Browser> {
   return starting
 }
 
+/** Where a browser keeps what outlives it. */
+export function profileOf(suffix = ''): string {
+  return path.join(placeOf('sessionData', identity.name), `browser${suffix}`)
+}
+
 async function start(partition: string, allowedPort: number | undefined, previous: Promise<Browser> | undefined) {
   if (ending) throw new Error('The application is ending')
   await previous?.then((browser) => browser.end())
@@ -54,7 +59,7 @@ async function start(partition: string, allowedPort: number | undefined, previou
   const suffix = partition && `-${await digestOf(partition)}`
   return await startBrowser({
     name: identity.name,
-    profile: path.join(placeOf('sessionData', identity.name), `browser${suffix}`),
+    profile: profileOf(suffix),
     crashDumps: placeOf('crashDumps', identity.name),
     allowedPort,
     portsKeepCookies: !partition,

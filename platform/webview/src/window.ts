@@ -2,11 +2,12 @@ import { readFile } from 'node:fs/promises'
 import { app } from './app.ts'
 import { placeWindow, setWindowState } from './browser/bounds.ts'
 import type { OpenedWindow } from './browser/browser.ts'
+import { moveTo } from './browser/own-origin.ts'
 import type { Display, Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
 import { watchDownloads } from './downloads.ts'
 import { cancelled, Emitter } from './emitter.ts'
 import { DesktopPage } from './page/page.ts'
-import { appEvents, identity, startedBrowser, windows } from './runtime.ts'
+import { appEvents, identity, profileOf, startedBrowser, windows } from './runtime.ts'
 import { displaysOf, withinDisplays } from './screen.ts'
 import { session } from './session.ts'
 import { ChildView } from './view.ts'
@@ -73,7 +74,9 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     this.#opening = startedBrowser('', bridge?.origin).then(async (browser) => {
       const context = await storage.windowContext()
       watchDownloads(browser, context)
-      return await browser.openWindow(context)
+      const opened = await browser.openWindow(context)
+      if (bridge && !partition) await moveTo(bridge.origin, opened.session, profileOf())
+      return opened
     })
     const script = bridge && readFile(bridge.script, 'utf8').then((source) => ({ source, origin: bridge.origin }))
     this.page = new DesktopPage(this.#opening, storage, script, {

@@ -72,6 +72,33 @@ test('a page can fill its history with long addresses only now and then', async 
   expect(kept).toBeLessThan(10)
 })
 
+test('what a site has stored for a port does not answer for the application that gets the port', async () => {
+  let owner = 'a site'
+  const WORKER = `onfetch = (event) => event.respondWith(new Response('a worker of the site'))`
+  const shared = createServer(({ url }, response) => {
+    const isWorker = url === '/worker.js'
+    const type = isWorker ? 'text/javascript' : 'text/html'
+    response.writeHead(200, { 'content-type': type, 'cache-control': url === '/kept' ? 'max-age=9999' : 'no-store' })
+    response.end(isWorker ? WORKER : owner)
+  }).listen(0, '127.0.0.1')
+  await once(shared, 'listening')
+  const address = `http://127.0.0.1:${(shared.address() as AddressInfo).port}`
+  const site = createWindow()
+  await site.page.load(address)
+  const store = `fetch('/kept').then(() => navigator.serviceWorker.register('/worker.js'))
+    .then(() => navigator.serviceWorker.ready).then(() => 'stored')`
+  expect(await site.page.runScript(store)).toBe('stored')
+
+  owner = 'the application'
+  const own = createWindow({ page: { bridge: { script: path.join(folder, 'bridge.js'), origin: address } } })
+  await own.page.load(address)
+  const seen = `fetch('/kept').then((kept) => kept.text()).then((kept) => [document.body.innerText, kept])`
+  expect(await own.page.runScript(seen)).toEqual([owner, owner])
+  for (const { page } of [site, own]) page.close()
+  shared.closeAllConnections()
+  shared.close()
+})
+
 test('the bridge script carries values, functions, bytes and failures between the page and the main process', async () => {
   const senders: MessageSender[] = []
   channels.handle('echo', (sender, ...values) => {
