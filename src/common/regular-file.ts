@@ -33,9 +33,14 @@ export async function readTextIfPresent(file: string): Promise<string | undefine
   try {
     return await readFile(file, 'utf8')
   } catch (error) {
-    if (isMissing(error) || (error as NodeJS.ErrnoException).code === 'ENOTDIR') return undefined
+    if (isAbsent(error)) return undefined
     throw error
   }
+}
+
+/** Nothing is there, perhaps since a folder on the way is none. */
+export function isAbsent(error: unknown): boolean {
+  return isMissing(error) || (error as NodeJS.ErrnoException | undefined)?.code === 'ENOTDIR'
 }
 
 export function isMissing(error: unknown): boolean {

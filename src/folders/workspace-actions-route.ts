@@ -4,6 +4,7 @@ import { error } from '../common/desktop-loopback.ts'
 import type { PrivateAnswer } from '../common/private-route.ts'
 import { answerPrivateRequest } from '../common/private-route.ts'
 import { isRecord } from '../common/records.ts'
+import { isAbsent } from '../common/regular-file.ts'
 import { withinTime } from '../common/within-time.ts'
 import type { DirectoryStatus, WorkspaceDirectory } from './workspace-actions-contract.ts'
 
@@ -81,7 +82,6 @@ async function statusOf(path: string, look: Look): Promise<DirectoryStatus> {
   try {
     return (await look(path)).isDirectory() ? 'available' : 'missing'
   } catch (cause) {
-    const { code } = cause as NodeJS.ErrnoException
-    return code === 'ENOENT' || code === 'ENOTDIR' ? 'missing' : 'unavailable'
+    return isAbsent(cause) ? 'missing' : 'unavailable'
   }
 }

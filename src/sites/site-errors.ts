@@ -44,7 +44,7 @@ export class LocalSiteGitTimeoutError extends Error {
   override readonly name = 'LocalSiteGitTimeoutError'
 }
 
-// The messages of the next five are Git's own, for the log.
+// The messages from here to that of a killed Git are Git's own, for the log.
 
 export class LocalSiteGitAuthenticationError extends Error {
   override readonly name = 'LocalSiteGitAuthenticationError'

@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises'
+import { isAbsent } from '../../common/regular-file.ts'
 import { refuse } from './refuse.ts'
-import { isAbsent } from './site-git-operation.ts'
 
 /** Tells a folder from every other one that ever takes its place. Refuses files and links. */
 export async function folderIdentity(folder: string): Promise<string> {
@@ -14,7 +14,8 @@ export async function isPresent(file: string): Promise<boolean> {
   return (await statsOf(file)) !== undefined
 }
 
-async function statsOf(file: string) {
+/** Of what is there itself, not of what a link leads to; nothing where nothing is. */
+export async function statsOf(file: string) {
   return await lstat(file, { bigint: true }).catch((error) => {
     if (!isAbsent(error)) throw error
   })

@@ -1,9 +1,9 @@
-import { lstat, mkdir, readdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { makeOwnedFolder, type OwnedFolder, removeAbandonedFolders } from '../../common/owned-folder.ts'
 import { LocalSiteGitKilledError } from '../site-errors.ts'
-import { isAbsent } from './site-git-operation.ts'
+import { statsOf } from './folder-identity.ts'
 
 const PREFIX = 'vlq-save-'
 /** For longer Git holds a lock only while it has a lot to do. */
@@ -65,9 +65,7 @@ async function locksIn(gitDir: string, since: bigint): Promise<Map<string, strin
   // A "gc" cleans up in the background, for as long as it takes.
   for (const name of names.filter((name) => name.endsWith('.lock') && !name.startsWith('gc.'))) {
     const file = path.join(gitDir, name)
-    const stats = await lstat(file, { bigint: true }).catch((error) => {
-      if (!isAbsent(error)) throw error
-    })
+    const stats = await statsOf(file)
     if (stats && stats.ctimeNs >= since) locks.set(file, `${stats.ino} ${stats.ctimeNs}`)
   }
   return locks

@@ -10,7 +10,7 @@ import { refuse } from './refuse.ts'
 import { duringChange } from './site-change-folder.ts'
 import { type CloudGit, cloudGit, type LocalSiteUploadInput, OTHER_REPOSITORY } from './site-cloud-runner.ts'
 import { adoptedUploadTree, assertNoNewSubmodules, foldersOf, newUploadTree, pathsIn } from './site-cloud-tree.ts'
-import { commitIn, listedCommit } from './site-git-answers.ts'
+import { commitIn, lineOf, listedCommit } from './site-git-answers.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
 import { missingIdentity } from './site-git-config.ts'
 import { runLocalSiteGit } from './site-git-runner.ts'
@@ -302,8 +302,4 @@ async function readCurrentBranch({ run }: CloudGit): Promise<string> {
 
 async function readTopLevel({ run }: CloudGit): Promise<string> {
   return await realpath(lineOf(await run(['rev-parse', '--show-toplevel'])))
-}
-
-function lineOf(answer: string): string {
-  return answer.replace(/\r?\n$/, '')
 }

@@ -1,5 +1,10 @@
 const COMMIT_ID = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/
 
+/** A path may begin or end with a blank, so only the line break goes. */
+export function lineOf(answer: string): string {
+  return answer.replace(/\r?\n$/, '')
+}
+
 export function commitIn(answer: string): string | undefined {
   const commit = answer.trim()
   return COMMIT_ID.test(commit) ? commit : undefined

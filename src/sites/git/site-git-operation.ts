@@ -1,8 +1,9 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { readTextIfPresent } from '../../common/regular-file.ts'
+import { isAbsent, readTextIfPresent } from '../../common/regular-file.ts'
 import { isAbsoluteHostPath } from '../project-paths.ts'
 import { LocalSiteGitWorkflowError } from '../site-errors.ts'
+import { lineOf } from './site-git-answers.ts'
 
 /** Runs one Git command in the repository. */
 export type RunGit = (args: string[]) => Promise<string>
@@ -58,13 +59,14 @@ export async function assertNoSiteGitOperation(root: string, run: RunGit): Promi
   }
 }
 
-export function isAbsent(error: unknown): boolean {
-  return ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException | undefined)?.code ?? '')
+/** The repository itself. */
+export async function readGitDir(run: RunGit): Promise<string> {
+  return lineOf(await run(['rev-parse', '--absolute-git-dir']))
 }
 
 /** Where something of the repository lies, or would lie. */
 export async function gitPath(root: string, run: RunGit, name: string): Promise<string | undefined> {
-  const answer = (await run(['rev-parse', '--git-path', name])).replace(/\r?\n$/, '')
+  const answer = lineOf(await run(['rev-parse', '--git-path', name]))
   return answer && (isAbsoluteHostPath(answer) ? answer : path.join(root, answer))
 }
 

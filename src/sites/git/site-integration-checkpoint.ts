@@ -5,7 +5,7 @@ import { createFile } from '../../common/new-file.ts'
 import { isPresent } from './folder-identity.ts'
 import { commitIn } from './site-git-answers.ts'
 import { identityArgs } from './site-git-config.ts'
-import { gitPath } from './site-git-operation.ts'
+import { gitPath, readGitDir } from './site-git-operation.ts'
 import { type SiteSaveTransactionContext, saveSiteGit } from './site-save-git.ts'
 import type { SiteSaveSnapshot } from './site-save-repository.ts'
 import { changedPaths, type SiteSnapshotFile, snapshotFiles, snapshotHash } from './site-worktree-snapshot.ts'
@@ -47,7 +47,7 @@ export async function checkpointSiteIntegration(
 ): Promise<SiteIntegrationCheckpoint> {
   if (!/^[0-9a-f-]{36}$/.test(id)) throw new Error('Invalid checkpoint identity')
   const { root, run } = context
-  const gitDir = (await run(['rev-parse', '--absolute-git-dir'])).replace(/\r?\n$/, '')
+  const gitDir = await readGitDir(run)
   const directory = path.join(gitDir, 'vlq-integration', id)
   const entries = (await run(['ls-files', '-v', '-z'])).split('\0')
   if (entries.some((entry) => /^(?:[a-z]|S )/.test(entry))) {

@@ -1,9 +1,9 @@
-import { lstat, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import { createFile } from '../../common/new-file.ts'
-import { isMissing } from '../../common/regular-file.ts'
 import { LocalSiteGitWorkflowError } from '../site-errors.ts'
+import { isPresent } from './folder-identity.ts'
 import { removeDeadChanges } from './site-change-folder.ts'
 
 /** What a save was about to do when it last could tell. */
@@ -33,13 +33,7 @@ export async function assertNoSiteSaveRecovery(gitDir: string): Promise<void> {
 }
 
 export async function hasJournal(gitDir: string): Promise<boolean> {
-  try {
-    await lstat(path.join(gitDir, SITE_SAVE_RECOVERY))
-    return true
-  } catch (error) {
-    if (isMissing(error)) return false
-    throw error
-  }
+  return await isPresent(path.join(gitDir, SITE_SAVE_RECOVERY))
 }
 
 /** Answers how to remove it. */

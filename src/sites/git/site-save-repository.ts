@@ -1,13 +1,13 @@
-import { lstat, readFile, realpath, stat, utimes, writeFile } from 'node:fs/promises'
+import { readFile, realpath, stat, utimes, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { SiteNeedsIntegrationError } from '../site-errors.ts'
-import { folderIdentity } from './folder-identity.ts'
+import { folderIdentity, isPresent } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
 import { makeChangeFolder, type SiteChangeFolder } from './site-change-folder.ts'
-import { commitIn } from './site-git-answers.ts'
+import { commitIn, lineOf } from './site-git-answers.ts'
 import { configFlag } from './site-git-config.ts'
 import { NO_SUBMODULES } from './site-git-failures.ts'
-import { gitPath, isAbsent } from './site-git-operation.ts'
+import { gitPath, readGitDir } from './site-git-operation.ts'
 import type { LocalSiteGitRunOptions } from './site-git-runner.ts'
 import { assertNoSiteSaveRecovery } from './site-save-journal.ts'
 import { snapshotHash } from './site-worktree-snapshot.ts'
@@ -75,7 +75,7 @@ export class SiteSaveRepository {
   static async open(subject: SiteSaveSubject): Promise<SiteSaveRepository> {
     await assertCurrent(subject)
     const root = await realpath(subject.root)
-    const gitDir = await readGitDir(subject)
+    const gitDir = await readGitDir(subject.run)
     const identities = await Promise.all([root, gitDir].map(folderIdentity))
     const indexPath = await gitPath(root, subject.run, 'index')
     if (!indexPath) refuse(CHANGED)
@@ -102,8 +102,8 @@ export class SiteSaveRepository {
     await this.assertInPlace()
     const read = async (...args: string[]) => (await run(args)).trim()
     const isSame =
-      (await readGitDir(this.subject)) === this.gitDir &&
-      (await realpath((await run(['rev-parse', '--show-toplevel'])).replace(/\r?\n$/, ''))) === this.#root &&
+      (await readGitDir(run)) === this.gitDir &&
+      (await realpath(lineOf(await run(['rev-parse', '--show-toplevel'])))) === this.#root &&
       (await read('symbolic-ref', '--quiet', '--short', 'HEAD')) === branch &&
       (await read('remote', 'get-url', '--all', 'origin')) === remoteUrl &&
       (await read('remote', 'get-url', '--push', '--all', 'origin')) === remoteUrl
@@ -157,10 +157,7 @@ export class SiteSaveRepository {
 
   async #assertNoOperation(): Promise<void> {
     for (const [name, needsIntegration] of Object.entries(OPERATIONS)) {
-      const isFound = await lstat(path.join(this.gitDir, name)).catch((error) => {
-        if (!isAbsent(error)) throw error
-      })
-      if (!isFound) continue
+      if (!(await isPresent(path.join(this.gitDir, name)))) continue
       if (needsIntegration) throw new SiteNeedsIntegrationError('unfinished')
       refuse('仓库还有未完成的拣选，请完成后再保存云端。')
     }
@@ -192,8 +189,4 @@ async function assertCurrent({ signal, assertCurrent }: SiteSaveSubject): Promis
   signal.throwIfAborted()
   await assertCurrent()
   signal.throwIfAborted()
-}
-
-async function readGitDir({ run }: SiteSaveSubject): Promise<string> {
-  return (await run(['rev-parse', '--absolute-git-dir'])).replace(/\r?\n$/, '')
 }

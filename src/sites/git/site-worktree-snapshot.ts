@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import path from 'node:path'
+import { isAbsent } from '../../common/regular-file.ts'
 import { LocalSiteGitWorkflowError } from '../site-errors.ts'
-import { isAbsent } from './site-git-operation.ts'
 
 /** One path of the work tree with all that it holds. */
 export type SiteSnapshotFile =

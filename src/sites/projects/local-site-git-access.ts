@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { folderIdentity } from '../git/folder-identity.ts'
-import { readSiteGitOperation } from '../git/site-git-operation.ts'
+import { readGitDir, readSiteGitOperation } from '../git/site-git-operation.ts'
 import type { LocalSiteGitRunOptions } from '../git/site-git-runner.ts'
 import { assertLocalSiteGitWorkflow } from '../git/site-git-status.ts'
 import { assertNoSiteSaveRecovery } from '../git/site-save-git.ts'
@@ -77,7 +77,7 @@ export async function withRepositoryGitAccess<Result>(
   return await section(state, root, signal, async (scope) => {
     assertIdle(state, root)
     const runtime = endingWith(gitRuntimeOrThrow(state), signal)
-    await assertNoSiteSaveRecovery((await gitReader(runtime, root)(['rev-parse', '--absolute-git-dir'])).trim())
+    await assertNoSiteSaveRecovery(await readGitDir(gitReader(runtime, root)))
     if (command !== 'fetch') await assertLocalSiteGitWorkflow(runtime, root, command === 'pull' ? 'pull' : 'start')
     signal?.throwIfAborted()
     scope.assertCurrent()
@@ -215,7 +215,7 @@ async function linkedSite(state: LocalSitesState, root: string): Promise<LinkedS
 async function assertAsRegistered(state: LocalSitesState, { root, git }: LinkedSite, signal?: AbortSignal) {
   const run = gitReader(gitRuntimeOrThrow(state), root, { signal, confirmExit: signal !== undefined })
   const read = async (...args: string[]) => (await run(args)).trim()
-  await assertNoSiteSaveRecovery(await read('rev-parse', '--absolute-git-dir'))
+  await assertNoSiteSaveRecovery(await readGitDir(run))
   for (const kind of [[], ['--push']]) {
     if ((await read('remote', 'get-url', ...kind, '--all', 'origin')) === git.remoteUrl) continue
     throw new SiteOwnershipError('本机 origin 或推送地址与关联站点不一致，请核对后重试。')

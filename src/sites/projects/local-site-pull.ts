@@ -1,5 +1,6 @@
 import { duringChange } from '../git/site-change-folder.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from '../git/site-git-auth.ts'
+import { readGitDir } from '../git/site-git-operation.ts'
 import { type LocalSiteGitRunOptions, runLocalSiteGit } from '../git/site-git-runner.ts'
 import { assertLocalSiteGitWorkflow, type LocalSiteGitStatus } from '../git/site-git-status.ts'
 import { rootKeyOf } from '../project-paths.ts'
@@ -174,7 +175,7 @@ async function pullOnce(
   }
   await assertLocalSiteGitWorkflow(gitRuntimeOrThrow(state), root, 'pull')
   const { git } = await resolveGitSubject(state, root)
-  const gitDir = (await gitReader(gitRuntimeOrThrow(state), root)(['rev-parse', '--absolute-git-dir'])).trim()
+  const gitDir = await readGitDir(gitReader(gitRuntimeOrThrow(state), root))
   const pull = ['-C', root, 'pull', '--ff-only', '--recurse-submodules=no', 'origin', git.branch]
   try {
     await duringChange(gitDir, () => runRemoteGit(state, pull, root, remoteUrl, options))

@@ -3,6 +3,7 @@ import { refuse } from '../git/refuse.ts'
 import { makeChangeFolder } from '../git/site-change-folder.ts'
 import { commitIn, countsOf } from '../git/site-git-answers.ts'
 import { identityArgs } from '../git/site-git-config.ts'
+import { readGitDir } from '../git/site-git-operation.ts'
 import { gitOutputOrUndefined } from '../git/site-git-runner.ts'
 import type { SiteIntegrationSnapshot } from '../git/site-git-state.ts'
 import {
@@ -122,8 +123,7 @@ export async function checkpointIntegration(
  * application, is cleared away before the next one. The answer ends it.
  */
 export async function beginAgentChange(state: LocalSitesState, root: string): Promise<() => void> {
-  const gitDir = await gitReader(gitRuntimeOrThrow(state), root)(['rev-parse', '--absolute-git-dir'])
-  const { release } = await makeChangeFolder(gitDir.replace(/\r?\n$/, ''))
+  const { release } = await makeChangeFolder(await readGitDir(gitReader(gitRuntimeOrThrow(state), root)))
   return release
 }
 

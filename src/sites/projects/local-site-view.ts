@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { isAbsent } from '../../common/regular-file.ts'
 import { readEditorUpdateRecovery } from '../editor/site-editor-update-install.ts'
 import type { LocalSite, LocalSiteGitLink, LocalSiteRuntime } from '../local-site.ts'
 import type { SiteOwnershipScope } from '../site-ownership.ts'
@@ -73,6 +74,6 @@ async function isFolder(root: string): Promise<boolean> {
   try {
     return (await stat(root)).isDirectory()
   } catch (error) {
-    return !['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')
+    return !isAbsent(error)
   }
 }
