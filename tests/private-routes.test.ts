@@ -22,9 +22,7 @@ async function door(desktop: Desktop) {
   const { origin, paths, url } = await desktop.run(({ ctx }) => {
     const { origin } = ctx.webServer
     const { routes } = ctx.webServer as unknown as { routes: Map<string, { kind: string; path: string }> }
-    // Whoever knows an address of random letters is no stranger.
-    const isSecret = (path: string) => /^\/[0-9a-f]{64}$/.test(path)
-    const exact = [...routes.values()].filter(({ kind, path }) => kind === 'exact' && !isSecret(path))
+    const exact = [...routes.values()].filter(({ kind }) => kind === 'exact')
     return { origin, paths: exact.map(({ path }) => path), url: ctx.connection.authenticatedUrl(`${origin}/`) }
   })
   const cookie = (await fetch(url)).headers.get('set-cookie')!.split(';')[0]!
