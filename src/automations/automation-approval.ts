@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import type { AutomationIdentity } from 'kvr-plugin-velquarin-provider'
 import { z } from 'zod'
 import { replacePrivateFile } from '../common/private-file.ts'
+import { readTextIfPresent } from '../common/regular-file.ts'
 
 /** For whom tasks may run, as it is kept from start to start. */
 export interface AutomationApproval {
@@ -32,10 +32,7 @@ const ApprovalRecord = z
 export function approvalFile(file: string): ApprovalStorage {
   return {
     async read() {
-      const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
-        if (error.code !== 'ENOENT') throw error
-        return undefined
-      })
+      const text = await readTextIfPresent(file)
       if (text === undefined) return undefined
       try {
         return ApprovalRecord.parse(JSON.parse(text))

@@ -8,6 +8,7 @@ import {
   PRIVATE_FOLDER,
   replacePrivateFileSync,
 } from '../common/private-file.ts'
+import { parseJson } from '../common/records.ts'
 import { isMissing, readRegularFile } from '../common/regular-file.ts'
 import { CHECKPOINTED_FILES, type CheckpointedFile, digestOf } from './checkpoint-files.ts'
 
@@ -139,10 +140,5 @@ function readJson(file: string, platform: NodeJS.Platform): unknown {
   if (!found.isFile() || !hasMode(found, PRIVATE_FILE, platform)) {
     throw new Error(`kvr-plugin-desktop: checkpoint file has unsafe type or mode: ${file}`)
   }
-  const text = readRegularFile(file, MAX_JSON_BYTES, `kvr-plugin-desktop: checkpoint file ${file}`).toString()
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  return parseJson(readRegularFile(file, MAX_JSON_BYTES, `kvr-plugin-desktop: checkpoint file ${file}`).toString())
 }

@@ -5,7 +5,7 @@ import type { Services } from '@kestrove-ai/ravlin'
 import { isAbsolutePath } from '../common/absolute-path.ts'
 import { readLegacySettings } from '../common/legacy-settings.ts'
 import { replacePrivateFile } from '../common/private-file.ts'
-import { isRecord } from '../common/records.ts'
+import { isRecord, parseJson } from '../common/records.ts'
 import { readTextIfPresent } from '../common/regular-file.ts'
 
 const NAMESPACE = 'subagent-model-selection-settings'
@@ -79,12 +79,4 @@ function legacyChoice(section: unknown): { enabled: boolean; allowedModels: unkn
     routes.add(key)
   }
   return { enabled, allowedModels }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

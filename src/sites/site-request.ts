@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { z } from 'zod'
 import { error, isJsonRequest, readBody } from '../common/desktop-loopback.ts'
+import { parseJson } from '../common/records.ts'
 
 interface SiteRequestRules<Wish> {
   maxBytes?: number
@@ -35,12 +36,4 @@ export async function readSiteRequest<Shape extends z.ZodType>(
 /** The page is told of most failures by the value's `status`, with 200. */
 export function answerSiteRequest(response: ServerResponse, status: number, value: object): undefined {
   response.writeHead(status, { 'content-type': 'application/json; charset=utf-8' }).end(JSON.stringify(value))
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

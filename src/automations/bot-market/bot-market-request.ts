@@ -1,4 +1,4 @@
-import { isRecord } from '../../common/records.ts'
+import { isRecord, parseJson } from '../../common/records.ts'
 import { textWithin } from '../../common/text-within.ts'
 import type { BotMarketOwner } from './bot-market-api.ts'
 
@@ -50,7 +50,7 @@ export async function askMarket(
       redirect: 'error',
       signal: AbortSignal.timeout(TIMEOUT_MS),
     })
-    answer = parse(await textWithin(response, MAX_ANSWER_BYTES))
+    answer = parseJson(await textWithin(response, MAX_ANSWER_BYTES))
   } catch (cause) {
     if (body) throw unconfirmed(failureWords(cause as Error, legible))
     assertCurrent()
@@ -88,12 +88,4 @@ function failureWords({ name, message, cause }: Error, legible: (value: unknown)
   if (name === 'TimeoutError' || name === 'AbortError') return '上传请求超时（15 秒）。'
   const code = legible((cause as NodeJS.ErrnoException | undefined)?.code)
   return `上传网络连接失败${code && `（${code}）`}：${legible(message) || '连接中断或无法访问服务器'}。`
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

@@ -7,7 +7,13 @@ import { isRecord } from '../../common/records.ts'
 import { parseYaml } from '../../common/yaml-document.ts'
 import type { SitePackageManagerKind } from '../runtime/local-site-package-manager.ts'
 import { isLocalOrGit, isOwnPath, NOT_REGISTRY } from '../runtime/site-dependency-admission.ts'
-import { DEPENDENCY_GROUPS, LOCK_FILES, recordOf } from '../runtime/site-dependency-inputs.ts'
+import {
+  DEPENDENCY_GROUPS,
+  INSTALL_HOOKS,
+  LOCK_FILES,
+  PNPM_HOOK_FILES,
+  recordOf,
+} from '../runtime/site-dependency-inputs.ts'
 import { DependencyLock } from '../runtime/site-dependency-lock.ts'
 import { EDITOR_UPDATE_MARKER } from '../runtime/transaction-markers.ts'
 import { EditorUpdateError } from '../site-errors.ts'
@@ -39,11 +45,6 @@ export interface EditorUpdateSnapshot {
   /** Changes with the project. */
   fingerprint: string
 }
-
-const INSTALL_SCRIPTS = ['preinstall', 'install', 'postinstall', 'preprepare', 'prepare', 'postprepare', 'prepublish']
-
-/** Hooks of pnpm, which takes the second file, too. */
-export const PNPM_HOOK_FILES = ['.pnpmfile.cjs', '.pnpmfile.mjs']
 
 /**
  * Admits an update only to a project that stands alone and whose manifest, lock file and packages agree, so that nothing
@@ -156,7 +157,7 @@ async function refuseHooks(
   if (packageManager !== undefined && !isSame) {
     throw new EditorUpdateError('packageManager 声明与锁文件不一致，请先核对项目配置。')
   }
-  if (INSTALL_SCRIPTS.some((name) => recordOf(scripts)[name])) {
+  if (INSTALL_HOOKS.some((name) => recordOf(scripts)[name])) {
     throw new EditorUpdateError('项目包含安装生命周期脚本，请手动更新以便检查脚本对项目文件的修改。')
   }
   const hooks = await Promise.all(PNPM_HOOK_FILES.map((name) => readUpdateFile(root, name)))

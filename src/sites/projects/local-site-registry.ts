@@ -1,6 +1,7 @@
 import { setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { z } from 'zod'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '../../common/private-file.ts'
+import { parseJson } from '../../common/records.ts'
 import { readTextIfPresent } from '../../common/regular-file.ts'
 import type { LocalSite } from '../local-site.ts'
 import { isAbsoluteHostPath, localSiteDirectoryName, rootKeyOf } from '../project-paths.ts'
@@ -105,13 +106,5 @@ async function readRegistry(file: string): Promise<{ sites: LocalSite[]; isWhole
   return {
     sites: sites.map((site) => ({ ...site, name: localSiteDirectoryName(site.root) })),
     isWhole: sites.length === rows?.length,
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }

@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { z } from 'zod'
 import { replacePrivateFile, syncFolder } from '../../common/private-file.ts'
+import { parseJson } from '../../common/records.ts'
 import { readTextIfPresent } from '../../common/regular-file.ts'
 import { folderIdentity } from '../git/folder-identity.ts'
 import { refuse } from '../git/refuse.ts'
@@ -103,12 +104,4 @@ export function withoutCreation(receipt: SiteCloudSetupReceipt): SiteCloudSetupR
 
 export function hashOf(text: string): string {
   return createHash('sha256').update(text).digest('hex')
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

@@ -8,6 +8,7 @@ import {
   DEPENDENCY_GROUPS,
   dependencyFingerprint,
   LOCK_FILES,
+  PNPM_HOOK_FILES,
   readInput,
   readText,
   recordOf,
@@ -115,8 +116,7 @@ async function inspectConfiguration(
     inspectInstallConfig(workspaceConfigEntries(workspace), 'pnpm-workspace.yaml', manager, verificationOnly)
   }
 
-  // The newer pnpm prefers the second file.
-  const hooks = await Promise.all(['.pnpmfile.cjs', '.pnpmfile.mjs'].map((name) => readInput(root, name)))
+  const hooks = await Promise.all(PNPM_HOOK_FILES.map((name) => readInput(root, name)))
   if (!verificationOnly && (hooks.some(Boolean) || (await runsAtInstall(root, manifest)))) {
     throw new DependencySyncError('项目包含自定义安装脚本或钩子，请先在项目目录按原锁文件手动安装，再明确校验依赖。')
   }

@@ -18,7 +18,15 @@ export const LOCK_FILES = [
 export const DEPENDENCY_GROUPS = ['dependencies', 'devDependencies', 'optionalDependencies']
 
 /** Scripts of a project that run when its packages are installed. Fingerprints that were kept depend on their order. */
-const INSTALL_HOOKS = ['preinstall', 'install', 'postinstall', 'prepare', 'preprepare', 'postprepare', 'prepublish']
+export const INSTALL_HOOKS = [
+  'preinstall',
+  'install',
+  'postinstall',
+  'prepare',
+  'preprepare',
+  'postprepare',
+  'prepublish',
+]
 
 /** They run then, too, and have no part in fingerprints. */
 const MORE_INSTALL_HOOKS = ['predependencies', 'dependencies', 'postdependencies', 'pnpm:devPreinstall']
@@ -29,6 +37,9 @@ export async function runsAtInstall(root: string, manifest: Record<string, unkno
   if ([...INSTALL_HOOKS, ...MORE_INSTALL_HOOKS].some((name) => scripts[name])) return true
   return manifest.gypfile !== false && (await readInput(root, 'binding.gyp')) !== undefined
 }
+
+/** Hooks of pnpm. The newer one prefers the second file. */
+export const PNPM_HOOK_FILES = ['.pnpmfile.cjs', '.pnpmfile.mjs']
 
 const INPUTS = ['package.json', ...LOCK_FILES, '.npmrc', 'pnpm-workspace.yaml', '.pnpmfile.cjs', '.yarnrc.yml']
 
