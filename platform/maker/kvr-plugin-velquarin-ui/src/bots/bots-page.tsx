@@ -7,6 +7,7 @@ import type { MarketQuery, PageBots } from '@velquarin/vlq-qz-bot/client'
 import type {} from 'kvr-plugin-velquarin-provider/client'
 import { type ReactElement, useMemo, useState } from 'react'
 import { ListPage } from '../pages/list-page.tsx'
+import { openConversation } from '../pages/open-conversation.ts'
 import type { Page, PanelProps } from '../pages/page.ts'
 import { type Listing, useListing } from '../pages/use-listing.ts'
 import { BotRow } from './bot-row.tsx'
@@ -33,7 +34,7 @@ export const bots: Page = {
       if (isNew || !isGreeting) {
         accept(await ctx.sessions.using(sessionId, 'bots', ({ session }) => session.prompt({ text })))
       }
-      ctx.uiWorkspace.openSession(sessionId)
+      await openConversation(ctx, sessionId)
     },
   }),
 }

@@ -4,6 +4,7 @@ import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import { useEffect, useState } from 'react'
 import { ListPage } from '../pages/list-page.tsx'
+import { openConversation } from '../pages/open-conversation.ts'
 import type { Page, PanelProps } from '../pages/page.ts'
 import { useListing } from '../pages/use-listing.ts'
 import { TaskForm, type TaskPlaces } from './task-form.tsx'
@@ -19,16 +20,17 @@ installStyles('kvr-plugin-velquarin-ui', 'tasks', css)
 export const tasks: Page = {
   texts: tasksTexts,
   Panel: TasksPanel,
-  inject: ({ uiWorkspace, workspaces, sessions, remote }) => ({
-    openSession: (id: string) => uiWorkspace.openSession(id),
+  inject: (ctx) => ({
+    openSession: (id: string) => void openConversation(ctx, id),
     plan: async (prompt: string) => {
+      const { workspaces, sessions } = ctx
       const sessionId = await sessions.create({ workspaceId: workspaces.list.getSnapshot().items[0]?.workspaceId })
       await askTasks('creation-prompt', { body: { sessionId, prompt } })
-      uiWorkspace.openSession(sessionId)
+      ctx.uiWorkspace.openSession(sessionId)
     },
     places: {
-      workspaces: () => workspaces.list.getSnapshot().items,
-      watchModels: (listener) => remote.$watch('models', 'catalog', [], listener),
+      workspaces: () => ctx.workspaces.list.getSnapshot().items,
+      watchModels: (listener) => ctx.remote.$watch('models', 'catalog', [], listener),
     } satisfies TaskPlaces,
   }),
 }
