@@ -6,6 +6,7 @@ import { isRecord } from '../common/records.ts'
 import { npmShims } from './npm-shims.ts'
 import { type CommandOutput, runSiteCommand, type SiteCommand } from './site-command.ts'
 import { siteEnvironment } from './site-environment.ts'
+import { SITE_OWNER_ENV } from './site-preload.ts'
 
 export { WINDOWS_NODE_ARGV_TRAMPOLINE } from './npm-shims.ts'
 
@@ -92,7 +93,7 @@ export class DesktopNpmRuntime {
     return {
       argv: [nodeExecutable, ...(command === 'npm' ? [npmCli] : []), ...args],
       cwd,
-      env: this.environment(parent),
+      env: { ...this.environment(parent), [SITE_OWNER_ENV]: String(process.pid) },
       stdio: { stdin: 'ignore', stdout: { maxBytes: MAX_OUTPUT_BYTES }, stderr: { maxBytes: MAX_OUTPUT_BYTES } },
       graceMs: GRACE_MS,
     }

@@ -2,6 +2,9 @@ import { pathToFileURL } from 'node:url'
 import { builtModule } from '../common/package-paths.ts'
 import { unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 
+/** The process id of the application, with which a process of a site ends even if that was killed. */
+export const SITE_OWNER_ENV = 'VLQ_DESKTOP_SITE_OWNER'
+
 /** Our start-up script of the Node processes of sites. */
 export function sitePreload(): string {
   return unpackedArchivePath(builtModule('site-node-preload'))

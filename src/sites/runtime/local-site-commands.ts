@@ -5,12 +5,12 @@ import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { DESKTOP_LOCAL_SITE_BACKGROUND_ENV } from '../../runtimes/clear-environment.ts'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../../runtimes/pnpm-bootstrap.ts'
-import { nodeOptionsWith, sitePreload } from '../../runtimes/site-preload.ts'
+import { nodeOptionsWith, SITE_OWNER_ENV, sitePreload } from '../../runtimes/site-preload.ts'
 import type { LocalSite } from '../local-site.ts'
 import { isAbsoluteHostPath } from '../project-paths.ts'
 import { failureMessage } from './local-site-output.ts'
 import { detectLocalSitePackageManager, type SitePackageManagerKind } from './local-site-package-manager.ts'
-import { SITE_OWNER_ENV, SITE_RUN_ENV } from './site-run-identity.ts'
+import { SITE_RUN_ENV } from './site-run-identity.ts'
 
 const VISUAL_EDITOR_PACKAGE = '@velquarin/astro-visual-editor@0.1.0'
 const OUTPUT_TAIL_BYTES = 64 * 1024
@@ -91,11 +91,9 @@ export class LocalSiteCommands {
     return {
       ...spec,
       env: {
-        NODE_OPTIONS: nodeOptionsWith(sitePreload(), this.platform),
         ...spec.env,
         ASTRO_DEV_BACKGROUND: '1',
         [SITE_RUN_ENV]: runId,
-        [SITE_OWNER_ENV]: String(process.pid),
         ...(kind === 'pnpm' && { pnpm_config_verify_deps_before_run: 'false' }),
         ...(commandProcessor && { [WINDOWS_PACKAGE_MANAGER_PORT_ENV]: String(port) }),
       },
@@ -136,6 +134,13 @@ export class LocalSiteCommands {
   }
 
   private spec(cwd: string, packageManager: LocalSitePackageManager, args: readonly string[]): SubprocessSpec {
+    const spec = this.plainSpec(cwd, packageManager, args)
+    const preload = nodeOptionsWith(sitePreload(), this.platform)
+    // After a crash an install that went on would soon meet the next one in the same folder.
+    return { ...spec, env: { NODE_OPTIONS: preload, ...spec.env, [SITE_OWNER_ENV]: String(process.pid) } }
+  }
+
+  private plainSpec(cwd: string, packageManager: LocalSitePackageManager, args: readonly string[]): SubprocessSpec {
     const { bootstrap, npmRuntime } = this.options
     const { kind, executable, commandProcessor } = packageManager
     const inheritedPath = environmentValue('PATH', this.platform) ?? ''

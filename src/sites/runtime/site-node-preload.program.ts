@@ -2,8 +2,8 @@ import type { Dirent } from 'node:fs'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 
 /**
- * Every Node process of a site loads this before its own code. A dev server that got a run id proves it to the
- * application, which asks for it, ends with that, and passes over its backups; any other process stays as it is. This is
+ * Every Node process of a site loads this before its own code. What the application has started ends with it. A dev
+ * server that got a run id proves it to the application, which asks for it, and passes over its backups. This is
  * shipped as a file of its own outside the application, so it shares no code with the asking side in
  * `site-run-identity.ts`.
  */
@@ -36,18 +36,18 @@ if (runId) {
   }
 
   await hideBackups()
-
-  const owner = Number(process.env.VLQ_DESKTOP_SITE_OWNER)
-  // Nobody else would ever end it, and the application stops no server that a later start of it finds.
-  const endWithOwner = () => {
-    try {
-      process.kill(owner, 0)
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ESRCH') process.exit()
-    }
-  }
-  if (owner) setInterval(endWithOwner, 1_000).unref()
 }
+
+const owner = Number(process.env.VLQ_DESKTOP_SITE_OWNER)
+// Nobody else would ever end it, and the application stops no server that a later start of it finds.
+const endWithOwner = () => {
+  try {
+    process.kill(owner, 0)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ESRCH') process.exit()
+  }
+}
+if (owner) setInterval(endWithOwner, 1_000).unref()
 
 /** Else a dev server would watch each file of all packages that updates and syncs have ever set aside in the site. */
 async function hideBackups(): Promise<void> {

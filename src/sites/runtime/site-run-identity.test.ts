@@ -6,10 +6,10 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder } from '../../common/test-folder.ts'
+import { SITE_OWNER_ENV } from '../../runtimes/site-preload.ts'
 import {
   createSiteRunId,
   probeSiteRun,
-  SITE_OWNER_ENV,
   SITE_RUN_ENV,
   SITE_RUN_PROBE_PATH,
   SITE_RUN_PROOF_HEADER,
@@ -95,13 +95,14 @@ test('a dev server is found on a port too that browsers keep from pages', async 
   expect(await probeSiteRun(await startDevServer(runId, await closedPort()), runId, never)).toBe('matching')
 })
 
-test('a dev server ends with the application, even if that was killed', async () => {
+test('dev servers and installs end with the application, even if that was killed', async () => {
   const application = spawn(process.execPath, ['-e', 'setInterval(() => undefined, 1e3)'])
   const runId = createSiteRunId()
-  const port = await startDevServer(runId, 0, application.pid)
-  expect(await probeSiteRun(port, runId, never)).toBe('matching')
+  const ports = [await startDevServer(runId, 0, application.pid), await startDevServer(undefined, 0, application.pid)]
+  const probe = () => Promise.all(ports.map((port) => probeSiteRun(port, runId, never)))
+  expect(await probe()).toEqual(['matching', 'other'])
   application.kill('SIGKILL')
-  await vi.waitUntil(async () => (await probeSiteRun(port, runId, never)) === 'unavailable', 10_000)
+  await vi.waitUntil(async () => (await probe()).every((answer) => answer === 'unavailable'), 10_000)
 })
 
 test('a dev server finds no packages that were set aside, to watch them', async () => {

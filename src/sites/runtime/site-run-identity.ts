@@ -7,8 +7,6 @@ const { get } = process.getBuiltinModule('node:http')
 
 /** Hands the run id to the one dev server that it belongs to. */
 export const SITE_RUN_ENV = 'VLQ_DESKTOP_SITE_RUN'
-/** The process id of the application, with which a dev server ends even if that was killed. */
-export const SITE_OWNER_ENV = 'VLQ_DESKTOP_SITE_OWNER'
 export const SITE_RUN_CHALLENGE_HEADER = 'x-vlq-site-challenge'
 export const SITE_RUN_PROOF_HEADER = 'x-vlq-site-proof'
 export const SITE_RUN_PROBE_PATH = '/.well-known/vlq-site-run'
