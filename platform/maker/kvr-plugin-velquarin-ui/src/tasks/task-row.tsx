@@ -1,7 +1,7 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, IconButton, Menu } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
-import { useId, useState } from 'react'
+import { memo, useId, useState } from 'react'
 import { ListRow } from '../pages/list-page.tsx'
 import { RemovalDialog } from '../pages/removal-dialog.tsx'
 import { TaskRuns } from './task-runs.tsx'
@@ -18,8 +18,16 @@ interface TaskRowProps {
   openSession: (id: string) => void
 }
 
-/** One task with its state, its history and everything that can be done with it. */
-export function TaskRow({ t, task, changed, change, openSession }: TaskRowProps) {
+/**
+ * One task with its state, its history and everything that can be done with it. The list is read again and again and
+ * mostly says the same: with hundreds of tasks the page would stand still each time.
+ */
+export const TaskRow = memo(
+  DrawnTask,
+  (last, next) => last.t === next.t && JSON.stringify(last.task) === JSON.stringify(next.task),
+)
+
+function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
   const { id, title, description, instruction, schedule, enabled, latest } = task
   const [menu, setMenu] = useState<HTMLElement>()
   const [isOpen, setOpen] = useState(false)
@@ -55,20 +63,35 @@ export function TaskRow({ t, task, changed, change, openSession }: TaskRowProps)
     >
       {isRunning ? (
         <Button
+          aria-label={`${t('stop')}: ${title}`}
           busy={busy === 'stop'}
           onClick={() => attempt('stop', () => askTasks('cancel-run', { id, runId: latest.id }))}
         >
           {t('stop')}
         </Button>
       ) : (
-        <Button busy={busy === 'run'} onClick={() => attempt('run', () => startRun(id))}>
+        <Button
+          aria-label={`${t('run')}: ${title}`}
+          busy={busy === 'run'}
+          onClick={() => attempt('run', () => startRun(id))}
+        >
           {t('run')}
         </Button>
       )}
-      <Button look="quiet" aria-expanded={isOpen} aria-controls={history} onClick={() => setOpen(!isOpen)}>
+      <Button
+        look="quiet"
+        aria-label={`${t('history')}: ${title}`}
+        aria-expanded={isOpen}
+        aria-controls={history}
+        onClick={() => setOpen(!isOpen)}
+      >
         {t('history')}
       </Button>
-      <IconButton label={t('more')} aria-haspopup="menu" onClick={({ currentTarget }) => setMenu(currentTarget)}>
+      <IconButton
+        label={`${t('more')}: ${title}`}
+        aria-haspopup="menu"
+        onClick={({ currentTarget }) => setMenu(currentTarget)}
+      >
         <Ellipsis size={17} aria-hidden />
       </IconButton>
       {menu && (
