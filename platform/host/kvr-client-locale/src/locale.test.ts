@@ -16,6 +16,12 @@ test('a text comes from the language, else from English, else from the common te
   expect(t('close')).toBe('close')
 })
 
+test('no French line ends between a word and its mark', () => {
+  const locale = createLocale('fr')
+  locale.register('tasks', { fr: { remove: 'Retirer « {name} » de la liste ?' } })
+  expect(locale.bind('tasks')('remove', { name: 'a : b' })).toBe('Retirer «\u00a0a : b\u00a0» de la liste\u00a0?')
+})
+
 test.each([
   [['zh-Hans-CN', 'en'], 'zh'],
   [['it', 'pt_BR'], 'pt'],

@@ -30,7 +30,7 @@ export function createLocale(initial: Language): Locale & { show(language: Langu
   function find(namespace: string, key: string): string | undefined {
     const dictionaries = registered.get(namespace) ?? []
     return [language.getSnapshot(), 'en' as const]
-      .flatMap((name) => dictionaries.map((dictionary) => dictionary[name]?.[key]))
+      .flatMap((name) => dictionaries.map((dictionary) => printed(name, dictionary[name]?.[key])))
       .find((text) => text !== undefined)
   }
 
@@ -51,4 +51,9 @@ export function createLocale(initial: Language): Locale & { show(language: Langu
       return values ? text.replace(/\{(\w+)\}/g, (place, name) => String(values[name] ?? place)) : text
     },
   }
+}
+
+/** French sets spaces beside some marks, and no line may end at them. */
+function printed(language: Language, text: string | undefined): string | undefined {
+  return language === 'fr' ? text?.replace(/(?<=«) | (?=[»?!:;])/g, '\u00a0') : text
 }
