@@ -121,7 +121,7 @@ export const saveTexts: Record<Language, typeof en> = {
     'save.merge': 'Поручить слияние ИИ',
     'save.confirm': 'Согласиться и объединить',
     'save.help': 'Попросить ИИ разобраться',
-    'save.conversation': 'Показать беседу',
+    'save.conversation': 'Показать разговор',
   },
   pt: {
     save: 'Salvar na nuvem',
