@@ -96,6 +96,9 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     // Chromium's sandbox refuses to work for root, and the other switch keeps it from complaining about that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
+  // A field for a time is written as in its page's language, not as in that of the system.
+  const features = ['LangAttributeAwareFormControlUI']
+  if (options.portsKeepCookies) features.push('EnablePortBoundCookies')
   const first = [
     ...SWITCHES,
     ...proxySwitches(process.env, process.platform),
@@ -104,7 +107,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     // Of its own accord it speaks only what it has been installed with, which on most distributions is English.
     ...(linux ? [`--accept-lang=${preferredLanguages().join()}`] : []),
     ...(linux && sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
-    ...(options.portsKeepCookies ? ['--enable-features=EnablePortBoundCookies'] : []),
+    `--enable-features=${features.join()}`,
     ...(options.allowedPort ? [`--explicitly-allowed-ports=${options.allowedPort}`] : []),
   ]
   const env = { ...browserEnvironment(process.env, process.platform), BREAKPAD_DUMP_LOCATION: options.crashDumps }

@@ -4,7 +4,7 @@ import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, WorkspaceListItem } from '@kestrove-ai/kvr-session'
 import { type ReactNode, useEffect, useId, useState } from 'react'
-import { momentWords, ownTimezone, weekdayName } from './task-words.ts'
+import { language, momentWords, ownTimezone, weekdayName } from './task-words.ts'
 import type { Task, TaskDraft, TaskPreview, TaskSchedule, TaskTarget } from './tasks-api.ts'
 import { askTasks, listAgents } from './tasks-api.ts'
 
@@ -179,7 +179,13 @@ function ScheduleFields({
         )}
         {customUnit === 'months' && numberField(t('form.day'), dayOfMonth, 31, 'dayOfMonth')}
         <Labelled label={t('form.time')}>
-          <input type="time" required value={time} onChange={({ target }) => set({ time: target.value })} />
+          <input
+            type="time"
+            lang={language()}
+            required
+            value={time}
+            onChange={({ target }) => set({ time: target.value })}
+          />
         </Labelled>
       </div>
       {(kind === 'weekly' || customUnit === 'weeks') && (

@@ -8,7 +8,7 @@ export function scheduleWords(t: Translate, schedule: TaskSchedule): string {
   const hasWeekdays = kind === 'weekly' || customUnit === 'weeks'
   return [
     rhythmWords(t, schedule),
-    hasWeekdays && schedule.weekdays.map((day) => weekdayName(day)).join(', '),
+    hasWeekdays && weekdayList(schedule.weekdays),
     customUnit === 'months' && t('day', { n: dayOfMonth }),
     isHourly ? time.slice(-3) : time,
     timezone !== ownTimezone() && timezone,
@@ -35,6 +35,10 @@ export function weekdayName(day: number, weekday: 'short' | 'long' = 'short'): s
   return new Intl.DateTimeFormat(language(), { weekday, timeZone: 'UTC' }).format(Date.UTC(2024, 0, day))
 }
 
+function weekdayList(days: readonly number[]): string {
+  return new Intl.ListFormat(language()).format(days.map((day) => weekdayName(day)))
+}
+
 export function ownTimezone(): string {
   return new Intl.DateTimeFormat().resolvedOptions().timeZone
 }
@@ -51,7 +55,10 @@ function rhythmWords(t: Translate, { kind, customUnit, interval }: TaskSchedule)
   })
 }
 
-/** The page's own, whatever the browser speaks. */
-function language(): string {
-  return document.documentElement.lang || 'en'
+/** The page's own, whatever the browser speaks, as it is written where the user lives. */
+export function language(): string {
+  const { lang } = document.documentElement
+  // All Chinese texts have simplified characters.
+  const regional = lang !== 'zh' && navigator.languages.find((tag) => tag.startsWith(`${lang}-`))
+  return regional || lang || 'en'
 }

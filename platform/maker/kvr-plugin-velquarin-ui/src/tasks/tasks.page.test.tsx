@@ -84,33 +84,33 @@ test('a task says what it does and when, and is run, stopped, paused and deleted
   const { state, asked } = host()
   const { openSession, close } = show()
   const row = page.getByRole('listitem').first()
-  await expect.element(row).toHaveTextContent(/Read the newsEvery 2 weeks · Mon, Wed · 09:00 · Asia\/Tokyo · Next: /)
+  await expect.element(row).toHaveTextContent(/Read the newsEvery 2 weeks · Mon and Wed · 09:00 · Asia\/Tokyo · Next: /)
 
   state.runs = [{ ...RUN, status: 'running' }]
-  await button('Run now').click()
+  await button('Run now: News').click()
   await expect.element(row).toHaveTextContent('· Running')
   state.refusal = 'Others work there.'
-  await button('Stop').click()
+  await button('Stop: News').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('Others work there.')
   state.refusal = undefined
-  await button('Stop').click()
+  await button('Stop: News').click()
   state.runs = [{ ...RUN, status: 'failed', error: 'no network' }]
-  await expect.element(button('Run now')).toBeVisible()
+  await expect.element(button('Run now: News')).toBeVisible()
 
-  await button('History').click()
+  await button('History: News').click()
   await expect.element(page.getByRole('list', { name: 'History' })).toHaveTextContent('Failedno network')
   await button('Open conversation').click()
   expect(openSession).toHaveBeenCalledWith('chat')
 
-  await button('More').click()
+  await button('More: News').click()
   await userEvent.keyboard('{ArrowDown}{Enter}')
-  await button('More').click()
+  await button('More: News').click()
   await userEvent.keyboard('{End}{Enter}')
   await expect.element(page.getByRole('dialog')).toHaveTextContent('Delete “News”?')
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(close).not.toHaveBeenCalled()
-  await button('More').click()
+  await button('More: News').click()
   await userEvent.keyboard('{End}{Enter}')
   await page.getByRole('dialog').getByRole('button', { name: 'delete' }).click()
   await vi.waitFor(() =>
@@ -162,7 +162,7 @@ test('a change keeps what nobody has touched, and tasks that must wait say so', 
   const { asked } = host([{ ...NEWS, description: 'All news' }], { status: 'error', error: '当前账号暂无可用模型' })
   show()
   await expect.element(page.getByRole('listitem')).toHaveTextContent('Waits until your account')
-  await button('More').click()
+  await button('More: News').click()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByLabelText('Model')).toHaveDisplayValue('old')
   await page.getByLabelText('Name').fill('Old news')
@@ -170,7 +170,7 @@ test('a change keeps what nobody has touched, and tasks that must wait say so', 
   const { id, nextRunAt, ...draft } = NEWS
   await vi.waitFor(() => expect(asked).toEqual([['update', id, { ...draft, title: 'Old news' }]]))
 
-  await button('More').click()
+  await button('More: News').click()
   await userEvent.keyboard('{Enter}')
   await page.getByLabelText('What to do').fill('Read one paper')
   await button('save').click()
