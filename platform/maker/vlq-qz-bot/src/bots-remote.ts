@@ -5,9 +5,6 @@ import { z } from 'zod'
 import type { Bot } from './bots-file.ts'
 import type { BotRuntime } from './runtime.ts'
 
-/** The name by which the page reaches the bots. */
-export const BOTS_REMOTE = 'qzBots'
-
 /** A bot as the page shows it. */
 export type ShownBot = Pick<Bot, 'id' | 'name' | 'description' | 'icon' | 'sessionId' | 'setup'>
 
@@ -47,7 +44,7 @@ export function offerBots(ctx: Context, bots: BotRuntime): void {
     send(shown())
     return bots.subscribe(() => send(shown()))
   }
-  ctx.effect(() => ctx.remotes.register(BOTS_REMOTE, methods, { list }), 'bots: remote')
+  ctx.effect(() => ctx.remotes.register('qzBots', methods, { list }), 'bots: remote')
 }
 
 /** The rest is for the bot alone. */

@@ -5,9 +5,9 @@ import Share from 'lucide-react/icons/share'
 import Trash from 'lucide-react/icons/trash-2'
 import { useState } from 'react'
 import { RemovalDialog } from '../pages/removal-dialog.tsx'
+import { useAttempt } from '../pages/use-attempt.ts'
 import { BotRow } from './bot-row.tsx'
 import { PublishDialog } from './publish-dialog.tsx'
-import { useAttempt } from './use-attempt.ts'
 
 /** Says something to the bot and shows their conversation. A greeting is said only when they have never talked. */
 export type Talk = (botId: string, text: string, options?: { isGreeting?: boolean }) => Promise<void>

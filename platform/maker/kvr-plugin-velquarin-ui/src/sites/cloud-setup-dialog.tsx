@@ -1,7 +1,7 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, installStyles, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useId, useState } from 'react'
-import { useAttempt } from '../bots/use-attempt.ts'
+import { useAttempt } from '../pages/use-attempt.ts'
 import { askCloudSetup, type CloudSetup } from './cloud-api.ts'
 import css from './cloud-dialogs.css?inline'
 import { MemberSteps } from './member-steps.tsx'

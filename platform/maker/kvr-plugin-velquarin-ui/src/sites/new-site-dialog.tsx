@@ -7,7 +7,7 @@ import {
   validVelquarinLocalProjectName,
 } from 'kvr-plugin-velquarin-provider/contracts'
 import { useId, useState } from 'react'
-import { useAttempt } from '../bots/use-attempt.ts'
+import { useAttempt } from '../pages/use-attempt.ts'
 import { askLocalSites } from './sites-api.ts'
 import type { SitesWork } from './sites-work.ts'
 

@@ -1,7 +1,6 @@
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
-import { ASTRO_VISUAL_EDITOR_REPO_ROUTE } from 'kvr-plugin-astro-visual-editor'
 import { SITE_PUBLISH_CONFIG_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
-import { askHost, HostRefusal } from '../pages/ask-host.ts'
+import { askRepository } from './sites-api.ts'
 
 /** "US" is the one for visitors abroad. */
 export type PublishTarget = 'CN' | 'US'
@@ -42,7 +41,7 @@ export async function publish(
   decision: { source?: 'cloud'; confirmation?: string } = {},
 ): Promise<PublishQuestion | undefined> {
   const wish = { action: 'publish', root, target, ...decision }
-  const answer = await ask<PublishQuestion | { status: 'published'; task: Publication }>(wish)
+  const answer = await askRepository<PublishQuestion | { status: 'published'; task: Publication }>(wish)
   if (answer.status !== 'published') return answer
   keep(root, target, answer.task)
   return undefined
@@ -50,7 +49,7 @@ export async function publish(
 
 /** `retry` looks anew at one whose end is not known. */
 export async function lookAt(root: string, target: PublishTarget, retry = false): Promise<void> {
-  const { task } = await ask<{ task: Publication | null }>({ action: 'publish-status', root, target, retry })
+  const { task } = await askRepository<{ task: Publication | null }>({ action: 'publish-status', root, target, retry })
   if (task) keep(root, target, task)
   else forget(root, target)
 }
@@ -58,17 +57,17 @@ export async function lookAt(root: string, target: PublishTarget, retry = false)
 /** Where visitors find what is published. */
 export async function readAddresses(root: string): Promise<Partial<Record<PublishTarget, string | null>>> {
   type Addresses = Record<'cnPreviewUrl' | 'usPreviewUrl', string | null | undefined>
-  const { repo } = await ask<{ repo?: Addresses }>({ action: 'status', root })
+  const { repo } = await askRepository<{ repo?: Addresses }>({ action: 'status', root })
   return { CN: repo?.cnPreviewUrl, US: repo?.usPreviewUrl }
 }
 
 /** With the version that a new domain has to name. */
 export async function readDomain(root: string): Promise<{ domain: string; version: string }> {
-  return await ask({ action: 'read', root }, SITE_PUBLISH_CONFIG_ROUTE)
+  return await askRepository({ action: 'read', root }, SITE_PUBLISH_CONFIG_ROUTE)
 }
 
 export async function saveDomain(root: string, domain: string, version: string): Promise<void> {
-  await ask({ action: 'save', root, domain, version }, SITE_PUBLISH_CONFIG_ROUTE)
+  await askRepository({ action: 'save', root, domain, version }, SITE_PUBLISH_CONFIG_ROUTE)
 }
 
 /** The host looks no more often than every five seconds. */
@@ -91,14 +90,4 @@ function watch(root: string, target: PublishTarget): void {
 function forget(root: string, target: PublishTarget): void {
   const { [keyOf(root, target)]: _gone, ...others } = publications.getSnapshot()
   publications.set(others)
-}
-
-/** Fails in the host's words. */
-export async function ask<Answer extends object>(
-  wish: object,
-  route = ASTRO_VISUAL_EDITOR_REPO_ROUTE,
-): Promise<Answer> {
-  const answer = await askHost<Answer | { status: 'failed'; message: string }>(route, { body: wish })
-  if ('status' in answer && answer.status === 'failed') throw new HostRefusal((answer as { message: string }).message)
-  return answer as Answer
 }

@@ -2,7 +2,7 @@ import type { Translate } from '@kestrove-ai/kvr-client'
 import { useStore } from '@kestrove-ai/kvr-client-store'
 import { Button, installStyles, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
-import { useAttempt } from '../bots/use-attempt.ts'
+import { useAttempt } from '../pages/use-attempt.ts'
 import css from './cloud-dialogs.css?inline'
 import {
   isUnderWay,

@@ -2,7 +2,7 @@ import type { Translate } from '@kestrove-ai/kvr-client'
 import { useStore } from '@kestrove-ai/kvr-client-store'
 import { Button, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
-import { useAttempt } from '../bots/use-attempt.ts'
+import { useAttempt } from '../pages/use-attempt.ts'
 import { isDone, isUnderWay, type MergePlan, type SiteSave, type SiteSaves } from './site-saves.ts'
 import type { LocalSite } from './sites-api.ts'
 

@@ -1,7 +1,7 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useMemo, useState } from 'react'
-import { useAttempt } from '../bots/use-attempt.ts'
+import { useAttempt } from '../pages/use-attempt.ts'
 import { buyServerTime, isPaid, orderCredits, readServerFees, type ServerFees } from './cloud-api.ts'
 import { qrCode } from './qr-code.ts'
 

@@ -2,9 +2,9 @@ import type { SessionReference } from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
-import { ask } from './publications.ts'
 import { tellElsewhere } from './save-notice.tsx'
 import { conversationAbout } from './site-conversation.ts'
+import { askRepository } from './sites-api.ts'
 
 /** How the last save of a site stands, or the merge that it has led to. */
 export type SiteSave = { kind: 'save'; task: SaveTask } | { kind: 'merge'; task: MergeTask }
@@ -65,18 +65,20 @@ export class SiteSaves {
     const found = await Promise.all([look('merge', root), look('save', root)])
     const running = found.find((save) => save && isUnderWay(save))
     await this.begin(root, await conversationAbout(this.ctx, root), async (sessionId) => {
-      return running ?? { kind: 'save', ...(await ask<{ task: SaveTask }>({ action: 'save', root, sessionId })) }
+      return (
+        running ?? { kind: 'save', ...(await askRepository<{ task: SaveTask }>({ action: 'save', root, sessionId })) }
+      )
     })
   }
 
   async stop(root: string, { kind, task }: SiteSave): Promise<void> {
-    await ask({ action: kind === 'save' ? 'save-cancel' : 'integration-cancel', root, taskId: task.id })
+    await askRepository({ action: kind === 'save' ? 'save-cancel' : 'integration-cancel', root, taskId: task.id })
   }
 
   async planMerge(root: string, { integration }: SaveTask): Promise<MergePlan> {
     type Answer = { plan: string; repo: { workState: { fingerprint: string } } }
     const token = integration?.token
-    const { plan, repo } = await ask<Answer>({ action: 'integration-prepare', root, token })
+    const { plan, repo } = await askRepository<Answer>({ action: 'integration-prepare', root, token })
     return { plan, token, fingerprint: repo.workState.fingerprint }
   }
 
@@ -85,7 +87,7 @@ export class SiteSaves {
     const conversation = integration?.sessionId ?? (await conversationAbout(this.ctx, root))
     await this.begin(root, conversation, async (sessionId) => {
       const wish = { action: 'integrate', root, sessionId, fingerprint, token }
-      return { kind: 'merge', ...(await ask<{ task: MergeTask }>(wish)) }
+      return { kind: 'merge', ...(await askRepository<{ task: MergeTask }>(wish)) }
     })
     this.show(conversation)
   }
@@ -98,7 +100,7 @@ export class SiteSaves {
     const hadTooMuch = kind === 'save' && task.diagnosticAvailable
     const conversation = await this.open(sessionId)
     try {
-      await ask({
+      await askRepository({
         ...wish,
         ...(hadTooMuch ? { action: 'diagnose-output-limit', operation: 'save' } : { action: 'repair' }),
       })
@@ -153,6 +155,6 @@ export class SiteSaves {
 }
 
 async function look(kind: SiteSave['kind'], root: string): Promise<SiteSave | undefined> {
-  const { task } = await ask<{ task: SiteSave['task'] | null }>({ action: STATUS[kind], root })
+  const { task } = await askRepository<{ task: SiteSave['task'] | null }>({ action: STATUS[kind], root })
   return task ? ({ kind, task } as SiteSave) : undefined
 }

@@ -1,3 +1,4 @@
+import { ASTRO_VISUAL_EDITOR_REPO_ROUTE } from 'kvr-plugin-astro-visual-editor'
 import {
   type SiteProjectSettings,
   VELQUARIN_LOCAL_SITES_ROUTE,
@@ -125,4 +126,14 @@ export function accepted<T extends object>(answer: CloudAnswer<T>): T {
   if ('message' in answer && answer.status === 'error')
     throw new HostRefusal(answer.message, answer.code === 'unauthorized')
   return answer as T
+}
+
+/** `save`, `publish` and the like: what is done with a site's repository. Fails in the host's words. */
+export async function askRepository<Answer extends object>(
+  wish: object,
+  route = ASTRO_VISUAL_EDITOR_REPO_ROUTE,
+): Promise<Answer> {
+  const answer = await askHost<Answer | { status: 'failed'; message: string }>(route, { body: wish })
+  if ('status' in answer && answer.status === 'failed') throw new HostRefusal((answer as { message: string }).message)
+  return answer as Answer
 }

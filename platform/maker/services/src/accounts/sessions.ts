@@ -49,11 +49,9 @@ export class Sessions {
     this.#store.save(TABLE)
   }
 
-  /** Ends every session of an account, except the one whose token is given. */
-  closeAll(accountId: string, except = ''): void {
-    const spared = hashOf(except)
+  closeAll(accountId: string): void {
     for (const [hash, session] of Object.entries(this.#byHash)) {
-      if (session.accountId === accountId && hash !== spared) delete this.#byHash[hash]
+      if (session.accountId === accountId) delete this.#byHash[hash]
     }
     this.#store.save(TABLE)
   }
