@@ -1,10 +1,10 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../../common/test-folder.ts'
 import { EditorUpdateError, EditorUpdateProcessAliveError, LocalSiteInstallError } from '../site-errors.ts'
 import type { LocalSiteProcessManagerOptions } from './local-site-processes.ts'
-import { realSubprocess, testBootstrap, testNpm, testSiteManager } from './test-site-manager.ts'
+import { testBootstrap, testNpm, testSiteManager, uncertainSubprocess } from './test-site-manager.ts'
 
 /** A manager whose pnpm is this program, and an empty project. */
 async function withPnpm(program: string, options: Partial<LocalSiteProcessManagerOptions> = {}) {
@@ -19,11 +19,11 @@ const HANGS = `console.log('Progress: resolved 9, reused 5, downloaded 4, added 
 const limits = (more = {}) => ({ signal: new AbortController().signal, timeoutMs: 60_000, ...more })
 
 test('an install tells how far it is, is shared by the same request, and ends with the configuration', async () => {
-  const onProgress = vi.fn()
   const { root, manager, ensureEditorConfig } = await withPnpm(`
-    console.log('Progress: resolved 1, reused 0, downloaded 0, added 0')
-    console.log('Progress: resolved 9, reused 5, downloaded 4, added 0')
-    setTimeout(() => {}, 1500)`)
+    console.log('Progress: resolved 1, reused 0, downloaded 0, added 0\\n' +
+      'Progress: resolved 9, reused 5, downloaded 4, added 0')
+    setInterval(() => require('node:fs').existsSync('told') && process.exit(), 10)`)
+  const onProgress = vi.fn(() => writeFileSync(path.join(root, 'told'), ''))
   ensureEditorConfig.mockRejectedValueOnce(new Error('no configuration'))
   const options = limits({ onProgress })
   const installs = [manager.installDependencies(root, 'project', options)]
@@ -120,10 +120,7 @@ test('commands of an update run alone and unattended, and a failure says whether
 })
 
 test.each(['npm', 'pnpm'] as const)('what %s has left running is told by its class', async (kind) => {
-  const real = await realSubprocess()
-  const spawn: typeof real.spawn = (spec) =>
-    Object.create(real.spawn(spec), { waitForExit: { value: async () => false } })
-  const subprocess = Object.create(real, { spawn: { value: spawn } })
+  const subprocess = await uncertainSubprocess()
   const { root, manager } = await withPnpm('', { subprocess, npmRuntime: testNpm('') })
   const run = manager.runEditorUpdateCommand(kind, root, ['install'], limits().signal)
   await expect(run).rejects.toBeInstanceOf(EditorUpdateProcessAliveError)
