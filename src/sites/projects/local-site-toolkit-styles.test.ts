@@ -3,7 +3,7 @@ import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } f
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
-import { realSubprocess, testNpm } from '../runtime/test-site-manager.ts'
+import { realSubprocess, testNpm, uncertainSubprocess } from '../runtime/test-site-manager.ts'
 import { prepareToolkitStyles } from './local-site-toolkit-styles.ts'
 
 const CSS = 'src/styles/tokens.css'
@@ -66,11 +66,7 @@ test('a build that fails is made again, unless it may still be at work', async (
   await expect(prepare(root, { program: `${halfway}; process.exit(3)` })).rejects.toThrow('npm failed (3)')
   expect(recorded(root)).toEqual(record('incomplete', { [CONFIG]: 'half' }))
 
-  const real = await realSubprocess()
-  const spawn: typeof real.spawn = (spec) =>
-    Object.create(real.spawn(spec), { waitForExit: { value: async () => false } })
-  const subprocess = Promise.resolve(Object.create(real, { spawn: { value: spawn } }))
-  await expect(prepare(root, { subprocess })).rejects.toThrow('retry is unsafe')
+  await expect(prepare(root, { subprocess: uncertainSubprocess() })).rejects.toThrow('retry is unsafe')
   expect(recorded(root).status).toBe('generating')
   await expect(prepare(root)).rejects.toThrow('上次样式生成未正常结束')
 })

@@ -1,11 +1,10 @@
 import { once } from 'node:events'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
-import type { SubprocessHandle, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { LocalSiteReadinessError } from '../site-errors.ts'
 import { allocateLocalSitePort } from './local-site-ports.ts'
-import { pageOf, realSubprocess, testSite, testSiteManager } from './test-site-manager.ts'
+import { pageOf, testSite, testSiteManager, uncertainSubprocess } from './test-site-manager.ts'
 
 const STOPPED = { status: 'stopped', managed: false }
 
@@ -200,10 +199,7 @@ test('probes tell of servers that were started elsewhere, and nothing about a la
 
 test('a process whose end is not certain keeps its site and its port until it is', async () => {
   let isGone = false
-  const real = await realSubprocess()
-  const spawn = (spec: SubprocessSpec): SubprocessHandle =>
-    Object.create(real.spawn(spec), { waitForExit: { value: async () => isGone } })
-  const manager = await testSiteManager({ subprocess: Object.create(real, { spawn: { value: spawn } }) })
+  const manager = await testSiteManager({ subprocess: await uncertainSubprocess(() => isGone) })
   const site = testSite()
   const { port } = await manager.start(site, pageOf(site))
   const unconfirmed = 'local site process tree exit could not be confirmed'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
+import type { SubprocessHandle, SubprocessService, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
 import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
 import { onTestFinished } from 'vitest'
@@ -30,6 +30,18 @@ export async function realSubprocess(): Promise<SubprocessService> {
   onTestFinished(() => root.fiber.dispose())
   await root.plugin(LocalSubprocessRuntime)
   return root.subprocess
+}
+
+/** Real processes, of which only `isGone` says whether they have ended. */
+export async function uncertainSubprocess(isGone = () => false): Promise<SubprocessService> {
+  const real = await realSubprocess()
+  const spawn = (spec: SubprocessSpec): SubprocessHandle => {
+    const handle = real.spawn(spec)
+    // It is ended by what it really does: by the answer below it would be killed without a pause, for ever.
+    const terminate = () => handle.terminate()
+    return Object.create(handle, { waitForExit: { value: async () => isGone() }, terminate: { value: terminate } })
+  }
+  return Object.create(real, { spawn: { value: spawn } })
 }
 
 export function testBootstrap(pnpmBinPath = packageFile('node_modules/pnpm/bin/pnpm.mjs')) {
