@@ -40,7 +40,7 @@ test('a bot of the market is taken on with its task, does it as itself, and take
   expect(run).toMatchObject({ status: 'completed', error: null })
   expect(JSON.stringify(endpoint.requests[0])).toContain('你是外贸询盘跟进助手')
 
-  await press(desktop, 'Publish')
+  await press(desktop, 'Publish: 询盘跟进助手')
   await vi.waitFor(
     () =>
       desktop.run(({ page }) =>
@@ -55,7 +55,7 @@ test('a bot of the market is taken on with its task, does it as itself, and take
     expect(list.map(({ uploadedByMe }) => uploadedByMe)).toEqual([true, false])
   }, patience)
 
-  await press(desktop, 'Remove')
+  await press(desktop, 'Remove: 询盘跟进助手')
   await desktop.run(({ page }) =>
     page()!.runScript(`document.querySelector('[role=dialog] [data-look=danger]').click()`),
   )

@@ -142,7 +142,7 @@ test('one talks to a bot, gets it ready and removes it', async () => {
       ['b', 'Please link one'],
     ]),
   )
-  await button('Remove').click()
+  await button('Remove: Mia').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click()
   await expect.element(page.getByText('You have no bots yet.')).toBeVisible()
   expect(host.remove).toHaveBeenCalledWith('b')
@@ -154,7 +154,7 @@ test('nothing that a bot knows is published unless its user has chosen it', asyn
   const { host } = show({
     own: [{ id: 'b', name: 'Ann', description: 'Sums up', icon: { shape: 'star', color: 'red' } }],
   })
-  await button('Publish').click()
+  await button('Publish: Ann').click()
   await page.getByLabelText('Ours').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Publish' }).click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()

@@ -38,10 +38,10 @@ export function OwnBot({ t, bot, talk, bots }: OwnBotProps) {
       >
         {t('talk')}
       </Button>
-      <IconButton label={t('publish')} onClick={() => setPublishing(true)}>
+      <IconButton label={`${t('publish')}: ${name}`} onClick={() => setPublishing(true)}>
         <Share size={16} aria-hidden />
       </IconButton>
-      <IconButton label={t('remove')} onClick={() => setLeaving(true)}>
+      <IconButton label={`${t('remove')}: ${name}`} onClick={() => setLeaving(true)}>
         <Trash size={16} aria-hidden />
       </IconButton>
       {refusal && (
