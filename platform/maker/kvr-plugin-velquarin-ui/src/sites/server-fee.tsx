@@ -1,6 +1,7 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useMemo, useState } from 'react'
+import { language } from '../pages/language.ts'
 import { useAttempt } from '../pages/use-attempt.ts'
 import { buyServerTime, isPaid, orderCredits, readServerFees, type ServerFees } from './cloud-api.ts'
 import { qrCode } from './qr-code.ts'
@@ -36,13 +37,13 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
     await buyServerTime(months, price)
     bought()
   }
-  const wordsOf = (channel: PaymentChannel) => t(`fee.${channel}`, { amount: missing })
+  const wordsOf = (channel: PaymentChannel) => t(`fee.${channel}`, { amount: written(missing) })
   const orderBy = async (channel: PaymentChannel) => {
     setOrder({ ...(await orderCredits(missing, channel)), words: wordsOf(channel) })
   }
   return (
     <>
-      <p>{t('fee.needed', { price: monthlyPrice, balance })}</p>
+      <p>{t('fee.needed', { price: written(monthlyPrice), balance: written(balance) })}</p>
       <label>
         {t('fee.months')}
         <input
@@ -66,7 +67,7 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
             ))
           ) : (
             <Button look="primary" busy={busy} onClick={() => attempt(buy)}>
-              {t('fee.buy', { price })}
+              {t('fee.buy', { price: written(price) })}
             </Button>
           )}
         </div>
@@ -74,6 +75,10 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
       {refusal && <p role="alert">{refusal}</p>}
     </>
   )
+}
+
+function written(credits: number): string {
+  return credits.toLocaleString(language())
 }
 
 /** To be scanned by the payment's own application. What a browser can open is a link, too. */

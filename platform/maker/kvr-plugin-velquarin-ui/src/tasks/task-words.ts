@@ -1,4 +1,5 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
+import { language } from '../pages/language.ts'
 import type { TaskSchedule } from './tasks-api.ts'
 
 /** When a task runs, such as "Every 2 weeks · Mon, Wed · 09:00". */
@@ -53,12 +54,4 @@ function rhythmWords(t: Translate, { kind, customUnit, interval }: TaskSchedule)
   return t('every', {
     span: new Intl.NumberFormat(language(), { style: 'unit', unit, unitDisplay: 'long' }).format(interval),
   })
-}
-
-/** The page's own, whatever the browser speaks, as it is written where the user lives. */
-export function language(): string {
-  const { lang } = document.documentElement
-  // All Chinese texts have simplified characters.
-  const regional = lang !== 'zh' && navigator.languages.find((tag) => tag.startsWith(`${lang}-`))
-  return regional || lang || 'en'
 }
