@@ -29,8 +29,8 @@ export class AstroConfigSource {
 
   constructor(text: string) {
     this.text = text
-    this.mask = text.replace(NO_CODE, (found) => {
-      if (found.length === 1 || found === '/*') {
+    this.mask = text.replace(NO_CODE, (found, endless) => {
+      if (endless) {
         throw new Error('Astro configuration contains an unterminated string or comment')
       }
       return found.replace(/[^\r\n]/g, ' ')
@@ -174,9 +174,9 @@ export class AstroConfigSource {
   }
 }
 
-// The last two are what has no end.
+// The last one is what has no end, with all that follows: each quote in it would else be tried as another beginning.
 const NO_CODE =
-  /\/\/[^\r\n]*|\/\*[\s\S]*?\*\/|'[^'\\]*(?:\\[\s\S][^'\\]*)*'|"[^"\\]*(?:\\[\s\S][^"\\]*)*"|`[^`\\]*(?:\\[\s\S][^`\\]*)*`|\/\*|['"`]/g
+  /\/\/[^\r\n]*|\/\*[\s\S]*?\*\/|'[^'\\]*(?:\\[\s\S][^'\\]*)*'|"[^"\\]*(?:\\[\s\S][^"\\]*)*"|`[^`\\]*(?:\\[\s\S][^`\\]*)*`|(\/\*|['"`])[\s\S]*/g
 const CLOSING: Record<string, string> = { '(': ')', '[': ']', '{': '}' }
 const DEFINE_CONFIG = new RegExp(`^defineConfig(?:\\s+as\\s+(${NAME}))?$`)
 const CALL = new RegExp(`^(${NAME})\\s*\\(`)

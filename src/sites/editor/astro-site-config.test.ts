@@ -112,6 +112,7 @@ test.each([
 test('no configuration is so made that looking at it takes long', async () => {
   const brackets = 500_000
   expect(isAstroVisualEditorConfigSource(`export default ${'('.repeat(brackets)}${')'.repeat(brackets)}`)).toBe(false)
+  expect(isAstroVisualEditorConfigSource(`'${"\\'".repeat(brackets)}`)).toBe(false)
   const names = Array.from({ length: 50_000 }, (_, index) => `__vlqBaseConfig${index || ''}`)
   const site = testSite({ 'astro.config.mjs': `// ${names.join(' ')}\nexport default {}` })
   await ensureAstroVisualEditorConfig(site.root)
