@@ -6,7 +6,6 @@ import { readTextIfPresent } from '../common/regular-file.ts'
 /** Files in a project which say that its packages are being exchanged. */
 export const DEPENDENCY_SYNC_MARKER = '.vlq-dependency-sync.json'
 export const EDITOR_UPDATE_MARKER = '.vlq-editor-update.json'
-export const INSTALL_MARKER = '.vlq-install.json'
 
 /** What is left where a crash came between the writing of a file and its place. */
 const HALF_WRITTEN = '.*.????????-????-????-????-????????????.tmp'
@@ -18,7 +17,7 @@ export async function keepMarkersFromGit(root: string): Promise<void> {
   if (!(await stat(gitFolder).catch(() => undefined))?.isDirectory()) return
   const file = path.join(gitFolder, 'info', 'exclude')
   const text = (await readTextIfPresent(file)) ?? ''
-  const missing = [DEPENDENCY_SYNC_MARKER, EDITOR_UPDATE_MARKER, INSTALL_MARKER, HALF_WRITTEN].filter(
+  const missing = [DEPENDENCY_SYNC_MARKER, EDITOR_UPDATE_MARKER, HALF_WRITTEN].filter(
     (name) => !text.split(/\r?\n/).includes(name),
   )
   if (!missing.length) return

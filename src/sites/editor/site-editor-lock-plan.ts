@@ -18,7 +18,7 @@ import { parseJsonRecord, withTextAt } from './site-editor-update-files.ts'
 export function checkedEditorLock(snapshot: EditorUpdateSnapshot, candidate: string, target: string): string {
   const { manager, manifest, workspaceConfig } = snapshot
   const former = new DependencyLock(manager, snapshot.lock)
-  const planned = new DependencyLock(manager, candidate)
+  const planned = new DependencyLock(manager, candidate, parseJsonRecord)
   checkEditorDependencyRules(parseJsonRecord(manifest), planned)
   if (workspaceConfig !== undefined) checkEditorDependencyRules({ pnpm: parseYaml(workspaceConfig) }, planned)
   if (manager === 'npm') return checkedNpmLock(snapshot, former, planned, target)
@@ -78,8 +78,8 @@ function checkedPnpmSpecifier(
       isDeepStrictEqual(after!.packages[base], before!.packages[base])
     )
   })
-  const settings = ({ content }: DependencyLock) => ({ ...content, importers: {}, packages: {}, snapshots: {} })
-  if (!isDeepStrictEqual(settings(planned), settings(former))) {
+  const settings = Object.keys(former.content).filter((name) => !['importers', 'packages', 'snapshots'].includes(name))
+  if (!settings.every((name) => isDeepStrictEqual(planned.content[name], former.content[name]))) {
     throw new EditorUpdateError('更新计划改变了 pnpm 项目设置。')
   }
   return specifier

@@ -52,9 +52,11 @@ test.each<[message: string, change: Change, manager?: SitePackageManagerKind]>([
   ['目标版本可能包含不兼容变更', (manifest) => (manifest.devDependencies[EDITOR_PACKAGE] = '1.0.0')],
   ['项目包含本地、链接或 Git 依赖', (manifest) => (manifest.dependencies.other = 'github:a/b')],
   ['pnpm 使用非标准依赖布局', { 'node_modules/.modules.yaml': { virtualStoreDir: '/store' } }, 'pnpm'],
+  ['上次依赖安装未完成', { '.vlq-install/.gitignore': '*' }],
   ['编辑器安装版本已变化', { [EDITOR_MANIFEST]: { name: EDITOR_PACKAGE, version: '1.0.1' } }],
   ['覆盖规则涉及编辑器', (manifest) => (manifest.overrides = { 'a>@velquarin/*': '1' })],
   ['package-lock 与实际安装不一致', { 'package-lock.json': { lockfileVersion: 3, packages: {} } }],
+  ['项目清单或锁文件格式无效', { 'package-lock.json': [] }],
   ['锁文件包含不支持的链接', { 'package-lock.json': { packages: { a: { link: true } } } }],
   ['仅支持 pnpm lockfile v9', { 'pnpm-lock.yaml': { lockfileVersion: '6.0', packages: {} } }, 'pnpm'],
   ['项目 .npmrc 含自定义安装', { '.npmrc': 'registry=https://a.test\nignore-scripts' }],
@@ -141,7 +143,7 @@ test.each<[message: string, manager: SitePackageManagerKind, change: (plan: any)
   ['改变了 workspace 范围', 'pnpm', (plan) => (plan.importers.more = {})],
   ['意外修改了其他项目依赖声明', 'pnpm', (plan) => (plan.importers['.'].dependencies.more = {})],
   ['（alias@4.2.3）', 'pnpm', (plan) => delete plan.snapshots['alias@4.2.3']],
-  ['改变了 pnpm 项目设置', 'pnpm', (plan) => (plan.settings = {})],
+  ['改变了 pnpm 项目设置', 'pnpm', (plan) => (plan.lockfileVersion = '9.1')],
   ['覆盖规则涉及编辑器', 'pnpm', () => undefined, { pnpm: { overrides: { 'needed@1': '2' } } }],
 ])('a plan that reaches beyond the editor is refused: %s, %s', async (message, manager, change, manifest) => {
   const { checked } = await check(manager, change, manifest)

@@ -5,8 +5,9 @@ import { isDeepStrictEqual } from 'node:util'
 import { parse, satisfies } from 'semver'
 import { isRecord } from '../../common/records.ts'
 import { parseYaml } from '../../common/yaml-document.ts'
+import { isHalfInstalled } from '../runtime/half-install.ts'
 import type { SitePackageManagerKind } from '../runtime/local-site-package-manager.ts'
-import { isLocalOrGit, isOwnPath, NOT_REGISTRY } from '../runtime/site-dependency-admission.ts'
+import { isLocalOrGit, NOT_REGISTRY } from '../runtime/site-dependency-admission.ts'
 import {
   DEPENDENCY_GROUPS,
   INSTALL_HOOKS,
@@ -58,9 +59,9 @@ export async function inspectEditorUpdate(root: string, update: SiteEditorUpdate
   }
   const manifestText = (await read('package.json')) ?? ''
   const manifest = parseJsonRecord(manifestText)
+  const workspaceConfig = await read('pnpm-workspace.yaml')
   await refuseWorkspaces(root)
   const { lockName, manager } = await onlyLock(root)
-  const workspaceConfig = await read('pnpm-workspace.yaml')
   const policy = workspaceConfig === undefined ? {} : pnpmPolicy(workspaceConfig, manager)
   await refuseHooks(root, manifest, manager)
 
@@ -73,7 +74,7 @@ export async function inspectEditorUpdate(root: string, update: SiteEditorUpdate
   await checkInstalled(root, manager, update.installedVersion)
 
   const lockText = (await read(lockName)) ?? ''
-  const lock = new DependencyLock(manager, lockText)
+  const lock = new DependencyLock(manager, lockText, parseJsonRecord)
   checkEditorDependencyRules(manifest, lock)
   checkEditorDependencyRules({ pnpm: policy }, lock)
   checkLock(lock, declaration, update.installedVersion)
@@ -219,6 +220,9 @@ async function checkInstalled(root: string, manager: SitePackageManagerKind, ins
       throw new EditorUpdateError('pnpm 使用非标准依赖布局，请按原项目配置手动更新。')
     }
   }
+  if (await isHalfInstalled(root)) {
+    throw new EditorUpdateError('上次依赖安装未完成，请先重新安装依赖，再更新编辑器。')
+  }
   const { name, version } = await readInstalledEditor(root)
   if (name !== EDITOR_PACKAGE || version !== installedVersion) {
     throw new EditorUpdateError('编辑器安装版本已变化，请重新检查更新。')
@@ -262,7 +266,8 @@ async function readPatches(root: string, policies: Record<string, unknown>[]): P
       !name.includes('\\') &&
       !path.isAbsolute(name) &&
       name.split('/').every((segment) => segment && segment !== '..')
-    if (!isInside || !(await isOwnPath(path.resolve(root, name)))) {
+    const isOwn = isInside && (await realpath(path.join(root, name))) === path.join(root, name)
+    if (!isOwn) {
       throw new EditorUpdateError('补丁路径必须位于项目内，请手动更新。')
     }
     patches[name] = (await readUpdateFile(root, name)) ?? ''

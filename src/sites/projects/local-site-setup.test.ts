@@ -3,6 +3,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../../common/test-folder.ts'
 import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
+import { gitIn } from '../git/test-git.ts'
 import { MANIFEST, testRunnableSite } from './test-project.ts'
 
 const INSTALL = { kind: 'install-project-dependencies', packageManager: 'pnpm' }
@@ -59,7 +60,7 @@ test('what an install has left that was cut off is not taken for packages', asyn
   const { service, root, id } = await testRunnableSite()
   await service.add(root)
   const half = path.join(root, 'node_modules/astro/half-written.js')
-  writeFiles(root, { '.vlq-install.json': {}, 'node_modules/astro/half-written.js': '' })
+  writeFiles(root, { '.vlq-install/.gitignore': '*', 'node_modules/astro/half-written.js': '' })
   const { setup, issues } = (await service.setupOfferForSite(id))!
   expect({ setup, issues }).toMatchObject({
     setup: INSTALL,
@@ -67,6 +68,10 @@ test('what an install has left that was cut off is not taken for packages', asyn
   })
   await service.installDependencies(setup.token)
   expect([existsSync(half), await service.setupOfferForSite(id)]).toEqual([false, undefined])
+  // Nor is the mark of it committed into a repository that is made right then.
+  const git = gitIn(root)
+  git('init', '--quiet')
+  expect(git('ls-files', '--others', '--exclude-standard')).not.toContain('.vlq')
   expect(await service.start(id)).toBe(true)
 })
 

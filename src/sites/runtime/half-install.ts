@@ -1,10 +1,10 @@
 import { rmSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { syncFile } from '../../common/new-file.ts'
+import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
+import { createFile, syncFile } from '../../common/new-file.ts'
 import { entryAt } from './project-file.ts'
 import { LOCK_FILES } from './site-dependency-inputs.ts'
-import { createMarker, INSTALL_MARKER } from './transaction-markers.ts'
 
 /** By then every system has brought new files to the disk by itself. */
 const SETTLED_AFTER_MS = 60_000
@@ -48,22 +48,27 @@ export async function settlePackages(root: string): Promise<void> {
 export async function discardHalfInstall(root: string): Promise<void> {
   if (!(await isHalfInstalled(root))) return
   await rm(path.join(root, 'node_modules'), { recursive: true, force: true })
-  await rm(markOf(root), { force: true })
+  await rm(markOf(root), { recursive: true, force: true })
 }
 
 async function mark(root: string): Promise<void> {
-  if (!(await entryAt(markOf(root)))) await createMarker(root, INSTALL_MARKER, {})
+  const folder = markOf(root)
+  if (await entryAt(folder)) return
+  await mkdir(folder)
+  await createFile(path.join(folder, '.gitignore'), '*\n')
+  await syncFolder(root)
 }
 
 function removeMark(root: string): void {
   try {
-    rmSync(markOf(root), { force: true })
+    rmSync(markOf(root), { recursive: true, force: true })
     settling.delete(root)
   } catch {
     // The packages stay known as whole for as long as the application runs.
   }
 }
 
+/** A folder that hides itself from Git: the repository may be made while it is there, or belong to several work trees. */
 function markOf(root: string): string {
-  return path.join(root, INSTALL_MARKER)
+  return path.join(root, '.vlq-install')
 }

@@ -13,9 +13,9 @@ export class DependencyLock {
   /** Of pnpm: each package once for every set of others that it works with. */
   readonly snapshots: LockEntries
 
-  constructor(manager: SitePackageManagerKind, text: string) {
+  constructor(manager: SitePackageManagerKind, text: string, parseJson: (text: string) => unknown = JSON.parse) {
     this.manager = manager
-    this.content = recordOf(manager === 'npm' ? JSON.parse(text) : parseYaml(text.replace(PNPM_OWN_PACKAGES, '')))
+    this.content = recordOf(manager === 'npm' ? parseJson(text) : parseYaml(text.replace(PNPM_OWN_PACKAGES, '')))
     this.packages = entriesOf(this.content.packages)
     this.snapshots = entriesOf(this.content.snapshots)
   }
