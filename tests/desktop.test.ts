@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
@@ -53,6 +53,14 @@ test('a typed message is answered, and the conversation is there again after a r
   expect(await again.exited).toBe(0)
   expect(again.output()).toContain('is running already')
   await vi.waitFor(async () => expect(await visible()).toBe(true), patience)
+
+  // As if the application had been updated beneath it.
+  const marker = path.join(userData, 'crash-evidence', 'active-run.json')
+  const run = JSON.parse(readFileSync(marker, 'utf8'))
+  writeFileSync(marker, JSON.stringify({ ...run, startedAt: '2020-01-01T00:00:00.000Z' }))
+  const updated = await start()
+  expect(await updated.exited).toBe(0)
+  expect(updated.output()).toContain(`end it (process ${run.pid})`)
 
   expect(await first.stop('SIGINT')).toBe(130)
   expect(JSON.parse(readFileSync(path.join(userData, 'profile-selection', 'state.json'), 'utf8'))).toEqual({

@@ -88,7 +88,8 @@ export async function previousMainCrash(
   return undefined
 }
 
-function readStoredRun(file: string): StoredRun | 'unreadable' | undefined {
+/** The marker of the run that lasts, or of one that did not end in order. */
+export function readStoredRun(file: string): StoredRun | 'unreadable' | undefined {
   const found = lstatSync(file, { throwIfNoEntry: false })
   if (!found) return undefined
   if (found.nlink > 1) throw new Error(INVALID_MARKER)

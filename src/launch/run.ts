@@ -46,6 +46,10 @@ export async function run(): Promise<void> {
   const { queue: folderOpen, folderPaths } = launchedFolders()
   if (!(await app.requestSingleInstanceLock({ folderPaths }))) {
     process.stdout.write(`${app.name} is running already, and shows its window as soon as it can.\n`)
+    const outdated = (await import('./records/outdated-run.ts')).outdatedRun(userData)
+    if (outdated) {
+      process.stdout.write(`It was updated since it started: end it (process ${outdated.pid}), then start it again.\n`)
+    }
     app.quit()
     return
   }
