@@ -18,7 +18,7 @@ async function stranger(): Promise<number> {
 
 test('projects of npm and pnpm run at once, each on its own port, and start again after a stop', async () => {
   const manager = await testSiteManager()
-  const sites = [testSite(), testSite(undefined, 4321, { 'package-lock.json': '{}' })]
+  const sites = [testSite(), testSite(undefined, undefined, { 'package-lock.json': '{}' })]
   const runtimes = await Promise.all(sites.map((site) => manager.start(site, pageOf(site))))
   const ports = runtimes.map(({ port }) => port)
   expect(new Set(ports).size).toBe(2)

@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto'
 import path from 'node:path'
 import type { SubprocessHandle, SubprocessService, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
 import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
@@ -70,10 +71,13 @@ export function testNpm(program: string): DesktopNpmRuntime {
 }
 
 /** A project whose dev server is this program; by default one that answers every request with the project's folder. */
-export function testSite(program = SERVER, port = 4321, files: Record<string, unknown> = {}): LocalSite {
+export function testSite(program = SERVER, port = PORT, files: Record<string, unknown> = {}): LocalSite {
   const root = testFolder({ 'package.json': { scripts: { dev: 'node dev.js' } }, 'dev.js': program, ...files })
   return { id: root, name: 'site', root, port, url: `http://127.0.0.1:${port}/`, addedAt: '' }
 }
+
+/** Where other tests hardly look for one at the same time. */
+const PORT = randomInt(20_000, 30_000)
 
 const SERVER = `
 const port = process.argv[process.argv.indexOf('--port') + 1]
