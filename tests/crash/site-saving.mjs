@@ -16,20 +16,26 @@ function setUpSite(home) {
   write(home, { 'local-sites.json': { version: 1, sites: [{ id: 'shop', name: 'shop', ...place, git: link }] } })
 }
 
-async function save(home) {
+async function sitesOf(home, runtime) {
   const { LocalSitesService } = await load('src/sites/projects/local-sites.ts')
   const { SiteOwnership } = await load('src/sites/site-ownership.ts')
+  const cloud = { siteId: 'shop', provider: 'gitcode', branch: 'main', repoUrl: places(home).remoteUrl }
+  const ownership = new SiteOwnership(
+    () => ({ ...ACCOUNT, isCurrent: () => true }),
+    async () => [cloud],
+  )
+  const none = undefined
+  const file = path.join(home, 'local-sites.json')
+  return new LocalSitesService(file, fetch, none, none, runtime, none, none, none, ownership)
+}
+
+async function save(home) {
   const { SiteIntegrationService } = await load('src/sites/saving/site-integration.ts')
   const { SiteSaveService } = await load('src/sites/saving/site-save.ts')
   const { root } = places(home)
-  const ownership = new SiteOwnership(
-    () => ({ ...ACCOUNT, isCurrent: () => true }),
-    async () => [],
-  )
   await withGit(async (runtime) => {
     const none = undefined
-    const file = path.join(home, 'local-sites.json')
-    const sites = new LocalSitesService(file, fetch, none, none, runtime, none, none, none, ownership)
+    const sites = await sitesOf(home, runtime)
     const integration = new SiteIntegrationService(sites, {
       send: (_session, _prompt, request) => merge(root, request),
     })
@@ -44,6 +50,20 @@ async function save(home) {
     const merged = await ended(() => integration.status(root), 'phase', ['running', 'verifying', 'resuming'])
     if (merged.phase !== 'completed') throw new Error(merged.message)
   })
+}
+
+const clone = (home) =>
+  withGit(async (runtime) => {
+    const { remoteUrl } = places(home)
+    const request = { siteSlug: 'site', name: 'shop', remoteUrl, branch: 'main', provider: 'gitcode', parentDir: home }
+    await (await sitesOf(home, runtime)).clone(request, { cloudSiteId: 'shop' })
+  })
+
+/** With whatever a save would take for the user's work. */
+function newestCommit(home) {
+  const { root } = places(home)
+  if (!fs.existsSync(root)) return 'none'
+  return `${git(root, 'log', '--format=%s').split('\n')[0]}, changed: ${git(root, 'status', '--short')}`
 }
 
 async function ended(inspect, key, active) {
@@ -108,5 +128,14 @@ export const siteSavingScenarios = {
     },
     again: false,
     sound: new RegExp(WHOLE.source.replace('^', '^both: ')),
+  },
+  'site fetched from the cloud': {
+    setup(home) {
+      setUpSite(home)
+      fs.rmSync(path.join(home, 'site'), { recursive: true })
+      fs.rmSync(path.join(home, 'local-sites.json'))
+    },
+    change: clone,
+    read: newestCommit,
   },
 }

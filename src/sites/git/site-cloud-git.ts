@@ -1,7 +1,6 @@
 import { lstat, mkdir, mkdtemp, readdir, realpath, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import { syncFile } from '../../common/new-file.ts'
 import { readTextIfPresent } from '../../common/regular-file.ts'
 import type { LocalSiteGitRuntime } from '../local-site.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
@@ -15,6 +14,7 @@ import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
 import { missingIdentity } from './site-git-config.ts'
 import { runLocalSiteGit } from './site-git-runner.ts'
 import { assertNoSiteSaveRecovery } from './site-save-journal.ts'
+import { syncFiles } from './written-files.ts'
 
 export type { LocalSiteUploadInput, SiteUploadReceipt } from './site-cloud-runner.ts'
 
@@ -62,6 +62,8 @@ async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<strin
     await git.run(['config', '--local', key, value])
   }
   await connect(input, git)
+  // Not only at the end: the repository may be one that the user has had for years.
+  await syncFiles(unsyncedFiles(git.gitDir))
   await writeIgnoreRules(input.root, git)
 
   let commitSha = receipt.commitSha ?? (await commitUpload(input, git))
@@ -148,6 +150,7 @@ async function startBranch({ branch, receipt, persist }: LocalSiteUploadInput, g
   if (local && local !== receipt.baseSha) refuse('目标分支已存在，请先核对本地分支。')
   if (!local && receipt.baseSha) await git.run(['update-ref', refOf(branch), receipt.baseSha, MISSING])
   await git.run(['symbolic-ref', 'HEAD', refOf(branch)])
+  await syncFiles(unsyncedFiles(git.gitDir))
 }
 
 async function connect(input: LocalSiteUploadInput, git: CloudGit): Promise<void> {
@@ -248,12 +251,6 @@ async function writeFromIndex(root: string, { run, gitDir }: CloudGit, files: st
     }
   } finally {
     await rm(scratch, { recursive: true, force: true })
-  }
-}
-
-async function syncFiles(files: string[]): Promise<void> {
-  for (const file of files) {
-    if ((await lstat(file)).isFile()) await syncFile(file)
   }
 }
 

@@ -19,7 +19,8 @@ export const NO_SUBMODULES = '子模块存在改动，请先在对应仓库核�
 export function siteGitFailure(stderr: string, message: string, isKilled = false): Error {
   const known = FAILURES.find(([pattern]) => pattern.test(stderr))
   if (known) return known[1](message)
-  return isKilled ? new LocalSiteGitKilledError(message) : new Error(message)
+  // It may have been a process of Git's own, of which only Git can tell.
+  return isKilled || /died of signal \d/.test(stderr) ? new LocalSiteGitKilledError(message) : new Error(message)
 }
 
 /** What the user is told of a failure, if there is more to say than that it failed. */

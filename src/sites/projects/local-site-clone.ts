@@ -7,6 +7,7 @@ import { isAbsent } from '../../common/regular-file.ts'
 import { isPresent } from '../git/folder-identity.ts'
 import { refuse } from '../git/refuse.ts'
 import { gitOutputOrUndefined, runLocalSiteGit } from '../git/site-git-runner.ts'
+import { syncClone } from '../git/written-files.ts'
 import type { SiteGitProvider, SiteOwner } from '../local-site.ts'
 import { rootKeyOf, sameLocalSiteProjectRoot, siteId } from '../project-paths.ts'
 import { isSafeSiteDirectoryName } from '../site-directory-name.ts'
@@ -231,6 +232,7 @@ async function download({ state, request, target, options }: CloneJob): Promise<
     for (const args of [VERIFY_HEAD, ['config', 'credential.helper', 'manager']]) {
       await runLocalSiteGit(runtime, ['-C', copy, ...args], copy, { confirmExit: true })
     }
+    await syncClone(copy)
     await moveOver(copy, root).catch(async (failure) => {
       throw (await isPresent(root)) ? appeared : failure
     })

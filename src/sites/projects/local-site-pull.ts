@@ -1,8 +1,10 @@
 import { duringChange } from '../git/site-change-folder.ts'
+import { lineOf } from '../git/site-git-answers.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from '../git/site-git-auth.ts'
 import { readGitDir } from '../git/site-git-operation.ts'
 import { type LocalSiteGitRunOptions, runLocalSiteGit } from '../git/site-git-runner.ts'
 import { assertLocalSiteGitWorkflow, type LocalSiteGitStatus } from '../git/site-git-status.ts'
+import { syncChanged } from '../git/written-files.ts'
 import { rootKeyOf } from '../project-paths.ts'
 import {
   DependencySyncError,
@@ -175,10 +177,15 @@ async function pullOnce(
   }
   await assertLocalSiteGitWorkflow(gitRuntimeOrThrow(state), root, 'pull')
   const { git } = await resolveGitSubject(state, root)
-  const gitDir = await readGitDir(gitReader(gitRuntimeOrThrow(state), root))
+  const run = gitReader(gitRuntimeOrThrow(state), root)
+  const gitDir = await readGitDir(run)
+  const head = lineOf(await run(['rev-parse', '--verify', 'HEAD']))
   const pull = ['-C', root, 'pull', '--ff-only', '--recurse-submodules=no', 'origin', git.branch]
   try {
-    await duringChange(gitDir, () => runRemoteGit(state, pull, root, remoteUrl, options))
+    await duringChange(gitDir, async () => {
+      await runRemoteGit(state, pull, root, remoteUrl, options)
+      await syncChanged(root, run, head)
+    })
   } catch (failure) {
     const isDiverged = /not possible to fast-forward|divergent branches/i.test((failure as Error).message)
     throw isDiverged ? new SiteNeedsIntegrationError('diverged') : failure

@@ -13,6 +13,7 @@ import {
   type SiteGitAction,
 } from '../git/site-git-status.ts'
 import { checkpointSiteIntegration, type SiteIntegrationCheckpoint } from '../git/site-integration-checkpoint.ts'
+import { syncChanged } from '../git/written-files.ts'
 import { gitReader, gitRuntimeOrThrow, gitWorkState, gitWriter, resolveGitSubject } from './local-site-git.ts'
 import { withGitAccess, withPublishAccess } from './local-site-git-access.ts'
 import { dependenciesPending } from './local-site-setup.ts'
@@ -93,7 +94,9 @@ export async function verifyIntegration(
   }
   const { git } = await resolveGitSubject(state, root)
   if (repo.branch !== git.branch) refuse('整合后的分支不匹配，请核对。')
-  await assertNothingLost(gitReader(gitRuntimeOrThrow(state), root), before, repo)
+  const run = gitReader(gitRuntimeOrThrow(state), root)
+  await assertNothingLost(run, before, repo)
+  if (before.head) await syncChanged(root, run, before.head)
   return {
     repo,
     dependenciesPending: await dependenciesPending(state, root),

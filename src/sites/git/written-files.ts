@@ -1,0 +1,36 @@
+import { lstat, readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { syncFile } from '../../common/new-file.ts'
+import { pathsIn } from './site-cloud-tree.ts'
+import type { RunGit } from './site-git-operation.ts'
+
+// Git leaves it to the system when the files of a work tree get to the disk, and some of its own. What a loss of power has
+// emptied would be the user's work to the next save, or no repository at all.
+
+const FILES_AT_ONCE = 16
+
+/** For a new clone. */
+export async function syncClone(root: string): Promise<void> {
+  const entries = await readdir(root, { recursive: true, withFileTypes: true })
+  const files = entries.map(({ parentPath, name }) => path.join(parentPath, name))
+  // Those are synced by Git, and may be closed to writers.
+  const objects = path.join(root, '.git', 'objects') + path.sep
+  await syncFiles(files.filter((file) => !file.startsWith(objects)))
+}
+
+/** For a work tree that Git has brought from one commit to the present one. */
+export async function syncChanged(root: string, run: RunGit, since: string): Promise<void> {
+  const changed = await run(['diff', '--name-only', '-z', '--no-ext-diff', '--no-textconv', since, 'HEAD', '--'])
+  await syncFiles(pathsIn(changed).map((name) => path.join(root, name)))
+}
+
+/** Passes over what is no file, or gone. */
+export async function syncFiles(files: string[]): Promise<void> {
+  const rest = files.values()
+  const syncNext = async () => {
+    for (const file of rest) {
+      if ((await lstat(file).catch(() => undefined))?.isFile()) await syncFile(file)
+    }
+  }
+  await Promise.all(Array.from({ length: FILES_AT_ONCE }, syncNext))
+}
