@@ -30,6 +30,7 @@ export function AccountSecurityDialog(props: Props) {
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape and two buttons do the same.
     <div
       className="kvrVlqSecurityOverlay"
+      lang="zh-CN"
       onMouseDown={({ target, currentTarget }) => target === currentTarget && !busy && onClose()}
     >
       <div

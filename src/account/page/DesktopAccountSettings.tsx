@@ -41,7 +41,7 @@ export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient 
   }
 
   return (
-    <section ref={keepFocus} className="kvrVlqAccountSettings" aria-labelledby={TITLE_ID} tabIndex={-1}>
+    <section ref={keepFocus} lang="zh-CN" className="kvrVlqAccountSettings" aria-labelledby={TITLE_ID} tabIndex={-1}>
       <header>
         <h2 id={TITLE_ID}>个人资料</h2>
         <p>管理账号信息、登录安全与使用情况。</p>

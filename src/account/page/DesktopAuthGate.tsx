@@ -80,7 +80,7 @@ export function DesktopAuthGate({ authClient }: { authClient: VelquarinAuthClien
     return (
       notice &&
       createPortal(
-        <div role="status" className="kvrVlqRegistration__notice">
+        <div role="status" lang="zh-CN" className="kvrVlqRegistration__notice">
           {notice}
         </div>,
         document.body,
@@ -165,6 +165,8 @@ function Cover({ className = '', ...properties }: HTMLAttributes<HTMLDivElement>
     <div
       ref={cover}
       role="dialog"
+      // Whatever the page's language is: screen readers and fonts need to know.
+      lang="zh-CN"
       aria-modal
       tabIndex={-1}
       className={`kvrVlqLogin ${className}`.trim()}
