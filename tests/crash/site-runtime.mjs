@@ -46,7 +46,7 @@ async function startable(home) {
 
 export const siteRuntimeScenarios = {
   'site packages: an install': {
-    setup: (home) => write(home, { ...site('1.0.0'), 'site/.git/info/exclude': 'mine' }),
+    setup: (home) => write(home, site('1.0.0')),
     async change(home) {
       const { installWhole } = await load('src/sites/runtime/half-install.ts')
       await installWhole(path.join(home, 'site'), async () => write(home, packages('1.0.0')))
