@@ -81,6 +81,10 @@ test('a project without a repository gets one, with what the cloud has beside it
   const { context } = testSave(runtime, { root }, git('remote', 'get-url', 'origin'))
   await saveSiteGit(context)
   expect(git('diff', '--name-only', commit, 'HEAD')).toBe('new')
+
+  git('remote', 'rename', 'origin', 'other')
+  await expect(upload()).rejects.toThrow('仓库地址已变化')
+  await expect(confirm()).rejects.toThrow('仓库关联或提交已变化')
 })
 
 test('a project with a repository keeps its history, its branches and its removals', async () => {
@@ -114,6 +118,10 @@ test('a repository that leads elsewhere, or that would lose files, is not taken'
   await expect(inspect()).rejects.toThrow('项目已有 Git 远端地址')
   git('remote', 'remove', 'origin')
   expect(await inspect()).toBe(await folderIdentity(path.join(root, '.git')))
+
+  writeFiles(root, { '.git/MERGE_HEAD': '' })
+  await expect(upload()).rejects.toThrow('未完成的合并或变基')
+  rmSync(path.join(root, '.git/MERGE_HEAD'))
 
   const theme = path.join(root, 'vendor/theme')
   gitIn('.')('init', '--quiet', theme)

@@ -12,6 +12,7 @@ import { adoptedUploadTree, assertNoNewSubmodules, foldersOf, newUploadTree, pat
 import { commitIn, lineOf, listedCommit } from './site-git-answers.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
 import { missingIdentity } from './site-git-config.ts'
+import { assertNoSiteGitOperation } from './site-git-operation.ts'
 import { runLocalSiteGit } from './site-git-runner.ts'
 import { assertNoSiteSaveRecovery } from './site-save-journal.ts'
 import { syncFiles } from './written-files.ts'
@@ -141,7 +142,9 @@ function unsyncedFiles(gitDir: string): string[] {
 }
 
 /** Goes on from the user's newest commit under the name that the cloud's branch has. Files and index stay. */
-async function startBranch({ branch, receipt, persist }: LocalSiteUploadInput, git: CloudGit): Promise<void> {
+async function startBranch({ root, branch, receipt, persist }: LocalSiteUploadInput, git: CloudGit): Promise<void> {
+  // The marks of its conflicts would be uploaded.
+  await assertNoSiteGitOperation(root, git.run)
   if (!receipt.baseSha) {
     receipt.baseSha = await readHead(git)
     await persist()
@@ -161,6 +164,7 @@ async function connect(input: LocalSiteUploadInput, git: CloudGit): Promise<void
 }
 
 async function isConnected({ remoteUrl }: LocalSiteUploadInput, { run }: CloudGit): Promise<boolean> {
+  if (!(await run(['remote'])).split(/\r?\n/).includes('origin')) return false
   const urls = async (...kind: string[]) => (await run(['remote', 'get-url', ...kind, '--all', 'origin'])).trim()
   return (await urls()) === remoteUrl && (await urls('--push')) === remoteUrl
 }

@@ -50,7 +50,7 @@ export function cloudGit({ root, rootIdentity, runtime, receipt, assertCurrent, 
   async function assertRoot(): Promise<void> {
     signal.throwIfAborted()
     assertCurrent()
-    if ((await realpath(root)) !== root || (await folderIdentity(root)) !== rootIdentity) {
+    if ((await realpath(root).catch(() => undefined)) !== root || (await folderIdentity(root)) !== rootIdentity) {
       refuse('项目目录已被替换，请重新打开项目。')
     }
     if (receipt.gitIdentity && (await folderIdentity(gitDir)) !== receipt.gitIdentity) refuse(OTHER_REPOSITORY)
