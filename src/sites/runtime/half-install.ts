@@ -48,27 +48,30 @@ export async function settlePackages(root: string): Promise<void> {
 export async function discardHalfInstall(root: string): Promise<void> {
   if (!(await isHalfInstalled(root))) return
   await rm(path.join(root, 'node_modules'), { recursive: true, force: true })
-  await rm(markOf(root), { recursive: true, force: true })
+  await rm(path.dirname(markOf(root)), { recursive: true, force: true })
 }
 
 async function mark(root: string): Promise<void> {
-  const folder = markOf(root)
-  if (await entryAt(folder)) return
-  await mkdir(folder)
-  await createFile(path.join(folder, '.gitignore'), '*\n')
+  const file = markOf(root)
+  if (await entryAt(file)) return
+  await mkdir(path.dirname(file), { recursive: true })
+  await createFile(file, '*\n')
   await syncFolder(root)
 }
 
 function removeMark(root: string): void {
   try {
-    rmSync(markOf(root), { recursive: true, force: true })
+    rmSync(path.dirname(markOf(root)), { recursive: true, force: true })
     settling.delete(root)
   } catch {
     // The packages stay known as whole for as long as the application runs.
   }
 }
 
-/** A folder that hides itself from Git: the repository may be made while it is there, or belong to several work trees. */
+/**
+ * In a folder that hides itself from Git: the repository may be made while it is there, or belong to several work trees.
+ * Where a dev server's watcher holds the folder, only that stays.
+ */
 function markOf(root: string): string {
-  return path.join(root, '.vlq-install')
+  return path.join(root, '.vlq-install', '.gitignore')
 }
