@@ -15,6 +15,7 @@ export async function createFile(file: string, content: string | Uint8Array): Pr
 
 /** What another program has written outlasts a loss of power once this settles. */
 export async function syncFile(file: string): Promise<void> {
-  const handle = await open(file, 'r+')
+  // Only Windows asks for the right to write.
+  const handle = await open(file, process.platform === 'win32' ? 'r+' : 'r')
   await handle.sync().finally(() => handle.close())
 }

@@ -13,7 +13,7 @@ const FILES_AT_ONCE = 16
 export async function syncClone(root: string): Promise<void> {
   const entries = await readdir(root, { recursive: true, withFileTypes: true })
   const files = entries.map(({ parentPath, name }) => path.join(parentPath, name))
-  // Those are synced by Git, and may be closed to writers.
+  // Those are synced by Git.
   const objects = path.join(root, '.git', 'objects') + path.sep
   await syncFiles(files.filter((file) => !file.startsWith(objects)))
 }
@@ -29,7 +29,11 @@ export async function syncFiles(files: string[]): Promise<void> {
   const rest = files.values()
   const syncNext = async () => {
     for (const file of rest) {
-      if ((await lstat(file).catch(() => undefined))?.isFile()) await syncFile(file)
+      if (!(await lstat(file).catch(() => undefined))?.isFile()) continue
+      await syncFile(file).catch((error: NodeJS.ErrnoException) => {
+        // Large files of a repository may be closed to writers, and on Windows to this too.
+        if (error.code !== 'EPERM' && error.code !== 'EACCES') throw error
+      })
     }
   }
   await Promise.all(Array.from({ length: FILES_AT_ONCE }, syncNext))
