@@ -73,6 +73,26 @@ test('a letter keeps its signs, tabs and hyphens, and what stands beside the tex
   expect(text?.match(/A footnote/g)).toHaveLength(1)
 })
 
+test('a letter keeps the words around a text box, what its readers remark, and the columns below a wide cell', async () => {
+  const box = '<w:txbxContent><w:p><w:r><w:t>In the box</w:t></w:r></w:p></w:txbxContent>'
+  const shape = `<mc:AlternateContent><mc:Choice Requires="wps">${box}</mc:Choice><mc:Fallback>${box}</mc:Fallback></mc:AlternateContent>`
+  const comment = '<w:comment w:id="9"><w:p><w:r><w:t>Which one?</w:t></w:r></w:p></w:comment>'
+  const bytes = edited(
+    'report.docx',
+    [
+      'word/document.xml',
+      'First point',
+      `First</w:t>${shape}<w:commentReference w:id="9"/><w:t xml:space="preserve"> point`,
+    ],
+    ['word/document.xml', '<w:tcPr>', '<w:tcPr><w:gridSpan w:val="2"/>'],
+    ['word/_rels/document.xml.rels', 'relationships/settings', 'relationships/comments'],
+    ['word/settings.xml', '</w:settings>', `${comment}</w:settings>`],
+  )
+  const texts = textsOf(await extract('report.docx', bytes))
+  expect(texts['document text']).toMatch(/First \[comment: Which one\?\] point\n+In the box\n+(?!In the box)/)
+  expect(texts['table 1, extracted rows 1–3']).toContain('["Port","","Ships","Cranes"]')
+})
+
 test('a cell far below the others hides no sheet, and brings no thousands of empty lines', async () => {
   const cell = '<row r="400000"><c r="B400000"><v>7</v></c></row></sheetData>'
   const workbook = edited('figures.xlsx', ['xl/worksheets/sheet1.xml', '</sheetData>', cell])

@@ -16,19 +16,45 @@ export function spellOut(parts: Parts): Parts {
     // First, even and other pages often have the same.
     return [...new Set(texts)].join('')
   }
-  const notes = new Map([...notesOf('footnote', read('footnotes')), ...notesOf('endnote', read('endnotes'))])
+  const notes = new Map(['footnote', 'endnote', 'comment'].flatMap((kind) => notesOf(kind, read(`${kind}s`))))
   const text = readPart(parts, letter)
     .replace(/<w:body\b[^>]*>/, (start) => start + read('header'))
     .replace(/(?=<\/w:body>)/, () => read('footer'))
     .replace(
-      /<w:(footnote|endnote)Reference\b[^>]*w:id="(-?\d+)"[^>]*>/g,
+      /<w:(footnote|endnote|comment)Reference\b[^>]*w:id="(-?\d+)"[^>]*>/g,
       (_, kind, id) => `<w:t xml:space="preserve"> [${kind}: ${notes.get(kind + id) ?? ''}]</w:t>`,
     )
     .replace(/<w:noBreakHyphen\b[^>]*>/g, '<w:t>-</w:t>')
     // With attributes it is a place on the ruler.
     .replace(/<w:tab ?\/>/g, '<w:t xml:space="preserve">\t</w:t>')
+    // What stands below a cell that is wider than one column keeps to its own.
+    .replace(
+      /<w:gridSpan w:val="(\d\d?)" ?\/>(.*?<\/w:tc>)/gs,
+      (_, columns, cell) => cell + '<w:tc><w:p/></w:tc>'.repeat(columns - 1),
+    )
   const others = Object.entries(parts).filter(([name]) => !/notes\.xml$/.test(name))
-  return { ...Object.fromEntries(others), [LETTER]: Buffer.from(replaceSigns(text)) }
+  return { ...Object.fromEntries(others), [LETTER]: Buffer.from(replaceSigns(emptyBoxes(text))) }
+}
+
+/** Where a text box begins or ends, where its copy for older programs does, and where a paragraph ends. */
+const BOX_EDGES = /(<(?:w:txbxContent|mc:Fallback)\b[^>]*(?<!\/)>|<\/(?:w:txbxContent|mc:Fallback|w:p)>)/
+
+/** Of a paragraph with a text box the engine sees the box alone. Here the text of the box follows the paragraph. */
+function emptyBoxes(xml: string): string {
+  const levels = [{ text: '', boxes: '' }]
+  for (const piece of xml.split(BOX_EDGES)) {
+    const level = levels.at(-1)!
+    if (/^<(w:txbxContent|mc:Fallback)/.test(piece)) levels.push({ text: '', boxes: '' })
+    else if (piece === '</mc:Fallback>') levels.pop()
+    else if (piece === '</w:txbxContent>') {
+      levels.pop()
+      levels.at(-1)!.boxes += level.text
+    } else if (piece === '</w:p>') {
+      level.text += piece + level.boxes
+      level.boxes = ''
+    } else level.text += piece
+  }
+  return levels[0]!.text
 }
 
 function notesOf(kind: string, xml: string): [name: string, text: string][] {
