@@ -2,6 +2,7 @@ import type { LlmChunk, LlmRequest } from '@kestrove-ai/kvr-llm'
 import type { SessionEvent, SessionProjection, SessionTitleProvider } from '@kestrove-ai/kvr-session'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, test } from 'vitest'
+import { folderReferenceText } from '../common/folder-reference-contract.ts'
 import { summarizeAnnotationPrompt } from './annotation-title.ts'
 import * as plugin from './session-title.ts'
 
@@ -39,7 +40,8 @@ async function titler(answers: LlmChunk[][], config: object = {}) {
   await root.plugin(plugin, { targetWords: 6, targetCjkCharacters: 12, ...config } as never)
   const name = async (text: string, signal = new AbortController().signal) =>
     (await provider!.generate({ messages: [{ seq: 3, text }], signal })).title
-  return { name, requests, projections, warnings, isAutomatic: provider !== undefined }
+  const preview = (text: string) => provider!.preview!(text)
+  return { name, preview, requests, projections, warnings, isAutomatic: provider !== undefined }
 }
 
 const says = (text: string, kind: 'stop' | 'max-tokens' = 'stop'): LlmChunk[] => [
@@ -74,6 +76,12 @@ test('a model names a conversation after its first message, in one plain line', 
     ],
   })
   await expect(name('a')).rejects.toThrow('title model produced no text')
+})
+
+test('until then a folder that its first words speak of has its name there', async () => {
+  const { preview } = await titler([])
+  const [docs, plans] = ['/home/ann/my "docs"', 'C:\\plans\\'].map(folderReferenceText)
+  expect(preview(`Compare ${docs} ${plans} please`)).toBe('Compare my "docs" plans please')
 })
 
 test('annotations are named by what they ask for, and their markup never names anything', async () => {

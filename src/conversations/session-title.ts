@@ -10,6 +10,7 @@ import { normalizeSessionTitle } from '@kestrove-ai/kvr-session'
 import type { ConfigOf, Context } from '@kestrove-ai/ravlin'
 import { defineConfig } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
+import { findFolderReferences } from '../common/folder-reference-contract.ts'
 import { messageOf } from '../common/message-of.ts'
 import { legacyAnnotationTitle, summarizeAnnotationPrompt } from './annotation-title.ts'
 
@@ -51,7 +52,7 @@ export function apply(ctx: Context, { automaticEnabled, ...config }: ConfigOf<ty
     id: name,
     automatic: 'first-prompt',
     generate: (request) => nameConversation(titler, request),
-    preview: summarizeAnnotationPrompt,
+    preview: (text) => summarizeAnnotationPrompt(text) ?? withFolderNames(text),
   }
   ctx.effect(() => ctx.sessionTitle.register(provider), 'kvr-plugin-desktop: session titles')
 }
@@ -88,6 +89,11 @@ async function nameConversation(
     titler.ctx.logger.warn(`annotation title generation failed; keeping the instruction summary: ${messageOf(error)}`)
     return fallback
   }
+}
+
+/** The first words are the title until a model has a better one. */
+function withFolderNames(text: string): string {
+  return findFolderReferences(text).reduce((rest, { words, name }) => rest.replace(words, () => name), text)
 }
 
 /** As much of the message as the model may be given; nothing when not even one character fits. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { folderReferenceSource, folderReferenceText } from './composer-references.ts'
+import { folderReferenceText } from '../../common/folder-reference-contract.ts'
+import { folderReferenceSource } from './composer-references.ts'
 
 test.each([
   ['/d/my "docs"', 'my "docs"'],

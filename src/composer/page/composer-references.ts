@@ -1,13 +1,9 @@
 import type { ConversationInput, InputState } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import type { InputReference, InputSource, WrittenReference } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
+import { findFolderReferences, folderReferenceText } from '../../common/folder-reference-contract.ts'
 import { formatFileMention } from './file-mention.ts'
 
 export const COMPOSER_FOLDER_SOURCE = 'desktop-folder'
-
-/** What the agent reads of a folder. It stays clear when the text is copied or kept without its references. */
-export function folderReferenceText(path: string): string {
-  return `[Local folder (absolute path): ${JSON.stringify(path)}]`
-}
 
 /** Offers nothing: it only knows the text of references that are dropped or picked. */
 export const folderReferenceSource: InputSource = {
@@ -17,13 +13,13 @@ export const folderReferenceSource: InputSource = {
   codec: { clipboardText: folderReferenceText, serialize: folderReferenceText, find: findFolders },
 }
 
-const FOLDER_TEXT = /\[Local folder \(absolute path\): ("(?:[^"\\\p{Cc}]|\\(?:["\\/bfnrt]|u[\da-f]{4}))*")\]/gu
-
 function findFolders(text: string): WrittenReference[] {
-  return Array.from(text.matchAll(FOLDER_TEXT), ({ 0: words, 1: path, index: start }) => {
-    const ref: string = JSON.parse(path!)
-    return { start, words, ref, label: ref.split(/[\\/]/).findLast(Boolean) ?? ref, appearance: 'folder' }
-  })
+  return findFolderReferences(text).map(({ path, name, ...place }) => ({
+    ...place,
+    ref: path,
+    label: name,
+    appearance: 'folder',
+  }))
 }
 
 /** A folder is named once. Answers whether the text speaks of it now. */

@@ -62,7 +62,7 @@ export class SessionTitle {
   private follow(session: Session, event: SessionEvent): void {
     if (event.type === 'user/message') {
       const text = textOf(event.data)
-      const title = normalizeSessionTitle(this.provider?.preview?.(text) ?? withFileNames(text), LONGEST)
+      const title = normalizeSessionTitle(withFileNames(this.provider?.preview?.(text) ?? text), LONGEST)
       if (session.info.title === null && title) this.name(session, title)
       if (title && session.events.find(isOfPerson) === event) this.unanswered.set(session.id, event)
     } else if (event.type === 'assistant/message') {
