@@ -169,6 +169,20 @@ test('a new conversation takes nothing of a message that is on its way', async (
   input.clear()
 })
 
+test('a message whose image was refused says so instead of doing nothing', async () => {
+  inputs = new ComposerInputs(
+    new DraftAttachments(async () => ({ message: 'This is no image.' })),
+    createSnapshotStore([]),
+  )
+  const { field, input, send } = drawComposer({ id: 'refused' })
+  input.addFiles([new File(['x'], 'plan.png', { type: 'image/png' })])
+  await soon(() => expect([...input.attachments.uploads.getSnapshot().values()]).toMatchObject([{ status: 'failed' }]))
+  await userEvent.type(field, 'look{Enter}')
+  await soon(() => expect(document.body.textContent).toContain('plan.png: This is no image.'))
+  expect(send).not.toHaveBeenCalled()
+  input.clear()
+})
+
 test('sources offer references while a word is typed', async () => {
   const onPick = vi.fn(() => 'handled' as const)
   const source = (name: string, rest: Partial<InputSource>): InputSource => ({

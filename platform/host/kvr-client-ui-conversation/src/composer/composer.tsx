@@ -92,9 +92,15 @@ export function Composer(props: ComposerProps) {
     if (refusal) input.notify('error', t(refusal.key, refusal.values))
     write()
   }
+  // Nothing goes without it, and it may have been scrolled out of sight.
+  const failed = attachments.find(({ id }) => uploads.get(id)?.status === 'failed')
   const submit = () => {
     // Whoever is faster than the message before sends the next one behind it.
     if (ready || (reachable && sending)) void input.send(send)
+    else if (failed) {
+      const reason = uploads.get(failed.id)?.reason ?? t('file.uploadFailed')
+      input.notify('error', `${failed.file.name}: ${reason}`)
+    }
     write()
   }
 
