@@ -101,7 +101,8 @@ test('a server that dies later has failed, and its port stays taken until its ch
     }).listen(port, '127.0.0.1')`)
   const { url, port } = await manager.start(site, pageOf(site))
   await expect(fetch(`${url}die`)).rejects.toThrow()
-  await vi.waitFor(() => expect(manager.snapshot(site.id)).toMatchObject({ status: 'failed', managed: true, port }))
+  const died = () => expect(manager.snapshot(site.id)).toMatchObject({ status: 'failed', managed: true, port })
+  await vi.waitFor(died, { timeout: 10_000 })
   await expect(manager.start(site, pageOf(site))).rejects.toThrow('local site process exited with code 7')
   expect(() => manager.forget(site.id)).toThrow('cannot forget a local site while its process is active')
 

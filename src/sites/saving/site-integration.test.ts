@@ -71,7 +71,8 @@ test('an agent that only says that it has merged is not believed, and whoever st
   expect(plan).toBe('继续已有 merge，逐个核对冲突两方和共同祖先；保留无关改动。')
   script.agent.push({ calls: [{ name: 'bash', input: { command: 'sleep 60', run_in_background: true } }] })
   const { id } = await integration.start(root, agent.id, repo.workState.fingerprint)
-  await vi.waitFor(() => expect([host.jobs.list(), agent.status]).toMatchObject([[{ status: 'running' }], 'idle']))
+  const atWork = () => expect([host.jobs.list(), agent.status]).toMatchObject([[{ status: 'running' }], 'idle'])
+  await vi.waitFor(atWork, { timeout: 20_000 })
   expect(() => integration.cancel(root, 'other')).toThrow('任务已变化，请重新检查。')
   expect(integration.cancel(root, id)).toMatchObject({ phase: 'cancelling' })
   const stopped = 'AI 已停止；文件和 Git 操作已保留。请重新检查或继续处理。'

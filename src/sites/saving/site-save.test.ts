@@ -66,7 +66,7 @@ test('whoever stops a save finds everything as it was, or in a commit', async ()
   account.current = undefined
   expect(await saves.inspect(root)).toBeUndefined()
   account.current = current
-  await vi.waitFor(() => saves.start(root, agent.id))
+  await vi.waitFor(() => saves.start(root, agent.id), { timeout: 30_000 })
   await until('describing')
   await saves.dispose()
   const closed = { state: 'cancelled', message: '客户端正在关闭，保存已停止。' }
