@@ -91,6 +91,7 @@ export function subagentTool(subagents: Subagents) {
     output: textOutput,
     // One level is enough, and a model cannot fill the machine with agents.
     allows: ({ session }) => session.header.origin !== 'subagent',
+    presentCall: () => ({ title: 'Delegate to subagent', kind: 'other' }),
     execute: async (task, { agent, signal }) => {
       if (!agent) throw new Error('Only an agent can start a subagent.')
       const child = await subagents.start(agent, task, signal)

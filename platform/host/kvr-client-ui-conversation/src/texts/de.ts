@@ -80,6 +80,7 @@ export const de: Texts = {
   'tool.title.List files': 'Dateien auflisten',
   'tool.title.Search files': 'Dateien durchsuchen',
   'tool.title.Ask the user': 'Rückfrage stellen',
+  'tool.title.Delegate to subagent': 'Subagenten beauftragen',
   'tool.title.Follow background job': 'Hintergrundaufgabe verfolgen',
   'tool.title.End background job': 'Hintergrundaufgabe beenden',
   'tool.title.Search the web': 'Im Web suchen',

@@ -79,6 +79,7 @@ export const es: Texts = {
   'tool.title.List files': 'Listar archivos',
   'tool.title.Search files': 'Buscar en los archivos',
   'tool.title.Ask the user': 'Hacer una pregunta',
+  'tool.title.Delegate to subagent': 'Delegar en un subagente',
   'tool.title.Follow background job': 'Seguir tarea en segundo plano',
   'tool.title.End background job': 'Terminar tarea en segundo plano',
   'tool.title.Search the web': 'Buscar en la web',

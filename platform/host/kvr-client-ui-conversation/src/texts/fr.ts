@@ -80,6 +80,7 @@ export const fr: Texts = {
   'tool.title.List files': 'Lister les fichiers',
   'tool.title.Search files': 'Rechercher dans les fichiers',
   'tool.title.Ask the user': 'Poser une question',
+  'tool.title.Delegate to subagent': 'Confier à un sous-agent',
   'tool.title.Follow background job': 'Suivre une tâche en arrière-plan',
   'tool.title.End background job': 'Arrêter une tâche en arrière-plan',
   'tool.title.Search the web': 'Rechercher sur le Web',

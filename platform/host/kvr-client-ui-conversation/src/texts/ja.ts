@@ -80,6 +80,7 @@ export const ja: Texts = {
   'tool.title.List files': 'ファイルを一覧表示',
   'tool.title.Search files': 'ファイルを検索',
   'tool.title.Ask the user': 'ユーザーに質問',
+  'tool.title.Delegate to subagent': 'サブエージェントに依頼',
   'tool.title.Follow background job': 'バックグラウンドジョブを確認',
   'tool.title.End background job': 'バックグラウンドジョブを終了',
   'tool.title.Search the web': 'ウェブを検索',

@@ -79,6 +79,7 @@ export const pt: Texts = {
   'tool.title.List files': 'Listar arquivos',
   'tool.title.Search files': 'Pesquisar nos arquivos',
   'tool.title.Ask the user': 'Fazer uma pergunta',
+  'tool.title.Delegate to subagent': 'Delegar a um subagente',
   'tool.title.Follow background job': 'Acompanhar tarefa em segundo plano',
   'tool.title.End background job': 'Encerrar tarefa em segundo plano',
   'tool.title.Search the web': 'Pesquisar na web',

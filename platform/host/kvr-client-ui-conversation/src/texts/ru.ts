@@ -79,6 +79,7 @@ export const ru: Texts = {
   'tool.title.List files': 'Показать список файлов',
   'tool.title.Search files': 'Искать в файлах',
   'tool.title.Ask the user': 'Задать вопрос',
+  'tool.title.Delegate to subagent': 'Поручить субагенту',
   'tool.title.Follow background job': 'Проверить фоновую задачу',
   'tool.title.End background job': 'Завершить фоновую задачу',
   'tool.title.Search the web': 'Искать в интернете',

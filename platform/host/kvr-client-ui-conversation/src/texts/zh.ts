@@ -79,6 +79,7 @@ export const zh: Texts & { language: string } = {
   'tool.title.List files': '列出文件',
   'tool.title.Search files': '搜索文件',
   'tool.title.Ask the user': '询问用户',
+  'tool.title.Delegate to subagent': '交给子智能体',
   'tool.title.Follow background job': '查看后台任务',
   'tool.title.End background job': '结束后台任务',
   'tool.title.Search the web': '搜索网页',
