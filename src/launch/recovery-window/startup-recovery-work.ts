@@ -280,7 +280,10 @@ export class StartupRecoveryWork {
     if (!disable) return
     const box = { ...copy.confirmDisableAll, type: 'warning', defaultId: 0, cancelId: 0 } as const
     if ((await this.desktop.ask(box)) !== 1) return
-    this.tell('success', copy.plugins, [copy.disabledSuccess, copy.backup, await disable()].join('\n'))
+    const backup = await disable()
+    // It asked about one of these plugins.
+    state.confirmation = undefined
+    this.tell('success', copy.plugins, [copy.disabledSuccess, copy.backup, backup].join('\n'))
     state.restartReady = true
   }
 
