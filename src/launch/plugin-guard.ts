@@ -5,15 +5,21 @@ import { Worker } from 'node:worker_threads'
 const PATIENCE_MS = 10_000
 
 /**
- * Keeps plugins from ending the process, and from holding it in an endless loop: every start would end so, and nobody
- * would learn why. Both become errors that name the plugin's code.
+ * Keeps plugins from ending the process, at whatever time: nobody would learn why it has gone. It becomes an error that
+ * names the plugin's code. The application itself ends through the web-view runtime.
  */
-export async function guardAgainstPlugins(isEnding: () => boolean, patienceMs = PATIENCE_MS) {
+export function keepPluginsFromExiting(): () => void {
   const { exit } = process
   process.exit = (code) => {
-    if (isEnding()) return exit(code)
     throw new Error(`a plugin has called process.exit(${code ?? ''})`)
   }
+  return () => {
+    process.exit = exit
+  }
+}
+
+/** Turns an endless loop, in which every start would end, into an error that names the plugin's code. */
+export async function guardAgainstLoops(patienceMs = PATIENCE_MS) {
   const beats = new Int32Array(new SharedArrayBuffer(4))
   const pulse = setInterval(() => Atomics.add(beats, 0, 1), patienceMs / 40)
   const workerData: WatchData = { beats, patienceMs }
@@ -29,7 +35,6 @@ export async function guardAgainstPlugins(isEnding: () => boolean, patienceMs = 
     /** Fails as soon as a plugin had to be interrupted. */
     during: <T>(work: Promise<T>): Promise<T> => Promise.race([work, stuck.promise]),
     release: async () => {
-      process.exit = exit
       clearInterval(pulse)
       await worker.terminate()
     },

@@ -30,7 +30,7 @@ import { installDesktopProxy } from '../system/system-proxy.ts'
 import { installDesktopRuntimes } from './command-runtimes.ts'
 import { bootHost, prepareHostCommands } from './host-boot.ts'
 import { nativeDialogs } from './native-application.ts'
-import { guardAgainstPlugins } from './plugin-guard.ts'
+import { guardAgainstLoops, keepPluginsFromExiting } from './plugin-guard.ts'
 import type { Startup } from './startup.ts'
 import { RendererStartupFailure } from './startup-failure.ts'
 import { createStartupRecovery } from './startup-recovery.ts'
@@ -252,12 +252,13 @@ async function composeProfile(
 
 /** Watches added plugins while they load. The product's own need it not, and a start without others is faster. */
 async function guarded(
-  { generation, end }: Startup,
+  { generation }: Startup,
   { profile }: PreparedDesktopProfile,
   load: () => Promise<void>,
 ): Promise<void> {
   if (!profile.layers.some(({ packageName }) => desktopPluginBundleMutable(packageName))) return load()
-  const guard = await guardAgainstPlugins(() => end.requested)
+  generation.own(keepPluginsFromExiting())
+  const guard = await guardAgainstLoops()
   const release = generation.own(guard.release)
   try {
     await guard.during(load())

@@ -13,6 +13,8 @@ import { appEvents, browserStarted, endBrowsers, identity, startedBrowser, windo
 
 const [executable = process.execPath, main = '', ...rest] = process.argv
 const EXIT_TIMEOUT_MS = 5000
+/** The application may keep it from everybody else. */
+const exitProcess = process.exit.bind(process)
 
 let ready = false
 let readiness: Promise<void> | undefined
@@ -110,7 +112,7 @@ export const app: App = {
       killSilentBrowsers()
       release?.()
       if (successor) succeed(successor)
-      process.exit(code)
+      return exitProcess(code)
     })()
     return exiting
   },
