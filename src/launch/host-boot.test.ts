@@ -10,20 +10,23 @@ test('a plugin that never finishes loading fails the start by its name', async (
     'sound.mjs': 'export const apply = () => undefined',
     'module.mjs': 'export const apply = () => undefined; await new Promise(() => undefined)',
     'setup.mjs': 'export const apply = () => new Promise(() => undefined)',
+    'node_modules/added/package.json': { name: 'added', type: 'module', exports: './index.js' },
+    'node_modules/added/index.js': 'export const apply = () => new Promise(() => undefined)',
   })
   const boot = (...names: string[]) =>
     bootInTime(
       [
         'app',
         path.join(folder, 'ravlin.yml'),
-        [{ insert: names.map((name) => ({ id: name, name: `./${name}.mjs` })) }],
+        [{ insert: names.map((name) => ({ id: name, name: name === 'row' ? 'added' : `./${name}.mjs` })) }],
         async () => undefined,
-        pathToFileURL(folder).href,
+        pathToFileURL(path.join(folder, 'ravlin.yml')).href,
       ],
       500,
     )
   await expect(boot('sound', 'module')).rejects.toThrow(/within 500ms: module$/)
   await expect(boot('sound', 'setup')).rejects.toThrow(/within 500ms: setup$/)
+  await expect(boot('row')).rejects.toThrow(/within 500ms: row of added$/)
   const host = await boot('sound')
   await host.fiber.dispose()
 })

@@ -129,7 +129,7 @@ export async function bootInTime(
   const host = await withinTime(boot(app, rootConfig, patches, prepareRoot, bareModuleBaseUrl), timeoutMs)
   if (host) return host
   const loading = root?.get('loader')?.entries.filter(({ importing, fiber }) => importing || fiber?.inertia) ?? []
-  throw new Error(
-    `${app}: plugins did not finish loading within ${timeoutMs}ms: ${loading.map(({ id }) => id).join(', ')}`,
-  )
+  // The recovery finds plugins by the names of their packages, which a row's id need not have.
+  const names = loading.map(({ id, package: from }) => (from ? `${id} of ${from.name}` : id))
+  throw new Error(`${app}: plugins did not finish loading within ${timeoutMs}ms: ${names.join(', ')}`)
 }
