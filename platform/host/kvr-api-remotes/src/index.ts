@@ -1,5 +1,6 @@
 import type { AssistantPart } from '@kestrove-ai/kvr-session'
 
+export { mentionOf } from './file-mention.ts'
 export { legible, legibleProse } from './legible.ts'
 export { plainText } from './plain-text.ts'
 

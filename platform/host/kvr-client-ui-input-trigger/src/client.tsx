@@ -1,3 +1,4 @@
+import { accept, HOST_AWAY, mentionOf, type RemoteAnswer } from '@kestrove-ai/kvr-api-remotes'
 import type { SessionBinding } from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
@@ -104,12 +105,15 @@ declare module '@kestrove-ai/ravlin' {
 }
 
 /** References to files: each is the mention of its path, "@" and the path, in quotes where that holds a blank. */
-const fileReferences: InputSource = {
+const createFileReferences = (ctx: PageContext): InputSource => ({
   trigger: '@',
   name: 'reference',
-  candidates: () => [],
+  async candidates({ sessionId }, { query, signal }) {
+    const answer: RemoteAnswer<string[]> = (await ctx.get('remote.files')?.find(sessionId, query, signal)) ?? HOST_AWAY
+    return accept(answer).map((path) => ({ name: path, icon: 'file', value: mentionOf(path) }))
+  },
   codec: { clipboardText: (mention) => mention, serialize: (mention) => mention, find: findFiles },
-}
+})
 
 /** Only files that people have added: "@" and a word may be anything. */
 function findFiles(text: string): WrittenReference[] {
@@ -124,7 +128,7 @@ function findFiles(text: string): WrittenReference[] {
 
 export function apply(ctx: PageContext): void {
   const { commandUi, source: commands } = createCommands()
-  const sources = createSnapshotStore<readonly InputSource[]>([commands, fileReferences])
+  const sources = createSnapshotStore<readonly InputSource[]>([commands, createFileReferences(ctx)])
   ctx.provide('commandUi', commandUi)
   ctx.provide('inputTriggers', {
     sources,

@@ -2,6 +2,7 @@ import type {} from '@kestrove-ai/kvr-subprocess'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
 import { fileTools } from './file-tools.ts'
+import { offerFiles } from './named-files.ts'
 import { offerOutputs } from './outputs.ts'
 import { searchTools } from './search-tools.ts'
 import { shellTool } from './shell-tool.ts'
@@ -38,4 +39,5 @@ export function apply(ctx: Context): void {
     scope.effect(() => scope.remotes.register('tools', {}, { refused }), 'remote tools')
   })
   ctx.inject(['remotes', 'sessions', 'fs'], (scope) => offerOutputs(scope))
+  ctx.inject(['remotes', 'sessions', 'workingDirectory'], (scope) => offerFiles(scope))
 }

@@ -1,3 +1,4 @@
+import { mentionOf } from '@kestrove-ai/kvr-api-remotes'
 import type { SessionBinding, SessionList } from '@kestrove-ai/kvr-api-remotes/client'
 import { createSnapshotStore, derive, type ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { InputReference, InputSource, InputSpan } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
@@ -7,7 +8,6 @@ import { admitFiles, type DraftAttachments, type Refusal, type StoredFile } from
 import {
   countedPlace,
   fieldPlace,
-  mentionOf,
   type Piece,
   piecesOf,
   type References,

@@ -1,3 +1,4 @@
+import { mentionOf } from '@kestrove-ai/kvr-api-remotes'
 import type { InputReference, InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 
 /**
@@ -26,7 +27,7 @@ export function signOf(reference: InputReference, references: References): strin
 /** Files that lie in the folder of a conversation, named so that another one finds them. */
 export function seenFrom(folder: string, references: References): References {
   const named = (reference: InputReference): InputReference => {
-    const path = /^@"?(\.velquarin\/attachments\/[^"]+)"?$/.exec(reference.ref)?.[1]
+    const path = /^@"?((?![\\/]|[a-z]:)[^"]+)"?$/i.exec(reference.ref)?.[1]
     if (!path) return reference
     const whole = `${folder}/${path}`
     const words = mentionOf(whole)
@@ -34,10 +35,6 @@ export function seenFrom(folder: string, references: References): References {
     return { ...reference, ref: words, clipboardText: words, attachedPath }
   }
   return Object.fromEntries(Object.entries(references).map(([sign, reference]) => [sign, named(reference)]))
-}
-
-export function mentionOf(path: string): string {
-  return /\s/.test(path) ? `@"${path}"` : `@${path}`
 }
 
 export interface Piece {

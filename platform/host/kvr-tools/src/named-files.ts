@@ -1,0 +1,45 @@
+import { realpath } from 'node:fs/promises'
+import path from 'node:path'
+import { checked } from '@kestrove-ai/kvr-api-remotes'
+import type {} from '@kestrove-ai/kvr-connection'
+import type {} from '@kestrove-ai/kvr-workspace'
+import type { Context } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
+import { foundFiles } from './found-files.ts'
+
+/** As many as a menu shows at once. */
+const MOST = 7
+/** Whoever types does not wait for a whole disk. */
+const MOST_SEEN = 20_000
+/** Hidden ones, and names that no text can hold. */
+const UNNAMED = /(?:^|[\\/])\.|["\p{Cc}]/u
+
+/** The remote `files`: finds files in the folder of a conversation by a part of their path, the closest first. */
+export function offerFiles(ctx: Context): void {
+  const find = checked(z.tuple([z.string(), z.string()]), async ({ signal }, sessionId, words) => {
+    const session = await ctx.sessions.open(sessionId)
+    const folder = await ctx.workingDirectory.ensure({ session }, signal)
+    return folder === undefined ? [] : await filesNamed(await realpath(folder), words.toLowerCase(), signal)
+  })
+  ctx.effect(() => ctx.remotes.register('files', { find }), 'remote files')
+}
+
+async function filesNamed(folder: string, words: string, signal: AbortSignal): Promise<string[]> {
+  const found: { name: string; distance: number }[] = []
+  let seen = 0
+  for await (const { name, isFile } of foundFiles(folder, words ? '**/*' : '*')) {
+    signal.throwIfAborted()
+    if (isFile && !UNNAMED.test(name) && name.toLowerCase().includes(words))
+      found.push({ name, distance: distanceOf(name.toLowerCase(), words) })
+    seen += 1
+    if (seen === MOST_SEEN) break
+  }
+  found.sort((left, right) => left.distance - right.distance || left.name.localeCompare(right.name))
+  return found.slice(0, MOST).map(({ name }) => name)
+}
+
+/** A file is known by the beginning of its name; among equals the one that lies less deep is meant. */
+function distanceOf(name: string, words: string): number {
+  const place = path.basename(name).indexOf(words)
+  return (place < 0 ? 2 : Math.min(place, 1)) * 1000 + name.split(path.sep).length
+}
