@@ -4,6 +4,7 @@ import Ellipsis from 'lucide-react/icons/ellipsis'
 import { memo, useId, useState } from 'react'
 import { ListRow } from '../pages/list-page.tsx'
 import { RemovalDialog } from '../pages/removal-dialog.tsx'
+import { useAttempt } from '../pages/use-attempt.ts'
 import { TaskRuns } from './task-runs.tsx'
 import { momentWords, scheduleWords } from './task-words.ts'
 import type { Task } from './tasks-api.ts'
@@ -32,22 +33,18 @@ function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
   const [menu, setMenu] = useState<HTMLElement>()
   const [isOpen, setOpen] = useState(false)
   const [isLeaving, setLeaving] = useState(false)
-  const [{ busy, refusal }, setAttempt] = useState<{ busy?: string; refusal?: string }>({})
+  const { busy, refusal, attempt } = useAttempt()
+  const [asked, setAsked] = useState('')
   const history = useId()
 
-  const attempt = async (what: string, work: () => Promise<unknown>) => {
-    setAttempt({ busy: what })
-    try {
-      await work()
-      setAttempt({})
-    } catch (error) {
-      setAttempt({ refusal: (error as Error).message })
-    }
+  const ask = async (what: string, work: () => Promise<unknown>) => {
+    setAsked(what)
+    await attempt(work)
     changed()
   }
   const actions: Record<string, () => void> = {
     change,
-    pause: () => void attempt('pause', () => askTasks('update', { id, body: { enabled: !enabled } })),
+    pause: () => void ask('pause', () => askTasks('update', { id, body: { enabled: !enabled } })),
     delete: () => setLeaving(true),
   }
   const isRunning = latest?.status === 'running'
@@ -64,16 +61,16 @@ function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
       {isRunning ? (
         <Button
           aria-label={`${t('stop')}: ${title}`}
-          busy={busy === 'stop'}
-          onClick={() => attempt('stop', () => askTasks('cancel-run', { id, runId: latest.id }))}
+          busy={busy && asked === 'stop'}
+          onClick={() => ask('stop', () => askTasks('cancel-run', { id, runId: latest.id }))}
         >
           {t('stop')}
         </Button>
       ) : (
         <Button
           aria-label={`${t('run')}: ${title}`}
-          busy={busy === 'run'}
-          onClick={() => attempt('run', () => startRun(id))}
+          busy={busy && asked === 'run'}
+          onClick={() => ask('run', () => startRun(id))}
         >
           {t('run')}
         </Button>
@@ -122,7 +119,7 @@ function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
         title={t('delete.title', { title })}
         hint={t('delete.hint')}
         action={t('delete')}
-        remove={() => void attempt('delete', () => askTasks('archive', { id }))}
+        remove={() => void ask('delete', () => askTasks('archive', { id }))}
         close={() => setLeaving(false)}
       />
     </ListRow>
