@@ -8,7 +8,8 @@ test('while plugins load, an endless loop and an exit are errors that name their
     'loop.mjs': '\nfor (;;) {}',
     'timer.mjs': 'await new Promise(() => setTimeout(() => {\nfor (;;) {} }))',
   }
-  const folder = testFolder({ ...loops, 'exit.mjs': 'process.exit(3)' })
+  const memory = 'const all = []\nfor (;;) if (all.length < 200) all.push(new Array(1e5).fill(0.5))'
+  const folder = testFolder({ ...loops, 'exit.mjs': 'process.exit(3)', 'memory.mjs': memory })
   const load = (name: string) => import(/* @vite-ignore */ `${pathToFileURL(folder)}/${name}`)
   onTestFinished(keepPluginsFromExiting())
   await expect(load('exit.mjs')).rejects.toThrow('a plugin has called process.exit(3)')
@@ -18,4 +19,7 @@ test('while plugins load, an endless loop and an exit are errors that name their
     await expect(guard.during(load(name))).rejects.toThrow(hint)
     await guard.release()
   }
+  const guard = await guardAgainstLoops(10_000, process.memoryUsage().heapUsed + 100e6)
+  await expect(guard.during(load('memory.mjs'))).rejects.toThrow(/took nearly all memory .*\n.*memory.mjs:2/)
+  await guard.release()
 })
