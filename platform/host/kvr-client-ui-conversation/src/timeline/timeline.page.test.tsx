@@ -200,3 +200,36 @@ test('messages keep their looks when the plugin stops for another one and goes o
   expect(worn()).toBe(1)
   stopAgain()
 })
+
+test('other programs get the selected words with their lists and tables, and nothing of how the window looks', () => {
+  wear(styles.timeline)
+  wear(styles.steps)
+  const nodes: ChatNode[] = [
+    { kind: 'user-message', id: 'm', content: [{ type: 'text', text: 'one\ntwo' }] },
+    { kind: 'reasoning', id: 'r', text: 'Hm.', open: false },
+    {
+      kind: 'text',
+      id: 'x',
+      messageId: 'x',
+      text: 'See **this**:\n\n|a|b|\n|-|-|\n|1|2|\n\n[More](https://example.org/)',
+    },
+  ]
+  const shown = { requests: [], order: ['t'], turns: { t: { id: 't', end: 'completed', nodes } } } as Chat
+  const { place } = draw(<TimelineView chat={shown} actions={actions} handle={createRef()} />)
+  const copy = (select: (selection: Selection) => void) => {
+    select(getSelection()!)
+    const clipboardData = new DataTransfer()
+    const target = place.querySelector('.kvr-markdown')!
+    target.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+    return clipboardData.getData('text/html')
+  }
+
+  const all = copy((selection) => selection.selectAllChildren(place.querySelector('[role=log]')!))
+  expect(all).toContain('<p style="white-space: pre-wrap">one\ntwo</p>')
+  expect(all).toContain('<p>See <strong>this</strong>:</p>')
+  expect(all).toContain('<a href="https://example.org/">More</a>')
+  expect(all).not.toMatch(/class|color|<button|<details/)
+  const cells = copy((selection) => selection.selectAllChildren(place.querySelector('tbody tr')!))
+  expect(cells).toMatch(/^<table><tbody><tr><td[^>]*>1<\/td><td[^>]*>2<\/td><\/tr><\/tbody><\/table>$/)
+  expect(copy((selection) => selection.selectAllChildren(place.querySelector('tbody td')!))).toBe('1')
+})

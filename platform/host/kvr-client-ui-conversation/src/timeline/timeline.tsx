@@ -7,6 +7,7 @@ import type { Chat, ChatTurn } from '../chat.ts'
 import markdown from '../markdown/markdown.css?inline'
 import { useTexts } from '../texts.tsx'
 import { Announcer } from './announcer.tsx'
+import { copySelection } from './copy-selection.ts'
 import { failureText } from './failure-text.ts'
 import { useFoundWords } from './found-words.ts'
 import steps from './steps.css?inline'
@@ -60,6 +61,7 @@ export function TimelineView({ chat, actions, handle, wanted, children }: Timeli
         aria-live="off"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard.
         tabIndex={0}
+        onCopy={copySelection}
       >
         <div ref={content} className="kvr-column">
           {pages.map((turns, index) => (
