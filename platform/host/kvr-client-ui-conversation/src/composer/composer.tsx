@@ -15,6 +15,8 @@ import ArrowUp from 'lucide-react/icons/arrow-up'
 import Plus from 'lucide-react/icons/plus'
 import Square from 'lucide-react/icons/square'
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { knownSentences } from '../known-sentences.ts'
+import { REFUSALS } from '../texts/en.ts'
 import { useTexts } from '../texts.tsx'
 import { ComposerField } from './composer-field.tsx'
 import type { ComposerInput, Deliver } from './composer-input.ts'
@@ -46,6 +48,8 @@ const DROP_LIMITS = {
   size: fileSizeText(IMAGE_LIMITS.maxImageBytes),
   count: IMAGE_LIMITS.maxImagesPerMessage,
 }
+
+const refusalText = knownSentences('refusal', REFUSALS)
 
 export function Composer(props: ComposerProps) {
   const {
@@ -98,8 +102,8 @@ export function Composer(props: ComposerProps) {
     // Whoever is faster than the message before sends the next one behind it.
     if (ready || (reachable && sending)) void input.send(send)
     else if (failed) {
-      const reason = uploads.get(failed.id)?.reason ?? t('file.uploadFailed')
-      input.notify('error', `${failed.file.name}: ${reason}`)
+      const { reason } = uploads.get(failed.id)!
+      input.notify('error', `${failed.file.name}: ${reason ? refusalText(reason, t) : t('file.uploadFailed')}`)
     }
     write()
   }
@@ -122,7 +126,7 @@ export function Composer(props: ComposerProps) {
               write()
             },
             onRetryFile: (id: string) => input.attachments.retry(id),
-            uploadFailureText: (reason: string) => reason,
+            uploadFailureText: (reason: string) => refusalText(reason, t),
             dropLimits: DROP_LIMITS,
           })}
         </div>
@@ -201,7 +205,7 @@ export function Composer(props: ComposerProps) {
       {notice && (
         <Toast
           key={notice.serial}
-          text={notice.text}
+          text={refusalText(notice.text, t)}
           {...(notice.kind === 'error' && { look: 'error', icon: <WarningIcon />, holdMs: 8000 })}
           anchor={card.current}
           // Before the first message there is room only below.

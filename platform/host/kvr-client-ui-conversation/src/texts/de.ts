@@ -158,4 +158,15 @@ export const de: Texts = {
     '{name} nimmt im Moment keine weiteren Anfragen an{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} hat mit dem Status {status} geantwortet{reason}',
   'failure.The model gave an empty answer.': 'Das Modell hat eine leere Antwort gegeben.',
+  'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':
+    'Nur Bilder im Format PNG, JPEG, WebP oder GIF können angehängt werden.',
+  'refusal.An image of {width} × {height} pixels is too large.': 'Ein Bild mit {width} × {height} Pixeln ist zu groß.',
+  'refusal.An image is no longer there. Please attach it again.': 'Ein Bild ist nicht mehr da. Bitte erneut anhängen.',
+  'refusal.These are too many images for one message.': 'Das sind zu viele Bilder für eine Nachricht.',
+  'refusal.The disk is full.': 'Der Datenträger ist voll.',
+  'refusal.Your share of the disk is full.': 'Der eigene Anteil am Datenträger ist voll.',
+  'refusal.Its name is too long.': 'Der Name ist zu lang.',
+  'refusal.The folder of this conversation cannot be written.':
+    'Im Ordner dieser Unterhaltung kann nicht geschrieben werden.',
+  'refusal.The agent cannot be reached.': 'Der Agent ist nicht erreichbar.',
 }

@@ -163,10 +163,24 @@ export const REASONS = [
   'Read the web page',
 ] as const
 
+/** The host tells in English why it does not take a message, or what it is to carry. */
+export const REFUSALS = [
+  'Only PNG, JPEG, WebP and GIF images can be attached.',
+  'An image of {width} × {height} pixels is too large.',
+  'An image is no longer there. Please attach it again.',
+  'These are too many images for one message.',
+  'The disk is full.',
+  'Your share of the disk is full.',
+  'Its name is too long.',
+  'The folder of this conversation cannot be written.',
+  'The agent cannot be reached.',
+] as const
+
 export type Texts = Record<
   | Exclude<keyof typeof en, 'language'>
   | `tool.title.${ToolTitle}`
   | `failure.${(typeof FAILURES)[number]}`
-  | `reason.${(typeof REASONS)[number]}`,
+  | `reason.${(typeof REASONS)[number]}`
+  | `refusal.${(typeof REFUSALS)[number]}`,
   string
 >

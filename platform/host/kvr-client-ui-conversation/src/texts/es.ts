@@ -157,4 +157,16 @@ export const es: Texts = {
     '{name} no acepta más solicitudes por el momento{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} respondió con el estado {status}{reason}',
   'failure.The model gave an empty answer.': 'El modelo dio una respuesta vacía.',
+  'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':
+    'Solo se pueden adjuntar imágenes PNG, JPEG, WebP y GIF.',
+  'refusal.An image of {width} × {height} pixels is too large.':
+    'Una imagen de {width} × {height} píxeles es demasiado grande.',
+  'refusal.An image is no longer there. Please attach it again.': 'Una imagen ya no existe. Adjúntala de nuevo.',
+  'refusal.These are too many images for one message.': 'Son demasiadas imágenes para un mensaje.',
+  'refusal.The disk is full.': 'El disco está lleno.',
+  'refusal.Your share of the disk is full.': 'Tu cuota del disco está agotada.',
+  'refusal.Its name is too long.': 'Su nombre es demasiado largo.',
+  'refusal.The folder of this conversation cannot be written.':
+    'No se puede escribir en la carpeta de esta conversación.',
+  'refusal.The agent cannot be reached.': 'No se puede contactar con el agente.',
 }

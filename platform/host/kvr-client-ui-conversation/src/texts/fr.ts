@@ -158,4 +158,16 @@ export const fr: Texts = {
     '{name} n’accepte plus de requêtes pour le moment{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} a répondu avec le statut {status}{reason}',
   'failure.The model gave an empty answer.': 'Le modèle a donné une réponse vide.',
+  'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':
+    'Seules les images PNG, JPEG, WebP et GIF peuvent être jointes.',
+  'refusal.An image of {width} × {height} pixels is too large.':
+    'Une image de {width} × {height} pixels est trop grande.',
+  'refusal.An image is no longer there. Please attach it again.': 'Une image n’existe plus. Joignez-la à nouveau.',
+  'refusal.These are too many images for one message.': 'Il y a trop d’images pour un seul message.',
+  'refusal.The disk is full.': 'Le disque est plein.',
+  'refusal.Your share of the disk is full.': 'Votre quota sur le disque est atteint.',
+  'refusal.Its name is too long.': 'Son nom est trop long.',
+  'refusal.The folder of this conversation cannot be written.':
+    'Impossible d’écrire dans le dossier de cette conversation.',
+  'refusal.The agent cannot be reached.': 'L’agent est injoignable.',
 }

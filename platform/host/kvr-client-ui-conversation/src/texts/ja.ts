@@ -157,4 +157,14 @@ export const ja: Texts = {
     '{name} は現在これ以上リクエストを受け付けていません{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} がステータス {status} を返しました{reason}',
   'failure.The model gave an empty answer.': 'モデルの回答は空でした。',
+  'refusal.Only PNG, JPEG, WebP and GIF images can be attached.': '添付できる画像は PNG、JPEG、WebP、GIF だけです。',
+  'refusal.An image of {width} × {height} pixels is too large.': '{width} × {height} ピクセルの画像は大きすぎます。',
+  'refusal.An image is no longer there. Please attach it again.':
+    '画像の 1 つが見つかりません。もう一度添付してください。',
+  'refusal.These are too many images for one message.': '1 つのメッセージには画像が多すぎます。',
+  'refusal.The disk is full.': 'ディスクがいっぱいです。',
+  'refusal.Your share of the disk is full.': 'ディスクの割り当て容量がいっぱいです。',
+  'refusal.Its name is too long.': '名前が長すぎます。',
+  'refusal.The folder of this conversation cannot be written.': 'この会話のフォルダーに書き込めません。',
+  'refusal.The agent cannot be reached.': 'エージェントに接続できません。',
 }

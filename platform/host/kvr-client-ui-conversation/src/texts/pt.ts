@@ -156,4 +156,14 @@ export const pt: Texts = {
     '{name} não aceita mais solicitações no momento{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} respondeu com o status {status}{reason}',
   'failure.The model gave an empty answer.': 'O modelo deu uma resposta vazia.',
+  'refusal.Only PNG, JPEG, WebP and GIF images can be attached.': 'Só é possível anexar imagens PNG, JPEG, WebP e GIF.',
+  'refusal.An image of {width} × {height} pixels is too large.':
+    'Uma imagem de {width} × {height} pixels é grande demais.',
+  'refusal.An image is no longer there. Please attach it again.': 'Uma imagem não existe mais. Anexe-a novamente.',
+  'refusal.These are too many images for one message.': 'São imagens demais para uma mensagem.',
+  'refusal.The disk is full.': 'O disco está cheio.',
+  'refusal.Your share of the disk is full.': 'Sua cota do disco está esgotada.',
+  'refusal.Its name is too long.': 'O nome é longo demais.',
+  'refusal.The folder of this conversation cannot be written.': 'Não é possível gravar na pasta desta conversa.',
+  'refusal.The agent cannot be reached.': 'Não foi possível contatar o agente.',
 }

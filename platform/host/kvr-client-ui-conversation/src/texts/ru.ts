@@ -155,4 +155,16 @@ export const ru: Texts = {
   'failure.{name} takes no more requests at the moment{reason}': '{name} пока не принимает новых запросов{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} ответил со статусом {status}{reason}',
   'failure.The model gave an empty answer.': 'Модель дала пустой ответ.',
+  'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':
+    'Можно прикреплять только изображения PNG, JPEG, WebP и GIF.',
+  'refusal.An image of {width} × {height} pixels is too large.':
+    'Изображение {width} × {height} пикселей слишком велико.',
+  'refusal.An image is no longer there. Please attach it again.':
+    'Одного из изображений больше нет. Прикрепите его снова.',
+  'refusal.These are too many images for one message.': 'Слишком много изображений для одного сообщения.',
+  'refusal.The disk is full.': 'Диск заполнен.',
+  'refusal.Your share of the disk is full.': 'Ваша квота на диске исчерпана.',
+  'refusal.Its name is too long.': 'Слишком длинное имя.',
+  'refusal.The folder of this conversation cannot be written.': 'В папку этого разговора нельзя записывать.',
+  'refusal.The agent cannot be reached.': 'Агент недоступен.',
 }

@@ -151,4 +151,13 @@ export const zh: Texts & { language: string } = {
   'failure.{name} takes no more requests at the moment{reason}': '{name} 目前不再接受请求{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} 返回了状态 {status}{reason}',
   'failure.The model gave an empty answer.': '模型给出了空的回答。',
+  'refusal.Only PNG, JPEG, WebP and GIF images can be attached.': '只能添加 PNG、JPEG、WebP 和 GIF 图片。',
+  'refusal.An image of {width} × {height} pixels is too large.': '{width} × {height} 像素的图片太大。',
+  'refusal.An image is no longer there. Please attach it again.': '有一张图片已不存在，请重新添加。',
+  'refusal.These are too many images for one message.': '一条消息不能包含这么多图片。',
+  'refusal.The disk is full.': '磁盘已满。',
+  'refusal.Your share of the disk is full.': '你的磁盘配额已满。',
+  'refusal.Its name is too long.': '文件名太长。',
+  'refusal.The folder of this conversation cannot be written.': '无法写入此会话的文件夹。',
+  'refusal.The agent cannot be reached.': '无法连接到智能体。',
 }
