@@ -13,12 +13,19 @@ function run(version: string, then: string) {
     app.setPath('crashDumps', ${JSON.stringify(folder)})
     startCrashDumps({ extra: { version: '${version}' } })
     ${then}`
-  return spawnSync(process.execPath, ['--max-old-space-size=30', '--input-type=module', '-e', script]).pid
+  const env = { ...process.env, API_KEY: 'sesame' }
+  return spawnSync(process.execPath, ['--max-old-space-size=30', '--input-type=module', '-e', script], { env }).pid
 }
 
 test('a main process that ran out of memory leaves a dump with its number, its time and what was told of it', () => {
   const before = Math.floor(Date.now() / 1000)
-  const pid = run('1.2.3', 'for (const kept = []; ; ) kept.push(Array(1e5).fill({}))')
+  const pid = run(
+    '1.2.3',
+    `const { Worker } = await import('node:worker_threads')
+    const worker = new Worker('setInterval(() => undefined, 1000)', { eval: true })
+    await new Promise((resolve) => worker.once('online', resolve))
+    for (const kept = []; ; ) kept.push(Array(1e5).fill({}))`,
+  )
   run('1.2.4', '')
   const dumps = readdirSync(folder).filter((name) => name !== 'extra.json')
   expect(dumps).toEqual([expect.stringMatching(/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.dmp$/)])
@@ -34,4 +41,6 @@ test('a main process that ran out of memory leaves a dump with its number, its t
   expect([stream(15).readUInt32LE(4) & 1, stream(15).readUInt32LE(8)]).toEqual([1, pid])
   const comment = JSON.parse(stream(10).toString().replace(/\0$/, ''))
   expect([comment.extra, comment.report.header.processId]).toEqual([{ version: '1.2.3' }, pid])
+  expect(comment.report.workers).toHaveLength(1)
+  expect(dump.includes('sesame')).toBe(false)
 })

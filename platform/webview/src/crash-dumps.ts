@@ -14,7 +14,7 @@ export function startCrashDumps({ extra = {} }: { extra?: Record<string, string>
   for (const name of readdirSync(directory).filter((entry) => /^report\..*\.json$/.test(entry))) {
     const file = path.join(directory, name)
     try {
-      const report = JSON.parse(readFileSync(file, 'utf8'))
+      const report = JSON.parse(readFileSync(file, 'utf8'), withoutEnvironment)
       const dump = minidump(report, { extra: JSON.parse(readFileSync(extraFile, 'utf8')), report })
       writeFileSync(path.join(directory, `${crypto.randomUUID()}.dmp`), dump, { mode: 0o600 })
     } catch {
@@ -26,6 +26,9 @@ export function startCrashDumps({ extra = {} }: { extra?: Record<string, string>
   // The environment may hold secrets.
   Object.assign(process.report, { directory, compact: true, excludeEnv: true, reportOnFatalError: true })
 }
+
+/** Node leaves it out for the main thread alone: what it says of workers has all of it. */
+const withoutEnvironment = (key: string, value: unknown) => (key === 'environmentVariables' ? undefined : value)
 
 const MISC_INFO = 15
 const COMMENT = 10
