@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 import { spawn } from 'node:child_process'
-import { readFileSync } from 'node:fs'
-import { cp, mkdtemp, realpath, rename, rm } from 'node:fs/promises'
+import { readFileSync, realpathSync } from 'node:fs'
+import { cp, mkdtemp, rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -141,7 +141,8 @@ async function runDesktop(executable: string, program: string[]): Promise<number
   }
 }
 
-if (process.argv[1] && (await realpath(process.argv[1])) === fileURLToPath(import.meta.url)) {
+// Not by `realpath`, which answers in the spelling of the disk: Node has found this file by the spelling that it was given.
+if (process.argv[1] && realpathSync(process.argv[1]) === fileURLToPath(import.meta.url)) {
   try {
     process.exitCode = await runDesktopCli(process.argv.slice(2))
   } catch (error) {

@@ -14,7 +14,7 @@ export function shareBuiltModules(): void {
   const urls = new Map<string, string | undefined>()
   const urlOf = (name: string) => {
     const file = Object.hasOwn(files, name) && files[name]
-    if (file && !urls.has(name)) urls.set(name, fileUrl(path.join(root, file)))
+    if (file && !urls.has(name)) urls.set(name, fileUrl(root, file))
     return urls.get(name)
   }
   const home = `${pathToFileURL(root).href}/`
@@ -37,10 +37,14 @@ function readFiles(list: string): Readonly<Record<string, string>> {
   }
 }
 
-/** Packages are linked to where they are, and known by that place. */
-function fileUrl(file: string): string | undefined {
+/**
+ * Packages are linked to where they are, and known by that place. The system spells it as the disk does, everybody else
+ * as this start was given it: by both spellings a module would be loaded twice.
+ */
+function fileUrl(root: string, file: string): string | undefined {
   try {
-    return pathToFileURL(realpathSync.native(file)).href
+    const place = path.relative(realpathSync.native(root), realpathSync.native(path.join(root, file)))
+    return pathToFileURL(path.resolve(root, place)).href
   } catch {
     return undefined
   }
