@@ -1,4 +1,4 @@
-import { open } from 'node:fs/promises'
+import { constants, open } from 'node:fs/promises'
 import { PRIVATE_FILE } from '../../common/private-file.ts'
 
 const GIT_TRACE_MAX_BYTES = 2 * 1024 * 1024
@@ -8,7 +8,8 @@ const LOGIN_IN_ADDRESS = /(?<=:\/\/)[^\s/]+(?=@)/g
 /** Makes room in the trace file, to which Git only ever adds. Answers where it will go on. */
 export async function prepareTrace(file: string): Promise<number> {
   try {
-    const trace = await open(file, 'a', PRIVATE_FILE)
+    // Windows shortens no file that was only opened to add to it.
+    const trace = await open(file, constants.O_WRONLY | constants.O_CREAT, PRIVATE_FILE)
     try {
       // Git would let everybody read it, and logins stand there until the end of the run.
       await trace.chmod(PRIVATE_FILE)
