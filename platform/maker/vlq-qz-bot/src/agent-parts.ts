@@ -34,8 +34,31 @@ export function rememberTool(bots: BotRuntime) {
 function describe({ name, instructions, memories, skills }: Bot): string {
   const parts = [`You are the bot "${name}".`, instructions]
   if (skills.length) parts.push(`Your skills:\n${skills.map(describeSkill).join('\n')}`)
-  if (memories.length) parts.push(`Your memory:\n${memories.map((note) => `- ${note}`).join('\n')}`)
+  if (memories.length)
+    parts.push(
+      `Your memory:\n${whatFits(memories)
+        .map((note) => `- ${note}`)
+        .join('\n')}`,
+    )
   return parts.join('\n\n')
+}
+
+/** In bytes, which every request carries beside the conversation. A task may add a note each hour, for years. */
+const MOST_MEMORY = 32 * 1024
+/** So many may have come with the bot, and say how it works. */
+const FIRST_NOTES = 10
+
+/** The first notes and the latest, in their order. */
+function whatFits(notes: readonly string[]): readonly string[] {
+  const told = new Set<string>()
+  let room = MOST_MEMORY
+  for (const note of [...notes.slice(0, FIRST_NOTES), ...notes.slice(FIRST_NOTES).reverse()]) {
+    const size = Buffer.byteLength(note)
+    if (size > room) continue
+    room -= size
+    told.add(note)
+  }
+  return notes.filter((note) => told.has(note))
 }
 
 function describeSkill({ name, description, skillName, content }: Bot['skills'][number]): string {

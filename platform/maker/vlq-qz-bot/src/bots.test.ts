@@ -154,3 +154,28 @@ test('one damaged bot does not take the others with it, and the user hears where
   expect(JSON.parse(readFileSync(file, 'utf8')).bots).toEqual([])
   expect(copies.map((copy) => readFileSync(copy, 'utf8'))).toEqual([damaged])
 })
+
+test('what a bot has noted for months leaves room for the conversation', async () => {
+  const again = 'Check 7 is done.'
+  const { home, endpoint } = await scriptedHome(
+    { calls: [{ name: 'bot_remember', input: { note: again } }] },
+    { text: ['Done.'] },
+  )
+  const checks = Array.from({ length: 5000 }, (_, index) => `Check ${index} is done.`)
+  const { id, version, ...known } = TEMPLATE
+  const memories = [...TEMPLATE.memories, ...checks]
+  const bot = { ...known, memories, id: 'a', icon: { shape: 'star', color: 'red' }, template: { id, version } }
+  mkdirSync(path.join(home, 'kvr'))
+  writeFileSync(path.join(home, 'kvr', 'bots.json'), JSON.stringify({ version: 1, bots: [bot] }))
+  const { root, targets } = await start()
+  const agent = root.agents.get((await targets().resolve('a'))!)!
+  agent.followup(createUserMessage({ content: [{ type: 'text', text: 'Go on.' }], source: { kind: 'user' } }))
+  await agent.whenIdle()
+  const [before, after] = endpoint.requests.map(({ body }): string => body.messages[0].content)
+  expect(Buffer.byteLength(before!)).toBeLessThan(50_000)
+  expect(before).toContain(TEMPLATE.memories[0])
+  expect(before).toContain(checks.at(-1))
+  expect(before).not.toContain(checks[100])
+  expect(after!.split(again)).toHaveLength(2)
+  expect(after!.indexOf(again)).toBeGreaterThan(after!.indexOf(checks.at(-1)!))
+})

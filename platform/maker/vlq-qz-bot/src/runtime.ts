@@ -144,7 +144,11 @@ export function createRuntime(ctx: Context): BotRuntime {
     },
     publish,
     remove,
-    remember: (id, note) => changeOne(id, (bot) => void bot.memories.push(note)),
+    remember: (id, note) =>
+      changeOne(id, (bot) => {
+        // Bots note again what they have found again.
+        bot.memories = [...bot.memories.filter((known) => known !== note), note]
+      }),
     converse(id) {
       const current = opening.get(id) ?? openConversation(id).finally(() => opening.delete(id))
       opening.set(id, current)
