@@ -34,12 +34,8 @@ export function rememberTool(bots: BotRuntime) {
 function describe({ name, instructions, memories, skills }: Bot): string {
   const parts = [`You are the bot "${name}".`, instructions]
   if (skills.length) parts.push(`Your skills:\n${skills.map(describeSkill).join('\n')}`)
-  if (memories.length)
-    parts.push(
-      `Your memory:\n${whatFits(memories)
-        .map((note) => `- ${note}`)
-        .join('\n')}`,
-    )
+  const notes = whatFits(memories).map((note) => `- ${note}`)
+  if (notes.length) parts.push(`Your memory:\n${notes.join('\n')}`)
   return parts.join('\n\n')
 }
 
