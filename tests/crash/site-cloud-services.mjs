@@ -10,18 +10,19 @@ const accept = (line) => {
   const invitation = /To accept, open (\S+)$/.exec(line)?.[1]
   if (invitation) void fetch(invitation)
 }
-const { url, accounts } = await startServices({ tell: accept })
+const services = await startServices({ tell: accept })
+const { url, accounts } = services
 process.env.VELQUARIN_BASE_URL = url
 const { data: trusted } = await (await fetch(`${url}/git-trust`)).json()
 const account = accounts.byUsername(DEMO_ACCOUNT.username)
 const tenantId = accounts.organisations.of(account.id)[0].id
 const identity = { token: accounts.signIn(account, tenantId).token, tenantId }
 const login = await siteGitCredential({ protocol: 'https', host: trusted.host }, identity)
-const end = http
-  .createServer(() => process.exit())
-  .listen(0, '127.0.0.1', () => {
-    const facts = { url, identity, login, caFile: trusted.caFile, end: `http://127.0.0.1:${end.address().port}/end` }
-    fs.writeFileSync(`${file}.new`, JSON.stringify(facts))
-    fs.renameSync(`${file}.new`, file)
-  })
-setTimeout(() => process.exit(), 120_000)
+// With the services go their folders, half a megabyte for each run.
+const leave = () => services.close().finally(() => process.exit())
+const end = http.createServer(leave).listen(0, '127.0.0.1', () => {
+  const facts = { url, identity, login, caFile: trusted.caFile, end: `http://127.0.0.1:${end.address().port}/end` }
+  fs.writeFileSync(`${file}.new`, JSON.stringify(facts))
+  fs.renameSync(`${file}.new`, file)
+})
+setTimeout(leave, 120_000)
