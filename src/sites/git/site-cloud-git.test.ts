@@ -106,6 +106,14 @@ test('a project with a repository keeps its history, its branches and its remova
   expect(readFileSync(path.join(root, '.gitignore'), 'utf8')).toBe('own\n')
 })
 
+test('where letter case doesn’t matter, a file of the cloud is the one that is here', async () => {
+  const { root, git, cloud, upload } = await testUpload({}, { 'README.md': 'theirs\n', 'Docs/new': 'theirs\n' })
+  git('init', '--quiet')
+  git('config', 'core.ignorecase', 'true')
+  testCopy(root).commit({ 'readme.md': 'mine\n', 'docs/new': 'mine\n' })
+  expect(filesIn(cloud, await upload())).toEqual(['.gitignore', 'docs/new', 'readme.md'])
+})
+
 test('a repository that leads elsewhere, or that would lose files, is not taken', async () => {
   const { root, git, cloud, runtime, upload } = await testUpload(PROJECT)
   const inspect = () => inspectCloudSetupGit(root, runtime)

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { isPresent } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
 import type { CloudGit } from './site-cloud-runner.ts'
+import { configFlag } from './site-git-config.ts'
 import { NO_SUBMODULES } from './site-git-failures.ts'
 import { copyTimes } from './site-save-repository.ts'
 
@@ -40,15 +41,19 @@ export async function adoptedUploadTree(
     } else {
       await onScratch(['read-tree', '--empty'])
     }
-    const local = new Set(await listFiles())
-    if (baseSha) for (const file of pathsIn(await run(['ls-tree', '-r', '-z', '--name-only', baseSha]))) local.add(file)
+    const known = await listFiles()
+    if (baseSha) known.push(...pathsIn(await run(['ls-tree', '-r', '-z', '--name-only', baseSha])))
     await onScratch(['add', '--all', '--', '.'])
-    for (const file of await listFiles()) local.add(file)
+    known.push(...(await listFiles()))
 
+    // Most disks of Windows and macOS have one place for "README" and "readme", and Git notes so for each repository.
+    const isFolded = configFlag(await run(['config', '--null', '--list']), 'core.ignorecase')
+    const placeOf = (file: string) => (isFolded ? file.toLowerCase() : file)
+    const local = new Set(known.map(placeOf))
     const folders = new Set([...local].flatMap(foldersOf))
     const isFree = (file: string) => ![file, ...foldersOf(file)].some((place) => local.has(place)) && !folders.has(file)
     const ofCloud = cloudHead ? pathsIn(await run(['ls-tree', '-r', '-z', cloudHead])) : []
-    const added = ofCloud.filter((entry) => isFree(fileOf(entry)))
+    const added = ofCloud.filter((entry) => isFree(placeOf(fileOf(entry))))
     await onScratch(['update-index', '-z', '--index-info'], added.map((entry) => `${entry}\0`).join(''))
     return { tree: (await onScratch(['write-tree'])).trim(), bootstrapFiles: added.map(fileOf) }
   } finally {
