@@ -17,7 +17,7 @@ const LEFT_OUT = '[The conversation is too long. Here all is left out but what t
  * depends on always stays, though long results are cut.
  */
 export function fit(messages: readonly LlmMessage[], room: number): readonly LlmMessage[] {
-  if (room === Number.POSITIVE_INFINITY || sizeOf(messages) <= room) return messages
+  if (sizeOf(messages) <= room) return messages
   const share = room / 4
   const shown = messages.map((message) => (message.role === 'tool' ? withoutLength(message, share) : message))
   // Cut in large steps: most requests then begin like the one before, which endpoints need not read again.

@@ -270,6 +270,19 @@ test('a conversation that is too long goes on with its latest part and the words
   })
 })
 
+test('no conversation of months is sent whole to find out how much a model reads', async () => {
+  const { endpoint, root } = await startScripted({ text: ['Done.'] })
+  const text = 'x'.repeat(100_000)
+  const runs = Array.from({ length: 100 }, (_, index) => {
+    const source = { kind: 'desktop-automations', runId: String(index) }
+    return createUserMessage({ content: [{ type: 'text', text: `${index} ${text}` }], source })
+  })
+  await ask(root, runs)
+  const shown = JSON.stringify(endpoint.requests[0]!.body.messages)
+  expect(shown.length).toBeLessThan(4_200_000)
+  expect(shown.includes('99 x')).toBe(true)
+})
+
 test('a guard sees what a request is for, and refuses it or ends its answer', async () => {
   const { endpoint, root } = await startScripted({ text: ['Wel'], hang: true }, { text: ['Yes.'] })
   const lease = new AbortController()

@@ -111,6 +111,12 @@ declare module '@kestrove-ai/ravlin' {
   }
 }
 
+/**
+ * In bytes: about a million tokens. An hourly task that goes on in one conversation fills ten times as much in some
+ * months, which no model reads, and each start would send it whole to find that out.
+ */
+const MOST_ROOM = 4 * 1024 * 1024
+
 export class EndpointLlm implements Llm {
   private readonly ctx: Context
   private readonly endpoints: Endpoints
@@ -160,7 +166,7 @@ export class EndpointLlm implements Llm {
     const sight: Sight = {
       images,
       blind: () => this.blind.add(known),
-      room: this.rooms.get(known) ?? Number.POSITIVE_INFINITY,
+      room: this.rooms.get(known) ?? MOST_ROOM,
       narrow: (room) => this.rooms.set(known, room),
       answered: ({ status, headers }) => Object.assign(trace, { status, endpointId: headers.get('x-request-id') }),
     }
