@@ -70,7 +70,23 @@ async function paste(field: HTMLElement): Promise<void> {
   }
   const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
   const text = clipboardData.getData('text/plain')
-  if (field.dispatchEvent(event) && text) document.execCommand('insertText', false, text)
+  if (field.dispatchEvent(event) && text) insert(field, text)
+}
+
+/**
+ * The browser takes half a minute for 3,000 lines that come as if typed, and more for each the more there are.
+ * What comes at once can't be taken back with the keys for that.
+ */
+const MOST_TYPED_LINES = 200
+
+function insert(field: HTMLElement, text: string): void {
+  const isLong = text.split('\n', MOST_TYPED_LINES + 1).length > MOST_TYPED_LINES
+  if (!isLong || !(field instanceof HTMLTextAreaElement)) {
+    document.execCommand('insertText', false, text)
+    return
+  }
+  field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
+  field.dispatchEvent(new InputEvent('input', { inputType: 'insertFromPaste', bubbles: true }))
 }
 
 /** The text around the selection: one conversation or dialog, not the whole window. */
