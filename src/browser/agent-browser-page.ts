@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Page } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { AgentBrowserViewport } from './agent-browser-contract.ts'
-import { focus, takeText } from './field-filling.ts'
+import { focus, showsText, takeText } from './field-filling.ts'
 import { keyDetails } from './key-details.ts'
 import { PageProtocol } from './page-protocol.ts'
 
@@ -18,7 +18,22 @@ const REF_ROLES = [
   'radio',
   'heading',
   'tab',
+  'switch',
+  'slider',
+  'listbox',
+  'option',
+  'menuitem',
+  'menuitemcheckbox',
+  'menuitemradio',
+  'Date',
+  'DateTime',
+  'InputTime',
+  'ColorWell',
+  'DisclosureTriangle',
 ]
+
+/** These are filled in whole: their parts, as the day of a date or each country of a list, would hide the rest. */
+const WHOLE_ROLES = ['Date', 'DateTime', 'InputTime', 'MenuListPopup']
 
 /** Scripts of the page can't touch what runs there. */
 const OWN_WORLD = 'velquarin-agent-browser'
@@ -87,6 +102,7 @@ export class AgentBrowserPage {
     const element = this.elementOf(ref)
     const rest = await this.callOn(element, takeText, text)
     if (rest === undefined) throw new Error('BROWSER_ELEMENT_NOT_FOUND')
+    if (typeof rest === 'object') throw new Error(`BROWSER_VALUE_REFUSED: the field takes ${rest.takes.slice(0, 2000)}`)
     if (rest) await this.protocol.send('Input.insertText', { text: rest }, element.session)
   }
 
@@ -101,7 +117,7 @@ export class AgentBrowserPage {
 
   /** Whether the text can be read on the page. One that is just being replaced has none. */
   async shows(text: string): Promise<boolean> {
-    const expression = `document.body?.innerText.includes(${JSON.stringify(text)})`
+    const expression = `document.body && (${showsText})(document.body, ${JSON.stringify(text)})`
     const look = async ({ id: frameId, session }: { id: string; session: string | undefined }) => {
       const world = { frameId, worldName: OWN_WORLD }
       const { executionContextId: contextId } = await this.protocol.send('Page.createIsolatedWorld', world, session)
@@ -148,14 +164,18 @@ export class AgentBrowserPage {
   ): AgentBrowserSnapshotNode[] {
     const named: AgentBrowserSnapshotNode[] = []
     this.forgetRefs()
-    for (const { nodes, session } of trees)
-      for (const { backendDOMNodeId: backendNodeId, role, name, description } of nodes) {
-        if (!backendNodeId || !role?.value || !REF_ROLES.includes(role.value)) continue
+    for (const { nodes, session } of trees) {
+      const wholes = new Set<string | undefined>()
+      for (const { nodeId, parentId, backendDOMNodeId: backendNodeId, role, name, description } of nodes) {
+        const isPart = wholes.has(parentId)
+        if (isPart || (role?.value && WHOLE_ROLES.includes(role.value))) wholes.add(nodeId)
+        if (isPart || !backendNodeId || !role?.value || !REF_ROLES.includes(role.value)) continue
         const ref = `${generation}:${named.length + 1}:${snapshotId.slice(-8)}`
         this.elements.set(ref, { backendNodeId, session })
         const details = description?.value ? { description: description.value } : {}
         named.push({ ref, role: role.value, name: name?.value ?? '', ...details })
       }
+    }
     return named
   }
 
@@ -199,6 +219,8 @@ function middleOfLargest(quads: number[][]): { x: number; y: number } | undefine
 }
 
 interface AccessibilityNode {
+  nodeId: string
+  parentId?: string
   backendDOMNodeId?: number
   role?: { value?: string }
   name?: { value?: string }

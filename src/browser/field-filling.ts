@@ -9,11 +9,20 @@ export function focus(element: HTMLElement): boolean {
   return element.checkVisibility({ visibilityProperty: true })
 }
 
+/** Whether the text can be read in the element, also where that is drawn by components with trees of their own. */
+export function showsText(element: HTMLElement, text: string): boolean {
+  // biome-ignore lint/performance/useDomNodeTextContent: that has what is hidden, too.
+  if (element.innerText?.includes(text)) return true
+  return [...element.querySelectorAll('*')].some(({ shadowRoot }) =>
+    [...(shadowRoot?.children ?? [])].some((part) => part.checkVisibility() && showsText(part as HTMLElement, text)),
+  )
+}
+
 /**
- * Makes room for a text, and answers what of it is still to be typed: nothing of the name of an option, which is chosen
- * at once. An element that can't take the text has no answer.
+ * Makes room for a text, and answers what of it is still to be typed: nothing of an option or a date, which are chosen
+ * at once. A field that takes only others says which; any other element that can't take the text has no answer.
  */
-export function takeText(element: HTMLElement, text: string): string | undefined {
+export function takeText(element: HTMLElement, text: string): string | { takes: string } | undefined {
   const tell = (...names: string[]) => {
     for (const name of names) element.dispatchEvent(new Event(name, { bubbles: true }))
   }
@@ -26,10 +35,9 @@ export function takeText(element: HTMLElement, text: string): string | undefined
     return text
   }
   if (element.matches('select:enabled')) {
-    const option = [...(element as HTMLSelectElement).options].find(
-      ({ label, value, disabled }) => !disabled && (label.trim() === text || value === text),
-    )
-    if (!option) return undefined
+    const options = [...(element as HTMLSelectElement).options].filter(({ disabled }) => !disabled)
+    const option = options.find(({ label, value }) => label.trim() === text || value === text)
+    if (!option) return { takes: options.map(({ label }) => label.trim()).join(', ') }
     option.selected = true
     tell('input', 'change')
     return ''
@@ -40,7 +48,18 @@ export function takeText(element: HTMLElement, text: string): string | undefined
     return undefined
   // A page may watch its fields by a `value` of their own, and would not notice a change through that.
   const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!
-  set!.call(field, '')
+  const form = {
+    date: '2026-01-31',
+    time: '13:45',
+    'datetime-local': '2026-01-31T13:45',
+    month: '2026-01',
+    week: '2026-W05',
+    color: '#ff8800',
+    range: '50',
+  }[field.type]
+  set!.call(field, form ? text : '')
   tell('input')
-  return text
+  if (!form) return text
+  tell('change')
+  return field.value || !text ? '' : { takes: `texts like ${form}` }
 }
