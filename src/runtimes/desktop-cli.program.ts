@@ -56,7 +56,8 @@ export async function runDesktopKvrCli(
   }
   const run = async () => {
     const change = pluginChange(selected, environment)
-    if (!change) return runHost()
+    // The host says so itself when there is no such profile.
+    if (!change || !existsSync(change.profileDir)) return runHost()
     const restorePackages = async () => {
       // A profile without one had nothing installed, and pnpm refuses it.
       if (existsSync(path.join(change.profileDir, 'pnpm-lock.yaml'))) {
