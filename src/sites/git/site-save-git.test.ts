@@ -29,11 +29,12 @@ async function testSite() {
     const result = await saveSiteGit(context).catch((failure) => failure)
     return { result, phases, committed }
   }
-  const cloudHead = () => gitIn(remoteUrl)('rev-parse', 'main')
+  const cloud = gitIn(remoteUrl)
+  const cloudHead = () => cloud('rev-parse', 'main')
   /** What saves have left in the repository for themselves. */
   const leftovers = () => globSync('{vlq-save-*,index.lock}', { cwd: path.join(mine.root, '.git') }).sort()
   const { run } = testSave(runtime, mine, remoteUrl).context
-  return { ...mine, run, publishTheirs, save, cloudHead, leftovers }
+  return { ...mine, run, publishTheirs, save, cloud, cloudHead, leftovers }
 }
 
 test('a save does what there is to do, and no more', async () => {
@@ -81,6 +82,19 @@ test('a copy that the cloud is ahead of is brought up to date, and what both hav
   expect(() => git('merge', '--no-commit', 'origin/main', '--no-ff')).not.toThrow()
   expect((await save()).result).toMatchObject({ reason: 'unfinished' })
   expect([git('rev-parse', 'HEAD'), leftovers()]).toEqual([own, []])
+})
+
+test('only a commit that the cloud still has after the push counts as saved', async () => {
+  const { root, git, save, cloud, cloudHead } = await testSite()
+  const first = cloudHead()
+  const saveWhile = (change: () => unknown) => save({ phase: (name) => name === 'verifying' && change() })
+  writeFiles(root, { 'index.html': 'mine\n' })
+  const dropped = await saveWhile(() => cloud('update-ref', 'refs/heads/main', first))
+  expect(dropped.result.message).toContain('尚未确认云端包含本次提交')
+  const later = () => cloud('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'Later')
+  const { result } = await saveWhile(() => cloud('update-ref', 'refs/heads/main', later()))
+  expect(result).toEqual({ commitSha: git('rev-parse', 'HEAD'), unchanged: false, updated: false })
+  expect(git('rev-parse', 'origin/main')).toBe(cloudHead())
 })
 
 test('on a computer where Git knows nobody, the application lends what is missing', async () => {
