@@ -158,6 +158,7 @@ export const de: Texts = {
     '{name} nimmt im Moment keine weiteren Anfragen an{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} hat mit dem Status {status} geantwortet{reason}',
   'failure.The model gave an empty answer.': 'Das Modell hat eine leere Antwort gegeben.',
+  'failure.working-directory: directory does not exist: {path}': 'Der Ordner {path} existiert nicht.',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':
     'Nur Bilder im Format PNG, JPEG, WebP oder GIF können angehängt werden.',
   'refusal.An image of {width} × {height} pixels is too large.': 'Ein Bild mit {width} × {height} Pixeln ist zu groß.',

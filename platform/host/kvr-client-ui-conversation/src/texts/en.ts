@@ -100,6 +100,8 @@ export const en = {
   'turn.continue': 'Continue',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Try again',
+  // What the host says is for programs.
+  'failure.working-directory: directory does not exist: {path}': 'The folder {path} does not exist.',
 }
 
 /** Tools tell their titles in English. */
@@ -148,6 +150,7 @@ export const FAILURES = [
   '{name} takes no more requests at the moment{reason}',
   '{name} answered with the status {status}{reason}',
   'The model gave an empty answer.',
+  'working-directory: directory does not exist: {path}',
 ] as const
 
 /** The host tells in English what needs the user's permission; the command or path follows. */

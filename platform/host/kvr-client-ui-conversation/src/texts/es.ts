@@ -157,6 +157,7 @@ export const es: Texts = {
     '{name} no acepta más solicitudes por el momento{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} respondió con el estado {status}{reason}',
   'failure.The model gave an empty answer.': 'El modelo dio una respuesta vacía.',
+  'failure.working-directory: directory does not exist: {path}': 'La carpeta {path} no existe.',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':
     'Solo se pueden adjuntar imágenes PNG, JPEG, WebP y GIF.',
   'refusal.An image of {width} × {height} pixels is too large.':

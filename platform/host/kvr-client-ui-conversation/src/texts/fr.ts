@@ -158,6 +158,7 @@ export const fr: Texts = {
     '{name} n’accepte plus de requêtes pour le moment{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} a répondu avec le statut {status}{reason}',
   'failure.The model gave an empty answer.': 'Le modèle a donné une réponse vide.',
+  'failure.working-directory: directory does not exist: {path}': 'Le dossier {path} n’existe pas.',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':
     'Seules les images PNG, JPEG, WebP et GIF peuvent être jointes.',
   'refusal.An image of {width} × {height} pixels is too large.':

@@ -157,6 +157,7 @@ export const ja: Texts = {
     '{name} は現在これ以上リクエストを受け付けていません{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} がステータス {status} を返しました{reason}',
   'failure.The model gave an empty answer.': 'モデルの回答は空でした。',
+  'failure.working-directory: directory does not exist: {path}': 'フォルダー {path} が存在しません。',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.': '添付できる画像は PNG、JPEG、WebP、GIF だけです。',
   'refusal.An image of {width} × {height} pixels is too large.': '{width} × {height} ピクセルの画像は大きすぎます。',
   'refusal.An image is no longer there. Please attach it again.':

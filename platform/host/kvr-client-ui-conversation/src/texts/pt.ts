@@ -156,6 +156,7 @@ export const pt: Texts = {
     '{name} não aceita mais solicitações no momento{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} respondeu com o status {status}{reason}',
   'failure.The model gave an empty answer.': 'O modelo deu uma resposta vazia.',
+  'failure.working-directory: directory does not exist: {path}': 'A pasta {path} não existe.',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.': 'Só é possível anexar imagens PNG, JPEG, WebP e GIF.',
   'refusal.An image of {width} × {height} pixels is too large.':
     'Uma imagem de {width} × {height} pixels é grande demais.',

@@ -155,6 +155,7 @@ export const ru: Texts = {
   'failure.{name} takes no more requests at the moment{reason}': '{name} пока не принимает новых запросов{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} ответил со статусом {status}{reason}',
   'failure.The model gave an empty answer.': 'Модель дала пустой ответ.',
+  'failure.working-directory: directory does not exist: {path}': 'Папка {path} не существует.',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':
     'Можно прикреплять только изображения PNG, JPEG, WebP и GIF.',
   'refusal.An image of {width} × {height} pixels is too large.':

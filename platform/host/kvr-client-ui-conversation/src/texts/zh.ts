@@ -151,6 +151,7 @@ export const zh: Texts & { language: string } = {
   'failure.{name} takes no more requests at the moment{reason}': '{name} 目前不再接受请求{reason}',
   'failure.{name} answered with the status {status}{reason}': '{name} 返回了状态 {status}{reason}',
   'failure.The model gave an empty answer.': '模型给出了空的回答。',
+  'failure.working-directory: directory does not exist: {path}': '文件夹 {path} 不存在。',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.': '只能添加 PNG、JPEG、WebP 和 GIF 图片。',
   'refusal.An image of {width} × {height} pixels is too large.': '{width} × {height} 像素的图片太大。',
   'refusal.An image is no longer there. Please attach it again.': '有一张图片已不存在，请重新添加。',

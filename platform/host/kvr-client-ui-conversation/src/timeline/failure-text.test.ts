@@ -9,6 +9,7 @@ test.each([
   ],
   ['a.com answered with the status 500: Oh.', 'a.com hat mit dem Status 500 geantwortet: Oh.'],
   ['a.com refused the key.', 'a.com hat den Schlüssel abgelehnt.'],
+  ['working-directory: directory does not exist: "/a b"', 'Der Ordner "/a b" existiert nicht.'],
   ['Something else', 'Something else'],
 ])('%s', (message, text) => {
   const t = (key: string, values: Record<string, unknown> = {}) =>
