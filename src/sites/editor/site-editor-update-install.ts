@@ -1,9 +1,10 @@
-import { mkdir, mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { inspect, isDeepStrictEqual } from 'node:util'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { valid } from 'semver'
 import { maskSecrets } from '../../common/mask-secrets.ts'
+import { moveOver } from '../../common/move-over.ts'
 import { isRecord } from '../../common/records.ts'
 import { settlePackages } from '../runtime/half-install.ts'
 import type { SitePackageManagerKind } from '../runtime/local-site-package-manager.ts'
@@ -165,7 +166,7 @@ class EditorUpdateTransaction {
     await this.check('项目文件在检查期间发生变化，未替换依赖；请重新检查。')
 
     this.isMoved = true
-    await rename(this.modules, this.original)
+    await moveOver(this.modules, this.original)
     await this.check('项目文件在停服期间发生变化，正在恢复原依赖。')
     await copyModules(this.original, this.modules, operation.signal)
     await this.check('项目文件在备份期间发生变化，保留当前文件和备份，请人工核对。')
@@ -200,8 +201,8 @@ class EditorUpdateTransaction {
         throw new EditorUpdateError('项目文件已被修改，保留当前文件和备份，禁止自动覆盖。')
       }
       if (await entryAt(original)) {
-        if (await entryAt(modules)) await rename(modules, path.join(this.backup, 'incomplete-node_modules'))
-        await rename(original, modules)
+        if (await entryAt(modules)) await moveOver(modules, path.join(this.backup, 'incomplete-node_modules'))
+        await moveOver(original, modules)
       }
       if (this.lock !== snapshot.lock) await this.replace(snapshot.lockName, snapshot.lock)
       if (this.manifest !== snapshot.manifest) await this.replace('package.json', snapshot.manifest)

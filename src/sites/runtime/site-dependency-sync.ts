@@ -1,7 +1,8 @@
-import { mkdtemp, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { syncFolder, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { moveOver } from '../../common/move-over.ts'
 import { parseYaml } from '../../common/yaml-document.ts'
 import { DependencySyncError, EditorUpdateProcessAliveError } from '../site-errors.ts'
 import { discardHalfInstall, settlePackages } from './half-install.ts'
@@ -64,7 +65,7 @@ export async function syncSiteDependencies(
   try {
     await check()
     if (former) {
-      await rename(modules, original)
+      await moveOver(modules, original)
       isMoved = true
     }
     await check()
@@ -81,8 +82,9 @@ export async function syncSiteDependencies(
     if (error instanceof EditorUpdateProcessAliveError) throw error
     try {
       if (!(await isOwnPath(root)) || !(await isOwnPath(backup))) throw new Error('the project has been moved')
-      if (isInstalling && (await entryAt(modules))) await rename(modules, path.join(backup, 'incomplete-node_modules'))
-      if (isMoved) await rename(original, modules)
+      if (isInstalling && (await entryAt(modules)))
+        await moveOver(modules, path.join(backup, 'incomplete-node_modules'))
+      if (isMoved) await moveOver(original, modules)
       await removeMarker(root, DEPENDENCY_SYNC_MARKER)
     } catch (cause) {
       const notes = path.join(path.relative(root, backup), 'RECOVERY.txt')
