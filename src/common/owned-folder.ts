@@ -36,7 +36,7 @@ export async function removeAbandonedFolders(
     } finally {
       release()
     }
-    await rm(folder, { recursive: true, force: true })
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 }
 

@@ -38,7 +38,9 @@ export async function duringChange<Result>(gitDir: string, change: () => Promise
 /** Leaves the folder of a change in which Git was killed, so that its locks are looked for as after any other death. */
 export async function endChange(folder: OwnedFolder, failure: unknown): Promise<void> {
   folder.release()
-  if (!(failure instanceof LocalSiteGitKilledError)) await rm(folder.path, { recursive: true, force: true })
+  if (failure instanceof LocalSiteGitKilledError) return
+  // Windows refuses while a scanner reads there, and the change has ended all the same.
+  await rm(folder.path, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined)
 }
 
 /**

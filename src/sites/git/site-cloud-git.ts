@@ -1,6 +1,7 @@
-import { lstat, mkdir, mkdtemp, readdir, realpath, rename, rm } from 'node:fs/promises'
+import { lstat, mkdir, mkdtemp, readdir, realpath, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { moveOver } from '../../common/move-over.ts'
 import { readTextIfPresent } from '../../common/regular-file.ts'
 import type { LocalSiteGitRuntime } from '../local-site.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
@@ -251,10 +252,10 @@ async function writeFromIndex(root: string, { run, gitDir }: CloudGit, files: st
     for (const file of files) {
       const target = path.join(root, file)
       await mkdir(path.dirname(target), { recursive: true })
-      await rename(path.join(scratch, file), target)
+      await moveOver(path.join(scratch, file), target)
     }
   } finally {
-    await rm(scratch, { recursive: true, force: true })
+    await rm(scratch, { recursive: true, force: true, maxRetries: 5 })
   }
 }
 

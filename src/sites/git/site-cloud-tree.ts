@@ -57,7 +57,7 @@ export async function adoptedUploadTree(
     await onScratch(['update-index', '-z', '--index-info'], added.map((entry) => `${entry}\0`).join(''))
     return { tree: (await onScratch(['write-tree'])).trim(), bootstrapFiles: added.map(fileOf) }
   } finally {
-    await rm(scratch, { recursive: true, force: true })
+    await rm(scratch, { recursive: true, force: true, maxRetries: 5 })
   }
 }
 

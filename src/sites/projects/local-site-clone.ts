@@ -254,7 +254,7 @@ async function download({ state, request, target, options }: CloneJob): Promise<
 
 async function removeOwn(folder: OwnedFolder): Promise<void> {
   folder.release()
-  await rm(folder.path, { recursive: true, force: true })
+  await rm(folder.path, { recursive: true, force: true, maxRetries: 5 })
 }
 
 function notRegistered(root: string, cause: unknown): LocalSiteCloneRecoveryError {

@@ -325,7 +325,7 @@ async function moveOverNothing(from: string, to: string): Promise<void> {
 
 async function removeStage(stage: string, root: string): Promise<void> {
   if ((await realpath(root)) !== root) throw new Error('项目暂存目录归属已改变，停止清理')
-  await rm(stage, { recursive: true, force: true })
+  await rm(stage, { recursive: true, force: true, maxRetries: 5 })
 }
 
 async function readJson(folder: string, name: string): Promise<Record<string, unknown>> {

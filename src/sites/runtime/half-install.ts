@@ -47,8 +47,8 @@ export async function settlePackages(root: string): Promise<void> {
 /** Package managers would keep every package that looks complete. */
 export async function discardHalfInstall(root: string): Promise<void> {
   if (!(await isHalfInstalled(root))) return
-  await rm(path.join(root, 'node_modules'), { recursive: true, force: true })
-  await rm(path.dirname(markOf(root)), { recursive: true, force: true })
+  await rm(path.join(root, 'node_modules'), { recursive: true, force: true, maxRetries: 5 })
+  await rm(path.dirname(markOf(root)), { recursive: true, force: true, maxRetries: 5 })
 }
 
 async function mark(root: string): Promise<void> {

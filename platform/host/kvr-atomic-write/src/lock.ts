@@ -38,7 +38,11 @@ export async function withFileLock<T>(
   } finally {
     throughGate(folder, () => {
       release()
-      rmSync(lock, { force: true })
+      try {
+        rmSync(lock, { force: true })
+      } catch {
+        // On Windows somebody may be reading it. The next holder takes the one that is there.
+      }
     })
   }
 }
