@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import type { SitePackageManagerKind } from '../runtime/local-site-package-manager.ts'
 import { dependencyFingerprint } from '../runtime/site-dependency-inputs.ts'
+import { EDITOR_PACKAGE } from './local-site-editor-version.ts'
 import { inspectEditorUpdate } from './site-editor-update-admission.ts'
 import {
   EDITOR_UPDATE_MARKER,
@@ -70,6 +71,16 @@ test.each<[message: string, attempt: Attempt]>([
   [
     '新版依赖需要运行安装构建脚本，请手动更新；原依赖将恢复。',
     { atInstall: (root) => writeFiles(root, { [path.join(path.dirname(EDITOR_MANIFEST), 'binding.gyp')]: '' }) },
+  ],
+  [
+    '新版依赖需要运行安装构建脚本，请手动更新；原依赖将恢复。',
+    {
+      manager: 'pnpm',
+      atInstall: (root) => {
+        const manifest = { name: EDITOR_PACKAGE, version: '1.1.0', scripts: { postinstall: 'build' } }
+        writeFiles(root, { [`node_modules/.pnpm/editor/${EDITOR_MANIFEST}`]: manifest })
+      },
+    },
   ],
 ])('a failed install is taken back whole: %s', async (message, attempt) => {
   const { site, before, outcome, stages, backup, isBlocked } = await update(attempt)

@@ -21,7 +21,7 @@ function testTracker(receipt = RECEIPT) {
   } as unknown as LocalSitesService
   const tracker = new SitePublishTracker(
     sites,
-    async (root, target) => ({ status: 'published', cloudSiteId: root, target, commitSha: 'c', build: receipt }),
+    async (root, target) => ({ status: 'published', cloudSiteId: root, target, commitSha: 'c', build: { ...receipt } }),
     () => clock.now,
   )
   /** The states and, at last, the message, when one looks every so many seconds and sees this. */
@@ -93,7 +93,8 @@ test.each<[string, SiteBuildReceipt, Parameters<ReturnType<typeof testTracker>['
 })
 
 test('nobody is told the end of a build that another one may have overtaken', async () => {
-  const { tracker, see, site } = testTracker()
+  const receipt = { ...RECEIPT }
+  const { tracker, see, site } = testTracker(receipt)
   await tracker.start(ROOT, 'CN')
   await see('BUILDING')
   tracker.invalidateEnvironment(ROOT, 'US')
@@ -106,6 +107,7 @@ test('nobody is told the end of a build that another one may have overtaken', as
   site.cnStatus = 'IN_PROGRESS'
   await expect(tracker.start(ROOT, 'CN')).rejects.toThrow('该环境已有构建进行中，请等待完成后再发布。')
   site.cnStatus = 'SUCCESS'
+  receipt.buildRecordId = 'two'
   // While it is being submitted.
   const next = tracker.start(ROOT, 'CN')
   tracker.invalidateEnvironment(ROOT, 'CN')

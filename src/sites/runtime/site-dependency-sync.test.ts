@@ -219,6 +219,20 @@ test('packages of pnpm are found in its folders, whatever each works with', asyn
   await expect(verifyManualDependencies(root, snapshot)).rejects.toThrow('pnpm 依赖未完整安装')
 })
 
+test('what npm leaves out on this system is not missing, and everything else is', async () => {
+  const lock = (entry: object) => ({
+    lockfileVersion: 3,
+    packages: { 'node_modules/a': { version: '1.0.0', ...entry } },
+  })
+  const root = testFolder({ 'package.json': {}, 'node_modules/.package-lock.json': LOCK })
+  const verify = async (entry: object) => {
+    writeFiles(root, { 'package-lock.json': lock(entry) })
+    await verifyManualDependencies(root, await inspectDependencySync(root))
+  }
+  await verify({ optional: true, os: ['other'] })
+  await expect(verify({})).rejects.toThrow('已安装依赖与锁文件不一致')
+})
+
 test('a change is remembered until packages are installed, even when it is taken back', async () => {
   const root = testFolder(NPM)
   const directory = testFolder()
