@@ -34,7 +34,7 @@ export async function verifyRecoveryUi(): Promise<void> {
   const isDialogShown = app.arguments.includes('--native-dialog')
   const userData = mkdtempSync(path.join(tmpdir(), 'vlq-recovery-ui-'))
   // The browser writes there until the end.
-  process.once('exit', () => rmSync(userData, { recursive: true, force: true }))
+  process.once('exit', () => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }))
   app.setPath('userData', userData)
   const timer = setTimeout(giveUp, isDialogShown ? DIALOG_TIMEOUT_MS : TIMEOUT_MS)
   try {
