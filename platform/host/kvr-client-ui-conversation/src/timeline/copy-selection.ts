@@ -15,6 +15,7 @@ export function copySelection(event: ClipboardEvent): void {
   const range = selection.getRangeAt(0)
   const { commonAncestorContainer: common } = range
   const place = common instanceof Element ? common : common.parentElement!
+  drawAll(place, range)
   const words = range.cloneContents()
   const shown = [...place.querySelectorAll('*')].filter((element) => range.intersectsNode(element))
   for (const [index, element] of [...words.querySelectorAll('*')].entries()) makePlain(element, shown[index]!)
@@ -32,11 +33,20 @@ export function copySelection(event: ClipboardEvent): void {
   event.preventDefault()
 }
 
+/** What is far away has only its text, all in one line. */
+function drawAll(place: Element, range: Range): void {
+  const far = [...place.querySelectorAll('[hidden=until-found]')].filter((element) => range.intersectsNode(element))
+  for (const element of far) element.dispatchEvent(new Event('beforematch'))
+  // Parts of it may be far away too.
+  if (far.some((element) => !element.hasAttribute('hidden'))) drawAll(place, range)
+}
+
 function makePlain(copy: Element, shown: Element): void {
   const { userSelect, whiteSpace } = getComputedStyle(shown)
   // Only this window can load its images, and nobody has seen what is folded.
   if (userSelect === 'none' || copy.matches('button, svg, img, details:not([open])')) copy.remove()
-  else if (copy.matches('details')) copy.replaceWith(...copy.childNodes)
+  // Elsewhere a mark is yellow.
+  else if (copy.matches('details, mark')) copy.replaceWith(...copy.childNodes)
   else {
     for (const { name } of [...copy.attributes]) if (!KEPT.has(name)) copy.removeAttribute(name)
     if (whiteSpace.startsWith('pre') && !copy.closest('pre')) copy.setAttribute('style', 'white-space: pre-wrap')

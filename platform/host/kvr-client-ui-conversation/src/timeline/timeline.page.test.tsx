@@ -216,20 +216,23 @@ test('other programs get the selected words with their lists and tables, and not
   ]
   const shown = { requests: [], order: ['t'], turns: { t: { id: 't', end: 'completed', nodes } } } as Chat
   const { place } = draw(<TimelineView chat={shown} actions={actions} handle={createRef()} />)
-  const copy = (select: (selection: Selection) => void) => {
-    select(getSelection()!)
+  const copy = (selected: Element) => {
+    getSelection()!.selectAllChildren(selected)
     const clipboardData = new DataTransfer()
-    const target = place.querySelector('.kvr-markdown')!
-    target.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+    selected.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
     return clipboardData.getData('text/html')
   }
 
-  const all = copy((selection) => selection.selectAllChildren(place.querySelector('[role=log]')!))
+  const all = copy(place.querySelector('[role=log]')!)
   expect(all).toContain('<p style="white-space: pre-wrap">one\ntwo</p>')
   expect(all).toContain('<p>See <strong>this</strong>:</p>')
   expect(all).toContain('<a href="https://example.org/">More</a>')
   expect(all).not.toMatch(/class|color|<button|<details/)
-  const cells = copy((selection) => selection.selectAllChildren(place.querySelector('tbody tr')!))
+  const cells = copy(place.querySelector('tbody tr')!)
   expect(cells).toMatch(/^<table><tbody><tr><td[^>]*>1<\/td><td[^>]*>2<\/td><\/tr><\/tbody><\/table>$/)
-  expect(copy((selection) => selection.selectAllChildren(place.querySelector('tbody td')!))).toBe('1')
+  expect(copy(place.querySelector('tbody td')!)).toBe('1')
+
+  const long = draw(view(chat(400))).place
+  expect(long.querySelectorAll('.kvr-turn').length).toBeLessThan(100)
+  expect(copy(long.querySelector('[role=log]')!)).toContain('<p>Answer t0</p><p>line</p>')
 })
