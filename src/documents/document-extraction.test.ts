@@ -93,6 +93,27 @@ test('a letter keeps the words around a text box, what its readers remark, and t
   expect(texts['table 1, extracted rows 1–3']).toContain('["Port","","Ships","Cranes"]')
 })
 
+test('paragraphs have the numbers that a letter is shown with', async () => {
+  const next = '<w:pStyle w:val="Normal"/><w:numPr><w:ilvl w:val='
+  const bytes = edited(
+    'report.docx',
+    [
+      'word/numbering.xml',
+      '"1"/><w:numFmt w:val="bullet"/>',
+      '"4"/><w:numFmt w:val="upperRoman"/><w:lvlText w:val="§ %1"/>',
+    ],
+    ['word/numbering.xml', '"%2."', '"%1.%2"'],
+    [
+      'word/document.xml',
+      `First point</w:t></w:r></w:p><w:p><w:pPr>${next}"0"`,
+      `First point</w:t></w:r></w:p><w:p><w:pPr>${next}"1"`,
+    ],
+  )
+  expect(textsOf(await extract('report.docx', bytes))['document text']).toMatch(
+    /\n§ IV First point\n+IV.1 Second point\n/,
+  )
+})
+
 test('a cell far below the others hides no sheet, and brings no thousands of empty lines', async () => {
   const cell = '<row r="400000"><c r="B400000"><v>7</v></c></row></sheetData>'
   const workbook = edited('figures.xlsx', ['xl/worksheets/sheet1.xml', '</sheetData>', cell])

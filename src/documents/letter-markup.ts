@@ -1,3 +1,4 @@
+import { writeNumbers } from './letter-numbers.ts'
 import type { Parts } from './office-markup.ts'
 import { readPart, relationsOf, unescapeXml } from './office-markup.ts'
 
@@ -33,7 +34,10 @@ export function spellOut(parts: Parts): Parts {
       (_, columns, cell) => cell + '<w:tc><w:p/></w:tc>'.repeat(columns - 1),
     )
   const others = Object.entries(parts).filter(([name]) => !/notes\.xml$/.test(name))
-  return { ...Object.fromEntries(others), [LETTER]: Buffer.from(replaceSigns(emptyBoxes(text))) }
+  return {
+    ...Object.fromEntries(others),
+    [LETTER]: Buffer.from(replaceSigns(writeNumbers(emptyBoxes(text), parts, letter))),
+  }
 }
 
 /** Where a text box begins or ends, where its copy for older programs does, and where a paragraph ends. */
