@@ -89,7 +89,7 @@ function readStyles(xml: string): Map<string, Place> {
 
 function placeIn(xml: string): Place {
   const [list, level] = [valueIn(xml, 'numId'), valueIn(xml, 'ilvl')]
-  return { ...(list && { list }), ...(level && { level: Number(level) }) }
+  return { ...(list && { list }), ...(/^\d$/.test(level ?? '') && { level: Number(level) }) }
 }
 
 function blocksOf(xml: string, name: string, key: string): [id: string, content: string][] {
@@ -118,9 +118,10 @@ const ROMAN = Object.entries({
 })
 
 function written(number: number, format = 'decimal'): string {
+  // Beyond, signs are only repeated.
+  if (number < 1 || number > 3999) return String(number)
   if (format.startsWith('upper')) return written(number, format.replace('upper', 'lower')).toUpperCase()
-  if (format === 'lowerLetter' && number > 0)
-    return String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26))
+  if (format === 'lowerLetter') return String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26))
   if (format === 'lowerRoman') {
     let left = number
     return ROMAN.map(([sign, value]) => {
