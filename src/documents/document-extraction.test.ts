@@ -65,10 +65,12 @@ function edited(name: string, ...edits: [part: string, from: string, to: string]
 }
 
 test('a letter keeps its signs, tabs and hyphens, and what stands beside the text', async () => {
-  const signs = 'R&amp;D &lt; 5&#8217;</w:t><w:tab/><w:t>A</w:t><w:noBreakHyphen/><w:t>4'
+  const moved =
+    '</w:t></w:r><w:r><w:rPr><w:moveFrom w:id="0"/></w:rPr><w:t>+</w:t></w:r><w:moveFrom w:id="1"><w:r><w:t>Moved</w:t></w:r></w:moveFrom><w:r><w:t>'
+  const signs = `R&amp;D &lt; 5&#8217;</w:t><w:tab/><w:t>A</w:t><w:noBreakHyphen/><w:t>4${moved}</w:t><w:cr/><w:t>B`
   const letter = await extract('report.docx', edited('report.docx', ['word/document.xml', 'First point', signs]))
   const text = textsOf(letter)['document text']
-  expect(text).toContain('R&D < 5’\tA-4')
+  expect(text).toContain('R&D < 5’\tA-4+\nB')
   expect(text).toContain('After the table [footnote: A footnote tells more.].')
   expect(text?.match(/A footnote/g)).toHaveLength(1)
 })

@@ -26,8 +26,11 @@ export function spellOut(parts: Parts): Parts {
       (_, kind, id) => `<w:t xml:space="preserve"> [${kind}: ${notes.get(kind + id) ?? ''}]</w:t>`,
     )
     .replace(/<w:noBreakHyphen\b[^>]*>/g, '<w:t>-</w:t>')
-    // With attributes it is a place on the ruler.
-    .replace(/<w:tab ?\/>/g, '<w:t xml:space="preserve">\t</w:t>')
+    // What was moved stands in its new place too, and how signs are read beside them.
+    .replace(/<w:(moveFrom|rt)\b[^>]*(?<!\/)>.*?<\/w:\1>/gs, '')
+    .replace(/<w:cr ?\/>/g, '<w:br/>')
+    // With attributes a tab is a place on the ruler.
+    .replace(/<w:(tab|ptab [^>]*) ?\/>/g, '<w:t xml:space="preserve">\t</w:t>')
     // What stands below a cell that is wider than one column keeps to its own.
     .replace(
       /<w:gridSpan w:val="(\d\d?)" ?\/>(.*?<\/w:tc>)/gs,
