@@ -199,10 +199,11 @@ test('probes tell of servers that were started elsewhere, and nothing about a la
 })
 
 test('a process whose end is not certain keeps its site and its port until it is', async () => {
-  let isGone = false
+  let isGone = true
   const manager = await testSiteManager({ subprocess: await uncertainSubprocess(() => isGone) })
   const site = testSite()
   const { port } = await manager.start(site, pageOf(site))
+  isGone = false
   const unconfirmed = 'local site process tree exit could not be confirmed'
   await expect(manager.stop(site.id)).rejects.toThrow(unconfirmed)
   expect(manager.snapshot(site.id)).toMatchObject({ status: 'failed', managed: true, port, message: unconfirmed })
