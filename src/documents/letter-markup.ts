@@ -33,7 +33,7 @@ export function spellOut(parts: Parts): Parts {
     .replace(/<w:(tab|ptab [^>]*) ?\/>/g, '<w:t xml:space="preserve">\t</w:t>')
     // What stands below a cell that is wider than one column keeps to its own.
     .replace(
-      /<w:gridSpan w:val="(\d\d?)" ?\/>(.*?<\/w:tc>)/gs,
+      /<w:gridSpan w:val="([2-9]|[1-9]\d)" ?\/>(.*?<\/w:tc>)/gs,
       (_, columns, cell) => cell + '<w:tc><w:p/></w:tc>'.repeat(columns - 1),
     )
   const others = Object.entries(parts).filter(([name]) => !/notes\.xml$/.test(name))
