@@ -7,7 +7,7 @@ import { page, userEvent } from 'vitest/browser'
 import { apply } from './client.ts'
 import { dictionaries } from './dictionaries.ts'
 
-const failed = (message: string): RemoteAnswer<never> => ({ ok: false, error: { code: 'odd', message } })
+const failed = (message: string, code = 'odd'): RemoteAnswer<never> => ({ ok: false, error: { code, message } })
 
 /** A host with these folders; the first is the user's home. */
 function hostWith(...folders: string[]) {
@@ -22,6 +22,7 @@ function hostWith(...folders: string[]) {
     }),
     createDirectory: vi.fn(async (parent: string, name: string) => {
       if (name === 'bad') return failed('bad name')
+      if (name === 'there') return failed('EEXIST: file already exists', 'directory/EEXIST')
       folders.push(`${parent}/${name}`)
       return { ok: true, value: `${parent}/${name}` }
     }),
@@ -114,6 +115,9 @@ test('a new folder is opened at once; one that cannot be made is told', async ()
   await name.fill('bad')
   await button('Create folder').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('bad name')
+  await name.fill('there')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Something with this name is there already.')
   await name.fill('new')
   await userEvent.keyboard('{Enter}')
   await expect.element(path).toHaveValue('/home/new')

@@ -21,6 +21,19 @@ interface Props {
   onError: (message: string) => void
 }
 
+/** What the user is told, by the code that the host gives. */
+const REASONS: Partial<Record<string, string>> = {
+  'directory/ENOENT': 'missing',
+  'directory/ENOTDIR': 'missing',
+  'directory/EACCES': 'forbidden',
+  'directory/EPERM': 'forbidden',
+  'directory/EROFS': 'forbidden',
+  'directory/EEXIST': 'taken',
+  'directory/ENAMETOOLONG': 'badName',
+  'directory/invalid-name': 'badName',
+  'directory/invalid-path': 'badPath',
+}
+
 /** Lets the user find a folder of the host's machine, or make one. */
 export function DirectoryFlow(props: Props) {
   if (!props.open) return null
@@ -39,8 +52,10 @@ function DirectoryBrowser({ t, busy, onPicked, onCancel, onError, list, createDi
     const answer = await work
     if (request !== lastRequest.current) return undefined
     if (answer.ok) return answer.value
-    if (listing) setFailure(answer.error.message)
-    else onError(answer.error.message)
+    const reason = REASONS[answer.error.code]
+    const text = reason ? t(reason) : answer.error.message
+    if (listing) setFailure(text)
+    else onError(text)
     return undefined
   }
   const go = async (target?: string) => {

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import { RemoteError } from '@kestrove-ai/kvr-api-remotes'
 import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
 
@@ -5,8 +6,9 @@ import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
 const DIALOGS: Partial<Record<NodeJS.Platform, string[][]>> = {
   darwin: [['osascript', '-e', 'POSIX path of (choose folder)']],
   linux: [
-    ['zenity', '--file-selection', '--directory'],
-    ['kdialog', '--getexistingdirectory'],
+    // By itself it names itself, and begins with files that were used last, among which no folder can be chosen.
+    ['zenity', '--file-selection', '--directory', '--title=Choose a folder', `--filename=${homedir()}/`],
+    ['kdialog', '--getexistingdirectory', homedir()],
   ],
 }
 
