@@ -97,7 +97,10 @@ export class OfficeProgram implements OfficeKit {
   }
 }
 
-/** Documents come from anywhere: nothing in them runs, and nothing is fetched for them. */
+/**
+ * Documents come from anywhere: nothing in them runs, and nothing is fetched for them. Slides that are passed over in
+ * the talk have their pages too, so that pages count like slides.
+ */
 const PROFILE = `<?xml version="1.0" encoding="UTF-8"?>
 <oor:items xmlns:oor="http://openoffice.org/2001/registry" xmlns:xs="http://www.w3.org/2001/XMLSchema" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">
 ${['DisableMacrosExecution', 'DisableActiveContent', 'BlockUntrustedRefererLinks']
@@ -106,6 +109,7 @@ ${['DisableMacrosExecution', 'DisableActiveContent', 'BlockUntrustedRefererLinks
       `<item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="${name}" oor:op="fuse"><value>true</value></prop></item>`,
   )
   .join('\n')}
+<item oor:path="/org.openoffice.Office.Common/Filter/PDF/Export"><prop oor:name="ExportHiddenSlides" oor:op="fuse"><value>true</value></prop></item>
 </oor:items>
 `
 
