@@ -147,6 +147,10 @@ test('of a menu of thousands only what is seen is drawn, and keys reach the rest
     await userEvent.keyboard(`{${key}}`)
     expect(reached()).toBe(texts[at])
   }
+  // At once, as letters that come late begin a new word.
+  for (const key of 'item 42')
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+  expect(reached()).toBe('item 42')
 })
 
 test('a tooltip shows at once for the keyboard and goes with Escape', async () => {

@@ -83,6 +83,16 @@ function MenuList({
     }
   }, [])
 
+  const typed = useRef({ word: '', until: 0 })
+  /** What has been typed of an item's name, if the key is a letter of it. */
+  const wordOf = ({ key, timeStamp, ctrlKey, altKey, metaKey }: KeyboardEvent) => {
+    const before = timeStamp < typed.current.until ? typed.current.word : ''
+    const isLetter = key.length === 1 && !ctrlKey && !altKey && !metaKey && (key !== ' ' || before !== '')
+    // Shift belongs to a letter that is still to come.
+    if (isLetter) typed.current = { word: before + key.toLowerCase(), until: timeStamp + WORD_PAUSE_MS }
+    else if (key !== 'Shift') typed.current.until = 0
+    return isLetter ? typed.current.word : ''
+  }
   const moveByKey = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key === 'Escape' || event.key === 'Tab') {
       event.preventDefault()
@@ -99,8 +109,10 @@ function MenuList({
       const { label, text = label } = items[stop]!
       return String(text)
     }
-    const next = target(event.key, stops, at, text)
-    if (next === undefined) return
+    const word = wordOf(event)
+    const next = word ? named(word, stops, at, text) : target(event.key, stops, at)
+    // A blank within a name chooses nothing, whether there is such a name or not.
+    if (next === undefined && !word) return
     event.preventDefault()
     event.stopPropagation()
     const element = typeof next === 'number' ? elementOf(next) : next
@@ -196,12 +208,26 @@ function Item({ item, index, onSelect, onClose, ...position }: ItemProps) {
 
 const ENABLED = 'button:not(:disabled)'
 
-function target<Stop>(key: string, stops: readonly Stop[], at: number, text: (stop: Stop) => string): Stop | undefined {
+/** Letters that follow each other sooner are one word. */
+const WORD_PAUSE_MS = 1000
+
+function target<Stop>(key: string, stops: readonly Stop[], at: number): Stop | undefined {
   if (key === 'ArrowDown') return stops[(at + 1) % stops.length]
   if (key === 'ArrowUp') return stops.at(at <= 0 ? -1 : at - 1)
   if (key === 'Home') return stops[0]
   if (key === 'End') return stops.at(-1)
-  if (key.length !== 1 || key === ' ') return undefined
-  const following = [...stops.slice(at + 1), ...stops.slice(0, at + 1)]
-  return following.find((stop) => text(stop).toLowerCase().startsWith(key.toLowerCase()))
+  return undefined
+}
+
+/** One letter again and again goes through the names that begin with it. */
+function named<Stop>(word: string, stops: readonly Stop[], at: number, text: (stop: Stop) => string): Stop | undefined {
+  const letter = word[0]!
+  const isLetter = word === letter.repeat(word.length)
+  const from = Math.max(0, isLetter ? at + 1 : at)
+  const following = [...stops.slice(from), ...stops.slice(0, from)]
+  return following.find((stop) =>
+    text(stop)
+      .toLowerCase()
+      .startsWith(isLetter ? letter : word),
+  )
 }
