@@ -191,7 +191,8 @@ function Item({ item, index, onSelect, onClose, ...position }: ItemProps) {
         data-danger={item.danger || undefined}
         disabled={item.disabled}
         tabIndex={-1}
-        onPointerEnter={(event) => event.currentTarget.focus({ preventScroll: true })}
+        // Not as it enters: a list that scrolls by keys would leave the focus below a pointer that rests.
+        onPointerMove={(event) => event.currentTarget.focus({ preventScroll: true })}
         onClick={() => {
           onClose()
           onSelect(item.id)

@@ -95,7 +95,7 @@ export function useTriggerMenu(
               id={`${id}${index}`}
               role="option"
               aria-selected={index === active}
-              onPointerEnter={() => setActive(index)}
+              onPointerMove={() => setActive(index)}
               onPointerDown={(event) => {
                 event.preventDefault()
                 pick(entry)
