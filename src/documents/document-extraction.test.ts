@@ -141,6 +141,19 @@ test('slides come in the order of the talk, each with its own notes', async () =
   })
 })
 
+test('what is read from the right keeps its letters, its order and what is read from the left inside of it', async () => {
+  expect(textsOf(await extract('arabic.pdf'))).toEqual({
+    'page 1': [
+      'لا يعمل البرنامج على Windows 11 خلال الأسبوع',
+      'راسلنا على tea@harbour.example أو زر المكتب',
+      'The ships of שלום עולם sail.',
+      'خلال الأسبوع الإجمالي',
+      'Windows 11 لا',
+    ].join('\n'),
+    'table 1, page 1, extracted rows 1–2': '["الإجمالي","خلال الأسبوع"]\n["لا","Windows 11"]',
+  })
+})
+
 test('numbers whose digits were placed one by one stay whole, in the lines of their table', async () => {
   const line = (y: number) => place(10, y, 'North') + place(150, y, '4') + place(155.5, y, '2') + place(250, y, 't')
   const marks = [100, 90, 80, 70].map(line).join('')

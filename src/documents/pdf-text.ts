@@ -3,6 +3,7 @@ import { readDrawnTables } from './pdf-drawn-tables.ts'
 import { readTables } from './pdf-tables.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
 import { memoryOf, openDocument, readText, startPdfium, utf16, withRoom } from './pdfium.ts'
+import { inOrderOf, inReadingOrder } from './reading-order.ts'
 
 const MAX_PAGES = 10_000
 /** Marks are found among those of all pages, and columns by the place of every letter: both take long. */
@@ -56,12 +57,15 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
     const isTurned = pdfium.FPDFPage_GetRotation(page) % 2 === 1
     if (!isTurned) addWideLetter(pdfium, document, page)
     const pageText = pdfium.FPDFText_LoadPage(page)
-    const content = textOfPage(pdfium, pageText, isTurned ? 0 : 1)
+    const text = textOfPage(pdfium, pageText, isTurned ? 0 : 1)
+    const spelled = arabicSpelling(pdfium, pageText, text)
+    const content = spelled(text)
     pages.push({ pageNumber, content })
     if (hasTables) {
       const drawn = isTagged ? undefined : readDrawnTables(pdfium, page, pageText, isTurned)
       const found = drawn?.tables ?? readTables(pdfium, page, pageText)
-      tables.push(...found.map((cells) => ({ cells, pageNumber })))
+      const asOnPage = (cell: string) => inOrderOf(content, spelled(cell))
+      tables.push(...found.map((cells) => ({ cells: cells.map((row) => row.map(asOnPage)), pageNumber })))
       if (drawn?.areMissing) pagesWithColumns.push(pageNumber)
     }
     const hasVectorGraphics = paths >= DRAWING_PATHS
@@ -121,7 +125,35 @@ function textOfPage(pdfium: Pdfium, pageText: Handle, start: number): string {
     return utf16(pdfium, room, Math.max(0, places - 1) * 2)
   })
   // The engine joins a word that a line end divides, and marks where.
-  return text.replace(/^\r\n/, '').replaceAll('\r\n', '\n').replaceAll('\ufffe', '-\n')
+  return inReadingOrder(text.replace(/^\r\n/, '').replaceAll('\r\n', '\n').replaceAll('\ufffe', '-\n'))
+}
+
+const ALEF_LAM = /([\u0622\u0623\u0625\u0627])(\u0644)/g
+const ARABIC = /\p{Script=Arabic}+/gu
+
+/**
+ * Arabic has one sign for these two letters, which the engine turns around with the rest of the word. Answers what
+ * corrects the words of this page.
+ */
+function arabicSpelling(pdfium: Pdfium, pageText: Handle, text: string): (text: string) => string {
+  if (text.search(ALEF_LAM) < 0) return (text) => text
+  const count = pdfium.FPDFText_CountChars(pageText)
+  const letters = Array.from({ length: count }, (_, index) => pdfium.FPDFText_GetUnicode(pageText, index))
+  const wrong = letters.map((code) => String.fromCharCode(code)).join('')
+  const placeOf = (index: number) =>
+    withRoom(pdfium, 16, (room) => {
+      pdfium.FPDFText_GetCharOrigin(pageText, index, room, room + 8)
+      return memoryOf(pdfium)
+        .slice(room, room + 16)
+        .join()
+    })
+  const right = wrong.replace(ALEF_LAM, (pair, alef, lam, index) =>
+    placeOf(index) === placeOf(index + 1) ? lam + alef : pair,
+  )
+  const words = new Map(
+    Array.from(wrong.matchAll(ARABIC), ({ 0: word, index }) => [word, right.slice(index, index + word.length)]),
+  )
+  return (text) => text.replace(ARABIC, (word) => words.get(word) ?? word)
 }
 
 /** Counts what text alone does not tell. */
