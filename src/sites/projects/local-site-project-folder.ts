@@ -109,7 +109,7 @@ async function makeFolder(folder: string): Promise<boolean> {
   if (!found.isDirectory() || found.mtimeMs > performance.timeOrigin) return false
   const names = await readdir(folder)
   if (!names.length || !names.every((name) => STAGE_NAME.test(name))) return false
-  for (const name of names) await rm(path.join(folder, name), { recursive: true })
+  for (const name of names) await rm(path.join(folder, name), { recursive: true, maxRetries: 5 })
   return true
 }
 

@@ -305,7 +305,9 @@ async function moveProject(stage: string, root: string, signal: AbortSignal): Pr
       moved.push(path.join(root, name))
     }
   } catch (error) {
-    for (const place of moved) await rm(place, { recursive: true, force: true }).catch(() => undefined)
+    for (const place of moved) {
+      await rm(place, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined)
+    }
     throw error
   }
   return digests

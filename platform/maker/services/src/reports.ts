@@ -54,7 +54,7 @@ export function takeReports({ server, store, accounts, release }: ServicesBase):
 
   const feedback = store.table<object[]>(FEEDBACK, () => [])
   const logs = path.join(store.folder ?? mkdtempSync(path.join(tmpdir(), 'velquarin-services-')), 'session-logs')
-  if (!store.folder) release(() => rm(path.dirname(logs), { recursive: true, force: true }))
+  if (!store.folder) release(() => rm(path.dirname(logs), { recursive: true, force: true, maxRetries: 5 }))
   server.on('POST /api/site/v1/client/session-feedback', async (call) => {
     const sender = senderOf(call)
     const form = await readForm(call)
