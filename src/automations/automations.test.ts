@@ -159,6 +159,17 @@ test('a conversation of a task is closed like any other, and knows its rules whe
   expect(agent.ctx.systemPrompt.assemble(agent)).toContain('【定时任务执行约束】')
 })
 
+test('a task in a conversation of its own sets no other bots to work', async () => {
+  const { ctx, automations, requests } = await startTestHost(testHome(), async ({ messages }) =>
+    messages.at(-1)!.role === 'user' ? { name: 'message_bot', input: {} } : 'Done.',
+  )
+  const execute = vi.fn(() => 'Sent.')
+  ctx.tools.register({ name: 'message_bot', description: '', parameters: {}, output: textOutput, execute })
+  await automations.runNow((await automations.create(testDraft())).id)
+  expect(JSON.stringify(requests.at(-1)!.messages.at(-1))).toContain('定时任务暂不支持派发新的 Bot 回合')
+  expect(execute).not.toHaveBeenCalled()
+})
+
 test('a run is stopped in the middle of its work, and only while that is possible', async () => {
   const begun = Promise.withResolvers<void>()
   const { automations, notices } = await startTestHost(testHome(), ({ signal }) => {

@@ -1,7 +1,7 @@
 import { chmodSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { writeFiles } from '../../common/test-folder.ts'
+import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { bash, testSaving } from './test-saving.ts'
 
 test('a save keeps every change in the cloud, with a message of the model', async () => {
@@ -73,6 +73,21 @@ test('whoever stops a save finds everything as it was, or in a commit', async ()
   expect(await saves.inspect(root)).toMatchObject(closed)
   await expect(saves.start(root, agent.id)).rejects.toThrow('保存服务已关闭，请重新打开项目。')
   expect([git('rev-parse', 'HEAD'), git('status', '--short')]).toEqual([first, '?? index.html'])
+})
+
+test('an agent that begins to work elsewhere is in the way of no save', async () => {
+  const { root, saves, ended, agent, host, script } = await testSaving()
+  const message = Promise.withResolvers<string>()
+  script.message = { text: [message.promise] }
+  script.agent.push({ hang: true })
+  writeFiles(root, { 'index.html': 'mine\n' })
+  await saves.start(root, agent.id)
+  await vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe('describing'), { timeout: 30_000 })
+  const { agent: other } = await host.agents.create({ meta: { cwd: testFolder() } })
+  other.followup({ id: 'm', role: 'user', content: [{ type: 'text', text: 'Go.' }], source: { kind: 'user' } })
+  await vi.waitFor(() => expect(other.status).not.toBe('idle'))
+  message.resolve('改动')
+  expect(await ended()).toMatchObject({ state: 'saved', unchanged: false })
 })
 
 test('a commit that did not reach the cloud is kept for the next save', async () => {

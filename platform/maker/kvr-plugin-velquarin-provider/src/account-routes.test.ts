@@ -148,6 +148,15 @@ test('whoever is signed in binds a WeChat that is nobody else’s', async () => 
   expect(await account('cancel-wechat-binding', { state })).toEqual({ status: 'cancelled' })
 })
 
+test('whoever the service no longer knows is signed out here too', async () => {
+  const { usage, auth, services, signIn } = await start()
+  await signIn()
+  const { accounts } = services
+  accounts.sessions.closeAll(accounts.byUsername('tester')!.id)
+  await usage()
+  expect(auth.snapshot().status).toBe('signed-out')
+})
+
 test('the page gets usage, images and the address of the agreements, and nobody else does', async () => {
   const { usage, send, index, services, signIn } = await start()
   expect((await send(VELQUARIN_USAGE_ROUTE)).status).toBe(401)
