@@ -314,7 +314,10 @@ test('tasks are made, compared, changed and deleted as their caller has seen the
   const templateTaskId = 'auto_template_1'
   const target = { mode: 'plugin', workspacePath: '/', provider: 'vlq-qz-bot', targetId: 'b', targetTitle: '' } as const
   const seeded = await automations.create(testDraft({ target }), { templateTaskId })
+  const own = await automations.create(testDraft({ target, title: 'For the same bot' }), { allowDuplicate: true })
   await automations.archiveTemplateRoutines('b')
+  expect(automations.list()).toEqual([own, twin, changed])
+  await automations.archive(own.id)
   await automations.archive(task.id)
   await automations.archive(task.id, true)
   await expect(automations.archive(task.id)).rejects.toThrow('automation not found')

@@ -100,7 +100,7 @@ test('only a step that stays compatible is taken, and nothing behind a link', as
   await expect(inspectEditorUpdate(root, EDITOR_UPDATE)).rejects.toThrow('不是可安全更新的普通文件')
 })
 
-/** Locks the new editor with a package that it needs in its first version, whatever else `change` does. */
+/** Locks the new editor with what it needs by way of another package, whatever else `change` does. */
 async function check(manager: SitePackageManagerKind, change: (plan: any) => void = () => undefined, manifest = {}) {
   const files = editorSite(manager)
   const lock = files[manager === 'npm' ? 'package-lock.json' : 'pnpm-lock.yaml']
@@ -114,11 +114,13 @@ async function check(manager: SitePackageManagerKind, change: (plan: any) => voi
   const plan = structuredClone(lock)
   if (manager === 'npm') {
     plan.packages[''].devDependencies[EDITOR_PACKAGE] = '1.1.0'
-    plan.packages[EDITOR] = { version: '1.1.0', dependencies: { needed: '1' } }
+    plan.packages[EDITOR] = { version: '1.1.0', dependencies: { way: '1' } }
+    plan.packages['node_modules/way'] = { version: '1.0.0', dependencies: { needed: '1' } }
     plan.packages['node_modules/needed'] = { version: '1.0.0' }
   } else {
     plan.importers['.'].devDependencies[EDITOR_PACKAGE] = { specifier: '1.1.0', version: '1.1.0(other@1.0.0)' }
-    plan.snapshots[`${EDITOR_PACKAGE}@1.1.0(other@1.0.0)`] = { dependencies: { needed: '1.0.0' } }
+    plan.snapshots[`${EDITOR_PACKAGE}@1.1.0(other@1.0.0)`] = { dependencies: { way: '1.0.0' } }
+    plan.snapshots['way@1.0.0'] = { dependencies: { needed: '1.0.0' } }
   }
   change(plan)
   // Where the project names its pnpm, that has a document of its own before the lock file's.
