@@ -125,7 +125,7 @@ export class AgentBrowserPage {
       return result.value === true
     }
     try {
-      return (await this.protocol.inFrames(look)).includes(true)
+      return (await this.protocol.inFrames(look, Boolean)).includes(true)
     } catch (error) {
       if (messageOf(error) === 'BROWSER_NOT_READY') throw error
       return false

@@ -42,6 +42,8 @@ const site = startSite({
   '/answer': (response, query) => void response.end(`<title>Answer</title><h1>${[...query.values()].join(', ')}</h1>`),
   '/redirect': (response) => void response.writeHead(302, { location: '/form' }).end(),
   '/frames': '<h1>Around</h1><iframe src=/form></iframe><iframe src="OTHER/form"></iframe>',
+  '/advertised': `<h1>News</h1><script>onmessage = () => { document.title = 'Busy' }</script><iframe src="OTHER/busy"></iframe>`,
+  '/busy': `<script>onload = () => { parent.postMessage('', '*'); setTimeout(() => { while (true); }) }</script>`,
   '/lines': `<p style="font: 20px monospace; width: 18ch">
     aaaa aaaa aaaa <a href=/right>bb cc</a> <a href=/wrong>dddddddddd</a></p>`,
   '/hang': (response) => void response.write('<h1>Half</h1>'),
@@ -118,6 +120,16 @@ test('an agent chooses days, options and from menus, and hears what a field take
   await browser.wait(id, 'In a component', undefined, 'one')
   for (const hidden of ['b {}', 'Secret'])
     await expect(browser.wait(id, hidden, 0, 'one')).rejects.toThrow('BROWSER_WAIT_TIMEOUT')
+  window.destroy()
+})
+
+test('a frame that is busy with itself keeps no agent from the page around it', async () => {
+  const window = createWindow()
+  const { browser } = browserIn(() => window)
+  const { sessionId: id } = await browser.open('one', `${site.origin}/advertised`)
+  await soon(() => expect(browser.get(id).title).toBe('Busy'))
+  await browser.wait(id, 'News', 10_000, 'one')
+  expect(refsOf(await browser.snapshot(id, 'one'), 'News')).toHaveLength(1)
   window.destroy()
 })
 

@@ -3,6 +3,8 @@ import { withinTime } from '../common/within-time.ts'
 
 /** A page that is busy with itself for longer counts as gone. */
 const PATIENCE_MS = 30_000
+/** Nobody waits that long for an advertisement. */
+const FRAME_PATIENCE_MS = 3000
 
 const FRAMES_OF_OTHER_SITES = {
   autoAttach: true,
@@ -78,14 +80,23 @@ export class PageProtocol {
     }
   }
 
-  /** Does the same in every frame, the main one first. Another one may go meanwhile, and then has no answer. */
-  async inFrames<Value>(work: (frame: ProtocolFrame) => Promise<Value>): Promise<Value[]> {
-    const main = await this.framesOf(undefined)
-    const others = await Promise.all([...this.sessions].map((session) => this.framesOf(session).catch(() => [])))
-    const [first, ...rest] = [...main, ...others.flat()]
-    const answers = await Promise.allSettled([work(first!), ...rest.map(work)])
-    if (answers[0]!.status === 'rejected') throw answers[0].reason
-    return answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []))
+  /**
+   * Does the same in every frame, the main one first, until an answer is enough. Another one may go meanwhile, or be
+   * busy with itself, and then has no answer.
+   */
+  async inFrames<Value>(
+    work: (frame: ProtocolFrame) => Promise<Value>,
+    isEnough: (answer: Value) => boolean = () => false,
+  ): Promise<Value[]> {
+    const [main, ...inner] = await this.framesOf(undefined)
+    const answer = await work(main!)
+    if (isEnough(answer)) return [answer]
+    const answersOf = async (frames: ProtocolFrame[] | Promise<ProtocolFrame[]>) =>
+      await Promise.allSettled((await frames).map(work))
+    const groups = [inner, ...[...this.sessions].map((session) => this.framesOf(session).catch(() => []))]
+    const others = await Promise.all(groups.map((frames) => withinTime(answersOf(frames), FRAME_PATIENCE_MS)))
+    const answers = others.flatMap((group) => group ?? [])
+    return [answer, ...answers.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []))]
   }
 
   private async attach(): Promise<void> {
