@@ -1,5 +1,6 @@
-import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import { type ChildProcess, execFile, type SpawnOptions, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { windowsProgram } from './windows-program.ts'
 
 export type Spawn = (command: string, args: string[], options: SpawnOptions) => ChildProcess
 
@@ -110,17 +111,25 @@ function collect(stream: Readable | null, limit: number, tooLong: () => void): (
 }
 
 function signalTree(child: ChildProcess, signal: NodeJS.Signals): void {
-  if (process.platform !== 'win32' && child.pid !== undefined) {
+  const alone = () => {
     try {
-      process.kill(-child.pid, signal)
-      return
+      child.kill(signal)
     } catch {
-      // The group is gone, or was never made.
+      // Nothing is left to stop.
     }
   }
-  try {
-    child.kill(signal)
-  } catch {
-    // Nothing is left to stop.
+  const { pid } = child
+  if (pid === undefined) alone()
+  else if (process.platform === 'win32') {
+    // There are no groups, and what is left behind would hold the output open for as long as it likes.
+    const end = ['/PID', `${pid}`, '/T', '/F']
+    execFile(windowsProgram('taskkill.exe'), end, { windowsHide: true }, (error) => error && alone())
+  } else {
+    try {
+      process.kill(-pid, signal)
+    } catch {
+      // The group is gone, or was never made.
+      alone()
+    }
   }
 }
