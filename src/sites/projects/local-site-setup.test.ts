@@ -43,6 +43,8 @@ test.each<[string, { before?: object; after?: object; gone?: string }, object | 
 
 test('packages are installed once for each offer, and the project becomes a site', async () => {
   const { service, root, id } = await testRunnableSite()
+  expect(await service.dependenciesPending(root)).toBe(false)
+  writeFiles(root, { 'pnpm-lock.yaml': `${readFileSync(path.join(root, 'pnpm-lock.yaml'), 'utf8')}\n` })
   rmSync(path.join(root, 'node_modules'), { recursive: true })
   const offer = async () => (await service.add(root)).setup!.token
   const [oldest, second] = [await offer(), await offer()]
@@ -51,7 +53,7 @@ test('packages are installed once for each offer, and the project becomes a site
 
   const result = await service.installDependencies(second)
   expect(result).toMatchObject({ site: { id, root, runtime: { status: 'stopped' } }, configurationRequired: true })
-  expect(await service.list()).toEqual([result.site])
+  expect([await service.list(), await service.dependenciesPending(root)]).toEqual([[result.site], false])
   expect(await service.start(id)).toBe(true)
   await expect(service.installDependencies(second)).rejects.toThrow(INVALID)
 })
