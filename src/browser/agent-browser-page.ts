@@ -136,6 +136,10 @@ export class AgentBrowserPage {
     return await this.protocol.whileAsking(answer)
   }
 
+  async endFrozen(): Promise<void> {
+    if (this.page.url) await this.protocol.endFrozen()
+  }
+
   /** For a page that was given up; the caller doesn't wait for that. */
   stopLoading(): void {
     this.protocol.send('Page.stopLoading').catch(() => undefined)

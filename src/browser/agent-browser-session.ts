@@ -235,6 +235,7 @@ export class AgentBrowserSession {
   }
 
   private async navigate(url: string, go: () => Promise<void>): Promise<AgentBrowserState> {
+    await this.content.endFrozen()
     this.failIfClosed()
     this.navigating = true
     this.refusedFile = undefined

@@ -44,6 +44,9 @@ const site = startSite({
   '/frames': '<h1>Around</h1><iframe src=/form></iframe><iframe src="OTHER/form"></iframe>',
   '/advertised': `<h1>News</h1><script>onmessage = () => { document.title = 'Busy' }</script><iframe src="OTHER/busy"></iframe>`,
   '/busy': `<script>onload = () => { parent.postMessage('', '*'); setTimeout(() => { while (true); }) }</script>`,
+  '/frozen': `<script>
+    const freeze = () => { document.title = 'Frozen'; setTimeout(() => { while (true); }) }
+    onload = () => setTimeout(freeze, 500)</script>`,
   '/lines': `<p style="font: 20px monospace; width: 18ch">
     aaaa aaaa aaaa <a href=/right>bb cc</a> <a href=/wrong>dddddddddd</a></p>`,
   '/hang': (response) => void response.write('<h1>Half</h1>'),
@@ -123,13 +126,16 @@ test('an agent chooses days, options and from menus, and hears what a field take
   window.destroy()
 })
 
-test('a frame that is busy with itself keeps no agent from the page around it', async () => {
+test('what is busy with itself keeps no agent from the page around it, nor from the next one', async () => {
   const window = createWindow()
   const { browser } = browserIn(() => window)
   const { sessionId: id } = await browser.open('one', `${site.origin}/advertised`)
   await soon(() => expect(browser.get(id).title).toBe('Busy'))
   await browser.wait(id, 'News', 10_000, 'one')
   expect(refsOf(await browser.snapshot(id, 'one'), 'News')).toHaveLength(1)
+  await browser.navigate(id, `${site.origin}/frozen`, 'one')
+  await soon(() => expect(browser.get(id).title).toBe('Frozen'))
+  expect(await browser.navigate(id, `${site.origin}/lines`, 'one')).toMatchObject({ status: 'ready' })
   window.destroy()
 })
 

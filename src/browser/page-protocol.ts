@@ -70,6 +70,17 @@ export class PageProtocol {
     return answer
   }
 
+  /** A page that stands still lets no other take its place. */
+  async endFrozen(): Promise<void> {
+    const sign = this.send('Runtime.evaluate', { expression: '1' }).catch(() => true)
+    if (await withinTime(sign, FRAME_PATIENCE_MS)) return
+    this.page.debugger.send('Page.crash').catch(() => undefined)
+    await withinTime(
+      this.gone.promise.catch(() => undefined),
+      FRAME_PATIENCE_MS,
+    )
+  }
+
   /** A page that has asked its user something does nothing else until they answer, and they may take their time. */
   async whileAsking<Value>(answer: Promise<Value>): Promise<Value> {
     this.asking = answer
