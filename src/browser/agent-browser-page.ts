@@ -18,22 +18,7 @@ const REF_ROLES = [
   'radio',
   'heading',
   'tab',
-  'switch',
-  'slider',
-  'listbox',
-  'option',
-  'menuitem',
-  'menuitemcheckbox',
-  'menuitemradio',
-  'Date',
-  'DateTime',
-  'InputTime',
-  'ColorWell',
-  'DisclosureTriangle',
 ]
-
-/** These are filled in whole: their parts, as the day of a date or each country of a list, would hide the rest. */
-const WHOLE_ROLES = ['Date', 'DateTime', 'InputTime', 'MenuListPopup']
 
 /** Scripts of the page can't touch what runs there. */
 const OWN_WORLD = 'velquarin-agent-browser'
@@ -102,7 +87,8 @@ export class AgentBrowserPage {
     const element = this.elementOf(ref)
     const rest = await this.callOn(element, takeText, text)
     if (rest === undefined) throw new Error('BROWSER_ELEMENT_NOT_FOUND')
-    if (typeof rest === 'object') throw new Error(`BROWSER_VALUE_REFUSED: the field takes ${rest.takes.slice(0, 2000)}`)
+    if (typeof rest === 'object')
+      throw new Error(`BROWSER_VALUE_REFUSED: the field takes ${rest.options.slice(0, 2000)}`)
     if (rest) await this.protocol.send('Input.insertText', { text: rest }, element.session)
   }
 
@@ -168,18 +154,14 @@ export class AgentBrowserPage {
   ): AgentBrowserSnapshotNode[] {
     const named: AgentBrowserSnapshotNode[] = []
     this.forgetRefs()
-    for (const { nodes, session } of trees) {
-      const wholes = new Set<string | undefined>()
-      for (const { nodeId, parentId, backendDOMNodeId: backendNodeId, role, name, description } of nodes) {
-        const isPart = wholes.has(parentId)
-        if (isPart || (role?.value && WHOLE_ROLES.includes(role.value))) wholes.add(nodeId)
-        if (isPart || !backendNodeId || !role?.value || !REF_ROLES.includes(role.value)) continue
+    for (const { nodes, session } of trees)
+      for (const { backendDOMNodeId: backendNodeId, role, name, description } of nodes) {
+        if (!backendNodeId || !role?.value || !REF_ROLES.includes(role.value)) continue
         const ref = `${generation}:${named.length + 1}:${snapshotId.slice(-8)}`
         this.elements.set(ref, { backendNodeId, session })
         const details = description?.value ? { description: description.value } : {}
         named.push({ ref, role: role.value, name: name?.value ?? '', ...details })
       }
-    }
     return named
   }
 
@@ -223,8 +205,6 @@ function middleOfLargest(quads: number[][]): { x: number; y: number } | undefine
 }
 
 interface AccessibilityNode {
-  nodeId: string
-  parentId?: string
   backendDOMNodeId?: number
   role?: { value?: string }
   name?: { value?: string }

@@ -31,12 +31,8 @@ const site = startSite({
     </script>`,
   '/delete': `<title>All there</title><button onclick="if (confirm('Delete all?')) document.title = 'All gone'">Delete all</button>
     <button onclick="alert('No help')">Help</button>`,
-  '/choose': `<label>Day <input type=date></label>
-    <label>Port <select><option>North<option>South</select></label>
-    <button onclick="menu.hidden = false">Cranes</button>
-    <ul id=menu role=listbox hidden><li role=option onclick="document.title = innerText">Large</ul><p id=part>
+  '/choose': `<label>Port <select><option>North<option>South</select></label><p id=part>
     <script>
-      document.querySelector('label').onchange = ({ target }) => { document.title = target.value }
       part.attachShadow({ mode: 'open' }).innerHTML = '<style>b {}</style><b>In a component</b><i hidden>Secret</i>'
     </script>`,
   '/answer': (response, query) => void response.end(`<title>Answer</title><h1>${[...query.values()].join(', ')}</h1>`),
@@ -104,22 +100,12 @@ test.each([
   window.destroy()
 })
 
-test('an agent chooses days, options and from menus, and hears what a field takes', async () => {
+test('an agent hears what a list has, and can wait for what a component draws', async () => {
   const window = createWindow()
   const { browser } = browserIn(() => window)
   const { sessionId: id } = await browser.open('one', `${site.origin}/choose`)
-  const fill = async (name: string, value: string) =>
-    browser.fill(id, refsOf(await browser.snapshot(id, 'one'), name)[0]!, value, 'one')
-  const press = async (name: string) => browser.click(id, refsOf(await browser.snapshot(id, 'one'), name)[0]!, 'one')
-  await expect(fill('Port', 'West')).rejects.toThrow('BROWSER_VALUE_REFUSED: the field takes North, South')
-  await expect(fill('Day', 'tomorrow')).rejects.toThrow('BROWSER_VALUE_REFUSED: the field takes texts like 2026-01-31')
-  await fill('Day', '2026-05-04')
-  await soon(() => expect(browser.get(id).title).toBe('2026-05-04'))
-  const { nodes } = await browser.snapshot(id, 'one')
-  expect(nodes.map(({ name }) => name)).toEqual(['Cranes', 'Day', 'Port'])
-  await press('Cranes')
-  await press('Large')
-  await soon(() => expect(browser.get(id).title).toBe('Large'))
+  const [port] = refsOf(await browser.snapshot(id, 'one'), 'Port')
+  await expect(browser.fill(id, port!, 'West', 'one')).rejects.toThrow('the field takes North, South')
   await browser.wait(id, 'In a component', undefined, 'one')
   for (const hidden of ['b {}', 'Secret'])
     await expect(browser.wait(id, hidden, 0, 'one')).rejects.toThrow('BROWSER_WAIT_TIMEOUT')

@@ -19,10 +19,10 @@ export function showsText(element: HTMLElement, text: string): boolean {
 }
 
 /**
- * Makes room for a text, and answers what of it is still to be typed: nothing of an option or a date, which are chosen
- * at once. A field that takes only others says which; any other element that can't take the text has no answer.
+ * Makes room for a text, and answers what of it is still to be typed: nothing of an option, which is chosen at
+ * once. A list without that option says what it has; any other element that can't take the text has no answer.
  */
-export function takeText(element: HTMLElement, text: string): string | { takes: string } | undefined {
+export function takeText(element: HTMLElement, text: string): string | { options: string } | undefined {
   const tell = (...names: string[]) => {
     for (const name of names) element.dispatchEvent(new Event(name, { bubbles: true }))
   }
@@ -37,7 +37,7 @@ export function takeText(element: HTMLElement, text: string): string | { takes: 
   if (element.matches('select:enabled')) {
     const options = [...(element as HTMLSelectElement).options].filter(({ disabled }) => !disabled)
     const option = options.find(({ label, value }) => label.trim() === text || value === text)
-    if (!option) return { takes: options.map(({ label }) => label.trim()).join(', ') }
+    if (!option) return { options: options.map(({ label }) => label.trim()).join(', ') }
     option.selected = true
     tell('input', 'change')
     return ''
@@ -48,18 +48,7 @@ export function takeText(element: HTMLElement, text: string): string | { takes: 
     return undefined
   // A page may watch its fields by a `value` of their own, and would not notice a change through that.
   const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!
-  const form = {
-    date: '2026-01-31',
-    time: '13:45',
-    'datetime-local': '2026-01-31T13:45',
-    month: '2026-01',
-    week: '2026-W05',
-    color: '#ff8800',
-    range: '50',
-  }[field.type]
-  set!.call(field, form ? text : '')
+  set!.call(field, '')
   tell('input')
-  if (!form) return text
-  tell('change')
-  return field.value || !text ? '' : { takes: `texts like ${form}` }
+  return text
 }
