@@ -15,6 +15,9 @@ const placement = (desktop: Desktop) =>
     return [bounds.windowState, bounds.left, bounds.top, bounds.width, bounds.height]
   })
 
+const isMaximized = (desktop: Desktop) =>
+  vi.waitFor(async () => expect((await placement(desktop))[0]).toBe('maximized'), patience)
+
 const setState = (desktop: Desktop, state: string) =>
   desktop.run(async ({ page }, windowState) => {
     const { debugger: tools } = page()!
@@ -50,7 +53,7 @@ test.runIf(hasSession)(
     await desktop.run(({ page }) => page()!.debugger.attach())
     const normal = await placement(desktop)
     await setState(desktop, 'maximized')
-    await vi.waitFor(async () => expect((await placement(desktop))[0]).toBe('maximized'), patience)
+    await isMaximized(desktop)
 
     // Whoever had the keyboard before has it again.
     await desktop.run(({ windows }) => windows()[0]!.close())
@@ -60,7 +63,7 @@ test.runIf(hasSession)(
     const bus = (await sessionBus())!
     await clickTray(bus)
     await hasKeyboard(desktop)
-    expect((await placement(desktop))[0]).toBe('maximized')
+    await isMaximized(desktop)
     await setState(desktop, 'normal')
     await vi.waitFor(async () => expect(await placement(desktop)).toEqual(normal), patience)
 
