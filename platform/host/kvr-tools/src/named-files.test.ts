@@ -9,7 +9,17 @@ import { offerFiles } from './named-files.ts'
 test('files of the conversation are found by a part of their path, those whose name begins with it first', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'named-files-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
-  const files = ['plan.md', 'src/My plan.md', 'src/deep/Plans.ts', 'plan/a.txt', '.plan', '.git/plan', 'a"plan.md']
+  const added = '.velquarin/attachments/1/plan.pdf'
+  const files = [
+    'plan.md',
+    'src/My plan.md',
+    'src/deep/Plans.ts',
+    'plan/a.txt',
+    '.plan',
+    '.git/plan',
+    'a"plan.md',
+    added,
+  ]
   for (const file of files) {
     mkdirSync(path.dirname(path.join(folder, file)), { recursive: true })
     writeFileSync(path.join(folder, file), '')
@@ -27,9 +37,7 @@ test('files of the conversation are found by a part of their path, those whose n
   offerFiles(root)
 
   const named = (words: string) => find!({ signal: AbortSignal.timeout(5000) }, 'one', words)
-  expect(await named('Plan')).toEqual(
-    ['plan.md', 'src/deep/Plans.ts', 'src/My plan.md', 'plan/a.txt'].map((file) => path.normalize(file)),
-  )
-  expect(await named('')).toEqual(['plan.md'])
+  expect(await named('Plan')).toEqual(['plan.md', 'src/deep/Plans.ts', added, 'src/My plan.md', 'plan/a.txt'])
+  expect(await named('')).toEqual(['plan.md', added])
   expect(await named('nothing')).toEqual([])
 })

@@ -11,8 +11,10 @@ import { foundFiles } from './found-files.ts'
 const MOST = 7
 /** Whoever types does not wait for a whole disk. */
 const MOST_SEEN = 20_000
-/** Hidden ones, and names that no text can hold. */
-const UNNAMED = /(?:^|[\\/])\.|["\p{Cc}]/u
+/** Names that no text can hold. */
+const UNNAMED = /["\p{Cc}]/u
+/** Hidden files are left out, but not those that people have added to a message. */
+const ADDED = '.velquarin/attachments/*/*'
 
 /** The remote `files`: finds files in the folder of a conversation by a part of their path, the closest first. */
 export function offerFiles(ctx: Context): void {
@@ -27,8 +29,9 @@ export function offerFiles(ctx: Context): void {
 async function filesNamed(folder: string, words: string, signal: AbortSignal): Promise<string[]> {
   const found: { name: string; distance: number }[] = []
   let seen = 0
-  for await (const { name, isFile } of foundFiles(folder, words ? '**/*' : '*')) {
+  for await (const { name: place, isFile } of foundFiles(folder, `{${ADDED},${words ? '**/*' : '*'}}`)) {
     signal.throwIfAborted()
+    const name = place.replaceAll(path.sep, '/')
     if (isFile && !UNNAMED.test(name) && name.toLowerCase().includes(words))
       found.push({ name, distance: distanceOf(name.toLowerCase(), words) })
     seen += 1
@@ -41,5 +44,5 @@ async function filesNamed(folder: string, words: string, signal: AbortSignal): P
 /** A file is known by the beginning of its name; among equals the one that lies less deep is meant. */
 function distanceOf(name: string, words: string): number {
   const place = path.basename(name).indexOf(words)
-  return (place < 0 ? 2 : Math.min(place, 1)) * 1000 + name.split(path.sep).length
+  return (place < 0 ? 2 : Math.min(place, 1)) * 1000 + name.split('/').length
 }
