@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs'
 import { glob, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { hiddenFiles, isWithin, ownFiles } from '@kestrove-ai/kvr-fs'
@@ -7,9 +8,11 @@ const LEFT_OUT = new Set(['node_modules', '.git'])
 /** What lies in the folder and matches the pattern. `name` is its way from there, and ends in a slash for a folder. */
 export async function* foundFiles(directory: string, pattern: string) {
   await stat(directory)
-  const exclude = (entry: { name: string }) => LEFT_OUT.has(entry.name)
   const isOwn = await ownFiles()
   const isHidden = hiddenFiles(directory)
+  // What a home hides can be more than all the rest, and nothing of it would be found.
+  const exclude = ({ parentPath, name }: Dirent) =>
+    LEFT_OUT.has(name) || isHidden(path.resolve(directory, parentPath, name))
   const realParents = new Map<string, string>()
   for await (const entry of glob(pattern, { cwd: directory, withFileTypes: true, exclude })) {
     const { parentPath, name } = entry
