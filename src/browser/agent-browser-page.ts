@@ -7,18 +7,7 @@ import { keyDetails } from './key-details.ts'
 import { PageProtocol } from './page-protocol.ts'
 
 /** What an agent may act on, or has to read to know where it is. */
-const REF_ROLES = [
-  'button',
-  'link',
-  'textbox',
-  'searchbox',
-  'spinbutton',
-  'combobox',
-  'checkbox',
-  'radio',
-  'heading',
-  'tab',
-]
+const REF_ROLES = ['button', 'link', 'textbox', 'combobox', 'checkbox', 'radio', 'heading', 'tab']
 
 /** Scripts of the page can't touch what runs there. */
 const OWN_WORLD = 'velquarin-agent-browser'
