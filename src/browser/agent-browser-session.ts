@@ -15,8 +15,8 @@ const ABORTED = -3
 /** Of what a page has asked. Some ask without end. */
 const MOST_QUESTIONS = 20
 const LONGEST_QUESTION = 1000
-/** A page may have been at fifty addresses of any length, and the window hears of all of them at each change. */
-const LONGEST_PAST_ADDRESS = 1000
+/** No server takes longer ones, but a page may have been at fifty, and the window hears of all of them at each change. */
+const LONGEST_PAST_ADDRESS = 8000
 
 /** What a page has asked while an agent had control of it, or wanted to save. */
 export interface PageQuestion {
