@@ -93,7 +93,7 @@ export class DesktopNpmRuntime {
     return {
       argv: [nodeExecutable, ...(command === 'npm' ? [npmCli] : []), ...args],
       cwd,
-      env: { ...this.environment(parent), [SITE_OWNER_ENV]: String(process.pid) },
+      env: this.environment(parent),
       stdio: { stdin: 'ignore', stdout: { maxBytes: MAX_OUTPUT_BYTES }, stderr: { maxBytes: MAX_OUTPUT_BYTES } },
       graceMs: GRACE_MS,
     }
@@ -107,7 +107,9 @@ export class DesktopNpmRuntime {
       throw new Error('Invalid npm arguments')
     }
     if (!(timeoutMs > 0 && timeoutMs <= MAX_RUN_MS)) throw new Error('Invalid npm timeout')
-    return runSiteCommand(command, subprocess, this.spec(command, args, cwd), { timeoutMs, signal, onOutput })
+    const { env, ...spec } = this.spec(command, args, cwd)
+    const owned = { ...spec, env: { ...env, [SITE_OWNER_ENV]: String(process.pid) } }
+    return runSiteCommand(command, subprocess, owned, { timeoutMs, signal, onOutput })
   }
 
   runNpm(subprocess: SubprocessService, request: DesktopNpmRequest): Promise<CommandOutput> {
