@@ -41,8 +41,8 @@ function describe({ name, instructions, memories, skills }: Bot): string {
 
 /** In bytes, which every request carries beside the conversation. A task may add a note each hour, for years. */
 const MOST_MEMORY = 32 * 1024
-/** So many may have come with the bot, and say how it works. */
-const FIRST_NOTES = 10
+/** The market lets a bot bring so many, and they say how it works. */
+const FIRST_NOTES = 20
 
 /** The first notes and the latest, in their order. */
 function whatFits(notes: readonly string[]): readonly string[] {
