@@ -56,9 +56,6 @@ const SCHEMA = `
 
 const INSERT_RUN = 'INSERT INTO runs (id, automationId, startedAt, sessionId, status, value) VALUES (?, ?, ?, ?, ?, ?)'
 
-const SELECT_RUNS = 'SELECT value FROM runs WHERE automationId = ?'
-const NEWEST_FIRST = 'ORDER BY startedAt DESC, id DESC LIMIT ?'
-
 const FAIL_RUNS = `
   UPDATE runs SET status = 'failed',
     value = json_set(value, '$.status', 'failed', '$.completedAt', ?, '$.error', ?)`
@@ -141,19 +138,11 @@ export class AutomationHistory {
     if (!Number.isInteger(limit) || limit < 1 || limit > 100) throw new Error('invalid history limit')
     const after = cursor === undefined ? undefined : parseCursor(cursor)
     const older = after ? 'AND (startedAt, id) < (?, ?)' : ''
-    const select = `${SELECT_RUNS} ${older} ${NEWEST_FIRST}`
+    const select = `SELECT value FROM runs WHERE automationId = ? ${older} ORDER BY startedAt DESC, id DESC LIMIT ?`
     // One more than asked for tells whether there is another page.
     const rows = await this.all<{ value: string }>(select, taskId, ...(after ?? []), limit + 1)
     const runs: AutomationRun[] = rows.slice(0, limit).map(({ value }) => JSON.parse(value))
     return { runs, nextCursor: rows.length > limit ? cursorOf(runs.at(-1)!) : null }
-  }
-
-  /** The newest run of each of the tasks that have had one. */
-  latest(taskIds: readonly string[]): Promise<AutomationRun[]> {
-    return this.use((database) => {
-      const find = database.prepare(`${SELECT_RUNS} ${NEWEST_FIRST}`)
-      return taskIds.flatMap((id) => find.all(id, 1).map(({ value }) => JSON.parse(value as string)))
-    })
   }
 
   async close(): Promise<void> {

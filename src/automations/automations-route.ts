@@ -14,7 +14,7 @@ import type { DesktopAutomationService } from './automations.ts'
 export const DESKTOP_AUTOMATIONS_PATH = '/desktop/automations'
 
 const MAX_BODY_BYTES = 32 * 1024
-const READING = ['targets', 'list', 'execution-state', 'latest-runs', 'runs']
+const READING = ['targets', 'list', 'execution-state', 'runs']
 
 /** Lists, changes and runs tasks for the page; `action` in the address says what is wanted. */
 export async function handleDesktopAutomationsRequest(
@@ -61,8 +61,6 @@ async function read(automations: DesktopAutomationService, action: string, asked
       return { targets: await automations.pluginTargets() }
     case 'execution-state':
       return automations.executionState()
-    case 'latest-runs':
-      return { runs: await automations.latestRuns() }
     case 'runs': {
       const limit = asked.get('limit')
       const cursor = asked.get('cursor') ?? undefined

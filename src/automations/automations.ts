@@ -198,12 +198,6 @@ export class DesktopAutomationService {
     return { runs: runs.map((run) => ({ ...run, title: run.title ?? title })), nextCursor }
   }
 
-  /** The newest run of each task that has had one. */
-  async latestRuns(): Promise<AutomationRun[]> {
-    await this.store.ready
-    return this.store.history.latest(this.list().map(({ id }) => id))
-  }
-
   async runs(id: string): Promise<AutomationRun[]> {
     return (await this.runsPage(id)).runs
   }

@@ -1,6 +1,6 @@
 import { Button, IconButton, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import X from 'lucide-react/icons/x'
-import type { ReactNode } from 'react'
+import type { ReactNode, Ref } from 'react'
 import { useEffect, useRef } from 'react'
 import type { PanelProps } from './page.ts'
 import type { Listing } from './use-listing.ts'
@@ -56,10 +56,17 @@ export function ListPage<Item>(props: ListPageProps<Item>) {
   )
 }
 
+interface ListRowProps {
+  ref?: Ref<HTMLLIElement>
+  title: string
+  detail?: ReactNode
+  children?: ReactNode
+}
+
 /** One item of the list: what it is, what is to be known of it, and what can be done with it. */
-export function ListRow({ title, detail, children }: { title: string; detail?: ReactNode; children?: ReactNode }) {
+export function ListRow({ ref, title, detail, children }: ListRowProps) {
   return (
-    <li className="velquarin-row">
+    <li ref={ref} className="velquarin-row">
       <div>
         <strong>{title}</strong>
         {detail && <small>{detail}</small>}

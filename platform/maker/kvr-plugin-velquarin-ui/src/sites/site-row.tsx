@@ -2,7 +2,7 @@ import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, IconButton, Menu, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
 import X from 'lucide-react/icons/x'
-import { memo, type Ref, useEffect, useRef, useState } from 'react'
+import { memo, useEffect, useRef, useState } from 'react'
 import { ListRow } from '../pages/list-page.tsx'
 import { RemovalDialog } from '../pages/removal-dialog.tsx'
 import { CloudSetupDialog } from './cloud-setup-dialog.tsx'
@@ -115,28 +115,27 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
 })
 
 /** Of a site that is yet to come. */
-export function NoteRow({ t, note, forget }: Omit<NoteWordsProps, 'ref'>) {
-  const words = useRef<HTMLDivElement>(null)
+export function NoteRow({ t, note, forget }: NoteWordsProps) {
+  const row = useRef<HTMLLIElement>(null)
   // The user may be far down in a long list, and this comes first.
-  useEffect(() => void words.current?.scrollIntoView({ block: 'center' }), [])
+  useEffect(() => void row.current?.scrollIntoView({ block: 'center' }), [])
   return (
-    <ListRow title={note.title ?? t('add')}>
-      <NoteWords ref={words} t={t} note={note} forget={forget} />
+    <ListRow ref={row} title={note.title ?? t('add')}>
+      <NoteWords t={t} note={note} forget={forget} />
     </ListRow>
   )
 }
 
 interface NoteWordsProps {
-  ref?: Ref<HTMLDivElement>
   t: Translate
   note: Note
   forget: () => void
 }
 
-function NoteWords({ ref, t, note, forget }: NoteWordsProps) {
+function NoteWords({ t, note, forget }: NoteWordsProps) {
   const { kind, say, values, words, action } = note
   return (
-    <div ref={ref} className="velquarin-site-note" role={kind === 'refused' ? 'alert' : 'status'}>
+    <div className="velquarin-site-note" role={kind === 'refused' ? 'alert' : 'status'}>
       {kind === 'busy' && <Spinner />}
       <small>
         {say && t(say, values)} {words}

@@ -1,14 +1,15 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, IconButton, Menu } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
-import { memo, useId, useState } from 'react'
+import { memo, useId, useRef, useState } from 'react'
 import { ListRow } from '../pages/list-page.tsx'
 import { RemovalDialog } from '../pages/removal-dialog.tsx'
 import { useAttempt } from '../pages/use-attempt.ts'
 import { TaskRuns } from './task-runs.tsx'
 import { momentWords, scheduleWords } from './task-words.ts'
-import type { Task } from './tasks-api.ts'
+import type { Task, TaskRun } from './tasks-api.ts'
 import { askTasks, startRun } from './tasks-api.ts'
+import { useLatestRun } from './use-latest-run.ts'
 
 interface TaskRowProps {
   t: Translate
@@ -29,7 +30,9 @@ export const TaskRow = memo(
 )
 
 function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
-  const { id, title, description, instruction, schedule, enabled, latest } = task
+  const { id, title, description, instruction, schedule, enabled } = task
+  const row = useRef<HTMLLIElement>(null)
+  const { latest, look } = useLatestRun(id, row)
   const [menu, setMenu] = useState<HTMLElement>()
   const [isOpen, setOpen] = useState(false)
   const [isLeaving, setLeaving] = useState(false)
@@ -41,6 +44,7 @@ function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
     setAsked(what)
     await attempt(work)
     changed()
+    look()
   }
   const actions: Record<string, () => void> = {
     change,
@@ -50,11 +54,12 @@ function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
   const isRunning = latest?.status === 'running'
   return (
     <ListRow
+      ref={row}
       title={title}
       detail={
         <>
           <span className="velquarin-task-words">{description || instruction}</span>
-          {scheduleWords(t, schedule)} · {stateWords(t, task)}
+          {scheduleWords(t, schedule)} · {stateWords(t, task, latest)}
         </>
       }
     >
@@ -111,7 +116,7 @@ function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
         </small>
       )}
       <div id={history} className="velquarin-task-more" hidden={!isOpen}>
-        {isOpen && <TaskRuns t={t} task={task} openSession={openSession} />}
+        {isOpen && <TaskRuns t={t} id={id} latest={latest} openSession={openSession} />}
       </div>
       <RemovalDialog
         t={t}
@@ -126,7 +131,7 @@ function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
   )
 }
 
-function stateWords(t: Translate, { latest, nextRunAt, held }: Task): string {
+function stateWords(t: Translate, { nextRunAt, held }: Task, latest?: TaskRun): string {
   if (latest?.status === 'running') return t('run.running')
   if (!nextRunAt) return t('paused')
   return held ? t('held', { reason: held }) : t('next', { time: momentWords(nextRunAt) })

@@ -2,19 +2,21 @@ import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Spinner, StateDot } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
 import { momentWords } from './task-words.ts'
-import type { Task, TaskRun } from './tasks-api.ts'
+import type { TaskRun } from './tasks-api.ts'
 import { listRuns } from './tasks-api.ts'
 
 interface TaskRunsProps {
   t: Translate
-  task: Task
+  /** Of the task. */
+  id: string
+  latest?: TaskRun
   openSession: (id: string) => void
 }
 
 const DOTS = { running: 'ongoing', completed: 'done', failed: 'failed', cancelled: 'idle' } as const
 
 /** What a task has done, newest first. */
-export function TaskRuns({ t, task: { id, latest }, openSession }: TaskRunsProps) {
+export function TaskRuns({ t, id, latest, openSession }: TaskRunsProps) {
   const [pages, setPages] = useState(1)
   const [found, setFound] = useState<Awaited<ReturnType<typeof listRuns>> | 'failed'>()
   const newest = latest && `${latest.id} ${latest.status}`

@@ -36,15 +36,12 @@ export interface Task extends TaskDraft {
   id: string
   /** An instant; nothing while the task is paused. */
   nextRunAt: string | null
-  latest?: TaskRun
   /** Why tasks can't run at the moment, in the host's words. */
   held?: string
 }
 
 export interface TaskRun {
   id: string
-  /** The task. */
-  automationId: string
   startedAt: string
   completedAt: string | null
   status: 'running' | 'completed' | 'failed' | 'cancelled'
@@ -77,11 +74,12 @@ export async function listTasks(signal?: AbortSignal): Promise<Task[]> {
   const { definitions, execution } = await askHost<TaskList>(AUTOMATIONS_ROUTE, { signal })
   if (execution.status === 'login-required') throw new HostRefusal(execution.error ?? '', true)
   const held = execution.status === 'error' ? execution.error : undefined
-  const asked = askHost<{ runs: TaskRun[] }>(addressOf('latest-runs', {}), { signal })
-  // A history that can't be read keeps nobody from the tasks.
-  const { runs } = await asked.catch(() => ({ runs: [] }))
-  const latest = new Map(runs.map((run) => [run.automationId, run]))
-  return definitions.map((task) => ({ ...task, held, latest: latest.get(task.id) }))
+  return definitions.map((task) => ({ ...task, held }))
+}
+
+/** Nothing of a task that has never run. */
+export async function latestRun(id: string, signal: AbortSignal): Promise<TaskRun | undefined> {
+  return (await askHost<RunPage>(addressOf('runs', { id, limit: '1' }), { signal })).runs[0]
 }
 
 /** The newest runs of a task: so many pages of its history, or all of it. */

@@ -27,7 +27,6 @@ const NEWS = {
 
 const RUN = {
   id: 'run_1',
-  automationId: 'auto_1',
   startedAt: '2027-01-01T08:00:00Z',
   completedAt: null,
   error: null,
@@ -39,7 +38,6 @@ function host(definitions: object[] = [NEWS], execution: object = { status: 'rea
   const state = { definitions, execution, runs: [] as object[], refusal: undefined as string | undefined }
   const asked: [action: string, id: string | null, body: any][] = []
   const answer = (action: string) => {
-    if (action === 'latest-runs') return { runs: state.runs.slice(0, 1) }
     if (action === 'runs') return { runs: state.runs, nextCursor: null }
     if (action === 'targets') return { targets: [{ provider: 'bots', id: 'b', title: 'Reader' }] }
     if (action === 'preview') return { nextRuns: ['2027-01-04T00:00:00Z'], duplicateId: null }
@@ -50,6 +48,7 @@ function host(definitions: object[] = [NEWS], execution: object = { status: 'rea
     const action = searchParams.get('action') ?? 'list'
     if (init?.method !== 'POST' || action === 'preview') return Response.json(answer(action))
     asked.push([action, searchParams.get('id'), JSON.parse(String(init.body))])
+    if (action === 'run') state.runs = [{ ...RUN, status: 'running' }]
     return state.refusal ? Response.json({ error: state.refusal }, { status: 409 }) : Response.json({})
   })
   onTestFinished(() => request.mockRestore())
@@ -86,7 +85,6 @@ test('a task says what it does and when, and is run, stopped, paused and deleted
   const row = page.getByRole('listitem').first()
   await expect.element(row).toHaveTextContent(/Read the newsEvery 2 weeks · Mon and Wed · 09:00 · Asia\/Tokyo · Next: /)
 
-  state.runs = [{ ...RUN, status: 'running' }]
   await button('Run now: News').click()
   await expect.element(row).toHaveTextContent('· Running')
   state.refusal = 'Others work there.'
