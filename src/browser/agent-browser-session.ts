@@ -193,7 +193,7 @@ export class AgentBrowserSession {
       }),
       page.on('dialog', (dialog) => {
         if (this.state.owner === 'agent') void this.answerForAgent(dialog, askUser)
-        else void askUser(dialog)
+        else void this.content.whileAsking(askUser(dialog))
       }),
       page.on('newWindow', ({ url }) => void this.openWindow(url)),
       page.on('download', (download) => (this.state.owner === 'agent' ? this.refuse(download) : download.keep())),

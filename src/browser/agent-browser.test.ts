@@ -30,6 +30,7 @@ const site = startSite({
     </script>`,
   '/delete': `<title>All there</title><button onclick="if (confirm('Delete all?')) document.title = 'All gone'">Delete all</button>
     <button onclick="alert('No help')">Help</button>`,
+  '/ask': `<script>onload = () => setTimeout(() => confirm('Still there?'))</script>`,
   '/choose': `<label>Port <select><option>North<option>South</select></label><p id=part>
     <script>
       part.attachShadow({ mode: 'open' }).innerHTML = '<style>b {}</style><b>In a component</b><i hidden>Secret</i>'
@@ -142,6 +143,11 @@ test('the user answers what a page asks the agent, which hears of it', async () 
     { question: 'No help', answer: 'accepted' },
   ])
   expect(browser.takeQuestions(id, 'one')).toEqual([])
+
+  ask.mockReturnValueOnce(new Promise(() => undefined))
+  await browser.navigate(id, `${site.origin}/ask`, 'one')
+  await soon(() => expect(ask).toHaveBeenCalledTimes(3))
+  expect(await browser.navigate(id, `${site.origin}/lines`, 'one')).toMatchObject({ status: 'ready' })
   window.destroy()
 })
 

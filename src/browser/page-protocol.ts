@@ -70,8 +70,9 @@ export class PageProtocol {
     return answer
   }
 
-  /** A page that stands still lets no other take its place. */
+  /** A page that stands still lets no other take its place, unless it only waits for its user. */
   async endFrozen(): Promise<void> {
+    if (this.asking) return
     const sign = this.send('Runtime.evaluate', { expression: '1' }).catch(() => true)
     if (await withinTime(sign, FRAME_PATIENCE_MS)) return
     this.page.debugger.send('Page.crash').catch(() => undefined)
