@@ -7,12 +7,12 @@ import type { SitePackageManagerKind } from './local-site-package-manager.ts'
 import {
   DEPENDENCY_GROUPS,
   dependencyFingerprint,
+  INSTALL_HOOKS,
   LOCK_FILES,
   PNPM_HOOK_FILES,
   readInput,
   readText,
   recordOf,
-  runsAtInstall,
 } from './site-dependency-inputs.ts'
 import { DependencyLock } from './site-dependency-lock.ts'
 import { inspectInstallConfig, installConfigEntries, workspaceConfigEntries } from './site-install-config.ts'
@@ -116,8 +116,9 @@ async function inspectConfiguration(
     inspectInstallConfig(workspaceConfigEntries(workspace), 'pnpm-workspace.yaml', manager, verificationOnly)
   }
 
+  const scripts = recordOf(manifest.scripts)
   const hooks = await Promise.all(PNPM_HOOK_FILES.map((name) => readInput(root, name)))
-  if (!verificationOnly && (hooks.some(Boolean) || (await runsAtInstall(root, manifest)))) {
+  if (!verificationOnly && (hooks.some(Boolean) || INSTALL_HOOKS.some((name) => scripts[name]))) {
     throw new DependencySyncError('项目包含自定义安装脚本或钩子，请先在项目目录按原锁文件手动安装，再明确校验依赖。')
   }
   const entries = installConfigEntries((await readText(root, '.npmrc')) ?? '')

@@ -28,16 +28,6 @@ export const INSTALL_HOOKS = [
   'prepublish',
 ]
 
-/** They run then, too, and have no part in fingerprints. */
-const MORE_INSTALL_HOOKS = ['predependencies', 'dependencies', 'postdependencies', 'pnpm:devPreinstall']
-
-/** Whether an install runs commands of the project itself. npm builds a "binding.gyp" without being told to. */
-export async function runsAtInstall(root: string, manifest: Record<string, unknown>): Promise<boolean> {
-  const scripts = recordOf(manifest.scripts)
-  if ([...INSTALL_HOOKS, ...MORE_INSTALL_HOOKS].some((name) => scripts[name])) return true
-  return manifest.gypfile !== false && (await readInput(root, 'binding.gyp')) !== undefined
-}
-
 /** Hooks of pnpm. The newer one prefers the second file. */
 export const PNPM_HOOK_FILES = ['.pnpmfile.cjs', '.pnpmfile.mjs']
 

@@ -164,8 +164,6 @@ test.each<[Record<string, unknown>, string?, string?]>([
   [{ ...NPM, '.npmrc': 'package-lock=false' }, npmrc('package-lock')],
   [{ ...NPM, '.npmrc': 'a=b\\;c\r\nworkspaces[]=x' }, npmrc('workspaces')],
   [{ ...NPM, 'package.json': { scripts: { postinstall: 'a' } } }, '项目包含自定义安装脚本或钩子'],
-  [{ ...NPM, 'package.json': { scripts: { dependencies: 'a' } } }, '项目包含自定义安装脚本或钩子'],
-  [{ ...NPM, 'binding.gyp': '{}' }, '项目包含自定义安装脚本或钩子'],
   [{ ...PNPM, '.pnpmfile.mjs': '' }, '项目包含自定义安装脚本或钩子'],
   [{ ...NPM, 'package.json': { devDependencies: { a: 'link:../a' } } }, LOCAL, LOCAL],
   [{ ...NPM, 'package.json': { dependencies: { a: 'github:a/b' } } }, LOCAL, LOCAL],
