@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto'
 import { refuse } from '../git/refuse.ts'
 import { makeChangeFolder } from '../git/site-change-folder.ts'
 import { commitIn, countsOf } from '../git/site-git-answers.ts'
-import { identityArgs } from '../git/site-git-config.ts'
 import { readGitDir } from '../git/site-git-operation.ts'
 import { gitOutputOrUndefined } from '../git/site-git-runner.ts'
 import type { SiteIntegrationSnapshot } from '../git/site-git-state.ts'
@@ -128,11 +127,6 @@ export async function checkpointIntegration(
 export async function beginAgentChange(state: LocalSitesState, root: string): Promise<() => void> {
   const { release } = await makeChangeFolder(await readGitDir(gitReader(gitRuntimeOrThrow(state), root)))
   return release
-}
-
-/** What an agent's own Git has to be told before it can commit, as arguments. */
-export async function missingIdentityArgs(state: LocalSitesState, root: string): Promise<string[]> {
-  return identityArgs(await gitReader(gitRuntimeOrThrow(state), root)(['config', '--null', '--list']))
 }
 
 /** Fails when the state of the repository does not allow the action. */

@@ -40,7 +40,6 @@ import {
   gitStatus,
   gitWorkState,
   integrationSnapshot,
-  missingIdentityArgs,
   resolveGitSubject,
   type SiteGitSubject,
   type SiteIntegrationVerification,
@@ -307,11 +306,6 @@ export class LocalSitesService {
   /** Clears away what an agent's own Git leaves when it is killed. The answer ends that. */
   async beginAgentChange(root: string): Promise<() => void> {
     return await beginAgentChange(this.state, root)
-  }
-
-  /** What an agent's own Git has to be told before it can commit, as arguments. */
-  async missingIdentityArgs(root: string): Promise<string[]> {
-    return await missingIdentityArgs(this.state, root)
   }
 
   /** Fails when the state of the repository does not allow the action. */

@@ -2,13 +2,14 @@ import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../../common/test-folder.ts'
-import { identityArgs } from '../git/site-git-config.ts'
 import { bash, testSaving } from './test-saving.ts'
 
-/** A copy in which something was changed that the cloud has changed too. */
+/** A copy in which its user has a name, and in which something was changed that the cloud has changed too. */
 async function testConflict() {
   const saving = await testSaving()
-  const { root, publish, save, integration } = saving
+  const { root, git, publish, save, integration } = saving
+  git('config', 'user.name', 'Mei')
+  git('config', 'user.email', 'mei@example.test')
   writeFiles(root, { 'index.html': 'first\n', 'other.html': 'first\n' })
   await save()
   await publish({ 'index.html': 'theirs\n' })
@@ -22,15 +23,11 @@ async function testConflict() {
   return { ...saving, needed }
 }
 
-// Git knows nobody here.
-const IDENTITY = identityArgs('')
-const GIT = ['git', ...IDENTITY.map((argument) => `'${argument}'`)].join(' ')
-const MERGE = `${GIT} merge --no-edit --no-autostash --no-overwrite-ignore origin/master; echo both > index.html`
-const FINISH = `git add index.html && ${GIT} commit --quiet --no-edit`
+const MERGE = 'git merge --no-edit --no-autostash --no-overwrite-ignore origin/master; echo both > index.html'
+const FINISH = 'git add index.html && git commit --quiet --no-edit'
 
 test('what both sides have changed is merged by an agent, checked, and saved', async () => {
-  const { root, git, needed, integration, agent, script, merged, read, saves, prompter, service, endpoint } =
-    await testConflict()
+  const { root, git, needed, integration, agent, script, merged, read, saves, prompter, service } = await testConflict()
   const { failed, token, fingerprint, plan } = await needed()
   const offered = { integration: { token, action: 'save', sessionId: agent.id }, integrationAvailable: true }
   expect(failed).toMatchObject({ ...offered, state: 'failed', message: '本机和云端都有新内容，需要先合并。' })
@@ -49,8 +46,6 @@ test('what both sides have changed is merged by an agent, checked, and saved', a
   const task = await merged()
   expect(task).toMatchObject({ phase: 'completed', message: '已保存云端，发布后网站才会更新。', changed: true })
   expect(task.saveTask).toMatchObject({ state: 'saved', commitSha: git('rev-parse', 'HEAD') })
-  const asked = endpoint.requests.map(({ body }) => JSON.stringify(body.messages))
-  expect(asked.join()).toContain(JSON.stringify(JSON.stringify(IDENTITY)).slice(1, -1))
   expect([read('index.html'), read('new')]).toEqual(['both\n', 'mine\n'])
   expect(git('rev-parse', '@{upstream}')).toBe(git('rev-parse', 'HEAD'))
   const backup = JSON.parse(readFileSync(path.join(started.backupDirectory!, 'snapshot.json'), 'utf8'))

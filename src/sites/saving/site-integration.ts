@@ -250,10 +250,9 @@ export class SiteIntegrationService {
         record.repo = await this.#sites.integrationSnapshot(root)
       }
       task.endChange = await this.#sites.beginAgentChange(root)
-      const identity = await this.#sites.missingIdentityArgs(root)
       await assertTask(task)
       const before = record.repo
-      await this.#prompter.send(sessionId, buildSiteIntegrationPrompt(root, before, record.backupDirectory, identity), {
+      await this.#prompter.send(sessionId, buildSiteIntegrationPrompt(root, before, record.backupDirectory), {
         ...{ siteSaveRoot: root, localIntegration: true, signal },
         assertCurrent: () => owner.assertCurrent(),
         beforeQueue: () => assertUnchanged('模型准备期间仓库已变化，请重新检查。'),
