@@ -212,8 +212,11 @@ test('in a conversation with other work only the waiting task is taken back, and
   await vi.waitFor(() => expect(agent.inbox.nextTurn).toHaveLength(1))
   await stop()
   expect(await waiting).toMatchObject({ status: 'cancelled', error: null })
+  const lost = automations.runNow(task.id)
+  await vi.waitFor(() => expect(agent.inbox.nextTurn).toHaveLength(1))
+  agent.inbox.remove(agent.inbox.nextTurn[0]!.id)
   answers[0]!.resolve('Yours.')
-  await agent.whenIdle()
+  expect(await lost).toMatchObject({ status: 'failed', error: '任务消息未获得执行结果，可能已从队列移除。' })
   expect(answers).toHaveLength(1)
 
   const working = automations.runNow(task.id)
