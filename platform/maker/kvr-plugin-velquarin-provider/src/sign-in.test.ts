@@ -182,11 +182,21 @@ test('a start without the service goes on trying, and one after the end of the s
 test('while somebody signs out, an answer on its way changes nothing', async () => {
   const { auth, act } = await start()
   await auth.act(byPassword)
-  const mend = services.fail('/api/site/v1/user/profile', { delayMs: 100 })
+  const profile = '/api/site/v1/user/profile'
+  const mend = services.fail(profile, { delayMs: 100 })
   const reading = auth.refresh()
   await act('logout')
   expect(await reading).toEqual({ status: 'signed-out' })
   mend()
+
+  // Nor does a failure, after a start without the service.
+  await auth.act(byPassword)
+  services.fail(profile, { breakOff: true })
+  const later = await start()
+  expect(later.auth.snapshot()).toMatchObject({ reconnecting: true })
+  const retrying = later.auth.refresh()
+  await later.act('logout')
+  expect(await retrying).toEqual({ status: 'signed-out' })
 })
 
 test('without the service a sign-in lasts until its time is over', async () => {
