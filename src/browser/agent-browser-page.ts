@@ -9,6 +9,9 @@ import { PageProtocol } from './page-protocol.ts'
 /** What an agent may act on, or has to read to know where it is. */
 const REF_ROLES = ['button', 'link', 'textbox', 'combobox', 'checkbox', 'radio', 'heading', 'tab']
 
+/** What is filled in as a text box is one. */
+const TEXT_BOXES = ['searchbox', 'spinbutton']
+
 /** Scripts of the page can't touch what runs there. */
 const OWN_WORLD = 'velquarin-agent-browser'
 
@@ -144,12 +147,13 @@ export class AgentBrowserPage {
     const named: AgentBrowserSnapshotNode[] = []
     this.forgetRefs()
     for (const { nodes, session } of trees)
-      for (const { backendDOMNodeId: backendNodeId, role, name, description } of nodes) {
-        if (!backendNodeId || !role?.value || !REF_ROLES.includes(role.value)) continue
+      for (const { backendDOMNodeId: backendNodeId, role: { value = '' } = {}, name, description } of nodes) {
+        const role = TEXT_BOXES.includes(value) ? 'textbox' : value
+        if (!backendNodeId || !REF_ROLES.includes(role)) continue
         const ref = `${generation}:${named.length + 1}:${snapshotId.slice(-8)}`
         this.elements.set(ref, { backendNodeId, session })
         const details = description?.value ? { description: description.value } : {}
-        named.push({ ref, role: role.value, name: name?.value ?? '', ...details })
+        named.push({ ref, role, name: name?.value ?? '', ...details })
       }
     return named
   }

@@ -19,6 +19,7 @@ const site = startSite({
   '/form': `<title>Form</title><meta name=viewport content=width=device-width><form action=/answer onsubmit="return confirm('Send?')">
     <label>Name <input name=name value=old></label>
     <label>Country <select name=country><option>France<option value=de>Germany</select></label>
+    <label>Find <input type=search name=find></label> <label>Count <input type=number name=count></label>
     <div role=textbox aria-label=Remarks contenteditable>old</div>
     <input type=hidden name=remarks><input type=hidden name=keys><p style="height: 2000px">
     <button onclick="form.remarks.value = document.querySelector('[role]').innerText">Send</button></form>
@@ -79,6 +80,8 @@ test.each([
   for (const [name, value] of [
     ['Name', 'new'],
     ['Country', 'Germany'],
+    ['Find', 'tea'],
+    ['Count', '2'],
     ['Remarks', 'none'],
   ] as const) {
     const refs = refsOf(form, name)
@@ -87,7 +90,7 @@ test.each([
   }
   for (const ref of refsOf(form, 'Name'))
     for (const key of ['Home', 'Delete', 'End', 'Backspace', 'x', 'F5']) await browser.press(id, key, ref, 'one')
-  const answer = 'ex, de, none, Home Delete End Backspace x F5'
+  const answer = 'ex, de, tea, 2, none, Home Delete End Backspace x F5'
   for (const ref of refsOf(form, 'Send')) {
     await browser.click(id, ref, 'one')
     // A frame that shows its answer takes away what the page asks just then, also in other frames.
