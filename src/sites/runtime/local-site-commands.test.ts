@@ -37,8 +37,11 @@ function onWindows(found: Record<string, string>, options: Partial<LocalSiteComm
   })
 }
 
-const OWNER = { VLQ_DESKTOP_SITE_OWNER: `${process.pid}` }
-const SITE_PROCESS = { ...OWNER, ASTRO_DEV_BACKGROUND: '1', VLQ_DESKTOP_SITE_RUN: 'run' }
+const SITE_PROCESS = {
+  ASTRO_DEV_BACKGROUND: '1',
+  VLQ_DESKTOP_SITE_RUN: 'run',
+  VLQ_DESKTOP_SITE_OWNER: `${process.pid}`,
+}
 const PRELOAD = { NODE_OPTIONS: expect.stringMatching(/^--import="file:.*\/site-node-preload\.js"$/) }
 
 test('a batch file of npm runs in the command processor of Windows, which reads no path of the user', async () => {
@@ -60,7 +63,7 @@ test('a batch file of npm runs in the command processor of Windows, which reads 
   expect(install.argv.at(-1)).toBe(
     'chcp 65001>nul && %KVR_DESKTOP_LOCAL_SITE_PACKAGE_MANAGER% install --save-dev --save-exact --no-audit --no-fund @velquarin/astro-visual-editor@0.1.0',
   )
-  expect(install.env).toEqual({ ...variables, ...OWNER, ...PRELOAD })
+  expect(install.env).toEqual(variables)
 })
 
 test('the shipped pnpm runs in the application itself, and the shipped npm in the shipped Node', async () => {

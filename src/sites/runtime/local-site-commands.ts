@@ -91,9 +91,11 @@ export class LocalSiteCommands {
     return {
       ...spec,
       env: {
+        NODE_OPTIONS: nodeOptionsWith(sitePreload(), this.platform),
         ...spec.env,
         ASTRO_DEV_BACKGROUND: '1',
         [SITE_RUN_ENV]: runId,
+        [SITE_OWNER_ENV]: String(process.pid),
         ...(kind === 'pnpm' && { pnpm_config_verify_deps_before_run: 'false' }),
         ...(commandProcessor && { [WINDOWS_PACKAGE_MANAGER_PORT_ENV]: String(port) }),
       },
@@ -134,13 +136,6 @@ export class LocalSiteCommands {
   }
 
   private spec(cwd: string, packageManager: LocalSitePackageManager, args: readonly string[]): SubprocessSpec {
-    const spec = this.plainSpec(cwd, packageManager, args)
-    const preload = nodeOptionsWith(sitePreload(), this.platform)
-    // After a crash an install that went on would soon meet the next one in the same folder.
-    return { ...spec, env: { NODE_OPTIONS: preload, ...spec.env, [SITE_OWNER_ENV]: String(process.pid) } }
-  }
-
-  private plainSpec(cwd: string, packageManager: LocalSitePackageManager, args: readonly string[]): SubprocessSpec {
     const { bootstrap, npmRuntime } = this.options
     const { kind, executable, commandProcessor } = packageManager
     const inheritedPath = environmentValue('PATH', this.platform) ?? ''

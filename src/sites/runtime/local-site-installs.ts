@@ -1,5 +1,6 @@
 import type { SubprocessHandle, SubprocessService } from '@kestrove-ai/kvr-subprocess'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
+import { SITE_OWNER_ENV } from '../../runtimes/site-preload.ts'
 import { processTreeExited, terminate } from '../process-exit.ts'
 import { EditorUpdateError, EditorUpdateProcessAliveError, LocalSiteInstallError } from '../site-errors.ts'
 import { installWhole } from './half-install.ts'
@@ -149,7 +150,9 @@ export class LocalSiteInstalls {
     let handle: SubprocessHandle
     try {
       const spec = this.commands.install(root, kind, packageManager, options !== undefined)
-      handle = this.use.subprocess.spawn({ ...spec, signal })
+      // By this the shipped npm ends with the application: after a crash it would soon meet the next install.
+      const env = { ...spec.env, [SITE_OWNER_ENV]: String(process.pid) }
+      handle = this.use.subprocess.spawn({ ...spec, env, signal })
     } catch (cause) {
       throw new Error('local site dependency install could not start', { cause })
     }
