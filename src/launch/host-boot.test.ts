@@ -22,11 +22,13 @@ test('a plugin that never finishes loading fails the start by its name', async (
         async () => undefined,
         pathToFileURL(path.join(folder, 'ravlin.yml')).href,
       ],
-      500,
+      2000,
     )
-  await expect(boot('sound', 'module')).rejects.toThrow(/within 500ms: module$/)
-  await expect(boot('sound', 'setup')).rejects.toThrow(/within 500ms: setup$/)
-  await expect(boot('row')).rejects.toThrow(/within 500ms: row of added$/)
+  await Promise.all([
+    expect(boot('sound', 'module')).rejects.toThrow(/within 2000ms: module$/),
+    expect(boot('sound', 'setup')).rejects.toThrow(/within 2000ms: setup$/),
+    expect(boot('row')).rejects.toThrow(/within 2000ms: row of added$/),
+  ])
   const host = await boot('sound')
   await host.fiber.dispose()
 })

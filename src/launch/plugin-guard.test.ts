@@ -20,6 +20,7 @@ test('while plugins load, an endless loop and an exit are errors that name their
     await guard.release()
   }
   const guard = await guardAgainstLoops(10_000, process.memoryUsage().heapUsed + 100e6)
-  await expect(guard.during(load('memory.mjs'))).rejects.toThrow(/took nearly all memory .*\n.*memory.mjs:2/)
+  // The loop may be interrupted inside of `push`.
+  await expect(guard.during(load('memory.mjs'))).rejects.toThrow(/took nearly all memory .*\n.*memory.mjs:2/s)
   await guard.release()
 })
