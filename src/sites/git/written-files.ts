@@ -8,6 +8,11 @@ import type { RunGit } from './site-git-operation.ts'
 // emptied would be the user's work to the next save, or no repository at all.
 
 const FILES_AT_ONCE = 16
+/**
+ * Large files of a repository may be closed to writers, and on Windows to this too, as are those that another program
+ * has open. An editor may have just replaced one.
+ */
+const UNOPENED = ['EPERM', 'EACCES', 'EBUSY', 'ENOENT']
 
 /** For a new clone. */
 export async function syncClone(root: string): Promise<void> {
@@ -31,8 +36,7 @@ export async function syncFiles(files: string[]): Promise<void> {
     for (const file of rest) {
       if (!(await lstat(file).catch(() => undefined))?.isFile()) continue
       await syncFile(file).catch((error: NodeJS.ErrnoException) => {
-        // Large files of a repository may be closed to writers, and on Windows to this too.
-        if (error.code !== 'EPERM' && error.code !== 'EACCES') throw error
+        if (!UNOPENED.includes(error.code!)) throw error
       })
     }
   }
