@@ -226,10 +226,7 @@ async function download({ state, request, target, options }: CloneJob): Promise<
   try {
     // Seen empty first, the project is known to need packages afterwards.
     await dependencies.pending(root)
-    // Else Git for Windows stops at files whose path is longer than 259 characters, of which this folder takes some. The
-    // copy keeps the setting, as every later Git there needs it too.
-    const longPaths = process.platform === 'win32' ? ['--config', 'core.longpaths=true'] : []
-    const command = ['clone', '--progress', ...longPaths, '--branch', branch, remoteUrl, copy]
+    const command = ['clone', '--progress', '--branch', branch, remoteUrl, copy]
     await runRemoteGit(state, command, parent, remoteUrl, { ...options, idleTimeoutMs: CLONE_IDLE_TIMEOUT_MS })
     const runtime = gitRuntimeOrThrow(state)
     for (const args of [VERIFY_HEAD, ['config', 'credential.helper', 'manager']]) {
