@@ -172,7 +172,8 @@ test('a task in a conversation of its own sets no other bots to work', async () 
 
 test('a run is stopped in the middle of its work, and only while that is possible', async () => {
   const begun = Promise.withResolvers<void>()
-  const { automations, notices } = await startTestHost(testHome(), ({ signal }) => {
+  const home = testHome()
+  const { ctx, automations, notices, requests } = await startTestHost(home, ({ signal }) => {
     begun.resolve()
     return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
   })
@@ -186,6 +187,14 @@ test('a run is stopped in the middle of its work, and only while that is possibl
   expect(await sameRun).toMatchObject({ id, status: 'cancelled', error: null })
   await expect(automations.cancelRun(task.id, id)).rejects.toThrow('该次任务尚未开始投递或已经结束')
   expect(notices).toEqual([])
+
+  // Nor does one go on forever that the host's end has cut off.
+  automations.runNow(task.id).catch(() => undefined)
+  await vi.waitFor(() => expect(requests).toHaveLength(2))
+  await ctx.fiber.dispose()
+  const next = await startTestHost(home)
+  const error = 'automation execution interrupted; dispatch was not replayed'
+  expect((await next.automations.runs(task.id))[0]).toMatchObject({ status: 'failed', error })
 })
 
 test('in a conversation with other work only the waiting task is taken back, and a failure is told as it is', async () => {
