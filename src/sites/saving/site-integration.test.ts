@@ -85,7 +85,7 @@ test('an agent that only says that it has merged is not believed, and whoever st
 })
 
 test('an offer ends when it is declined or withdrawn, and when the files have changed', async () => {
-  const { root, git, needed, integration } = await testConflict()
+  const { root, git, needed, integration, agent, script, merged } = await testConflict()
   const { token } = await needed()
   writeFiles(root, { new: 'other\n' })
   await expect(integration.prepare(root, token)).rejects.toThrow('本机或云端状态已变化，请重新拉取或保存。')
@@ -94,6 +94,13 @@ test('an offer ends when it is declined or withdrawn, and when the files have ch
   integration.invalidateOffers(root)
   expect(() => integration.decline(root, token)).toThrow('合并确认已失效。')
   expect(git('status', '--short')).toBe('M index.html\n?? new')
+
+  // Also when the agent has begun.
+  const next = await needed()
+  script.agent.push(bash('sleep 60'))
+  await integration.start(root, agent.id, next.fingerprint, next.token)
+  integration.decline(root, next.token)
+  expect(await merged()).toMatchObject({ phase: 'cancelled' })
 })
 
 test('an agent that takes too long is stopped, and the merge stays as it is, without a lock of its Git', async () => {
