@@ -33,6 +33,8 @@ async function update({ manager = 'npm', declaredSpec = '^1.0.0', atInstall, fil
   const run: EditorUpdateOperation['run'] = async (manager, folder, args) => {
     // Whoever finds the project now must know that it is not whole.
     expect(read(EDITOR_UPDATE_MARKER)).toContain('"from":"1.0.0","to":"1.1.0"')
+    // Nothing of a new package runs before somebody has looked at it.
+    expect(args).toContain('--ignore-scripts')
     if (folder === root) atInstall?.(root, stop)
     await playPackageManager(manager, folder, args)
   }
