@@ -18,6 +18,8 @@ async function testSite(files?: Record<string, string>) {
   const runtime = await testGitRuntime()
   const { remoteUrl, copy } = testCloud(files)
   const mine = copy()
+  // Some like their own list shorter. A new file has to be saved all the same.
+  mine.git('config', 'status.showUntrackedFiles', 'no')
   const theirs = copy()
   const publishTheirs = (changed: Record<string, string>) => {
     const commit = theirs.commit(changed)
