@@ -24,6 +24,13 @@ test('a running site shows beside the conversation, which it gives back', async 
   answers.push({ status: 'repo', repo: { branch: 'main', changed: 3, ahead: 0, behind: 0 } })
   lookAt(SITE.root, true)
   await expect.element(page.getByText('main · changed 3')).toBeVisible()
+  const level = { branch: 'main', changed: 0, ahead: 0, behind: 0 }
+  answers.push({ status: 'repo', repo: { ...level, tracking: true } })
+  lookAt(SITE.root)
+  await expect.element(page.getByText('main · saved')).toBeVisible()
+  answers.push({ status: 'repo', repo: { ...level, tracking: false } })
+  lookAt(SITE.root, true)
+  await expect.element(page.getByText('main', { exact: true })).toBeVisible()
 
   const frame = () =>
     document.querySelector<HTMLIFrameElement>('iframe.kvrVisualEditorFrame[name="kvr-visual-editor"]')!

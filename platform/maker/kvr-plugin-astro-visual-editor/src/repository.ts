@@ -4,7 +4,7 @@ import { ASTRO_VISUAL_EDITOR_REPO_ROUTE } from './index.ts'
 
 type Answer =
   | { status: 'local' }
-  | { status: 'repo'; repo: { branch: string; changed: number; ahead: number; behind: number } }
+  | { status: 'repo'; repo: { branch: string; tracking: boolean; changed: number; ahead: number; behind: number } }
   | { status: 'failed'; message: string }
 
 /** The state of a site's repository in words; it is read again on demand, and when work on the site begins or ends. */
@@ -38,8 +38,10 @@ function describe(answer: Answer | 'unknown', t: Translate): string {
   if (answer === 'unknown') return t('unknown')
   if (answer.status === 'failed') return answer.message
   if (answer.status === 'local') return t('local')
-  const { branch, ...counts } = answer.repo
+  const { branch, tracking, ...counts } = answer.repo
   const differences = (['changed', 'ahead', 'behind'] as const).filter((name) => counts[name] > 0)
   const words = differences.map((name) => t(name, { count: counts[name] }))
-  return [branch, ...(words.length ? words : [t('saved')])].join(' · ')
+  // Without the branch in the cloud there is nothing to count.
+  if (!words.length && tracking) words.push(t('saved'))
+  return [branch, ...words].join(' · ')
 }
