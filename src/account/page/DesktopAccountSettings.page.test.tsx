@@ -69,12 +69,22 @@ test('another organisation is chosen beside the rest of the page, which begins a
   await expect.element(page.getByText('个人资料')).not.toBeInTheDocument()
 })
 
-test('whoever leaves without a choice keeps the organisation', async () => {
+test.each(['before', 'after'])('whoever leaves %s the choice has begun keeps the organisation', async (time) => {
   const { request, set, leave } = show(signedIn)
-  set({ ...signedIn, status: 'tenant-selection', selection: 'switch', tenants: [shop, mill] })
-  await expect.element(button('远帆贸易')).toBeVisible()
-  leave()
-  await vi.waitFor(() => expect(request.mock.calls.flat()).toEqual([{ action: 'cancel-tenant-selection' }]))
+  const tenants = [shop, mill]
+  const choice: VelquarinAuthSnapshot = { ...signedIn, status: 'tenant-selection', selection: 'switch', tenants }
+  const begun = Promise.withResolvers<VelquarinAuthSnapshot>()
+  request.mockReturnValueOnce(begun.promise)
+  await button('切换企业').click()
+  if (time === 'before') leave()
+  set(choice)
+  begun.resolve(choice)
+  if (time === 'after') {
+    await expect.element(button('远帆贸易')).toBeEnabled()
+    leave()
+  }
+  const actions = [{ action: 'start-tenant-selection' }, { action: 'cancel-tenant-selection' }]
+  await vi.waitFor(() => expect(request.mock.calls.flat()).toEqual(actions))
 })
 
 test('the keyboard goes on from the button that was pressed, however long the answer takes', async () => {

@@ -20,14 +20,16 @@ export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient 
   const sessions = useSessions(({ ids }) => ids.length)
   const workspaces = useWorkspaces(({ items }) => items.length)
   const [busy, setBusy] = useState(false)
-  const isChoosing = useRef(false)
-  isChoosing.current = auth.selection === 'switch' && !busy
+  const running = useRef<Promise<unknown>>(undefined)
   // Until the choice is made nobody gets at what belongs to an organisation. Whoever leaves keeps theirs.
   useEffect(() => {
-    return () => {
-      if (isChoosing.current) request({ action: 'cancel-tenant-selection' }).catch(() => undefined)
+    const keepOrganisation = async () => {
+      // It may be the beginning of a choice, or its end.
+      await running.current
+      if (authClient.getSnapshot().selection === 'switch') await request({ action: 'cancel-tenant-selection' })
     }
-  }, [request])
+    return () => void keepOrganisation().catch(() => undefined)
+  }, [authClient, request])
   if (requiresAuthenticationGate(auth)) return null
 
   const { user = {}, tenant, tenants = [], warning } = auth
@@ -36,7 +38,8 @@ export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient 
   const send = async (action: AuthAction) => {
     setBusy(true)
     // What the service says is in the next snapshot.
-    await request(action).catch(() => undefined)
+    running.current = request(action).catch(() => undefined)
+    await running.current
     setBusy(false)
   }
 

@@ -47,7 +47,7 @@ export async function act(signIn: SignIn, request: SignInRequest): Promise<AuthS
     case 'cancel-onboarding':
       return signIn.signOut()
     case 'cancel-tenant-selection':
-      return selection ? signIn.note(NO_SELECTION) : signIn.signOut()
+      return tenant ? signIn.note(NO_SELECTION) : signIn.signOut()
     case 'start-tenant-selection':
       return signIn.enter({ action, route: PROFILE }, { selection: 'switch' })
     case 'refresh-onboarding': {

@@ -66,6 +66,8 @@ test('a sign-in is told to everybody, kept for the next start and gone when its 
   // Whoever only looks around stays who they are.
   expect(await act('start-tenant-selection')).toMatchObject({ status: 'tenant-selection', selection: 'switch' })
   expect(await act('cancel-tenant-selection')).toMatchObject({ status: 'authenticated' })
+  // The page may not have heard of it.
+  expect(await act('cancel-tenant-selection')).toMatchObject({ status: 'authenticated' })
   expect(auth.isCurrentRequest(identity)).toBe(true)
   await act('start-tenant-selection')
   expect(await act('select-tenant', { tenantId: second!.id })).toMatchObject({ tenant: second })
