@@ -1,7 +1,7 @@
 import { Button, IconButton, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import X from 'lucide-react/icons/x'
 import type { ReactNode, Ref } from 'react'
-import { useEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import type { PanelProps } from './page.ts'
 import type { Listing } from './use-listing.ts'
 
@@ -23,8 +23,9 @@ export function ListPage<Item>(props: ListPageProps<Item>) {
   const page = useRef<HTMLElement>(null)
   const focus = () => page.current?.focus({ preventScroll: true })
   useEffect(focus, [])
-  // What had the focus may have gone with the last change: a row, or the reason why there was no list.
-  useEffect(() => void (document.activeElement === document.body && focus()))
+  // What had the focus may have gone with the last change: a row, or the reason why there was no list. Later than this
+  // the focus can be on its way from one button to the next, and then nothing has it either.
+  useLayoutEffect(() => void (document.activeElement === document.body && focus()))
   return (
     <section
       ref={page}
@@ -48,7 +49,8 @@ export function ListPage<Item>(props: ListPageProps<Item>) {
       </header>
       {filters}
       {listing.state === 'ready' && listing.items.length ? (
-        <ul>{listing.items.map(children)}</ul>
+        // Whoever clicks into the list scrolls it by keyboard.
+        <ul tabIndex={-1}>{listing.items.map(children)}</ul>
       ) : (
         <NoList t={t} listing={listing} empty={empty} />
       )}

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { startTransition, useCallback, useEffect, useState } from 'react'
 import { HostRefusal } from './ask-host.ts'
 
 export type Listing<Item> = { reload: () => void } & State<Item>
@@ -17,7 +17,8 @@ export function useListing<Item>(load: (signal: AbortSignal) => Promise<readonly
     const reading = new AbortController()
     load(reading.signal)
       .then((items): State<Item> => ({ state: 'ready', items }), toState)
-      .then((next) => reading.signal.aborted || setState({ ...next, of: load }))
+      // Hundreds of rows are drawn bit by bit, or the page would stand still meanwhile.
+      .then((next) => reading.signal.aborted || startTransition(() => setState({ ...next, of: load })))
     return () => reading.abort()
   }, [load, turn])
   const reload = useCallback(() => {
