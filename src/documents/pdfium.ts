@@ -10,7 +10,8 @@ export type Handle = number
 
 export async function startPdfium(): Promise<Pdfium> {
   const program = createRequire(import.meta.url).resolve('@embedpdf/pdfium/pdfium.wasm')
-  const pdfium = await init({ wasmBinary: await readFile(program) })
+  // Its own guess is the path of the script, and it aborts over letters there that Latin-1 lacks.
+  const pdfium = await init({ wasmBinary: await readFile(program), thisProgram: 'pdfium' })
   pdfium.PDFiumExt_Init()
   return pdfium
 }
