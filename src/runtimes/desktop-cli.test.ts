@@ -40,7 +40,7 @@ async function run(args: string[], env: NodeJS.ProcessEnv, work: () => void | Pr
       argv
         .slice(2)
         .join(' ')
-        .replace(/ --config\.globalPnpmfile=\S+/, ''),
+        .replace(/ --config\.globalPnpmfile=.*?\.js/, ''),
     )
     await work()
   }
