@@ -6,7 +6,7 @@ import { page, userEvent } from 'vitest/browser'
 import { showPages } from './show-pages.tsx'
 
 /** The host's page as far as these pages need it; their texts are shown by their keys. */
-function show(offered: string, services: Record<string, unknown> = {}) {
+function offer(offered: string[], services: Record<string, unknown>) {
   const entries: SlotEntry[] = []
   const selectPanel = vi.fn()
   const ctx = {
@@ -21,8 +21,12 @@ function show(offered: string, services: Record<string, unknown> = {}) {
       register: (options: SlotOptions, component: SlotEntry['component']) => entries.push({ options, component }),
     },
   }
-  // Where nobody can sign in, tasks would be a dead end.
-  showPages(ctx as unknown as PageContext, 'velquarinAuth' in services ? [offered] : [offered, 'tasks'])
+  showPages(ctx as unknown as PageContext, offered)
+  return { entries, selectPanel }
+}
+
+function show(offered: string, velquarinAuth = createSnapshotStore({})) {
+  const { entries, selectPanel } = offer([offered], { velquarinAuth })
   const { options, component: Panel } = entries.find((entry) => entry.options.name === 'main')!
   const root = createRoot(document.body.appendChild(document.createElement('div')))
   onTestFinished(() => root.unmount())
@@ -37,6 +41,11 @@ const answers = (...list: (Response | Error)[]) => {
     else request.mockResolvedValueOnce(answer)
   onTestFinished(() => request.mockRestore())
 }
+
+test('where nobody can sign in, nothing leads to what needs an account', () => {
+  const { entries } = offer(['sites', 'tasks', 'bots'], {})
+  expect(entries.map(({ options }) => options.key ?? options.id)).toEqual(['bots', 'bots'])
+})
 
 test('a page says why there is no list, tries again, and leaves by Escape', async () => {
   const site = { id: 'a', name: 'Tea shop', root: '/home/mei/tea', runtime: { status: 'stopped' } }
@@ -63,7 +72,7 @@ test('tasks of nobody ask for a sign-in, and whoever signs in sees their own', a
   const tasks = (status: string) => Response.json({ definitions: [], execution: { status } })
   answers(tasks('login-required'), tasks('ready'))
   const velquarinAuth = createSnapshotStore({})
-  show('tasks', { velquarinAuth })
+  show('tasks', velquarinAuth)
   await expect.element(page.getByRole('alert')).toHaveTextContent('signIn')
   velquarinAuth.set({ user: { id: 'mei' } })
   await expect.element(page.getByText('empty')).toBeVisible()

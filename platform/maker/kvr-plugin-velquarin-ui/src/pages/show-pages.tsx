@@ -8,9 +8,9 @@ import type { PanelProps } from './page.ts'
 export function showPages(ctx: PageContext, offered: readonly string[]): void {
   for (const [order, entry] of PAGE_ENTRIES.entries()) {
     if (!offered.includes(entry.id)) continue
-    // They run for an account, so where nobody can sign in they would be a dead end.
-    if (entry.id === 'tasks') ctx.inject(['velquarinAuth'], (scope) => showPage(scope, entry, order))
-    else showPage(ctx, entry, order)
+    // Sites and tasks run for an account, so where nobody can sign in they would be dead ends.
+    if (entry.id === 'bots') showPage(ctx, entry, order)
+    else ctx.inject(['velquarinAuth'], (scope) => showPage(scope, entry, order))
   }
 }
 
