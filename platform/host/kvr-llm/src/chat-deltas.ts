@@ -15,7 +15,7 @@ interface Choice {
 
 interface ToolCallDelta {
   index?: number
-  id?: string
+  id?: string | number
   function?: { name?: string; arguments?: string }
 }
 
@@ -70,7 +70,9 @@ export class ChatDeltas {
       block = this.blocks++
       this.open = undefined
       this.calls.set(key, block)
-      yield { type: 'block-start', index: block, kind: 'tool-call', id: id || randomUUID(), name: part?.name ?? '' }
+      // Some endpoints number their calls.
+      const callId = String(id || randomUUID())
+      yield { type: 'block-start', index: block, kind: 'tool-call', id: callId, name: textOf(part?.name) }
     }
     if (part?.arguments) yield { type: 'delta', index: block, text: part.arguments }
   }

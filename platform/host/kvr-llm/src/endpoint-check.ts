@@ -1,7 +1,8 @@
 import type { Target } from './endpoint-http.ts'
-import { addressOf, headersFor, networkCode } from './endpoint-http.ts'
+import { addressOf, beginningOf, headersFor, networkCode } from './endpoint-http.ts'
 
 const LONGEST_ANSWER_MS = 10_000
+const LONGEST_LIST = 16 * 1024 * 1024
 
 /** What answers at an address; `baseUrl` is the right one, where the given one needed an end such as `/v1`. */
 export type EndpointFinding = { baseUrl: string } & (
@@ -27,7 +28,7 @@ async function askForModels(target: Target, signal?: AbortSignal): Promise<Endpo
       headers,
       signal: signal ? AbortSignal.any([signal, limit]) : limit,
     })
-    const models = modelIds(await response.json().catch(() => undefined))
+    const models = modelIds(await beginningOf(response, LONGEST_LIST).catch(() => ''))
     if (response.status === 401 || response.status === 403) {
       return { baseUrl, kind: key ? 'key-refused' : 'key-missing' }
     }
@@ -38,8 +39,11 @@ async function askForModels(target: Target, signal?: AbortSignal): Promise<Endpo
   }
 }
 
-function modelIds(body: unknown): string[] | undefined {
-  const list = (body as { data?: unknown } | null | undefined)?.data
-  if (!Array.isArray(list)) return undefined
-  return list.map((model) => model?.id).filter((id) => typeof id === 'string')
+function modelIds(answer: string): string[] | undefined {
+  try {
+    const list = JSON.parse(answer)?.data
+    return Array.isArray(list) ? list.map((model) => model?.id).filter((id) => typeof id === 'string') : undefined
+  } catch {
+    return undefined
+  }
 }

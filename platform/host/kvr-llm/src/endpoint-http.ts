@@ -29,3 +29,14 @@ export function shownAddress(baseUrl: string): string {
 export function networkCode(error: unknown): string | undefined {
   return ((error as Error).cause as NodeJS.ErrnoException | undefined)?.code
 }
+
+/** About so many characters of an answer: a few packed bytes may hold any amount. */
+export async function beginningOf({ body }: Response, length: number): Promise<string> {
+  const decoder = new TextDecoder()
+  let text = ''
+  for await (const bytes of body ?? []) {
+    text += decoder.decode(bytes, { stream: true })
+    if (text.length > length) break
+  }
+  return text
+}

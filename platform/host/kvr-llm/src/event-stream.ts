@@ -1,11 +1,16 @@
 const LONGEST_LINE = 16 * 1024 * 1024
+/** No model says as much, in however small pieces. */
+const LONGEST_BODY = 256 * 1024 * 1024
 
 /** The data of each server-sent event. */
 export async function* eventData(body: Iterable<Uint8Array> | AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   let rest = ''
   let data: string[] = []
+  let size = 0
   for await (const bytes of body) {
+    size += bytes.length
+    if (size > LONGEST_BODY) throw new RangeError('the answer does not end')
     const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
     rest = lines.pop()!
     if (rest.length > LONGEST_LINE) throw new RangeError('the line does not end')

@@ -390,3 +390,21 @@ test('events are read whole, however the network cuts them', async () => {
     expect(found).toEqual(['{"a":\n"ö"}', '[DONE]'])
   }
 })
+
+test('an answer that never ends is given up, in however small pieces it comes', async () => {
+  const piece = Buffer.from(`: ${'x'.repeat(8 * 1024 * 1024)}\n`)
+  const listen = async () => {
+    for await (const _ of eventData(Array(40).fill(piece)));
+  }
+  await expect(listen()).rejects.toThrow('the answer does not end')
+})
+
+test('the calls of an endpoint that numbers them can be kept, and no call has a name that is no text', async () => {
+  const answering = (id: unknown, name: unknown) => {
+    const delta = { tool_calls: [{ index: 0, id, function: { name, arguments: '{}' } }] }
+    return { raw: `data: ${JSON.stringify({ choices: [{ delta, finish_reason: 'tool_calls' }] })}\n\n` }
+  }
+  const { root } = await startScripted(answering(7, 'read'), answering('a', { of: 'read' }))
+  expect((await ask(root)).content).toEqual([{ type: 'tool-call', id: '7', name: 'read', input: {} }])
+  await expect(ask(root)).rejects.toThrow('My models sent an answer that cannot be read.')
+})

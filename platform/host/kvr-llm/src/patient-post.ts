@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { AnswerError } from './answer-error.ts'
 import type { Target } from './endpoint-http.ts'
-import { addressOf, headersFor, networkCode, shownAddress } from './endpoint-http.ts'
+import { addressOf, beginningOf, headersFor, networkCode, shownAddress } from './endpoint-http.ts'
 import { isTooLong } from './fitting.ts'
 import type { LlmRequest } from './llm.ts'
 import { refusal } from './refusals.ts'
@@ -31,7 +31,7 @@ export async function postPatiently(
       const response = await post(target, body, signal)
       answered(response)
       const { status, headers } = response
-      const text = response.ok ? '' : await beginningOf(response)
+      const text = response.ok ? '' : await beginningOf(response, LONGEST_REFUSAL)
       const isBusy = status === 429 || status >= 500
       if (!isBusy || isTooLong(status, text)) return { response, refusal: text }
       const seconds = Number(headers.get('retry-after') ?? Number.NaN)
@@ -62,14 +62,4 @@ async function post(target: Target, body: string, signal: AbortSignal): Promise<
 function unreachable({ name, baseUrl }: Target, code: string | undefined): string {
   if (code === 'UND_ERR_HEADERS_TIMEOUT') return `${name} did not answer in time.`
   return `${name} cannot be reached at ${shownAddress(baseUrl)}${code ? ` (${code})` : ''}.`
-}
-
-async function beginningOf({ body }: Response): Promise<string> {
-  const decoder = new TextDecoder()
-  let text = ''
-  for await (const bytes of body ?? []) {
-    text += decoder.decode(bytes, { stream: true })
-    if (text.length > LONGEST_REFUSAL) break
-  }
-  return text
 }
