@@ -7,12 +7,14 @@ import { z } from 'zod'
 import { messageOf } from '../common/message-of.ts'
 import { PRODUCT_VERSION } from '../common/product-version.ts'
 import { isRecord } from '../common/records.ts'
+import { textWithin } from '../common/text-within.ts'
 import { SESSION_FEEDBACK_PATH } from './session-feedback-contract.ts'
 import type { SessionRequestDiagnostics } from './session-request-diagnostics.ts'
 
 const CLOUD_PATH = '/api/site/v1/client/session-feedback'
 const MAX_BODY_BYTES = 64 * 1024
 const MAX_ZIP_BYTES = 50 * 1024 * 1024
+const MAX_ANSWER_BYTES = 1024 * 1024
 const TIMEOUT_MS = 120_000
 
 const Feedback = z.object({
@@ -130,7 +132,7 @@ async function upload(
     redirect: 'error',
     signal,
   })
-  const answer: unknown = await response.json()
+  const answer: unknown = JSON.parse(await textWithin(response, MAX_ANSWER_BYTES))
   const failed = '反馈提交失败，请稍后重试'
   if (!response.ok || !isRecord(answer)) return refusal(502, failed)
   const { code, submitted, success, data, message } = answer

@@ -3,11 +3,13 @@ import path from 'node:path'
 import { gt, satisfies, validRange } from 'semver'
 import { isRecord } from '../../common/records.ts'
 import { isMissing } from '../../common/regular-file.ts'
+import { textWithin } from '../../common/text-within.ts'
 import { readManifest } from '../runtime/local-site-package-manager.ts'
 import { recordOf } from '../runtime/site-dependency-inputs.ts'
 import { EDITOR_PACKAGE, stableVersion } from './local-site-editor-version.ts'
 
 const REQUEST_TIMEOUT_MS = 5_000
+const MAX_ANSWER_BYTES = 1024 * 1024
 const KNOWN_MS = 60 * 60_000
 const UNKNOWN_MS = 5 * 60_000
 const MAX_PREFLIGHT_AGE_MS = 5 * 60_000
@@ -90,7 +92,9 @@ export class SiteEditorUpdateChecker {
         redirect: 'error',
         signal: request.signal,
       })
-      const { name, version } = recordOf(response.ok ? await response.json() : undefined)
+      const { name, version } = recordOf(
+        response.ok ? JSON.parse(await textWithin(response, MAX_ANSWER_BYTES)) : undefined,
+      )
       return name === EDITOR_PACKAGE ? stableVersion(version) : undefined
     } catch {
       return undefined

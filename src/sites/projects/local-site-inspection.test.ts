@@ -97,6 +97,7 @@ test.each([
     { ...dev('astro dev --port 99999'), 'astro.config.ts': 'export default { server: { host: true, port: 4403 } }' },
   ],
   [4321, { 'astro.config.mjs': 'export default { port: 4404 }' }],
+  [4321, { 'astro.config.mjs/is-no-file': '' }],
 ])('the port is %s', async (port, files) => {
   expect((await inspect(testProject(files))).site).toMatchObject({ port, url: `http://127.0.0.1:${port}/` })
 })

@@ -3,7 +3,7 @@ import { readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { satisfies, subset, validRange } from 'semver'
 import { isRecord } from '../../common/records.ts'
-import { isMissing, readTextIfPresent } from '../../common/regular-file.ts'
+import { isMissing } from '../../common/regular-file.ts'
 import { ASTRO_CONFIG_FILES, isAstroVisualEditorConfigSource } from '../editor/astro-site-config.ts'
 import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
 import type { LocalSite } from '../local-site.ts'
@@ -209,7 +209,7 @@ function parsePortFromScript(script: string): number | undefined {
 
 async function parseAstroConfigPort(root: string): Promise<number | undefined> {
   for (const name of ASTRO_CONFIG_FILES) {
-    const text = (await readTextIfPresent(path.join(root, name))) ?? ''
+    const text = (await readConfig(path.join(root, name))) ?? ''
     const port = portIn(/\bserver\s*:\s*\{[\s\S]{0,2000}?\bport\s*:\s*(\d{1,5})\b/.exec(text))
     if (port !== undefined) return port
   }
