@@ -1,5 +1,6 @@
 import { symlinkSync } from 'node:fs'
 import path from 'node:path'
+import { pathToFileURL } from 'node:url'
 import type { SubprocessExit, SubprocessHandle, SubprocessService } from '@kestrove-ai/kvr-subprocess'
 import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
@@ -67,7 +68,7 @@ test('site commands find the shipped Node and npm first, and nothing of the appl
     ["it's", 'a b'],
     folder,
     options.nodeExecutable,
-    `--import="file://${options.preloadPath}"`,
+    `--import="${pathToFileURL(options.preloadPath)}"`,
     null,
     path.join(folder, 'state/cache'),
     options.homeDir,

@@ -5,7 +5,7 @@ import { testFolder } from '../../common/test-folder.ts'
 import { createTabwrightRunner } from './tabwright-runner.ts'
 
 function program(source: string, files: Record<string, string> = {}) {
-  const folder = testFolder({ twk: `#!${process.execPath}\n${source}`, ...files })
+  const folder = testFolder({ twk: `#!/usr/bin/env node\n${source}`, ...files })
   const command = path.join(folder, 'twk')
   chmodSync(command, 0o755)
   return { command, folder }

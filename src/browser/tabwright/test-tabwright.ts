@@ -10,7 +10,7 @@ export function testTabwright(answers: Record<string, ToolAnswer>) {
   const folder = testFolder({ 'answers.json': answers })
   const log = path.join(folder, 'calls.jsonl')
   const command = path.join(folder, 'twk')
-  writeFileSync(command, `#!${process.execPath}\n${TOOL}`)
+  writeFileSync(command, `#!/usr/bin/env node\n${TOOL}`)
   chmodSync(command, 0o755)
   return {
     command,
