@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { dependenciesOf, installedPackages } from '../packages/installed-packages.ts'
+import { dependenciesOf, hasPlugins, installedPackages } from '../packages/installed-packages.ts'
 import { keepPackageFiles } from '../packages/package-files.ts'
+import { isSafePackageName } from '../profile-bundles.ts'
 import { takeBackMarks } from './disabled-bundles.ts'
 
 /** Keeps the profile's files from before an install, and knows which changes since are the application's own. */
@@ -65,6 +66,9 @@ export async function addPlugins(
     if (!(await add())) return false
     if (note) await log.seal(note.transactionId)
     const names = installedPackages(profileDir, before, targets)
+    // The settings and the recovery would know none of the profile's plugins any more.
+    const odd = names.find((name) => !isSafePackageName(name) && hasPlugins(profileDir, name))
+    if (odd) throw new Error(`A package of plugins can't be called ${JSON.stringify(odd)}.`)
     await takeBackMarks(userData, profileName, names)
     added = names
     return true

@@ -153,6 +153,18 @@ test('packages come and go as a whole, and the next start verifies what came', a
   expect(manifest()).toContain('y@2')
 })
 
+test('no plugin comes in by a name with which nobody could switch it off', async () => {
+  const { folder, dir, manager, listed, steps } = await managing(['x'])
+  writeFiles(dir, { 'node_modules/Odd/package.json': { kvr: { bundle: {} } } })
+  writeFiles(folder, {
+    'pnpm.mjs': `import { writeFileSync } from 'node:fs'
+      writeFileSync('package.json', JSON.stringify({ dependencies: { Odd: '1.0.0' }, kvr: { profile: { bundles: ['x'] } } }))`,
+  })
+  const diagnostic = `A package of plugins can't be called "Odd".`
+  expect(await manager.install('Odd')).toMatchObject({ changed: false, application: 'failed', error: { diagnostic } })
+  expect([listed(), steps]).toEqual([['x'], ['begin', 'seal', 'take back', 'packages']])
+})
+
 test('the log of an earlier install knows which bundles are switched', async () => {
   const { manager, known } = await managing(['x', 'y'])
   await manager.setBundleEnabled('x', false)
