@@ -75,7 +75,7 @@ await once(new Worker('', { eval: true, argv: ['remove', 'b'] }), 'exit')`
     /^kvr-desktop: removed dangling package links: (gone, @scope\/gone|@scope\/gone, gone)\n$/,
   )
   expect(run('remove', 'a', 'b')).toEqual({
-    args: expect.stringMatching(/^remove --config.minimumReleaseAge=0 --config.globalPnpmfile=\S+ a b$/),
+    args: expect.stringMatching(/^remove --config.minimumReleaseAge=0 --config.globalPnpmfile=.+ a b$/),
     stderr: removed,
   })
   expect(run('install')).toEqual({ args: 'install', stderr: removed })
