@@ -247,7 +247,7 @@ async function runWhole(
   const change = isWhole ? () => changeWhole(profile, succeeds) : succeeds
   if (log && subcommand === 'add') {
     if (await log.installRecovery.read().catch(() => undefined)) {
-      process.stderr.write('kvr-desktop: start Velquarin first, so that it tries what was added last\n')
+      process.stderr.write('kvr-desktop: restart Velquarin first, so that it tries what was added last\n')
     }
     const added = await addPlugins({ ...profile, ...log }, { targets, receipt: manualReceipt() }, succeeds)
     if (added) tellOfPlugins(profileDir, added)
