@@ -27,6 +27,7 @@ test('an agent plans a task, changes it, and leaves alone what nobody has confir
   const draft = testDraft()
   expect(await call('automation_list')).toMatchObject({
     definitions: [],
+    execution: automations.executionState().status,
     here: { sessionId: agent.id, workspacePath: '/work' },
   })
   expect(await call('automation_preview', { draft })).toMatchObject({ definition: draft, duplicateId: null })

@@ -12,7 +12,7 @@ import type { DesktopAutomationService } from './automations.ts'
 
 type Automations = Pick<
   DesktopAutomationService,
-  'pluginTargets' | 'list' | 'preview' | 'create' | 'update' | 'archive'
+  'pluginTargets' | 'list' | 'executionState' | 'preview' | 'create' | 'update' | 'archive'
 >
 
 /**
@@ -44,7 +44,10 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
       parameters: {},
       output: textOutput,
       presentCall: card('List tasks'),
-      execute: (_input, { agent }) => JSON.stringify({ definitions: automations.list(), here: hereFor(agent) }),
+      execute: (_input, { agent }) => {
+        const { status: execution } = automations.executionState()
+        return JSON.stringify({ definitions: automations.list(), execution, here: hereFor(agent) })
+      },
     }),
     defineTool({
       name: 'automation_preview',
