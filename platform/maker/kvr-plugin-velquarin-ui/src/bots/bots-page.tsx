@@ -26,6 +26,7 @@ export const bots: Page = {
   Panel: BotsPanel,
   inject: (ctx): Omit<Props, keyof PanelProps> => ({
     bots: ctx.qzBots,
+    hasMarket: ctx.get('velquarinAuth') !== undefined,
     isSignedIn: () => ctx.get('velquarinAuth')?.getSnapshot().status === 'authenticated',
     async talk(botId, text, { isGreeting = false } = {}) {
       const sessionId = await ctx.qzBots.converse(botId)
@@ -41,13 +42,15 @@ export const bots: Page = {
 
 interface Props extends PanelProps {
   bots: PageBots
+  /** It needs an account, so there is none where nobody can sign in. */
+  hasMarket: boolean
   isSignedIn: () => boolean
   talk: Talk
 }
 
 const VIEWS = ['own', 'templates', 'market'] as const
 
-function BotsPanel({ t, close, bots, isSignedIn, talk }: Props) {
+function BotsPanel({ t, close, bots, hasMarket, isSignedIn, talk }: Props) {
   const own = useStore(bots.list)
   const [view, setView] = useState<(typeof VIEWS)[number]>(own.length ? 'own' : 'templates')
   const [query, setQuery] = useState<MarketQuery>({})
@@ -78,7 +81,9 @@ function BotsPanel({ t, close, bots, isSignedIn, talk }: Props) {
     )
   let rows: Listing<ReactElement>
   if (view === 'own') {
-    const items = own.map((bot) => <OwnBot key={bot.id} t={t} bot={bot} bots={bots} talk={talk} />)
+    const items = own.map((bot) => (
+      <OwnBot key={bot.id} t={t} bot={bot} bots={bots} canPublish={hasMarket} talk={talk} />
+    ))
     rows = { state: 'ready', items, reload: offered.reload }
   } else rows = offered.state === 'ready' ? { ...offered, items: offered.items.map(drawOffer) } : offered
 
@@ -89,7 +94,7 @@ function BotsPanel({ t, close, bots, isSignedIn, talk }: Props) {
         close={close}
         listing={rows}
         empty={view === 'market' ? t('none') : t('empty')}
-        actions={VIEWS.map((one) => (
+        actions={VIEWS.filter((one) => hasMarket || one !== 'market').map((one) => (
           <Button
             key={one}
             look={one === view ? 'plain' : 'quiet'}

@@ -32,7 +32,7 @@ const card = (id: string, name: string) => ({
 })
 
 /** The page with the bots of a host, which the test can change. */
-function show({ own = [] as ShownBot[], isSignedIn = true } = {}) {
+function show({ own = [] as ShownBot[], hasMarket = true, isSignedIn = true } = {}) {
   const list = createSnapshotStore<readonly ShownBot[]>(own)
   const add = async (name: string) => {
     const bot = { id: 'b', name, description: '', icon: { shape: 'star', color: 'red' } }
@@ -61,7 +61,8 @@ function show({ own = [] as ShownBot[], isSignedIn = true } = {}) {
     (texts[key] ?? key).replace(/\{(\w+)\}/g, (_place, name) => String(values[name]))
   const root = createRoot(document.body.appendChild(document.createElement('div')))
   onTestFinished(() => root.unmount())
-  root.render(<bots.Panel t={t} close={close} bots={host} isSignedIn={() => isSignedIn} talk={talk} />)
+  const given = { t, close, bots: host, hasMarket, isSignedIn: () => isSignedIn, talk }
+  root.render(<bots.Panel {...given} />)
   return { host, talk, close }
 }
 
@@ -127,6 +128,12 @@ test('nobody sees the market without an account', async () => {
   await button('Market').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('signIn')
   expect(host.search).not.toHaveBeenCalled()
+})
+
+test('where nobody can sign in, nothing leads to the market', async () => {
+  show({ hasMarket: false, own: [{ id: 'a', name: 'Ann', description: '', icon: { shape: 'star', color: 'red' } }] })
+  await expect.element(button('Talk: Ann')).toBeVisible()
+  expect([button('Market').elements(), button('Publish: Ann').elements()]).toEqual([[], []])
 })
 
 test('one talks to a bot, gets it ready and removes it', async () => {

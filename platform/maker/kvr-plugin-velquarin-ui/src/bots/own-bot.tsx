@@ -17,9 +17,10 @@ interface OwnBotProps {
   bot: ShownBot
   talk: Talk
   bots: PageBots
+  canPublish: boolean
 }
 
-export function OwnBot({ t, bot, talk, bots }: OwnBotProps) {
+export function OwnBot({ t, bot, talk, bots, canPublish }: OwnBotProps) {
   const { id, name, description, icon, setup } = bot
   const { busy, refusal, attempt } = useAttempt()
   const [isLeaving, setLeaving] = useState(false)
@@ -38,9 +39,11 @@ export function OwnBot({ t, bot, talk, bots }: OwnBotProps) {
       >
         {t('talk')}
       </Button>
-      <IconButton label={`${t('publish')}: ${name}`} onClick={() => setPublishing(true)}>
-        <Share size={16} aria-hidden />
-      </IconButton>
+      {canPublish && (
+        <IconButton label={`${t('publish')}: ${name}`} onClick={() => setPublishing(true)}>
+          <Share size={16} aria-hidden />
+        </IconButton>
+      )}
       <IconButton label={`${t('remove')}: ${name}`} onClick={() => setLeaving(true)}>
         <Trash size={16} aria-hidden />
       </IconButton>

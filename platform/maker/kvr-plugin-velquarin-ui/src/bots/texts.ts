@@ -5,7 +5,7 @@ export const botsTexts = {
   zh: {
     ...scheduleTexts('zh'),
     greeting: '你好！你能帮我做什么？',
-    empty: '还没有机器人。可以从模板或市场中添加。',
+    empty: '还没有机器人。可以从模板中添加。',
     'view.own': '我的',
     'view.templates': '模板',
     'view.market': '市场',
@@ -33,7 +33,7 @@ export const botsTexts = {
   en: {
     ...scheduleTexts('en'),
     greeting: 'Hello! What can you do for me?',
-    empty: 'You have no bots yet. Templates and the market have some.',
+    empty: 'You have no bots yet. You can add one from the templates.',
     'view.own': 'Mine',
     'view.templates': 'Templates',
     'view.market': 'Market',
@@ -62,7 +62,7 @@ export const botsTexts = {
   ja: {
     ...scheduleTexts('ja'),
     greeting: 'こんにちは。何ができますか？',
-    empty: 'ボットはまだありません。テンプレートかマーケットから追加できます。',
+    empty: 'ボットはまだありません。テンプレートから追加できます。',
     'view.own': 'マイボット',
     'view.templates': 'テンプレート',
     'view.market': 'マーケット',
@@ -91,7 +91,7 @@ export const botsTexts = {
   es: {
     ...scheduleTexts('es'),
     greeting: '¡Hola! ¿Qué puedes hacer por mí?',
-    empty: 'Todavía no tienes bots. Los hay en las plantillas y en el mercado.',
+    empty: 'Todavía no tienes bots. Los hay en las plantillas.',
     'view.own': 'Míos',
     'view.templates': 'Plantillas',
     'view.market': 'Mercado',
@@ -120,7 +120,7 @@ export const botsTexts = {
   fr: {
     ...scheduleTexts('fr'),
     greeting: 'Bonjour ! Que pouvez-vous faire pour moi ?',
-    empty: 'Vous n’avez pas encore de bot. Les modèles et le marché en proposent.',
+    empty: 'Vous n’avez pas encore de bot. Les modèles en proposent.',
     'view.own': 'Les miens',
     'view.templates': 'Modèles',
     'view.market': 'Marché',
@@ -149,7 +149,7 @@ export const botsTexts = {
   de: {
     ...scheduleTexts('de'),
     greeting: 'Hallo! Was können Sie für mich tun?',
-    empty: 'Sie haben noch keine Bots. Vorlagen und Markt bieten welche an.',
+    empty: 'Sie haben noch keine Bots. Unter den Vorlagen finden Sie welche.',
     'view.own': 'Meine',
     'view.templates': 'Vorlagen',
     'view.market': 'Markt',
@@ -178,7 +178,7 @@ export const botsTexts = {
   ru: {
     ...scheduleTexts('ru'),
     greeting: 'Здравствуйте! Чем вы можете мне помочь?',
-    empty: 'У вас пока нет ботов. Они есть среди шаблонов и в магазине.',
+    empty: 'У вас пока нет ботов. Они есть среди шаблонов.',
     'view.own': 'Мои',
     'view.templates': 'Шаблоны',
     'view.market': 'Магазин',
@@ -207,7 +207,7 @@ export const botsTexts = {
   pt: {
     ...scheduleTexts('pt'),
     greeting: 'Olá! O que você pode fazer por mim?',
-    empty: 'Você ainda não tem bots. Há alguns nos modelos e no mercado.',
+    empty: 'Você ainda não tem bots. Há alguns nos modelos.',
     'view.own': 'Meus',
     'view.templates': 'Modelos',
     'view.market': 'Mercado',
