@@ -54,6 +54,17 @@ test('ten thousand runs are read page by page, none twice and none left out', as
   expect(found.flat()).toEqual(all.map(({ id }) => id).reverse())
 })
 
+test('a start that changes nothing leaves the file as it was, and need not wait for the disk', async () => {
+  const file = path.join(testFolder(), 'history.sqlite')
+  const start = async () => {
+    const history = new AutomationHistory(file)
+    await history.interruptRunning()
+    await history.close()
+    return readFileSync(file)
+  }
+  expect(await start()).toEqual(await start())
+})
+
 test('what is no page is refused', async () => {
   const history = open()
   for (const limit of [0, 101, 2.5, Number.NaN]) {

@@ -51,7 +51,6 @@ const SCHEMA = `
   CREATE INDEX IF NOT EXISTS runs_page ON runs (automationId, startedAt DESC, id DESC);
   CREATE INDEX IF NOT EXISTS runs_session ON runs (sessionId);
   CREATE INDEX IF NOT EXISTS runs_status ON runs (status);
-  PRAGMA user_version = 1;
 `
 
 const INSERT_RUN = 'INSERT INTO runs (id, automationId, startedAt, sessionId, status, value) VALUES (?, ?, ?, ?, ?, ?)'
@@ -208,6 +207,8 @@ async function open(file: string): Promise<DatabaseSync> {
     const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
     if (version !== 0 && version !== 1) throw new Error('unsupported automation history version')
     database.exec(SCHEMA)
+    // Each time would be a change, and the start would wait for the disk.
+    if (version === 0) database.exec('PRAGMA user_version = 1')
   } catch (error) {
     database.close()
     throw error

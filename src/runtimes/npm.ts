@@ -1,8 +1,9 @@
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { SubprocessService, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
-import { PRIVATE_PROGRAM, replacePrivateFile } from '../common/private-file.ts'
+import { PRIVATE_PROGRAM, replacePrivateFileSync } from '../common/private-file.ts'
 import { isRecord } from '../common/records.ts'
+import { preparePrivateDirectory } from './command-files.ts'
 import { npmShims } from './npm-shims.ts'
 import { type CommandOutput, runSiteCommand, type SiteCommand } from './site-command.ts'
 import { siteEnvironment } from './site-environment.ts'
@@ -62,8 +63,9 @@ export async function prepareDesktopNpmRuntime(options: DesktopNpmRuntimeOptions
     throw new Error('Packaged site Node version or architecture differs from its pinned manifest')
   }
   const runtime = new DesktopNpmRuntime(options)
+  preparePrivateDirectory(runtime.commandsDir)
   for (const [name, text] of npmShims(options)) {
-    await replacePrivateFile(path.join(runtime.commandsDir, name), text, PRIVATE_PROGRAM)
+    replacePrivateFileSync(path.join(runtime.commandsDir, name), text, PRIVATE_PROGRAM)
   }
   return runtime
 }

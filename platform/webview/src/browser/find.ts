@@ -39,11 +39,15 @@ export function findChromium(environment = process.env, platform = process.platf
     platform === 'win32' ? roots.map((root) => path.win32.join(root!, place)) : [place],
   )
   const places = chosen ? [chosen, ...named, ...usual] : [...named, ...usual]
-  const found = places.filter(runs).map(behindScript)
-  const program = found.find((file) => !silent.has(file))
+  // One place after the other: there are many, and every start waits for this.
+  const program = places
+    .values()
+    .filter(runs)
+    .map(behindScript)
+    .find((file) => !silent.has(file))
   if (program) return program
   throw plainError(
-    found.length
+    places.some(runs)
       ? `Started, but silent: ${[...silent].join(', ')}. Please restart the computer, or install another Chromium.`
       : 'No Chromium was found: install one ("apt install chromium" on Debian and Ubuntu), or name it in KVR_CHROMIUM.',
   )
