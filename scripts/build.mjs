@@ -24,8 +24,8 @@ const SHARED_PAGE_MODULES = [
   '@kestrove-ai/kvr-client-ui-primitives',
 ]
 
-/** What every start needs of outside packages that consist of many small files. Each becomes one. */
-const OUTSIDE = ['zod', 'yaml', 'ws', 'semver']
+/** What every start needs of outside packages that consist of many small files, or the first site. Each becomes one. */
+const OUTSIDE = ['zod', 'yaml', 'ws', 'semver/functions/parse.js', 'semver']
 
 const common = {
   bundle: true,

@@ -2,7 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { findPackageJSON } from 'node:module'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { gt, valid } from 'semver'
+import parse from 'semver/functions/parse.js'
 import { messageOf } from '../../common/message-of.ts'
 import { builtModule, packageFile } from '../../common/package-paths.ts'
 import { isRecord } from '../../common/records.ts'
@@ -87,7 +87,7 @@ const MAX_MANIFEST_BYTES = 1024 * 1024
 const MAX_VERSION_LENGTH = 128
 
 function newer(install: PackageOverlayCandidate, profile: PackageOverlayCandidate): PackageOverlayCandidate {
-  return install.version && profile.version && gt(profile.version, install.version) ? profile : install
+  return install.version && parse(profile.version)?.compare(install.version) === 1 ? profile : install
 }
 
 function readCandidate(
@@ -144,6 +144,6 @@ function isComparable(version: unknown): version is string {
     typeof version === 'string' &&
     version.length <= MAX_VERSION_LENGTH &&
     /^\d\S*$/.test(version) &&
-    valid(version) !== null
+    parse(version) !== null
   )
 }
