@@ -44,6 +44,7 @@ test.each([
   ['emphasis', '*a **b '],
   ['brackets', '[a]('],
   ['dollars', '$a '],
+  ['words below a list', 'a ', `${'- '.repeat(10_000)}a\n`],
   ['rows', '|a\n', `${'|a'.repeat(5000)}\n${'|-'.repeat(5000)}\n`],
 ])('%s without end are read in time', (_, piece, start = '') => {
   const began = performance.now()

@@ -16,6 +16,8 @@ const LONGEST_LINE = 4000
 const MOST_FORMULA_BLOCKS = 500
 /** Of a table whose rows are shorter than its head. */
 const MOST_CELLS = 2000
+/** A ruler. Few have spaces between their signs: behind each "- " of a line in a list, all of the rest might be one. */
+const RULER = /(?:([-_*])\1{2,}[\t ]*|(?:-[\t ]*){3,40}|(?:_[\t ]*){3,40}|(?:\*[\t ]*){3,40})(?:\n+|$)/.source
 
 /** Reads a text that grows: only its last sections are read again, and all others stay the same objects. */
 export function markdownReader(): (text: string) => readonly Section[] {
@@ -75,7 +77,11 @@ class BoundedLexer extends Lexer {
       return formula
     }
     const formulas = { block: [block], startBlock: starts, renderers: {}, childTokens: {} }
-    super({ ...getDefaults(), tokenizer: new BoundedTokenizer(), extensions: starts.length ? formulas : null })
+    const tokenizer = new BoundedTokenizer()
+    super({ ...getDefaults(), tokenizer, extensions: starts.length ? formulas : null })
+    const { rules } = tokenizer
+    const hrRegex = (indent: number) => new RegExp(`^ {0,${Math.max(0, Math.min(3, indent - 1))}}${RULER}`)
+    tokenizer.rules = { ...rules, other: { ...rules.other, hrRegex } }
   }
 
   override blockTokens(text: string, tokens: any = [], clipped?: boolean): any {
