@@ -45,6 +45,7 @@ test.each([
   ['brackets', '[a]('],
   ['dollars', '$a '],
   ['words below a list', 'a ', `${'- '.repeat(10_000)}a\n`],
+  ['lines in a list', 'a\n', `- ${'a\n'.repeat(30_000)}`],
   ['rows', '|a\n', `${'|a'.repeat(5000)}\n${'|-'.repeat(5000)}\n`],
 ])('%s without end are read in time', (_, piece, start = '') => {
   const began = performance.now()

@@ -13,6 +13,7 @@ const SECTION_LENGTH = 4000
 /** Quotes, lists and emphasis inside each other. What is deeper stays text: nobody reads it, and a page can't draw it. */
 const DEEPEST = 12
 const LONGEST_LINE = 4000
+const LONGEST_TITLE = 500
 const MOST_FORMULA_BLOCKS = 500
 /** Of a table whose rows are shorter than its head. */
 const MOST_CELLS = 2000
@@ -113,8 +114,13 @@ class BoundedLexer extends Lexer {
   }
 }
 
-/** Every row of a table gets as many cells as the first has. Where most of them would be empty, it stays text. */
 class BoundedTokenizer extends Tokenizer {
+  /** Each line in a list may begin a title, whose underline would be sought in all lines behind it. */
+  override lheading(text: string): Tokens.Heading | undefined {
+    return super.lheading(text.length > LONGEST_TITLE ? text.slice(0, text.lastIndexOf('\n', LONGEST_TITLE) + 1) : text)
+  }
+
+  /** Every row of a table gets as many cells as the first has. Where most of them would be empty, it stays text. */
   override table(text: string): Tokens.Table | undefined {
     const [source, header, , rows] = this.rules.block.table.exec(text) ?? []
     if (!source || !header) return undefined
