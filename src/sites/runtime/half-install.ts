@@ -53,8 +53,11 @@ export async function discardHalfInstall(root: string): Promise<void> {
 
 async function mark(root: string): Promise<void> {
   const file = markOf(root)
+  const folder = path.dirname(file)
+  // A repository may bring a link of that name along, to a place that is none of its business.
+  if (!(await entryAt(folder))?.isDirectory()) await rm(folder, { force: true })
   if (await entryAt(file)) return
-  await mkdir(path.dirname(file), { recursive: true })
+  await mkdir(folder, { recursive: true })
   await createFile(file, '*\n')
   await syncFolder(root)
 }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../../common/test-folder.ts'
@@ -47,6 +47,14 @@ test.each([
   )
   await expect(manager.installDependencies(root, 'project')).rejects.toThrow('install failed with code 2')
   expect(ensureEditorConfig).not.toHaveBeenCalled()
+})
+
+test('an install writes nothing through a link that the project brings along', async () => {
+  const { root, manager } = await withPnpm('')
+  const elsewhere = testFolder({})
+  symlinkSync(elsewhere, path.join(root, '.vlq-install'))
+  await manager.installDependencies(root, 'project')
+  expect(readdirSync(elsewhere)).toEqual([])
 })
 
 test('an install ends with its time, its caller or the application, and each is told apart', async () => {
