@@ -15,12 +15,15 @@ declare module '@kestrove-ai/ravlin' {
 export const name = 'office-kit'
 export const inject = ['subprocess']
 
-export async function apply(ctx: Context): Promise<void> {
-  const program = await findProgram(ctx.subprocess)
-  if (!program) return
-  const kit = new OfficeProgram(ctx.subprocess, program)
-  ctx.provide('officeKit', kit)
-  ctx.effect(() => () => kit.dispose(), 'office-kit: its folder')
+export function apply(ctx: Context): void {
+  // On its own: the start waits for every plugin, and the search for the program would be its last.
+  ctx.inject([], async (scope) => {
+    const program = await findProgram(ctx.subprocess)
+    if (!program) return
+    const kit = new OfficeProgram(ctx.subprocess, program)
+    scope.provide('officeKit', kit)
+    scope.effect(() => () => kit.dispose(), 'office-kit: its folder')
+  })
 }
 
 /** Where LibreOffice's installers put it, besides the search path. */

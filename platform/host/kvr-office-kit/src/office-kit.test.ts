@@ -24,6 +24,7 @@ test('an installed office program makes PDFs, once for each version of a documen
   const root = new Context()
   await root.plugin(subprocess)
   await root.plugin(kit)
+  await vi.waitFor(() => expect(root.get('officeKit')).toBeDefined())
 
   const read: string[] = []
   const convert = async (text: string, version: string) => {

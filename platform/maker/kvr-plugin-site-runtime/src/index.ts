@@ -15,16 +15,20 @@ export const inject = ['subprocess', 'webServer']
  * Sites need Git, Node, npm and a dialog for folders, which no start on Linux has. A development start gets them from
  * the machine and from this package. Only such a start has `desktopNpmSetup`: a release is never changed by this.
  */
-export async function apply(ctx: Context): Promise<void> {
-  const setUpNpm = ctx.get('desktopNpmSetup')
-  if (!setUpNpm) return
-  const folder = path.join(resolveKvrHome(), 'site-tools')
+export function apply(ctx: Context): void {
+  if (!ctx.get('desktopNpmSetup')) return
   const runtime = ctx.get('desktopRuntime')
   if (runtime) ctx.effect(() => lendFolderDialog(runtime), 'site-runtime: folder dialog')
+  // On its own: the start waits for every plugin, and its window needs none of this.
+  ctx.inject(['desktopNpmSetup'], offerPrograms)
+}
+
+async function offerPrograms(ctx: Context): Promise<void> {
+  const folder = path.join(resolveKvrHome(), 'site-tools')
   const offers = [
     !ctx.get('desktopNpm') &&
       nodeFolder(path.join(folder, 'node'))
-        .then((nodeExecutable) => setUpNpm({ nodeExecutable, npmCli }))
+        .then((nodeExecutable) => ctx.desktopNpmSetup({ nodeExecutable, npmCli }))
         .then((npm) => ctx.provide('desktopNpm', npm)),
     !ctx.get('desktopGitBootstrap') && offerGit(ctx, path.join(folder, 'git')),
   ]
