@@ -293,7 +293,9 @@ test('the program adds a local package with the shipped package manager', () => 
   expect(phase()).toBe('awaiting-restart')
   expect(start(program, ['plugin', 'add', './extra'], folder, env)).toMatchObject({
     status: 1,
-    stderr: expect.stringMatching(/restart Velquarin first.*\n.*failed to start packaged kvr: .*transaction is pending/),
+    stderr: expect.stringMatching(
+      /restart Velquarin first.*\n.*failed to start packaged kvr: .*transaction is pending/,
+    ),
   })
 }, 60_000)
 
