@@ -1,6 +1,7 @@
 import { chmodSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { said } from '../../../platform/host/kvr-agent/src/scripted-host.ts'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { bash, testSaving } from './test-saving.ts'
 
@@ -56,7 +57,7 @@ test('whoever stops a save finds everything as it was, or in a commit', async ()
   await begin('describing')
   const { agent: other } = await host.agents.create({ meta: { cwd: `${root}/` } })
   script.agent.push(bash('true'))
-  other.followup({ id: 'm', role: 'user', content: [{ type: 'text', text: 'Go.' }], source: { kind: 'user' } })
+  other.followup(said('Go.'))
   const busy = '此项目开始了其他任务，保存已停止；已有文件和提交会保留。'
   expect(await ended()).toMatchObject({ state: 'failed', message: busy })
   await other.whenIdle()
@@ -84,7 +85,7 @@ test('an agent that begins to work elsewhere is in the way of no save', async ()
   await saves.start(root, agent.id)
   await vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe('describing'), { timeout: 30_000 })
   const { agent: other } = await host.agents.create({ meta: { cwd: testFolder() } })
-  other.followup({ id: 'm', role: 'user', content: [{ type: 'text', text: 'Go.' }], source: { kind: 'user' } })
+  other.followup(said('Go.'))
   await vi.waitFor(() => expect(other.status).not.toBe('idle'))
   message.resolve('改动')
   expect(await ended()).toMatchObject({ state: 'saved', unchanged: false })

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { RemoteMethod, RemoteStream } from '@kestrove-ai/kvr-api-remotes'
+import { createUserMessage } from '@kestrove-ai/kvr-llm'
 import { Context } from '@kestrove-ai/ravlin'
 import { onTestFinished, vi } from 'vitest'
 import type { Reply } from '../../kvr-llm/src/scripted-endpoint.ts'
@@ -50,4 +51,9 @@ export async function startHost(options?: { asks?: boolean }) {
   await loadHost(root, options)
   onTestFinished(() => root.fiber.dispose())
   return { root, remote: (name: string) => remotes.get(name)! }
+}
+
+/** For tests: what the user says to an agent. */
+export function said(text: string) {
+  return createUserMessage({ content: [{ type: 'text', text }], source: { kind: 'user' } })
 }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { scriptedHome, startHost } from '../../../../platform/host/kvr-agent/src/scripted-host.ts'
+import { said, scriptedHome, startHost } from '../../../../platform/host/kvr-agent/src/scripted-host.ts'
 import type { Reply } from '../../../../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { packageFile } from '../../../common/package-paths.ts'
 import { testFolder, writeFiles } from '../../../common/test-folder.ts'
@@ -72,12 +72,7 @@ test('an agent builds a site and brings it into the cloud, with what the desktop
     use('site_git', { command: 'push', args: ['origin', 'master'] }),
   ]
   endpoint.answer(() => script.shift() ?? { text: ['Done.'] })
-  agent.followup({
-    id: 'm',
-    role: 'user',
-    content: [{ type: 'text', text: 'Go on' }],
-    source: { kind: 'user' },
-  } as never)
+  agent.followup(said('Go on'))
   await agent.whenIdle()
   const results = endpoint.requests
     .at(-1)!
@@ -164,12 +159,7 @@ test('all that an agent does in one turn is done for one account', async () => {
     if (calls === 2) account.current = { accountId: 'mei', tenantId: 'other' }
     return calls > 2 ? { text: ['Done.'] } : fetch
   })
-  agent.followup({
-    id: 'm',
-    role: 'user',
-    content: [{ type: 'text', text: 'Go on' }],
-    source: { kind: 'user' },
-  } as never)
+  agent.followup(said('Go on'))
   await agent.whenIdle()
   const { messages } = endpoint.requests.at(-1)!.body
   expect(JSON.stringify(messages.at(-1))).toContain('账号或企业已切换，请重新打开站点后重试。')
