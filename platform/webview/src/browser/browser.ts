@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { ChildExit, ExitReason } from '../contract.ts'
 import type { NativeWindow } from '../x11/native-window.ts'
 import { passOver, plainError } from './find.ts'
@@ -62,9 +63,7 @@ export function killSilentBrowsers(): void {
 }
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
-  // The whole start waits for the browser, and loading `crypto` would hold it up. Only who has seen such numbers could
-  // tell the next.
-  const firstMark = newMark(Math.random())
+  const firstMark = newMark()
   const running = await startProcess(options, await placeToWait(firstMark))
   const display = process.platform === 'linux' ? process.env.DISPLAY : undefined
   const windows = display
@@ -225,6 +224,6 @@ function refuse(session: ProtocolSession, targetId: string) {
 }
 
 /** The display knows the window by it too. Nobody else may guess it, and wait in its place. */
-function newMark(random: string | number = crypto.randomUUID()): string {
-  return `window-${random}`
+function newMark(): string {
+  return `window-${randomUUID()}`
 }
