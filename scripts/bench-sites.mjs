@@ -7,8 +7,8 @@ import { promisify } from 'node:util'
 import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
 import { LocalSitesService } from '../src/sites/projects/local-sites.ts'
-import { SiteSaveService } from '../src/sites/saving/site-save.ts'
-import { SiteOwnership } from '../src/sites/site-ownership.ts'
+import { SiteSaveService } from '../src/sites/saving/saves.ts'
+import { SiteOwnership } from '../src/sites/sign-in.ts'
 
 const PERSON = ['-c', 'user.name=Mei', '-c', 'user.email=mei@example.test']
 const ACCOUNT = { accountId: 'mei', tenantId: 'acme' }

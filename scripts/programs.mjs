@@ -7,7 +7,7 @@ export const programs = {
   'document-extraction-worker': './src/documents/document-extraction.program.ts',
   'packaged-runtime-smoke': './src/launch/self-checks/packaged-runtime-smoke.program.ts',
   'profile-pnpm-preload': './src/profiles/packages/profile-pnpm-preload.program.ts',
-  'site-node-preload': './src/sites/runtime/site-node-preload.program.ts',
+  'site-node-preload': './src/sites/runtime/node-preload.program.ts',
   'subprocess-runner': './src/system/subprocess.program.ts',
   'system-proxy-smoke': './src/launch/self-checks/system-proxy-smoke.program.ts',
   'windows-acl-runner': './src/system/windows-acl.program.ts',

@@ -19,7 +19,7 @@ import { installWorkspaceFolderActions } from '../folders/page/workspace-folder-
 import { installWorkspaceFolderDrop } from '../folders/page/workspace-folder-drop.ts'
 import { startRendererBootReporter } from '../health/page/renderer-boot-report.ts'
 import { applyDesktopSettings } from '../settings/page/desktop-settings.ts'
-import { installSiteEditorRecovery } from '../sites/page/site-editor-recovery.ts'
+import { installSiteEditorRecovery } from '../sites/page/editor-recovery.ts'
 import { applyDesktopUpdates } from '../updates/page/desktop-updates.ts'
 import { afterStart, installAfter } from './after-start.ts'
 import { applyAdvancedShell, applyDesktopShell } from './frame/desktop-shell.tsx'

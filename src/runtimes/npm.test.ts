@@ -32,7 +32,7 @@ function shipped(npmScript = '', files: Record<string, unknown> = {}) {
       platform: 'linux',
       nodeExecutable: path.join(folder, "it's/node"),
       npmCli: path.join(folder, 'site-npm/bin/npm-cli.js'),
-      preloadPath: packageFile('src/sites/runtime/site-node-preload.program.ts'),
+      preloadPath: packageFile('src/sites/runtime/node-preload.program.ts'),
       stateDir: path.join(folder, 'state'),
       homeDir: path.join(folder, 'home'),
     } satisfies DesktopNpmRuntimeOptions,

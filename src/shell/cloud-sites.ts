@@ -8,11 +8,11 @@ import {
 } from 'kvr-plugin-velquarin-provider/contracts'
 import { signedInSession } from '../account/signed-in-account.ts'
 import { messageOf } from '../common/message-of.ts'
+import type { SiteGitParts } from '../sites/publishing/call.ts'
+import { SiteCloudSetupService } from '../sites/publishing/first-save.ts'
+import { handleSiteCloudSetup } from '../sites/publishing/first-save-route.ts'
+import { handleVelquarinSiteGitRequest } from '../sites/publishing/route.ts'
 import { handleVelquarinServerFeeRequest } from '../sites/publishing/server-fee-route.ts'
-import { handleSiteCloudSetup } from '../sites/publishing/site-cloud-route.ts'
-import { SiteCloudSetupService } from '../sites/publishing/site-cloud-setup.ts'
-import type { SiteGitParts } from '../sites/publishing/site-git-call.ts'
-import { handleVelquarinSiteGitRequest } from '../sites/publishing/site-git-route.ts'
 import type { SiteHandlers } from './late-sites.ts'
 
 type CloudRoute =

@@ -36,7 +36,7 @@ export {
   DESKTOP_GLOBAL_MEMORY_PATH,
   isGlobalMemoryTooLong,
 } from '../settings/global-memory-contract.ts'
-export { isDesktopGitBootstrap, isDesktopPnpmBootstrap, isLocalSiteSubprocess } from '../sites/service-shapes.ts'
+export { isDesktopGitBootstrap, isDesktopPnpmBootstrap, isLocalSiteSubprocess } from '../sites/host-services.ts'
 export { Config, DESKTOP_SETTINGS_NAMESPACE, DesktopSettingsSchema } from './shell-settings.ts'
 export { desktopRendererUrl } from './shell-spec.ts'
 

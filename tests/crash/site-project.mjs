@@ -17,8 +17,8 @@ const TEMPLATE = {
 
 /** Makes the site without its packages, and says why when it can't. */
 async function create(home) {
-  const { LocalSiteProjectCreator } = await load('src/sites/projects/local-site-project-creator.ts')
-  const { ToolkitSiteProjectSetup } = await load('src/sites/projects/local-site-toolkit-project.ts')
+  const { LocalSiteProjectCreator } = await load('src/sites/projects/creation/creator.ts')
+  const { ToolkitSiteProjectSetup } = await load('src/sites/projects/creation/toolkit.ts')
   const npm = {
     ...{ version: '11.0.0', options: { stateDir: path.join(home, 'state') } },
     run: async (_program, _subprocess, { args }) => write(args[args.indexOf('--dest') + 1], TEMPLATE),
@@ -37,7 +37,7 @@ async function create(home) {
 }
 
 const OUTPUTS = ['src/styles/tokens.css', 'tailwind.config.cjs']
-const styles = () => load('src/sites/projects/local-site-toolkit-styles.ts')
+const styles = () => load('src/sites/projects/creation/toolkit-styles.ts')
 
 async function prepare(home) {
   const { prepareToolkitStyles } = await styles()

@@ -8,7 +8,7 @@ const CONFIG = 'site/planning/site.config.json'
 const sites = { withPublishAccess: (_root, operation) => operation({ assertCurrent: () => undefined }) }
 
 async function domain(home, wanted) {
-  const { sitePublishDomain } = await load('src/sites/publishing/site-publish-domain.ts')
+  const { sitePublishDomain } = await load('src/sites/publishing/domain.ts')
   const root = path.join(home, 'site')
   const found = await sitePublishDomain(sites, root)
   return wanted ? await sitePublishDomain(sites, root, { ...found, domain: wanted }) : found

@@ -16,7 +16,7 @@ const packages = (version) => ({
 const site = (version) => ({ 'site/package.json': manifest(version), 'site/package-lock.json': lock(version) })
 
 async function sync(home, validate = () => undefined) {
-  const { inspectDependencySync, syncSiteDependencies } = await load('src/sites/runtime/site-dependency-sync.ts')
+  const { inspectDependencySync, syncSiteDependencies } = await load('src/sites/runtime/package-sync.ts')
   const root = path.join(home, 'site')
   await syncSiteDependencies(root, await inspectDependencySync(root), {
     signal: new AbortController().signal,
@@ -34,7 +34,7 @@ async function sync(home, validate = () => undefined) {
 
 /** The site starts with whole packages, or its user is told where the former ones are. */
 async function startable(home) {
-  const { dependencyRecovery } = await load('src/sites/runtime/site-dependency-sync.ts')
+  const { dependencyRecovery } = await load('src/sites/runtime/package-sync.ts')
   const version = (folder) => (text(home, folder) === '-' ? '-' : JSON.parse(text(home, folder)).version)
   const recovery = await dependencyRecovery(path.join(home, 'site'))
   if (!recovery) return `starts with ${version(`site/${EDITOR}`)}`
@@ -75,7 +75,7 @@ export const siteRuntimeScenarios = {
   'site packages: what Git passes over': {
     setup: (home) => write(home, { 'site/.git/info/exclude': 'mine' }),
     async change(home) {
-      const { createMarker, removeMarker } = await load('src/sites/runtime/transaction-markers.ts')
+      const { createMarker, removeMarker } = await load('src/sites/runtime/markers.ts')
       fs.rmSync(path.join(home, 'site/marker'), { force: true })
       await createMarker(path.join(home, 'site'), 'marker', {})
       await removeMarker(path.join(home, 'site'), 'marker')
@@ -94,11 +94,11 @@ export const siteRuntimeScenarios = {
   'site configuration': {
     setup: (home) => write(home, { 'site/astro.config.mjs': 'export default { mine: 1 }' }),
     async change(home) {
-      const { ensureAstroVisualEditorConfig } = await load('src/sites/editor/astro-site-config.ts')
+      const { ensureAstroVisualEditorConfig } = await load('src/sites/editor/astro-config.ts')
       await ensureAstroVisualEditorConfig(path.join(home, 'site'))
     },
     async read(home) {
-      const { isAstroVisualEditorConfigSource } = await load('src/sites/editor/astro-site-config.ts')
+      const { isAstroVisualEditorConfigSource } = await load('src/sites/editor/astro-config.ts')
       const config = text(home, 'site/astro.config.mjs')
       return `editor: ${isAstroVisualEditorConfigSource(config)}, kept: ${config.includes('{ mine: 1 }')}`
     },
@@ -106,6 +106,6 @@ export const siteRuntimeScenarios = {
 }
 
 async function state(home) {
-  const { SiteDependencyState } = await load('src/sites/runtime/site-dependency-sync.ts')
+  const { SiteDependencyState } = await load('src/sites/runtime/package-sync.ts')
   return new SiteDependencyState(path.join(home, 'site-dependencies'))
 }

@@ -18,7 +18,7 @@ function setUpSite(home) {
 
 async function sitesOf(home, runtime) {
   const { LocalSitesService } = await load('src/sites/projects/local-sites.ts')
-  const { SiteOwnership } = await load('src/sites/site-ownership.ts')
+  const { SiteOwnership } = await load('src/sites/sign-in.ts')
   const cloud = { siteId: 'shop', provider: 'gitcode', branch: 'main', repoUrl: places(home).remoteUrl }
   const ownership = new SiteOwnership(
     () => ({ ...ACCOUNT, isCurrent: () => true }),
@@ -30,8 +30,8 @@ async function sitesOf(home, runtime) {
 }
 
 async function save(home) {
-  const { SiteIntegrationService } = await load('src/sites/saving/site-integration.ts')
-  const { SiteSaveService } = await load('src/sites/saving/site-save.ts')
+  const { SiteIntegrationService } = await load('src/sites/saving/merges.ts')
+  const { SiteSaveService } = await load('src/sites/saving/saves.ts')
   const { root } = places(home)
   await withGit(async (runtime) => {
     const none = undefined

@@ -1,4 +1,4 @@
-import { LocalSiteGitWorkflowError } from '../site-errors.ts'
+import { LocalSiteGitWorkflowError } from '../errors.ts'
 
 /** Ends a step that the state of the repository does not allow. The user reads the message as it stands. */
 export function refuse(message: string): never {

@@ -8,10 +8,10 @@ import { siteGitCredential, VelquarinSiteGitClient } from 'kvr-plugin-velquarin-
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { onTestFinished, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
-import type { LocalSiteGitRuntime } from '../local-site.ts'
-import { SITE_GIT_CREDENTIAL_ARGS } from './site-git-auth.ts'
-import { runLocalSiteGit } from './site-git-runner.ts'
-import type { SiteSaveTransactionContext } from './site-save-git.ts'
+import type { LocalSiteGitRuntime } from '../site.ts'
+import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
+import { runLocalSiteGit } from './runner.ts'
+import type { SiteSaveTransactionContext } from './save.ts'
 
 /** The machine's Git as sites run it, without anything that the machine's user has set for it. */
 export async function testGitRuntime(): Promise<LocalSiteGitRuntime & { traceLogFile: string }> {

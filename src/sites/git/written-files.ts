@@ -1,8 +1,8 @@
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFile } from '../../common/new-file.ts'
-import { pathsIn } from './site-cloud-tree.ts'
-import type { RunGit } from './site-git-operation.ts'
+import type { RunGit } from './unfinished-operation.ts'
+import { pathsIn } from './upload-tree.ts'
 
 // Git leaves it to the system when the files of a work tree get to the disk, and some of its own. What a loss of power has
 // emptied would be the user's work to the next save, or no repository at all.

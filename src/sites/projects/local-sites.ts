@@ -1,12 +1,12 @@
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import type { SiteProjectSettings } from 'kvr-plugin-velquarin-provider/contracts'
-import type { SiteEditorUpdateInfo } from '../editor/site-editor-update.ts'
-import type { SiteEditorUpdateOffer, SiteEditorUpdateProgress } from '../editor/site-editor-updater.ts'
-import type { SiteGitWorkState, SiteIntegrationSnapshot } from '../git/site-git-state.ts'
-import type { LocalSiteGitStatus, SiteGitAction } from '../git/site-git-status.ts'
-import type { SiteIntegrationCheckpoint } from '../git/site-integration-checkpoint.ts'
-import type { LocalSite, SiteOwnerKey } from '../local-site.ts'
-import type { SiteOwnership, SiteOwnershipScope } from '../site-ownership.ts'
+import type { SiteEditorUpdateInfo } from '../editor/newer-version.ts'
+import type { SiteEditorUpdateOffer, SiteEditorUpdateProgress } from '../editor/updates.ts'
+import type { SiteIntegrationCheckpoint } from '../git/merge-backup.ts'
+import type { LocalSiteGitStatus, SiteGitAction } from '../git/status.ts'
+import type { SiteGitWorkState, SiteIntegrationSnapshot } from '../git/work-state.ts'
+import type { SiteOwnership, SiteOwnershipScope } from '../sign-in.ts'
+import type { LocalSite, SiteOwnerKey } from '../site.ts'
 import {
   clone,
   gitPull,
@@ -15,24 +15,8 @@ import {
   type LocalSiteCloneRequest,
   type SiteGitPullPhase,
   type SiteGitPullResult,
-} from './local-site-clone.ts'
-import { autoLinkLegacySites, linkCloudSite } from './local-site-cloud-links.ts'
-import {
-  cloudSetupProject,
-  completeCloudSetup,
-  type SiteGitSaveContext,
-  withCloudSetup,
-  withGitAccess,
-  withGitIntegration,
-  withGitSave,
-  withGitSaveContext,
-  withPublishAccess,
-  withRepositoryGitAccess,
-} from './local-site-git-access.ts'
-import { inspect, type LocalSiteIssue } from './local-site-inspection.ts'
-import { installDependencies, type SiteInstallResult } from './local-site-install.ts'
-import { beginProject, closeProjectCreation, createProject, type ProjectCreationResult } from './local-site-project.ts'
-import { addSite, type LocalSiteAddition, removeSite } from './local-site-registration.ts'
+} from './copies/clone.ts'
+import { autoLinkLegacySites, linkCloudSite } from './copies/links.ts'
 import {
   assertGitWorkflow,
   beginAgentChange,
@@ -44,11 +28,27 @@ import {
   type SiteGitSubject,
   type SiteIntegrationVerification,
   verifyIntegration,
-} from './local-site-repository.ts'
-import { dependenciesPending, type SiteSetup, setupOfferForRoot, setupOfferForSite } from './local-site-setup.ts'
-import { openSite, restartSite, startSite, stopSite } from './local-site-start.ts'
-import { type LocalSiteView, listSites } from './local-site-view.ts'
+} from './copies/repository.ts'
+import {
+  cloudSetupProject,
+  completeCloudSetup,
+  type SiteGitSaveContext,
+  withCloudSetup,
+  withGitAccess,
+  withGitIntegration,
+  withGitSave,
+  withGitSaveContext,
+  withPublishAccess,
+  withRepositoryGitAccess,
+} from './copies/sections.ts'
+import { beginProject, closeProjectCreation, createProject, type ProjectCreationResult } from './creation/steps.ts'
+import { inspect, type LocalSiteIssue } from './inspection.ts'
+import { installDependencies, type SiteInstallResult } from './installs.ts'
 import { LocalSitesState } from './local-sites-state.ts'
+import { dependenciesPending, type SiteSetup, setupOfferForRoot, setupOfferForSite } from './packages.ts'
+import { addSite, type LocalSiteAddition, removeSite } from './registration.ts'
+import { openSite, restartSite, startSite, stopSite } from './servers.ts'
+import { type LocalSiteView, listSites } from './views.ts'
 
 /** All that is done to the sites on this machine. There is one, as nobody else writes their registry. */
 export class LocalSitesService {

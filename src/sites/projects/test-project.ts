@@ -1,9 +1,9 @@
 import { chmodSync } from 'node:fs'
 import path from 'node:path'
 import { testFolder } from '../../common/test-folder.ts'
-import { EDITOR_PACKAGE } from '../editor/local-site-editor-version.ts'
-import { siteId } from '../project-paths.ts'
-import { testBootstrap, testSiteManager } from '../runtime/test-site-manager.ts'
+import { EDITOR_PACKAGE } from '../editor/version.ts'
+import { siteId } from '../paths.ts'
+import { testBootstrap, testSiteManager } from '../runtime/test-processes.ts'
 import { LocalSitesService } from './local-sites.ts'
 import type { LocalSitesState } from './local-sites-state.ts'
 

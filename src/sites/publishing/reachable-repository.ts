@@ -1,6 +1,6 @@
-import { SITE_GIT_CREDENTIAL_ARGS } from '../git/site-git-auth.ts'
-import { runLocalSiteGit } from '../git/site-git-runner.ts'
-import type { LocalSiteGitRuntime } from '../local-site.ts'
+import { SITE_GIT_CREDENTIAL_ARGS } from '../git/credentials.ts'
+import { runLocalSiteGit } from '../git/runner.ts'
+import type { LocalSiteGitRuntime } from '../site.ts'
 
 const SIGN_IN_TIMEOUT_MS = 90_000
 

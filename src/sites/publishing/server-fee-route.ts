@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { type VelquarinServerFeeClient, VelquarinServerFeeError } from 'kvr-plugin-velquarin-provider'
 import { z } from 'zod'
-import { answerSiteRequest, readSiteRequest } from '../site-request.ts'
+import { answerSiteRequest, readSiteRequest } from '../requests.ts'
 
 const amount = z.number().positive().max(1_000_000)
 const months = z.int().min(1).max(60)

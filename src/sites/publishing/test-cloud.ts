@@ -4,8 +4,8 @@ import { messageOf } from '../../common/message-of.ts'
 import { hostWithPage, said } from '../../common/test-page.ts'
 import { lendLogin, testCloudSite, testGitRuntime } from '../git/test-git.ts'
 import { testSites } from '../projects/test-copies.ts'
-import type { SiteGitParts } from './site-git-call.ts'
-import { handleVelquarinSiteGitRequest } from './site-git-route.ts'
+import type { SiteGitParts } from './call.ts'
+import { handleVelquarinSiteGitRequest } from './route.ts'
 
 /** Somebody's sites beside those that the organisation has in the cloud, and the route to these as the page finds it. */
 export async function testCloudPage() {

@@ -3,8 +3,8 @@ import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import { createFile, syncFile } from '../../common/new-file.ts'
+import { LOCK_FILES } from './package-inputs.ts'
 import { entryAt } from './project-file.ts'
-import { LOCK_FILES } from './site-dependency-inputs.ts'
 
 /** By then every system has brought new files to the disk by itself. */
 const SETTLED_AFTER_MS = 60_000

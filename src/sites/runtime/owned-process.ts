@@ -1,8 +1,8 @@
 import path from 'node:path'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
-import type { LocalSite, LocalSiteRuntime } from '../local-site.ts'
 import { terminate } from '../process-exit.ts'
-import { collectedText } from './local-site-output.ts'
+import type { LocalSite, LocalSiteRuntime } from '../site.ts'
+import { collectedText } from './output.ts'
 
 /** A dev server that was started here, until nothing of its process tree is left. */
 export interface OwnedProcess {

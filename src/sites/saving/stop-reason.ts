@@ -1,4 +1,4 @@
-import { LocalSiteGitProcessActiveError } from '../site-errors.ts'
+import { LocalSiteGitProcessActiveError } from '../errors.ts'
 
 /**
  * What the user is told of a failure. Git only says that it was ended, while whoever has ended it has said why. What may

@@ -5,11 +5,11 @@ import { scriptedHome, startHost } from '../../../platform/host/kvr-agent/src/sc
 import type { Reply } from '../../../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { gitIn } from '../git/test-git.ts'
 import { testCloning } from '../projects/test-copies.ts'
-import { createSessionPrompter } from './session-prompt.ts'
-import { SiteIntegrationService } from './site-integration.ts'
-import { SiteSaveService } from './site-save.ts'
-import { createSiteSaveMessageGenerator } from './site-save-message.ts'
-import { createSiteSaveSessionRunner } from './site-save-session.ts'
+import { createSiteSaveMessageGenerator } from './commit-message.ts'
+import { SiteIntegrationService } from './merges.ts'
+import { createSessionPrompter } from './prompter.ts'
+import { SiteSaveService } from './saves.ts'
+import { createSiteSaveSessionRunner } from './session-fence.ts'
 
 /** A host with a conversation in this folder. What its agent and its model do stands in a script. */
 export async function testSession(folder?: string) {

@@ -1,0 +1,74 @@
+import { mkdir, readdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { makeOwnedFolder, type OwnedFolder, removeAbandonedFolders } from '../../common/owned-folder.ts'
+import { LocalSiteGitKilledError } from '../errors.ts'
+import { statsOf } from './folder-identity.ts'
+
+const PREFIX = 'vlq-save-'
+/** For longer Git holds a lock only while it has a lot to do. */
+const LOCK_MS = 2_000
+
+/** A folder in a repository for as long as the application changes it. */
+export interface SiteChangeFolder extends OwnedFolder {
+  /** Empty, so that Git finds no hooks there. */
+  hooks: string
+}
+
+export async function makeChangeFolder(gitDir: string): Promise<SiteChangeFolder> {
+  const folder = await makeOwnedFolder(path.join(gitDir, PREFIX))
+  const hooks = path.join(folder.path, 'hooks')
+  await mkdir(hooks)
+  return { ...folder, hooks }
+}
+
+export async function duringChange<Result>(gitDir: string, change: () => Promise<Result>): Promise<Result> {
+  const folder = await makeChangeFolder(gitDir)
+  let failure: unknown
+  try {
+    return await change()
+  } catch (error) {
+    failure = error
+    throw error
+  } finally {
+    await endChange(folder, failure)
+  }
+}
+
+/** Leaves the folder of a change in which Git was killed, so that its locks are looked for as after any other death. */
+export async function endChange(folder: OwnedFolder, failure: unknown): Promise<void> {
+  folder.release()
+  if (failure instanceof LocalSiteGitKilledError) return
+  // Windows refuses while a scanner reads there, and the change has ended all the same.
+  await rm(folder.path, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined)
+}
+
+/**
+ * Clears away what changes have left that died, be it with the application. Their locks would stop every later one, and the
+ * user's own Git. Only where no journal tells of more.
+ */
+export async function removeDeadChanges(gitDir: string): Promise<void> {
+  await removeAbandonedFolders(path.join(gitDir, PREFIX), (since) => removeLocks(gitDir, since))
+}
+
+/** Those that nobody lets go of. */
+async function removeLocks(gitDir: string, since: bigint): Promise<void> {
+  const before = await locksIn(gitDir, since)
+  if (!before.size) return
+  await delay(LOCK_MS)
+  const after = await locksIn(gitDir, since)
+  for (const [file, state] of before) if (after.get(file) === state) await rm(file, { force: true })
+}
+
+async function locksIn(gitDir: string, since: bigint): Promise<Map<string, string>> {
+  const refs = await readdir(path.join(gitDir, 'refs'), { recursive: true }).catch(() => [])
+  const names = [...(await readdir(gitDir)), ...refs.map((name) => path.join('refs', name))]
+  const locks = new Map<string, string>()
+  // A "gc" cleans up in the background, for as long as it takes.
+  for (const name of names.filter((name) => name.endsWith('.lock') && !name.startsWith('gc.'))) {
+    const file = path.join(gitDir, name)
+    const stats = await statsOf(file)
+    if (stats && stats.ctimeNs >= since) locks.set(file, `${stats.ino} ${stats.ctimeNs}`)
+  }
+  return locks
+}

@@ -1,0 +1,107 @@
+import {
+  DependencySyncError,
+  LocalSiteCloneRecoveryError,
+  LocalSiteGitAuthenticationError,
+  LocalSiteGitCancelledError,
+  LocalSiteGitKilledError,
+  LocalSiteGitNetworkError,
+  LocalSiteGitPermissionError,
+  LocalSiteGitProcessActiveError,
+  LocalSiteGitRepositoryNotFoundError,
+  LocalSiteGitTimeoutError,
+  LocalSiteGitWorkflowError,
+  SiteOwnershipError,
+} from '../errors.ts'
+
+export const NO_SUBMODULES = '子模块存在改动，请先在对应仓库核对并提交；本次不自动保存子模块。'
+
+/** The failure of a run, by what Git has said. */
+export function siteGitFailure(stderr: string, message: string, isKilled = false): Error {
+  const known = FAILURES.find(([pattern]) => pattern.test(stderr))
+  if (known) return known[1](message)
+  // It may have been a process of Git's own, of which only Git can tell.
+  return isKilled || /died of signal \d/.test(stderr) ? new LocalSiteGitKilledError(message) : new Error(message)
+}
+
+/** What the user is told of a failure, if there is more to say than that it failed. */
+export function localSiteGitFailureHint(cause: unknown): string | undefined {
+  if (TOLD_AS_THEY_STAND.some((failure) => cause instanceof failure)) return (cause as Error).message
+  if (cause instanceof LocalSiteGitAuthenticationError && cause.loginSuppressed) {
+    return '此前无法访问此仓库，当前也没有可用的访问凭证。请先确认仓库地址与访问权限，再在网站列表的拉取失败提示中选择“确认权限后重试登录”。如需切换账号，请使用代码平台的凭据管理器。'
+  }
+  return HINTS.find(([failure]) => cause instanceof failure)?.[1]
+}
+
+const HELPER = String.raw`git-credential-manager(?:-core)?(?:\.exe)?`
+const BUSYBOX = String.raw`busybox(?:\.exe)?`
+const LOGIN_TOOL_FAILED = new RegExp(
+  [
+    'unable to spawn shell',
+    `${BUSYBOX}: -c: applet not found`,
+    `cannot spawn ${HELPER}:`,
+    String.raw`line \d+: (?:git|${HELPER}|${BUSYBOX}): (?:permission denied|access is denied)`,
+  ].join('|'),
+  'i',
+)
+
+/** What Git says of a failure; the first that fits tells what it is. */
+const FAILURES: [pattern: RegExp, failure: (message: string) => Error][] = [
+  [/user cancell?ed|cancell?ed by (?:the )?user/i, (message) => new LocalSiteGitCancelledError(message)],
+  [
+    LOGIN_TOOL_FAILED,
+    () =>
+      new LocalSiteGitWorkflowError(
+        '客户端登录组件启动失败，请更新或重新安装客户端后重试。若仍失败，请将客户端安装到纯英文路径。当前尚未完成账号验证。',
+      ),
+  ],
+  [
+    /the requested url returned error: 403\b|permission to .*denied|(?:read|write) access .*not granted|not allowed to (?:download|upload|push|pull|access|read)\b.* (?:code|this project|this repository)/i,
+    (message) => new LocalSiteGitPermissionError(message),
+  ],
+  [
+    /the requested url returned error: 404\b|repository not found|repository (?:'[^'\n]*'|"[^"\n]*") not found/i,
+    (message) => new LocalSiteGitRepositoryNotFoundError(message),
+  ],
+  [
+    /authentication failed|could not read (?:username|password)|terminal prompts? disabled|authentication required|unable to update url base from redirection|the requested url returned error: 401/i,
+    (message) => new LocalSiteGitAuthenticationError(message),
+  ],
+  [/access denied/i, (message) => new LocalSiteGitPermissionError(message)],
+  [
+    /could not resolve (?:host|proxy)|failed to connect|unable to connect|connection (?:timed out|refused|reset)|network is unreachable|couldn't connect|ssl certificate problem|the requested url returned error: 5\d\d\b/i,
+    (message) => new LocalSiteGitNetworkError(message),
+  ],
+  // Whatever else stops a transfer has a text of its own in each library that Git may be built with.
+  [
+    /unable to access 'https?:[^'\n]*': (?!the requested url returned error)|rpc failed; curl (?!22\b)\d/i,
+    (message) => new LocalSiteGitNetworkError(message),
+  ],
+  // A folder of the project is a new repository itself.
+  [/does not have a commit checked out/i, () => new LocalSiteGitWorkflowError(NO_SUBMODULES)],
+]
+
+const TOLD_AS_THEY_STAND = [
+  SiteOwnershipError,
+  LocalSiteGitProcessActiveError,
+  LocalSiteCloneRecoveryError,
+  LocalSiteGitWorkflowError,
+  DependencySyncError,
+]
+
+const HINTS = [
+  [
+    LocalSiteGitAuthenticationError,
+    '代码平台未接受当前访问凭证，可能已过期或登录未完成。请点击“拉取”重试，在登录窗口完成授权；如需切换账号，请使用代码平台的凭据管理器。',
+  ],
+  [
+    LocalSiteGitPermissionError,
+    '代码平台拒绝访问此仓库。请确认当前账号具有仓库权限；如需切换账号，请使用代码平台的凭据管理器后重试。重复登录不会授予仓库权限。',
+  ],
+  [
+    LocalSiteGitRepositoryNotFoundError,
+    '找不到此仓库，可能是仓库地址有误、仓库已删除，或当前账号无权访问私有仓库。请确认仓库地址和账号权限；如需切换账号，请使用代码平台的凭据管理器后重试。',
+  ],
+  [LocalSiteGitCancelledError, '已取消代码平台登录。需要时可再次点击“拉取”重试。'],
+  [LocalSiteGitTimeoutError, '拉取站点超时。请检查网络连接和代码平台服务状态后重试。'],
+  [LocalSiteGitNetworkError, '无法连接代码平台。请检查网络、代理配置和代码平台服务状态后重试。'],
+] as const

@@ -1,0 +1,216 @@
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { testFolder, writeFiles } from '../../common/test-folder.ts'
+import { LocalSiteGitAuthenticationError } from '../errors.ts'
+import type { LocalSiteGitRuntime } from '../site.ts'
+import {
+  assertUploadedLocalSite,
+  inspectCloudSetupGit,
+  type LocalSiteUploadInput,
+  type SiteUploadReceipt,
+  uploadLocalSite,
+} from './first-upload.ts'
+import { folderIdentity } from './folder-identity.ts'
+import { saveSiteGit } from './save.ts'
+import { gitIn, lendLogin, testCloudSite, testCopy, testGitRuntime, testSave } from './test-git.ts'
+
+const PROJECT = { 'index.html': 'mine\n', 'README.md': 'mine\n', '.env': 'secret\n', 'node_modules/x': 'x\n' }
+
+/** A project that was only here, and a repository for it, with these files or empty. */
+async function testUpload(files: Record<string, string>, cloudFiles?: Record<string, string>) {
+  const runtime = await testGitRuntime()
+  const remoteUrl = path.join(testFolder(), 'site.git')
+  gitIn('.')('init', '--quiet', '--bare', '--initial-branch=main', remoteUrl)
+  if (cloudFiles) {
+    const other = path.join(testFolder(), 'other')
+    gitIn('.')('clone', '--quiet', remoteUrl, other)
+    testCopy(other).commit(cloudFiles)
+    gitIn(other)('push', '--quiet', 'origin', 'main')
+  }
+  const root = testFolder(files)
+  return { root, remoteUrl, git: gitIn(root), cloud: gitIn(remoteUrl), ...(await uploadInto(runtime, root, remoteUrl)) }
+}
+
+/** Each attempt only knows what the last one has put on the disk. */
+async function uploadInto(runtime: LocalSiteGitRuntime, root: string, remoteUrl: string, branch = 'main') {
+  let kept = '{}'
+  const inputWith = async (changes: Partial<LocalSiteUploadInput>): Promise<LocalSiteUploadInput> => {
+    const receipt: SiteUploadReceipt = JSON.parse(kept)
+    return {
+      ...{ root, remoteUrl, branch, runtime, receipt, rootIdentity: await folderIdentity(root) },
+      persist: async () => {
+        kept = JSON.stringify(receipt)
+      },
+      ...{ assertCurrent: () => undefined, progress: () => undefined, signal: new AbortController().signal },
+      ...changes,
+    }
+  }
+  return {
+    runtime,
+    upload: async (changes = {}) => await uploadLocalSite(await inputWith(changes)),
+    confirm: async () => await assertUploadedLocalSite(await inputWith({})),
+    receipt: (): SiteUploadReceipt => JSON.parse(kept),
+  }
+}
+
+const filesIn = (git: ReturnType<typeof gitIn>, commit: string) =>
+  git('ls-tree', '-r', '-z', '--name-only', commit).split('\0').filter(Boolean)
+
+test('a project without a repository gets one, with what the cloud has beside it and without what is private', async () => {
+  const marker = '.vlq-dependency-sync.json'
+  const cloudFiles = { 'README.md': 'theirs\n', 'docs/LICENSE': 'theirs\n' }
+  const { root, git, cloud, runtime, upload, confirm } = await testUpload({ ...PROJECT, [marker]: '{}' }, cloudFiles)
+  await expect(confirm()).rejects.toThrow('首次上传尚未确认')
+  const before = cloud('rev-parse', 'main')
+  const commit = await upload()
+  await confirm()
+  expect(cloud('log', '--format=%H %P %s %an', 'main').split('\n')[0]).toBe(
+    `${commit} ${before} 首次保存云端 Velquarin Desktop`,
+  )
+  expect(filesIn(cloud, commit)).toEqual(['.gitignore', 'README.md', 'docs/LICENSE', 'index.html'])
+  expect(cloud('show', 'main:README.md')).toBe('mine')
+  expect(readFileSync(path.join(root, 'docs/LICENSE'), 'utf8')).toBe('theirs\n')
+  expect(git('status', '--short')).toBe('')
+
+  expect(await upload()).toBe(commit)
+  const exclude = readFileSync(path.join(root, '.git/info/exclude'), 'utf8')
+  expect(exclude.match(/# Velquarin cloud upload/g)).toHaveLength(1)
+  // Nor does a later save take the marker along.
+  writeFiles(root, { new: 'new\n' })
+  const { context } = testSave(runtime, { root }, git('remote', 'get-url', 'origin'))
+  await saveSiteGit(context)
+  expect(git('diff', '--name-only', commit, 'HEAD')).toBe('new')
+
+  git('remote', 'rename', 'origin', 'other')
+  await expect(upload()).rejects.toThrow('仓库地址已变化')
+  await expect(confirm()).rejects.toThrow('仓库关联或提交已变化')
+})
+
+test('a project with a repository keeps its history, its branches and its removals', async () => {
+  const cloudFiles = { 'README.md': 'theirs\n', page: 'theirs\n', 'index.html/x': 'theirs\n', gone: 'theirs\n' }
+  const site = await testUpload({ '.gitignore': 'own\n' }, cloudFiles)
+  const { root, git, cloud, upload, confirm, receipt } = site
+  git('init', '--quiet', '--initial-branch=work')
+  const base = testCopy(root).commit({ 'index.html': 'first\n', 'page/one': 'mine\n', gone: 'mine\n' })
+  rmSync(path.join(root, 'gone'))
+  writeFiles(root, { 'index.html': 'mine\n', own: 'ignored\n' })
+  const before = cloud('rev-parse', 'main')
+  const commit = await upload()
+  await confirm()
+  expect(cloud('log', '-1', '--format=%H %P')).toBe(`${commit} ${base} ${before}`)
+  expect(filesIn(cloud, commit)).toEqual(['.gitignore', 'README.md', 'index.html', 'page/one'])
+  expect(receipt()).toMatchObject({ adoptedGit: true, baseSha: base, bootstrapFiles: ['README.md'] })
+  expect(existsSync(path.join(root, 'README.md'))).toBe(true)
+  expect([git('status', '--short'), git('rev-parse', 'work')]).toEqual(['', base])
+  expect(readFileSync(path.join(root, '.gitignore'), 'utf8')).toBe('own\n')
+})
+
+test('where letter case doesn’t matter, a file of the cloud is the one that is here', async () => {
+  const { root, git, cloud, upload } = await testUpload({}, { 'README.md': 'theirs\n', 'Docs/new': 'theirs\n' })
+  git('init', '--quiet')
+  git('config', 'core.ignorecase', 'true')
+  testCopy(root).commit({ 'readme.md': 'mine\n', 'docs/new': 'mine\n' })
+  expect(filesIn(cloud, await upload())).toEqual(['.gitignore', 'docs/new', 'readme.md'])
+})
+
+test('a repository that leads elsewhere, or that would lose files, is not taken', async () => {
+  const { root, git, cloud, runtime, upload } = await testUpload(PROJECT)
+  const inspect = () => inspectCloudSetupGit(root, runtime)
+  expect(await inspect()).toBeUndefined()
+  writeFileSync(path.join(root, '.git'), 'gitdir: elsewhere\n')
+  await expect(upload()).rejects.toThrow('项目或 Git 目录已变化')
+  rmSync(path.join(root, '.git'))
+  git('init', '--quiet', '--initial-branch=main')
+  git('remote', 'add', 'origin', 'https://elsewhere.test/')
+  await expect(inspect()).rejects.toThrow('项目已有 Git 远端地址')
+  git('remote', 'remove', 'origin')
+  expect(await inspect()).toBe(await folderIdentity(path.join(root, '.git')))
+
+  writeFiles(root, { '.git/MERGE_HEAD': '' })
+  await expect(upload()).rejects.toThrow('未完成的合并或变基')
+  rmSync(path.join(root, '.git/MERGE_HEAD'))
+
+  const theme = path.join(root, 'vendor/theme')
+  gitIn('.')('init', '--quiet', theme)
+  testCopy(theme).commit({ 'style.css': 'a {}\n' })
+  await expect(upload()).rejects.toThrow('子模块存在改动')
+  expect(cloud('for-each-ref')).toBe('')
+  rmSync(path.join(theme, '.git'), { recursive: true })
+  expect(filesIn(cloud, await upload())).toContain('vendor/theme/style.css')
+  renameSync(path.join(root, '.git'), path.join(root, 'moved'))
+  cpSync(path.join(root, 'moved'), path.join(root, '.git'), { recursive: true })
+  await expect(upload()).rejects.toThrow('Git 目录已被替换')
+})
+
+test('what is removed between two attempts never reaches the cloud', async () => {
+  const { root, cloud, upload } = await testUpload({ ...PROJECT, 'secret.txt': 'secret\n' })
+  const theme = path.join(root, 'theme')
+  gitIn('.')('init', '--quiet', theme)
+  testCopy(theme).commit({ 'style.css': 'a {}\n' })
+  await expect(upload()).rejects.toThrow('子模块存在改动')
+  for (const name of ['secret.txt', 'theme']) rmSync(path.join(root, name), { recursive: true })
+  expect(filesIn(cloud, await upload())).toEqual(['.gitignore', 'README.md', 'index.html'])
+  expect(existsSync(path.join(root, 'secret.txt'))).toBe(false)
+})
+
+test.each([false, true])(
+  'a cloud branch that went on in the middle of an upload is taken in: %s',
+  async (isAdopted) => {
+    const { root, git, cloud, remoteUrl, upload, confirm } = await testUpload(
+      { 'index.html': 'mine\n', 'notes.md': 'mine\n' },
+      { 'README.md': 'theirs\n', 'own.md': 'theirs\n' },
+    )
+    if (isAdopted) {
+      git('init', '--quiet', '--initial-branch=main')
+      testCopy(root).commit({ 'index.html': 'mine\n' })
+    }
+    let isOver = false
+    const progress = (text: string) => {
+      if (text !== '正在上传项目代码…' || isOver) return
+      isOver = true
+      writeFiles(root, { 'own.md': 'mine\n' })
+      const other = path.join(testFolder(), 'other')
+      gitIn('.')('clone', '--quiet', remoteUrl, other)
+      testCopy(other).commit({ 'README.md': 'newer\n', 'own.md': 'newer\n', 'notes.md': 'newer\n' })
+      gitIn(other)('push', '--quiet')
+    }
+    const commit = await upload({ progress })
+    await confirm()
+    expect(cloud('rev-parse', 'main')).toBe(commit)
+    const contents = filesIn(cloud, commit).map((file) => [file, cloud('show', `main:${file}`)])
+    expect(Object.fromEntries(contents)).toMatchObject({
+      ...{ 'index.html': 'mine', 'notes.md': 'mine', 'own.md': 'mine', 'README.md': 'newer' },
+    })
+    expect(readFileSync(path.join(root, 'README.md'), 'utf8')).toBe('newer\n')
+    expect([git('status', '--short'), await upload()]).toEqual(['', commit])
+  },
+)
+
+test('nothing of the cloud is written behind a link', async () => {
+  const { root, upload } = await testUpload({ '.gitignore': 'dist\n' }, { 'dist/page': 'theirs\n' })
+  const elsewhere = testFolder()
+  symlinkSync(elsewhere, path.join(root, 'dist'))
+  await upload()
+  expect(readdirSync(elsewhere)).toEqual([])
+})
+
+test('over https an upload stops with the sign-in, and goes on with the commit that it had made', async () => {
+  const runtime = await testGitRuntime()
+  const { site, login, join, signOut, signInAgain } = await testCloudSite()
+  await join()
+  lendLogin(runtime, login)
+  const root = testFolder(PROJECT)
+  const { upload, receipt } = await uploadInto(runtime, root, site.repoUrl, site.branch)
+  const progress = (text: string) => text === '正在上传项目代码…' && signOut()
+  await expect(upload({ progress })).rejects.toBeInstanceOf(LocalSiteGitAuthenticationError)
+  const { commitSha } = receipt()
+  lendLogin(runtime, await signInAgain())
+  const switched = () => {
+    throw new Error('switched')
+  }
+  await expect(upload({ assertCurrent: switched })).rejects.toThrow('switched')
+  expect(await upload()).toBe(commitSha)
+  expect(gitIn(root)('log', '--format=%s')).toBe('首次保存云端\nInitial commit')
+  expect(filesIn(gitIn(root), `origin/${site.branch}`)).toEqual(['.gitignore', 'README.md', 'index.html'])
+})

@@ -1,0 +1,269 @@
+import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
+import { abortError, unlessAborted } from '../../common/unless-aborted.ts'
+import {
+  LocalSiteGitOutputLimitError,
+  LocalSiteGitProcessActiveError,
+  LocalSiteGitTimeoutError,
+  LocalSiteGitTransactionAbortedError,
+  LocalSiteGitWorkflowError,
+} from '../errors.ts'
+import { processTreeExited, terminate } from '../process-exit.ts'
+import type { LocalSiteGitRuntime } from '../site.ts'
+import { SITE_GIT_CREDENTIAL_ARGS, SITE_GIT_MANNERS, siteGitEnvironment } from './credentials.ts'
+import { siteGitFailure } from './failures.ts'
+import { watchProgress } from './progress.ts'
+import { maskTrace, prepareTrace } from './trace.ts'
+import { driveTransaction, hasAnswered, type RefTransaction } from './transaction.ts'
+
+export interface LocalSiteGitRunOptions {
+  /** For the whole run; five minutes without it. */
+  timeoutMs?: number
+  /** In its place: how long Git may go without any progress. */
+  idleTimeoutMs?: number
+  /** Whether the credential manager may show its sign-in window, as it may unless told otherwise. */
+  interactive?: boolean
+  /** A private copy of the index to work on. */
+  indexFile?: string
+  stdin?: string
+  /** For "update-ref --stdin". */
+  refTransaction?: RefTransaction
+  /** Only the end of a long diff, marked as such. */
+  diffExcerpt?: boolean
+  /** Fails where output is too long to be kept, in place of answering its end. */
+  requireCompleteOutput?: boolean
+  /** Only answers once nothing that Git has started runs any more. */
+  confirmExit?: boolean
+  /** Changes nothing, so that nobody has to wait for its end. */
+  readOnly?: boolean
+  signal?: AbortSignal
+}
+
+/** Runs one Git command and answers what it says. Every command that the application gives Git for sites goes through here. */
+export async function runLocalSiteGit(
+  runtime: LocalSiteGitRuntime,
+  args: readonly string[],
+  cwd: string,
+  options: LocalSiteGitRunOptions = {},
+): Promise<string> {
+  if (options.diffExcerpt && gitCommandLabel(args) !== 'diff') {
+    throw new LocalSiteGitWorkflowError('仅文件改动说明允许读取节选。')
+  }
+  const { traceLogFile } = runtime
+  if (!traceLogFile) return await run(runtime, args, cwd, options)
+  const traceStart = await prepareTrace(traceLogFile)
+  try {
+    return await run(runtime, args, cwd, options)
+  } finally {
+    await maskTrace(traceLogFile, traceStart)
+  }
+}
+
+/** The answer without the white space around it; nothing when it is empty or the command fails. */
+export async function gitOutputOrUndefined(
+  runtime: LocalSiteGitRuntime,
+  root: string,
+  args: readonly string[],
+): Promise<string | undefined> {
+  try {
+    return (
+      (await runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, '-C', root, ...args], root)).trim() || undefined
+    )
+  } catch {
+    return undefined
+  }
+}
+
+/** The subcommand. */
+export function gitCommandLabel(args: readonly string[]): string {
+  const takesValue = (argument: string | undefined) => argument === '-c' || argument === '-C'
+  return args.find((argument, index) => !argument.startsWith('-') && !takesValue(args[index - 1])) ?? 'command'
+}
+
+const GIT_COMMAND_TIMEOUT_MS = 300_000
+const GIT_OUTPUT_TAIL_BYTES = 64 * 1024
+const GIT_COMPLETE_OUTPUT_BYTES = 16 * 1024 * 1024
+const GIT_DIFF_EXCERPT_BYTES = 24 * 1024
+const GIT_TERMINATION_GRACE_MS = 3_000
+
+async function run(
+  runtime: LocalSiteGitRuntime,
+  args: readonly string[],
+  cwd: string,
+  options: LocalSiteGitRunOptions,
+): Promise<string> {
+  const label = gitCommandLabel(args)
+  const deadline = new AbortController()
+  const handle = start(runtime, args, cwd, options, deadline.signal)
+  const stopClock = startClock(handle, options, () => deadline.abort())
+  let end: GitEnd
+  try {
+    end = await untilEnd(handle, options, deadline.signal)
+  } catch (failure) {
+    throw deadline.signal.aborted ? timeoutFailure(handle, label, options) : failure
+  } finally {
+    stopClock()
+    // What still runs counts for more than how the command went.
+    if (options.confirmExit && !options.readOnly) await confirmExit(handle, folderOf(label, args, cwd))
+  }
+  if (end.exitCode !== 0 && deadline.signal.aborted) throw timeoutFailure(handle, label, options)
+  return answerOf(handle, label, options, end)
+}
+
+/** They count before whatever the user, or a repository of unknown origin, has set. */
+const SETTINGS = {
+  // By itself Git leaves new content to the system for a while: a loss of power would cost the history.
+  'core.fsync': 'all',
+  // Many files at once, where Git vouches for that.
+  'core.fsyncMethod': process.platform === 'linux' ? 'fsync' : 'batch',
+  // Would have a program run at a mere look, or one that outlives every command.
+  'core.fsmonitor': 'false',
+  // Else any folder of a site could pass for a repository, with settings of its own.
+  'safe.bareRepository': 'explicit',
+  // A clean-up that outlives its command would be taken for a Git that doesn't end.
+  'gc.autoDetach': 'false',
+  'maintenance.autoDetach': 'false',
+}
+
+const SETTINGS_ENV = {
+  GIT_CONFIG_COUNT: `${Object.keys(SETTINGS).length}`,
+  ...Object.fromEntries(
+    Object.entries(SETTINGS).flatMap(([key, value], index) => [
+      [`GIT_CONFIG_KEY_${index}`, key],
+      [`GIT_CONFIG_VALUE_${index}`, value],
+    ]),
+  ),
+}
+
+function start(
+  { subprocess, bootstrap, traceLogFile }: LocalSiteGitRuntime,
+  args: readonly string[],
+  cwd: string,
+  options: LocalSiteGitRunOptions,
+  deadline: AbortSignal,
+): SubprocessHandle {
+  const { idleTimeoutMs, indexFile, signal, diffExcerpt, requireCompleteOutput } = options
+  const env = {
+    ...Object.fromEntries(siteGitEnvironment(bootstrap, options.interactive)),
+    GIT_OPTIONAL_LOCKS: '0',
+    ...SITE_GIT_MANNERS,
+    ...SETTINGS_ENV,
+    ...(indexFile !== undefined && { GIT_INDEX_FILE: indexFile }),
+    ...(idleTimeoutMs !== undefined && { LC_ALL: 'C', GIT_PROGRESS_DELAY: '0' }),
+    ...(traceLogFile && { GIT_TRACE: traceLogFile }),
+  }
+  const outputBytes = requireCompleteOutput ? GIT_COMPLETE_OUTPUT_BYTES : GIT_OUTPUT_TAIL_BYTES
+  return subprocess.spawn({
+    argv: [bootstrap.gitExecutable, ...args],
+    cwd,
+    env,
+    stdio: {
+      stdin: options.stdin === undefined && !options.refTransaction ? 'ignore' : 'pipe',
+      stdout: { maxBytes: diffExcerpt ? GIT_DIFF_EXCERPT_BYTES : outputBytes },
+      stderr: { maxBytes: GIT_OUTPUT_TAIL_BYTES },
+    },
+    graceMs: GIT_TERMINATION_GRACE_MS,
+    signal: signal ? AbortSignal.any([deadline, signal]) : deadline,
+  })
+}
+
+function startClock(
+  { collected }: SubprocessHandle,
+  { idleTimeoutMs, timeoutMs = GIT_COMMAND_TIMEOUT_MS }: LocalSiteGitRunOptions,
+  expired: () => void,
+): () => void {
+  if (idleTimeoutMs !== undefined) return watchProgress(collected.stderr, idleTimeoutMs, expired)
+  const timer = setTimeout(expired, timeoutMs).unref()
+  return () => clearTimeout(timer)
+}
+
+interface GitEnd {
+  exitCode: number | null
+  isCommitSent: boolean
+}
+
+async function untilEnd(
+  handle: SubprocessHandle,
+  { stdin, refTransaction, idleTimeoutMs, signal }: LocalSiteGitRunOptions,
+  deadline: AbortSignal,
+): Promise<GitEnd> {
+  let inputFailure: { cause: unknown } | undefined
+  handle.stdin?.on('error', (cause) => {
+    inputFailure ??= { cause }
+  })
+  if (stdin !== undefined) handle.stdin?.end(stdin)
+  const assertActive = () => {
+    if (inputFailure) throw inputFailure.cause
+    deadline.throwIfAborted()
+    signal?.throwIfAborted()
+  }
+  const transaction = refTransaction && driveTransaction(handle, refTransaction, assertActive)
+  // A download that hangs may hang in its end, too.
+  const { exitCode } = await unlessAborted(handle.done, idleTimeoutMs === undefined ? undefined : deadline, () =>
+    abortError('no progress'),
+  )
+  const { isCommitSent = false, failure = inputFailure } = (await transaction) ?? {}
+  if (!failure) return { exitCode, isCommitSent }
+  throw transaction && !isCommitSent ? new LocalSiteGitTransactionAbortedError(failure.cause) : failure.cause
+}
+
+const EXIT_TIMEOUT_MS = 10_000
+const TERMINATED_EXIT_TIMEOUT_MS = 5_000
+const LATER_EXIT_TIMEOUT_MS = 3_000
+
+async function confirmExit(handle: SubprocessHandle, root: string): Promise<void> {
+  if (await processTreeExited(handle, EXIT_TIMEOUT_MS)) return
+  terminate(handle)
+  if (await processTreeExited(handle, TERMINATED_EXIT_TIMEOUT_MS)) return
+  throw new LocalSiteGitProcessActiveError(root, () => processTreeExited(handle, LATER_EXIT_TIMEOUT_MS))
+}
+
+/** Where a command works. */
+function folderOf(label: string, args: readonly string[], cwd: string): string {
+  if (label === 'clone') return args.at(-1)!
+  const option = args.indexOf('-C')
+  return option < 0 ? cwd : args[option + 1]!
+}
+
+function answerOf(
+  { collected }: SubprocessHandle,
+  label: string,
+  { refTransaction, diffExcerpt, requireCompleteOutput }: LocalSiteGitRunOptions,
+  { exitCode, isCommitSent }: GitEnd,
+): string {
+  const { text = '', lossy = false } = collected.stdout?.readFrom(0) ?? {}
+  if (exitCode !== 0) {
+    const stderr = collected.stderr?.readFrom(0).text ?? ''
+    const code = exitCode === null ? '' : ` with code ${exitCode}`
+    const message = `local site git ${label} failed${code}${excerpt(stderr)}`
+    throw siteGitFailure(stderr, message, exitCode === null)
+  }
+  if (refTransaction && !(isCommitSent && hasAnswered(text, 'commit'))) {
+    throw new LocalSiteGitWorkflowError('Git 提交事务尚未确认完成，请保留恢复记录并重新检查。')
+  }
+  if (!lossy) return text
+  if (diffExcerpt) {
+    const firstLineEnd = text.indexOf('\n')
+    return `[前部改动内容已省略；以下仅为提交说明所用节选，实际保存仍包含完整改动。]\n${firstLineEnd < 0 ? '' : text.slice(firstLineEnd + 1)}`
+  }
+  if (requireCompleteOutput) throw new LocalSiteGitOutputLimitError(label)
+  return text
+}
+
+function timeoutFailure({ collected }: SubprocessHandle, label: string, options: LocalSiteGitRunOptions): Error {
+  const { idleTimeoutMs, timeoutMs = GIT_COMMAND_TIMEOUT_MS } = options
+  if (idleTimeoutMs !== undefined) {
+    const seconds = Math.ceil(idleTimeoutMs / 1000)
+    return new LocalSiteGitTimeoutError(
+      `下载连续 ${seconds} 秒没有进度，已停止本次拉取。请检查网络或授权窗口后重新拉取。`,
+    )
+  }
+  const seconds = Math.max(1, Math.ceil(timeoutMs / 1000))
+  const stderr = collected.stderr?.readFrom(0).text ?? ''
+  return new LocalSiteGitTimeoutError(`local site git ${label} timed out after ${seconds}s${excerpt(stderr)}`)
+}
+
+/** The end of what Git has said of a failure. */
+function excerpt(stderr: string): string {
+  const text = stderr.trim()
+  return text && `: ${text.slice(-500)}`
+}

@@ -1,0 +1,100 @@
+import { constants } from 'node:fs'
+import { access, open, readFile, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { moveOver } from '../../common/move-over.ts'
+import { LocalSiteGitProcessActiveError, LocalSiteGitTransactionAbortedError } from '../errors.ts'
+import { configFlag, identityArgs } from './config.ts'
+import { refuse } from './refuse.ts'
+import { writeJournal } from './save-journal.ts'
+import { CHANGED, commitId, copyTimes, type SiteSaveRepository, type SiteSaveSnapshot } from './save-repository.ts'
+import { gitPath } from './unfinished-operation.ts'
+
+export interface SiteSaveCommit {
+  snapshot: SiteSaveSnapshot
+  message: string
+  /** Looks once more, while nobody else can change the index. */
+  assertUnchanged?: () => Promise<void>
+  /** Hears of the commit as soon as the branch has it. */
+  committed: (commitSha: string) => void
+}
+
+/** Refuses a repository whose own rules for commits would be passed over. */
+export async function assertCommitPolicy({ subject }: SiteSaveRepository, config: string): Promise<void> {
+  const hooks = await gitPath(subject.root, subject.run, 'hooks')
+  for (const name of COMMIT_HOOKS) {
+    if (hooks && (await isHook(path.join(hooks, name)))) {
+      refuse('此仓库使用自定义提交钩子，请先在项目中提交，再点击保存云端推送。')
+    }
+  }
+  if (configFlag(config, 'commit.gpgsign')) refuse('此仓库要求签名提交，请先在项目中完成签名，再保存云端。')
+}
+
+const COMMIT_HOOKS = [
+  'pre-commit',
+  'prepare-commit-msg',
+  'commit-msg',
+  'post-commit',
+  'reference-transaction',
+  'post-index-change',
+]
+
+/**
+ * Puts the snapshot on the branch and into the index. Where it is not known whether the branch has the commit, the
+ * index stays locked and a journal tells of it, so that nothing more happens before somebody has looked.
+ */
+export async function commitSnapshot(repository: SiteSaveRepository, commit: SiteSaveCommit): Promise<string> {
+  const { run, branch } = repository.subject
+  const { snapshot, message, committed } = commit
+  const lockPath = `${repository.indexPath}.lock`
+  const lock = await open(lockPath, 'wx')
+  let removeJournal: (() => Promise<void>) | undefined
+  let isPrepared = false
+  try {
+    try {
+      await repository.assertUnchanged(snapshot)
+      await commit.assertUnchanged?.()
+      await lock.writeFile(await readFile(snapshot.indexFile))
+      await lock.sync()
+    } finally {
+      await lock.close()
+    }
+    await copyTimes(snapshot.indexFile, lockPath)
+    await repository.assertCurrent()
+    await assertCommitPolicy(repository, snapshot.config)
+    const { head, tree, indexHash, indexFile, config } = snapshot
+    const commitTree = [...identityArgs(config), 'commit-tree', tree, '-p', head]
+    const commitSha = commitId(await run(commitTree, { stdin: `${message.trim()}\n` }))
+    removeJournal = await writeJournal(repository.gitDir, {
+      ...{ branch, oldHead: head, commitSha, tree, indexHash },
+      ...{ indexPath: repository.indexPath, candidateIndex: indexFile },
+    })
+    await repository.assertCurrent()
+    const prepared = async () => {
+      await repository.assertCurrent()
+      const ref = (await readFile(path.join(repository.gitDir, 'HEAD'), 'utf8')).trim()
+      if (ref !== `ref: refs/heads/${branch}`) refuse(CHANGED)
+      await repository.assertInPlace()
+      isPrepared = true
+    }
+    const input = `start\nupdate HEAD ${commitSha} ${head}\nprepare\n`
+    const updateRef = ['update-ref', '-m', 'desktop: save to cloud', '--stdin']
+    await run(updateRef, { refTransaction: { input, prepared } })
+    committed(commitSha)
+    await moveOver(lockPath, repository.indexPath)
+    await removeJournal()
+    return commitSha
+  } catch (failure) {
+    const isUndone = !isPrepared || failure instanceof LocalSiteGitTransactionAbortedError
+    if (removeJournal && (!isUndone || failure instanceof LocalSiteGitProcessActiveError)) throw failure
+    await removeJournal?.()
+    await rm(lockPath, { force: true })
+    throw failure
+  }
+}
+
+async function isHook(file: string): Promise<boolean> {
+  return await access(file, process.platform === 'win32' ? constants.F_OK : constants.X_OK).then(
+    () => true,
+    () => false,
+  )
+}

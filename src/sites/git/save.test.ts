@@ -1,0 +1,262 @@
+import { existsSync, globSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { testFolder, writeFiles } from '../../common/test-folder.ts'
+import {
+  LocalSiteGitAuthenticationError,
+  LocalSiteGitKilledError,
+  LocalSiteGitProcessActiveError,
+  SiteNeedsIntegrationError,
+} from '../errors.ts'
+import { makeChangeFolder } from './change-folder.ts'
+import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
+import { runLocalSiteGit } from './runner.ts'
+import { type SiteSaveTransactionContext, saveSiteGit } from './save.ts'
+import { gitIn, lendLogin, testCloud, testCloudSite, testCopy, testGitRuntime, testSave } from './test-git.ts'
+
+async function testSite() {
+  const runtime = await testGitRuntime()
+  const { remoteUrl, copy } = testCloud({ 'index.html': 'first\n', 'other.html': 'first\n' })
+  const mine = copy()
+  const theirs = copy()
+  const publishTheirs = (files: Record<string, string>) => {
+    const commit = theirs.commit(files)
+    theirs.git('push', '--quiet')
+    return commit
+  }
+  const save = async (changes: Partial<SiteSaveTransactionContext> = {}) => {
+    const { context, phases, committed } = testSave(runtime, mine, remoteUrl, changes)
+    const result = await saveSiteGit(context).catch((failure) => failure)
+    return { result, phases, committed }
+  }
+  const cloud = gitIn(remoteUrl)
+  const cloudHead = () => cloud('rev-parse', 'main')
+  /** What saves have left in the repository for themselves. */
+  const leftovers = () => globSync('{vlq-save-*,index.lock}', { cwd: path.join(mine.root, '.git') }).sort()
+  const { run } = testSave(runtime, mine, remoteUrl).context
+  return { ...mine, run, publishTheirs, save, cloud, cloudHead, leftovers }
+}
+
+test('a save does what there is to do, and no more', async () => {
+  const { root, git, commit, save, cloudHead, leftovers } = await testSite()
+  const first = cloudHead()
+  const nothing = await save()
+  expect(nothing.result).toEqual({ commitSha: first, unchanged: true, updated: false })
+  expect(nothing.phases).toEqual(['checking', 'fetching', 'verifying'])
+  // Written again with what was in it before.
+  utimesSync(path.join(root, 'index.html'), 1, 1)
+  expect(await save()).toMatchObject({ result: nothing.result, phases: nothing.phases })
+
+  writeFiles(root, { 'index.html': 'mine\n', 'new/ä.txt': 'new\n' })
+  rmSync(path.join(root, 'other.html'))
+  const message = vi.fn(async (_diff: string) => ' Mine \n')
+  const saved = await save({ message })
+  const head = git('rev-parse', 'HEAD')
+  expect(saved.result).toEqual({ commitSha: head, unchanged: false, updated: false })
+  expect(saved.phases).toEqual(['checking', 'fetching', 'describing', 'committing', 'pushing', 'verifying'])
+  expect(saved.committed).toHaveBeenCalledWith(head)
+  expect(message.mock.calls[0]![0]).toMatch(/^文件变更统计.*\n1\t1\tindex.html\n[\s\S]*\n文本改动[\s\S]*\n\+mine\n/)
+  expect(git('log', '-1', '--format=%P %s')).toBe(`${first} Mine`)
+  expect(git('show', '--name-status', '--format=', '-z')).toBe('M\0index.html\0A\0new/ä.txt\0D\0other.html\0')
+  expect([cloudHead(), git('rev-parse', 'origin/main'), git('status', '--short')]).toEqual([head, head, ''])
+
+  const own = commit({ own: 'commit' })
+  expect((await save()).result).toEqual({ commitSha: own, unchanged: false, updated: false })
+  expect(leftovers()).toEqual([])
+})
+
+test('a copy that the cloud is ahead of is brought up to date, and what both have changed is left to a merge', async () => {
+  const { root, git, commit, save, publishTheirs, leftovers } = await testSite()
+  const newest = publishTheirs({ 'index.html': 'theirs\n' })
+  const updated = await save()
+  expect(updated.result).toEqual({ commitSha: newest, unchanged: true, updated: true })
+  expect(updated.phases).toEqual(['checking', 'fetching', 'updating', 'verifying'])
+  expect(readFileSync(path.join(root, 'index.html'), 'utf8')).toBe('theirs\n')
+
+  publishTheirs({ 'other.html': 'theirs\n' })
+  writeFiles(root, { 'index.html': 'mine\n' })
+  expect((await save()).result).toEqual(new SiteNeedsIntegrationError('local-and-remote'))
+  expect(git('status', '--short')).toBe('M index.html')
+  const own = commit()
+  expect((await save()).result).toMatchObject({ reason: 'diverged' })
+  expect(() => git('merge', '--no-commit', 'origin/main', '--no-ff')).not.toThrow()
+  expect((await save()).result).toMatchObject({ reason: 'unfinished' })
+  expect([git('rev-parse', 'HEAD'), leftovers()]).toEqual([own, []])
+})
+
+test('only a commit that the cloud still has after the push counts as saved', async () => {
+  const { root, git, save, cloud, cloudHead } = await testSite()
+  const first = cloudHead()
+  const saveWhile = (change: () => unknown) => save({ phase: (name) => name === 'verifying' && change() })
+  writeFiles(root, { 'index.html': 'mine\n' })
+  const dropped = await saveWhile(() => cloud('update-ref', 'refs/heads/main', first))
+  expect(dropped.result.message).toContain('尚未确认云端包含本次提交')
+  const later = () => cloud('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'Later')
+  const { result } = await saveWhile(() => cloud('update-ref', 'refs/heads/main', later()))
+  expect(result).toEqual({ commitSha: git('rev-parse', 'HEAD'), unchanged: false, updated: false })
+  expect(git('rev-parse', 'origin/main')).toBe(cloudHead())
+})
+
+test('on a computer where Git knows nobody, the application lends what is missing', async () => {
+  const { root, git, save } = await testSite()
+  const author = () => git('log', '-1', '--format=%an <%ae> %cn <%ce>')
+  writeFiles(root, { new: '1' })
+  await save()
+  const lent = 'Velquarin Desktop <desktop@velquarin.invalid>'
+  expect(author()).toBe(`${lent} ${lent}`)
+  expect(git('config', '--list')).not.toContain('user.')
+  git('config', 'user.name', 'Mei')
+  writeFiles(root, { new: '2' })
+  await save()
+  expect(author()).toMatch(/^Mei <desktop@velquarin.invalid> /)
+})
+
+test('what stands against a commit is found before anything has changed', async () => {
+  const { root, git, save, cloudHead, leftovers } = await testSite()
+  writeFiles(root, { 'index.html': 'mine\n' })
+  const first = cloudHead()
+  const set = (key: string, value: string) => () => {
+    git('config', key, value)
+    return () => git('config', '--unset', key)
+  }
+  const write = (files: Record<string, string>) => () => {
+    writeFiles(root, files)
+    return () => rmSync(path.join(root, Object.keys(files)[0]!.replace(/(?<!\.git)\/.*/, '')), { recursive: true })
+  }
+  const answer = (text: string) => ({ message: async () => text })
+  const edit = (files: Record<string, string>) => ({
+    message: async () => {
+      writeFiles(root, files)
+      return 'Change'
+    },
+  })
+  const CHANGED = '保存期间仓库、暂存区或文件已变化'
+  const cases: [expected: string, obstacle?: () => () => unknown, changes?: Partial<SiteSaveTransactionContext>][] = [
+    ['此仓库要求签名提交', set('commit.gpgsign', 'yes')],
+    ['Git 布尔配置无效', set('commit.gpgsign', 'perhaps')],
+    ['稀疏检出', set('core.sparsecheckout', '1')],
+    ['当前跟踪分支与关联站点不一致', set('branch.main.merge', 'refs/heads/other')],
+    [CHANGED, set('remote.origin.pushurl', 'https://elsewhere.test/')],
+    ['EEXIST', write({ '.git/index.lock': '' })],
+    ['上次保存的本地提交事务尚未核实', write({ '.git/vlq-save-recovery.json': '' })],
+    ['AI 未返回有效提交信息', undefined, answer(' \n')],
+    ['AI 未返回有效提交信息', undefined, answer('x'.repeat(1025))],
+    [CHANGED, undefined, edit({ 'index.html': 'late\n' })],
+    [CHANGED, undefined, { expectedHead: first }],
+    ['合并期间云端又有更新', undefined, { expectedRemote: 'x' }],
+    ['switched', undefined, { assertCurrent: () => Promise.reject(new Error('switched')) }],
+    ['ended', undefined, { signal: AbortSignal.abort(new Error('ended')) }],
+  ]
+  for (const [expected, obstacle, changes] of cases) {
+    const remove = obstacle?.()
+    const { result } = await save(changes)
+    remove?.()
+    expect(result.message).toContain(expected)
+    expect([git('rev-parse', 'HEAD'), git('status', '--short'), leftovers()]).toEqual([first, 'M index.html', []])
+  }
+
+  writeFiles(root, { '.git/hooks/pre-commit': '' })
+  const hook = path.join(root, '.git/hooks/pre-commit')
+  rmSync(hook)
+  writeFileSync(hook, '', { mode: 0o700 })
+  expect((await save()).result.message).toContain('此仓库使用自定义提交钩子')
+  rmSync(hook)
+  git('add', '--all')
+  writeFiles(root, { 'other.html': 'mine\n' })
+  expect((await save()).result.message).toContain('暂存区与工作区包含不同改动')
+  git('add', '--all')
+  expect((await save(answer('x'.repeat(1024)))).result).toMatchObject({ unchanged: false })
+
+  gitIn('.')('init', '--quiet', path.join(root, 'theme'))
+  writeFiles(root, { 'theme/style.css': '' })
+  expect((await save()).result.message).toContain('子模块存在改动')
+  testCopy(path.join(root, 'theme')).commit({ 'style.css': 'a {}\n' })
+  expect((await save()).result.message).toContain('子模块存在改动')
+})
+
+test("locks of a save that died are in nobody's way, and those of one that goes on are", async () => {
+  const { root, save, leftovers } = await testSite()
+  writeFiles(root, { 'index.html': 'mine\n' })
+  const gitDir = path.join(root, '.git')
+  const folder = await makeChangeFolder(gitDir)
+  writeFiles(gitDir, { 'index.lock': '', 'refs/heads/main.lock': '' })
+  expect((await save()).result.message).toContain('EEXIST')
+  // As the system does when the application dies.
+  folder.release()
+  const killed = new LocalSiteGitKilledError('killed')
+  const message = async () => {
+    writeFiles(gitDir, { 'index.lock': '' })
+    throw killed
+  }
+  expect((await save({ message })).result).toBe(killed)
+  expect((await save()).result).toMatchObject({ unchanged: false })
+  expect(leftovers()).toEqual([])
+})
+
+test('a change that Git could only see by its content is saved', async () => {
+  const { root, git, save } = await testSite()
+  const [file, index] = ['index.html', '.git/index'].map((name) => path.join(root, name)) as [string, string]
+  // As when the file was changed in the very second in which the index was written.
+  git('config', 'core.trustctime', 'false')
+  utimesSync(file, 1e9, 1e9)
+  git('update-index', '--refresh')
+  writeFileSync(file, 'FIRST\n')
+  for (const changed of [file, index]) utimesSync(changed, 1e9, 1e9)
+  expect((await save()).result).toMatchObject({ unchanged: false })
+  expect(git('show', 'HEAD:index.html')).toBe('FIRST')
+})
+
+test.each([
+  ['Git ends without a word', new Error('lost'), true],
+  ['Git may still run', new LocalSiteGitProcessActiveError('site'), false],
+])('when %s, the commit and the index wait for somebody to look', async (_case, failure, isDone) => {
+  const { root, git, run, save, leftovers } = await testSite()
+  const first = git('rev-parse', 'HEAD')
+  writeFiles(root, { 'index.html': 'mine\n' })
+  const { result, committed } = await save({
+    async run(args, options) {
+      if (!options?.refTransaction) return await run(args, options)
+      if (isDone) await run(args, options)
+      throw failure
+    },
+  })
+  expect(result).toBe(failure)
+  expect(committed).not.toHaveBeenCalled()
+  const journal = JSON.parse(readFileSync(path.join(root, '.git/vlq-save-recovery.json'), 'utf8'))
+  expect(journal).toMatchObject({ branch: 'main', oldHead: first, indexPath: path.join(root, '.git/index') })
+  expect(git('rev-parse', 'HEAD')).toBe(isDone ? journal.commitSha : first)
+  expect(leftovers()).toHaveLength(3)
+  expect(existsSync(journal.candidateIndex)).toBe(true)
+  expect((await save()).result.message).toContain('上次保存的本地提交事务尚未核实')
+
+  // What that person does then.
+  git('update-ref', 'HEAD', journal.commitSha)
+  renameSync(path.join(root, '.git/index.lock'), journal.indexPath)
+  rmSync(path.join(root, '.git/vlq-save-recovery.json'))
+  expect(git('status', '--short')).toBe('')
+  expect((await save()).result).toMatchObject({ commitSha: journal.commitSha, unchanged: false })
+})
+
+test('over https a save stops with the sign-in, keeps the commit, and the next one brings it into the cloud', async () => {
+  const runtime = await testGitRuntime()
+  const { site, login, join, signOut, signInAgain } = await testCloudSite()
+  await join()
+  lendLogin(runtime, login)
+  const root = path.join(testFolder(), 'site')
+  await runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, 'clone', site.repoUrl, root], path.dirname(root))
+  const { git } = testCopy(root)
+  const save = async (phase = (_name: string) => undefined as unknown) => {
+    const { context, committed } = testSave(runtime, { root }, site.repoUrl, { branch: site.branch, phase })
+    return { result: await saveSiteGit(context).catch((failure) => failure), committed }
+  }
+  expect((await save()).result).toMatchObject({ unchanged: true })
+  writeFiles(root, { 'index.html': 'mine\n' })
+  const stopped = await save((name) => name === 'pushing' && signOut())
+  expect(stopped.result).toBeInstanceOf(LocalSiteGitAuthenticationError)
+  const own = git('rev-parse', 'HEAD')
+  expect(stopped.committed).toHaveBeenCalledWith(own)
+  expect(git('status', '--short')).toBe('')
+  lendLogin(runtime, await signInAgain())
+  expect((await save()).result).toEqual({ commitSha: own, unchanged: false, updated: false })
+  expect(git('rev-parse', `origin/${site.branch}`)).toBe(own)
+})

@@ -1,0 +1,73 @@
+import { realpath } from 'node:fs/promises'
+import path from 'node:path'
+import type { LocalSiteGitRuntime } from '../site.ts'
+import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
+import { folderIdentity } from './folder-identity.ts'
+import { refuse } from './refuse.ts'
+import { type LocalSiteGitRunOptions, runLocalSiteGit } from './runner.ts'
+
+/** How far a first upload has come. It outlasts the application, so that the next attempt goes on from there. */
+export interface SiteUploadReceipt {
+  /** Of the repository's folder, as soon as it is known to be the upload's own. */
+  gitIdentity?: string
+  /** The project had a repository before. */
+  adoptedGit?: boolean
+  initializingGit?: boolean
+  /** The newest commit of the repository that was there. */
+  baseSha?: string
+  commitSha?: string
+  /** What only the cloud had. */
+  bootstrapFiles?: string[]
+}
+
+export interface LocalSiteUploadInput {
+  /** As a real path. */
+  root: string
+  /** Of the project's folder, from when its way into the cloud began. */
+  rootIdentity: string
+  remoteUrl: string
+  branch: string
+  runtime: LocalSiteGitRuntime
+  /** Is changed in place. */
+  receipt: SiteUploadReceipt
+  /** Puts the receipt on the disk. */
+  persist: () => Promise<void>
+  /** Fails when the sign-in has changed. */
+  assertCurrent: () => void
+  signal: AbortSignal
+  /** Gets short texts for the user. */
+  progress: (text: string) => void
+}
+
+export type CloudGit = ReturnType<typeof cloudGit>
+
+/** Git in the project, as long as nothing else has taken its place. None of the repository's own hooks run. */
+export function cloudGit({ root, rootIdentity, runtime, receipt, assertCurrent, signal }: LocalSiteUploadInput) {
+  const gitDir = path.join(root, '.git')
+  const hooks = path.join(gitDir, 'vlq-cloud-empty-hooks')
+  const settings = ['-c', `core.hooksPath=${hooks}`, '-c', 'commit.gpgsign=false']
+
+  async function assertRoot(): Promise<void> {
+    signal.throwIfAborted()
+    assertCurrent()
+    if ((await realpath(root).catch(() => undefined)) !== root || (await folderIdentity(root)) !== rootIdentity) {
+      refuse('项目目录已被替换，请重新打开项目。')
+    }
+    if (receipt.gitIdentity && (await folderIdentity(gitDir)) !== receipt.gitIdentity) refuse(OTHER_REPOSITORY)
+  }
+
+  async function run(
+    args: string[],
+    options: Pick<LocalSiteGitRunOptions, 'indexFile' | 'stdin' | 'readOnly'> = {},
+  ): Promise<string> {
+    await assertRoot()
+    return await runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, ...settings, '-C', root, ...args], root, {
+      ...options,
+      ...{ signal, interactive: false, confirmExit: true, requireCompleteOutput: true },
+    })
+  }
+
+  return { gitDir, hooks, assertRoot, run }
+}
+
+export const OTHER_REPOSITORY = 'Git 目录已被替换，请重新检查。'

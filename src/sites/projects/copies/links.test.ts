@@ -1,0 +1,77 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { SiteOwnershipError } from '../../errors.ts'
+import { MEI, testLinkedSite } from '../test-copies.ts'
+
+/** A copy that is linked to a repository, but to nobody's site. */
+async function testLegacySite() {
+  const site = await testLinkedSite()
+  const { owner, ...link } = site.link
+  const legacy = { ...link, lastFetchAt: 7 }
+  site.register({ root: site.root, git: legacy })
+  const links = async () => (await site.service.list()).map(({ git }) => [git?.owner?.siteId, git?.linkCheck])
+  return { ...site, owner, legacy, links }
+}
+
+test('the user links a copy to its cloud site, and to no other', async () => {
+  const { root, git, cloudSite, cloudSites, service, legacy, owner, rows, register } = await testLegacySite()
+  const linkSite = (siteId = 'shop') => service.linkCloudSite(root, siteId)
+  const other = new SiteOwnershipError('本机仓库地址或分支与云端站点不一致，请核对后重试。')
+  git('switch', '--quiet', '--create', 'next')
+  await expect(linkSite()).rejects.toThrow(other)
+  cloudSites[0] = { ...cloudSite, branch: 'next' }
+  const linked = { ...legacy, branch: 'next', owner }
+  expect(await linkSite()).toMatchObject({ root, git: { ...linked, access: 'current' } })
+  expect(rows()[0]!.git).toEqual(linked)
+
+  cloudSites.push(
+    { ...cloudSite, siteId: 'second' },
+    { ...cloudSite, siteId: 'third', repoUrl: 'https://elsewhere.test/' },
+  )
+  await expect(linkSite('second')).rejects.toThrow('此副本已关联其他账号、企业或站点，请使用独立目录。')
+  await expect(linkSite('third')).rejects.toThrow('请选择此云端站点已拉取的本机副本，或拉取到新的独立目录。')
+  git('remote', 'set-url', 'origin', 'https://elsewhere.test/')
+  await expect(linkSite()).rejects.toThrow(other)
+  register()
+  await expect(linkSite()).rejects.toThrow('请选择此云端站点已拉取的本机副本')
+})
+
+test('an older copy is linked by itself, once in a while', async () => {
+  const { root, service, rows, register, legacy, owner, links, account } = await testLegacySite()
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await Promise.all([service.autoLinkLegacySites(), service.autoLinkLegacySites()])
+  expect(rows()[0]!.git).toEqual({ ...legacy, owner })
+  register({ root, git: legacy })
+  await service.autoLinkLegacySites()
+  expect(await links()).toEqual([[undefined, 'confirmation-required']])
+  vi.advanceTimersByTime(30_000)
+  await service.autoLinkLegacySites()
+  expect(await links()).toEqual([['shop', undefined]])
+  register({ root, git: legacy })
+  account.current = { ...MEI }
+  await service.autoLinkLegacySites()
+  expect(await links()).toEqual([['shop', undefined]])
+})
+
+test('where there is any doubt, the user is asked', async () => {
+  const { root, git, copy, service, register, legacy, links, cloudSite, cloudSites, account } = await testLegacySite()
+  const outcome = async () => {
+    account.current = { ...MEI }
+    await service.autoLinkLegacySites()
+    return await links()
+  }
+  const open = [undefined, 'confirmation-required']
+  const second = { root: copy().root, git: legacy }
+  register({ root, git: legacy }, second)
+  expect(await outcome()).toEqual([open, open])
+  register({ root, git: legacy })
+  cloudSites.push({ ...cloudSite, siteId: 'other', branch: undefined })
+  expect(await outcome()).toEqual([open])
+  cloudSites[1] = { ...cloudSite, siteId: 'other' }
+  expect(await outcome()).toEqual([open])
+  cloudSites[1] = { ...cloudSite, siteId: 'other', branch: 'next' }
+  git('remote', 'set-url', '--push', 'origin', 'https://elsewhere.test/')
+  expect(await outcome()).toEqual([open])
+  git('remote', 'set-url', '--push', 'origin', legacy.remoteUrl)
+  expect(await outcome()).toEqual([['shop', undefined]])
+})

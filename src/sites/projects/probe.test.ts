@@ -1,0 +1,97 @@
+import { createHmac } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
+import { LocalSiteReadinessError } from '../errors.ts'
+import type { LocalSite } from '../site.ts'
+import { LocalSitesState } from './local-sites-state.ts'
+import { probePorts, probeSite } from './probe.ts'
+
+const state = new LocalSitesState('/home/mei/.kvr/local-sites.json')
+const site: LocalSite = {
+  id: 'id',
+  name: 'shop',
+  root: '/sites/shop',
+  url: 'http://localhost:4321/start?x=1',
+  port: 4321,
+  addedAt: '',
+}
+const marker = (projectRoot: string) => `<script>
+  meta.name = "kvr-visual-editor";
+  meta.content = ${JSON.stringify(JSON.stringify({ projectRoot }))};
+</script>`
+const OURS = marker(site.root)
+const PLAIN = '<h1>Shop</h1>'
+
+async function serve(answer: string | RequestListener): Promise<number> {
+  const server = createServer(typeof answer === 'string' ? (_request, response) => response.end(answer) : answer)
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return (server.address() as AddressInfo).port
+}
+
+test('a site is found where its own page with the editor is', async () => {
+  const asked: IncomingMessage[] = []
+  const other = await serve(marker('/sites/other'))
+  const plain = await serve(PLAIN)
+  const ours = await serve((request, response) => {
+    asked.push(request)
+    response.end(OURS)
+  })
+  const url = `http://127.0.0.1:${ours}/start?x=1`
+  const found = { status: 'open', site: { ...site, url, port: ours }, runId: undefined }
+  expect(await probeSite(state, site, [other, plain, ours], [plain])).toEqual(found)
+  expect(asked[0]?.url).toBe('/start?x=1&kvr-visual-editor=1')
+  expect(asked[0]?.headers.accept).toBe('text/html')
+})
+
+test('a page without the editor counts only where the site should be', async () => {
+  const port = await serve(PLAIN)
+  expect(await probeSite(state, site, [port], [])).toEqual({ status: 'not-running', site, runId: undefined })
+  expect(await probeSite(state, site, [port], [port])).toMatchObject({ status: 'plugin-inactive', site: { port } })
+})
+
+test.each<[string, string | RequestListener]>([
+  ['names no project', '<meta name="kvr-visual-editor">'],
+  ['has a broken payload', `<meta name="kvr-visual-editor">${marker('x').replace('{', '')}`],
+  ['comes too late', `${' '.repeat(512 * 1024)}${OURS}`],
+  ['is elsewhere', (_request, response) => void response.writeHead(302, { location: '/' }).end(OURS)],
+  ['is an error', (_request, response) => void response.writeHead(500).end(OURS)],
+  ['never comes', () => undefined],
+])('a page that %s is none', async (_case, answer) => {
+  expect(await probeSite(state, site, [await serve(answer)], [], 100)).toMatchObject({ status: 'not-running' })
+})
+
+test('only our own server can prove that it is ours', async () => {
+  const proving = (key: string): RequestListener => {
+    return ({ headers }, response) => {
+      const proof = createHmac('sha256', key).update(String(headers['x-vlq-site-challenge'])).digest('hex')
+      response.setHeader('x-vlq-site-proof', proof).end(OURS)
+    }
+  }
+  const ports = await Promise.all([serve(OURS), serve(proving('other')), serve(proving('run'))])
+  const found = { status: 'open', site: { port: ports[2] }, runId: 'run' }
+  expect(await probeSite(state, site, ports, ports, 600, 'run')).toMatchObject(found)
+})
+
+test('our server that will never be ready says so', async () => {
+  const { signal } = new AbortController()
+  const probe = (port: number) => probeSite(state, site, [port], [port], 600, undefined, signal)
+  const broken = await serve((_request, response) => void response.writeHead(503).end())
+  const inactive = 'local site page responded, but the editor plugin is inactive'
+  await expect(probe(broken)).rejects.toThrow(
+    new LocalSiteReadinessError('local site page request failed with HTTP 503'),
+  )
+  await expect(probe(await serve(PLAIN))).rejects.toThrow(new LocalSiteReadinessError(inactive))
+  const isGone = await serve((request) => request.destroy())
+  expect(await probe(isGone)).toMatchObject({ status: 'not-running' })
+})
+
+test('a site is looked for where it was seen, and then from its own port upwards', () => {
+  expect(probePorts(4321)).toEqual(Array.from({ length: 21 }, (_, index) => 4321 + index))
+  expect(probePorts(65_534, 65_535)).toEqual([65_535, 65_534])
+})

@@ -1,0 +1,359 @@
+import { realpath } from 'node:fs/promises'
+import {
+  type CloudSite,
+  type VelquarinServerFeeClient,
+  type VelquarinSiteGitClient,
+  VelquarinSiteGitError,
+} from 'kvr-plugin-velquarin-provider'
+import { messageOf } from '../../common/message-of.ts'
+import { localSiteGitFailureHint } from '../git/failures.ts'
+import {
+  assertUploadedLocalSite,
+  inspectCloudSetupGit,
+  type LocalSiteUploadInput,
+  uploadLocalSite,
+} from '../git/first-upload.ts'
+import { folderIdentity } from '../git/folder-identity.ts'
+import { refuse } from '../git/refuse.ts'
+import type { LocalSitesService } from '../projects/local-sites.ts'
+import type { SiteOwnership, SiteOwnershipScope } from '../sign-in.ts'
+import type { LocalSite, LocalSiteGitRuntime } from '../site.ts'
+import { gitRuntimeOf } from './call.ts'
+import { hashOf, SiteCloudReceipts, type SiteCloudSetupReceipt, withoutCreation } from './first-save-receipt.ts'
+import { findCreated, findUploaded, idOf, repositoryNameOf, validateRepository } from './new-repository.ts'
+import { assertReachable } from './reachable-repository.ts'
+
+const EVIDENCE_MS = 10 * 60_000
+const UPLOAD_TIMEOUT_MS = 10 * 60_000
+/** With these the service has refused to create a repository. */
+const NOT_CREATED = [400, 401, 403, 409, 422]
+
+export interface SiteCloudSetupInput {
+  action: 'status' | 'check-service' | 'create' | 'join' | 'membership' | 'authorize' | 'upload'
+  root: string
+  name?: string
+  description?: string
+  username?: string
+}
+
+type ServiceStatus = Awaited<ReturnType<VelquarinServerFeeClient['serviceStatus']>>
+
+/** How a project stands on its way into the cloud, for the page. */
+export interface SiteCloudSetupState {
+  root: string
+  projectName: string
+  phase: 'local' | 'creating' | 'repository' | 'uploading' | 'saved'
+  repository?: CloudSite
+  name?: string
+  username?: string
+  requested?: boolean
+  joined: boolean
+  authorized: boolean
+  /** Only where it was asked for. */
+  service?: ServiceStatus
+  busy?: boolean
+  progress?: string
+  error?: string
+}
+
+interface Parts {
+  /** Of the receipts. */
+  directory: string
+  sites: Pick<LocalSitesService, 'cloudSetupProject' | 'withCloudSetup' | 'completeCloudSetup'>
+  ownership: SiteOwnership
+  client: VelquarinSiteGitClient
+  service: VelquarinServerFeeClient
+  gitRuntime(): LocalSiteGitRuntime | undefined
+}
+
+/** That an account is a member of the new repository, and that Git reaches it. */
+interface MembershipEvidence {
+  username: string
+  joined: true
+  authorized: boolean
+  until: number
+  isCurrent(): boolean
+}
+
+interface UploadJob {
+  progress: string
+  done: Promise<void>
+  /** Why it has ended; one that succeeds is forgotten. */
+  error?: string
+}
+
+/** One step of one project. */
+interface Step {
+  root: string
+  scope: SiteOwnershipScope
+  input: SiteCloudSetupInput
+  signal?: AbortSignal
+}
+
+/** Brings projects that were only here into the cloud, step by step: server time, a repository, a member, the upload. */
+export class SiteCloudSetupService {
+  readonly #parts: Parts
+  readonly #receipts: SiteCloudReceipts
+  readonly #shutdown = new AbortController()
+  /** By root. */
+  readonly #jobs = new Map<string, UploadJob>()
+  /** By project and account. */
+  readonly #evidence = new Map<string, MembershipEvidence>()
+
+  constructor(parts: Parts) {
+    this.#parts = parts
+    this.#receipts = new SiteCloudReceipts(parts.directory)
+  }
+
+  /** `signal` ends when the page no longer waits. An upload goes on nevertheless. */
+  async request(input: SiteCloudSetupInput, signal?: AbortSignal): Promise<SiteCloudSetupState> {
+    this.#shutdown.signal.throwIfAborted()
+    const { ownership, sites } = this.#parts
+    return await ownership.run(async (scope) => {
+      const site = await sites.cloudSetupProject(input.root)
+      const root = await realpath(site.root)
+      const step = { root, scope, input, signal }
+      if (input.action === 'status') return await this.#state(step)
+      if (input.action === 'check-service') return await this.#state(step, await this.#serviceStatus(scope))
+      if (site.git) return await this.#state(step)
+      if (this.#isUploading(root)) refuse('首次保存正在进行，请查看进度。')
+      if (input.action === 'upload') {
+        this.#startUpload(step)
+        return await this.#state(step)
+      }
+      return await sites.withCloudSetup(root, () => this.#prepare(step, site))
+    })
+  }
+
+  async dispose(): Promise<void> {
+    this.#shutdown.abort(new Error('应用正在关闭，首次保存已停止；进度会保留。'))
+    await Promise.all([...this.#jobs.values()].map(({ done }) => done))
+    this.#evidence.clear()
+  }
+
+  async #state(step: Step, service?: ServiceStatus): Promise<SiteCloudSetupState> {
+    const { root } = step
+    const site = await this.#parts.sites.cloudSetupProject(root)
+    const { joined = false, authorized = false, username } = this.#evidenceOf(step) ?? {}
+    const facts = { root, projectName: site.name, joined, authorized, ...(service && { service }) }
+    if (site.git) {
+      await this.#receipts.discard(root).catch(() => undefined)
+      return { ...facts, phase: 'saved', repository: linkedRepository(site), username }
+    }
+    const receipt = await this.#receipts.read(root)
+    const job = this.#jobs.get(root)
+    const isUploading = this.#isUploading(root)
+    return {
+      ...{ ...facts, phase: isUploading ? 'uploading' : (receipt?.phase ?? 'local') },
+      ...(receipt && {
+        ...{ repository: receipt.repository, name: receipt.name },
+        ...{ username: receipt.username, requested: receipt.requested },
+      }),
+      ...(job && { busy: isUploading, progress: job.progress, error: job.error }),
+    }
+  }
+
+  /** Every step before the upload, within the project's own section. */
+  async #prepare(step: Step, site: LocalSite): Promise<SiteCloudSetupState> {
+    const { root, scope, input } = step
+    const service = await this.#serviceStatus(scope)
+    if (!service.active) {
+      refuse(service.expireTime ? '云服务器已过期，请续费后重新检查。' : '请先购买云服务器，再继续保存。')
+    }
+    const receipt = await this.#receipts.read(root)
+    if (input.action === 'create') {
+      if (receipt?.repository) validateRepository(receipt.repository)
+      else await this.#create(step, site, receipt)
+    } else {
+      if (!receipt?.repository) refuse('请先创建 AtomGit 仓库。')
+      validateRepository(receipt.repository)
+      scope.assertCurrent()
+      const username = input.username?.trim() || receipt.username || ''
+      if (!username || username.length > 160) refuse('请填写有效的 AtomGit 账号。')
+      if (input.action === 'authorize') await this.#authorize(step, receipt.repository, username)
+      else await this.#becomeMember(step, receipt, receipt.repository, username)
+    }
+    scope.assertCurrent()
+    return await this.#state(step, service)
+  }
+
+  /** Whatever comes in between, there is never a second repository: the receipt is written before the first is asked for. */
+  async #create(step: Step, site: LocalSite, known: SiteCloudSetupReceipt | undefined): Promise<void> {
+    const begun = known?.phase === 'creating' ? known : undefined
+    const created = begun && findCreated(begun, await this.#listSites(step.scope), step.scope)
+    const receipt = begun && created ? { ...begun, repository: created } : await this.#createNow(step, site)
+    validateRepository(receipt.repository)
+    await this.#receipts.persist(withoutCreation(receipt))
+  }
+
+  async #createNow({ root, scope, input, signal }: Step, site: LocalSite) {
+    const name = input.name?.trim() ?? ''
+    const description = (input.description ?? site.name).trim()
+    if (!/^[a-z]+(?:-[a-z]+)*$/.test(name) || name.length > 100 || description.length > 256) {
+      refuse('仓库名仅支持小写字母和中间连字符，最多 100 字符；描述最多 256 字符。')
+    }
+    const runtime = gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境尚未就绪，请稍后重试。')
+    await inspectCloudSetupGit(root, runtime, signal)
+    const sites = await this.#listSites(scope)
+    if (sites.some((other) => repositoryNameOf(other) === name)) refuse('当前企业已有同名仓库，请修改仓库名称。')
+    const receipt: SiteCloudSetupReceipt = {
+      ...{ root, rootIdentity: await folderIdentity(root), name, description, phase: 'creating' },
+      ...{ creationScope: hashOf(scope.session.tenantId), creationStartedAt: Date.now() },
+      before: sites.map(idOf),
+    }
+    scope.assertCurrent()
+    await this.#receipts.persist(receipt)
+    try {
+      return { ...receipt, repository: await this.#parts.client.createRepository(name, description) }
+    } catch (cause) {
+      const isRefused =
+        cause instanceof VelquarinSiteGitError && (cause.requestNotSent || NOT_CREATED.includes(cause.status ?? 0))
+      // A receipt that has got no further than this counts for nothing.
+      if (isRefused) {
+        await this.#receipts.discard(root).catch(() => this.#receipts.persist(withoutCreation(receipt)))
+      }
+      throw cause
+    }
+  }
+
+  /** Has the account invited, or finds out whether it has accepted. */
+  async #becomeMember(
+    step: Step,
+    known: SiteCloudSetupReceipt,
+    repository: CloudSite,
+    username: string,
+  ): Promise<void> {
+    const { scope, input } = step
+    this.#evidence.delete(this.#evidenceKey(step))
+    const receipt = { ...known, username, requested: false }
+    await this.#receipts.persist(receipt)
+    if (input.action === 'join') {
+      await this.#parts.client.joinRepository(repository.id, username)
+      scope.assertCurrent()
+      await this.#receipts.persist({ ...receipt, requested: true })
+      return
+    }
+    await this.#confirmMember(repository, username, scope)
+    this.#remember(step, username, false)
+  }
+
+  async #authorize(step: Step, repository: CloudSite, username: string): Promise<void> {
+    const { root, scope, signal } = step
+    if (this.#evidenceOf(step)?.username !== username) refuse('请先检测是否已加入仓库。')
+    await this.#confirmMember(repository, username, scope)
+    const runtime = gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境暂不可用。')
+    const signals = [scope.signal, this.#shutdown.signal, ...(signal ? [signal] : [])]
+    await assertReachable(runtime, repository.repoUrl, root, AbortSignal.any(signals))
+    signal?.throwIfAborted()
+    scope.assertCurrent()
+    this.#remember(step, username, true)
+  }
+
+  #startUpload(step: Step): void {
+    const { root, scope } = step
+    const release = scope.retain()
+    const signal = AbortSignal.any([scope.signal, this.#shutdown.signal, AbortSignal.timeout(UPLOAD_TIMEOUT_MS)])
+    const job: UploadJob = { progress: '正在检查保存条件…', done: Promise.resolve() }
+    const work = async () => {
+      try {
+        await this.#parts.sites.withCloudSetup(root, () =>
+          this.#upload(step, signal, (text) => {
+            job.progress = text
+          }),
+        )
+        this.#jobs.delete(root)
+      } catch (cause) {
+        const reason = signal.aborted ? stopMessage(signal.reason) : messageOf(cause)
+        job.error = localSiteGitFailureHint(cause) || reason || '首次保存失败，请重试。'
+      } finally {
+        release()
+      }
+    }
+    this.#jobs.set(root, job)
+    job.done = work()
+  }
+
+  async #upload(step: Step, signal: AbortSignal, progress: (text: string) => void): Promise<void> {
+    const { root, scope } = step
+    const { client, sites } = this.#parts
+    const receipt = await this.#receipts.read(root)
+    const { repository, username = '' } = receipt ?? {}
+    if (!receipt || !repository) refuse('请先创建仓库。')
+    const evidence = this.#evidenceOf(step)
+    if (!evidence?.authorized || evidence.username !== username) refuse('授权已失效，请重新检测成员并授权登录。')
+    const { active } = await this.#serviceStatus(scope)
+    if (!active) refuse('云服务器尚未开通或已过期，请购买或续费后重试。')
+    const branch = validateRepository(repository)
+    await this.#confirmMember(repository, username, scope)
+    const input: LocalSiteUploadInput = {
+      ...{ root, rootIdentity: receipt.rootIdentity, remoteUrl: repository.repoUrl, branch, receipt, signal, progress },
+      runtime: gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境暂不可用。'),
+      persist: () => this.#receipts.persist(receipt),
+      assertCurrent: () => scope.assertCurrent(),
+    }
+    await uploadLocalSite(input)
+
+    progress('正在关联云端项目…')
+    await this.#confirmMember(repository, username, scope)
+    receipt.repository = findUploaded(repository, await client.listSites())
+    await this.#receipts.persist(receipt)
+    scope.assertCurrent()
+    await sites.completeCloudSetup(root, receipt.repository, () => assertUploadedLocalSite(input))
+    // A linked project needs none. Whoever asks for its state next removes one that is left.
+    await this.#receipts.discard(root).catch(() => undefined)
+  }
+
+  async #confirmMember({ id }: CloudSite, username: string, scope: SiteOwnershipScope): Promise<void> {
+    scope.assertCurrent()
+    const found = await this.#parts.client.checkRepositoryMembership(id, username, scope.signal)
+    scope.assertCurrent()
+    if (found.userExists && found.repositoryMember && found.username === username) return
+    refuse('尚未确认加入仓库，请前往 AtomGit 接受邀请后重新检测。')
+  }
+
+  async #listSites(scope: SiteOwnershipScope): Promise<CloudSite[]> {
+    const sites = await this.#parts.client.listSites()
+    scope.assertCurrent()
+    return sites
+  }
+
+  async #serviceStatus(scope: SiteOwnershipScope): Promise<ServiceStatus> {
+    const status = await this.#parts.service.serviceStatus()
+    scope.assertCurrent()
+    return status
+  }
+
+  #isUploading(root: string): boolean {
+    const job = this.#jobs.get(root)
+    return job !== undefined && job.error === undefined
+  }
+
+  #remember(step: Step, username: string, authorized: boolean): void {
+    const { session } = step.scope
+    const until = Date.now() + EVIDENCE_MS
+    const isCurrent = () => session.isCurrent()
+    this.#evidence.set(this.#evidenceKey(step), { username, joined: true, authorized, until, isCurrent })
+  }
+
+  #evidenceOf(step: Step): MembershipEvidence | undefined {
+    const evidence = this.#evidence.get(this.#evidenceKey(step))
+    return evidence && evidence.until > Date.now() && evidence.isCurrent() ? evidence : undefined
+  }
+
+  #evidenceKey({ root, scope }: Step): string {
+    const { accountId, tenantId } = scope.session
+    return [this.#receipts.key(root), accountId, tenantId].join(':')
+  }
+}
+
+/** Git itself only says that it was ended. */
+function stopMessage(reason: Error): string {
+  return reason.name === 'TimeoutError' ? '保存超时，已停止；请重新检查本地及远端状态。' : reason.message
+}
+
+function linkedRepository({ name, git }: LocalSite): CloudSite | undefined {
+  if (!git?.owner) return undefined
+  const { remoteUrl: repoUrl, provider, branch, owner } = git
+  const unknown = { cnStatus: null, usStatus: null, cnPreviewUrl: null, usPreviewUrl: null }
+  return { siteId: owner.siteId, id: '', name, provider, repoUrl, branch, ...unknown }
+}

@@ -1,0 +1,364 @@
+import { randomUUID } from 'node:crypto'
+import type { SiteRepairContext } from 'kvr-plugin-velquarin-provider/contracts'
+import { messageOf } from '../../common/message-of.ts'
+import { LocalSiteGitWorkflowError, type SiteNeedsIntegrationError } from '../errors.ts'
+import { readIntegrationBackup } from '../git/merge-backup.ts'
+import { refuse } from '../git/refuse.ts'
+import type { SiteIntegrationSnapshot } from '../git/work-state.ts'
+import { rootKeyOf } from '../paths.ts'
+import type { LocalSitesService } from '../projects/local-sites.ts'
+import type { SiteOwnershipScope } from '../sign-in.ts'
+import { isCurrent, SiteHandOffs } from './hand-offs.ts'
+import {
+  type OpenOffer,
+  type SiteIntegrationContinuation,
+  type SiteIntegrationOffer,
+  SiteIntegrationOffers,
+} from './merge-offers.ts'
+import type { SessionPrompter } from './prompter.ts'
+import {
+  buildGitOutputLimitPrompt,
+  buildSiteIntegrationPrompt,
+  buildSiteRepairContextPrompt,
+  buildSiteRepairPrompt,
+  integrationPlan,
+  RESOLVE_CONFLICTS_PROMPT,
+  type SiteOutputLimitOperation,
+} from './prompts.ts'
+import type { SiteSaveTask } from './saves.ts'
+import { causeOf } from './stop-reason.ts'
+
+export type { SiteIntegrationContinuation, SiteIntegrationOffer } from './merge-offers.ts'
+
+/** How far an agent has come with merging this copy and the cloud. */
+export interface SiteIntegrationTask {
+  id: string
+  root: string
+  sessionId: string
+  phase:
+    | 'running'
+    | 'cancelling'
+    | 'verifying'
+    | 'resuming'
+    | 'completed'
+    | 'needs-attention'
+    | 'failed'
+    | 'cancelled'
+    | 'timed-out'
+  /** For the user. */
+  message: string
+  repo: SiteIntegrationSnapshot
+  /** What had to stop for it. */
+  action?: SiteIntegrationOffer['action']
+  /** What was changed on this machine before, as it was. */
+  backupDirectory?: string
+  dependenciesPending?: boolean
+  /** Whether there is a new commit. */
+  changed?: boolean
+  /** The save that went on afterwards. */
+  saveTask?: SiteSaveTask
+}
+
+interface Task {
+  record: SiteIntegrationTask
+  /** Whose site it is. */
+  owner: SiteOwnershipScope
+  abort: AbortController
+  /** Why it was aborted. */
+  stopped?: 'cancelled' | 'timed-out'
+  offer?: OpenOffer
+  timer?: NodeJS.Timeout
+  backupDigest?: string
+  /** Ends the agent's change of the repository. */
+  endChange?: () => void
+  /** What was merged and is to be saved. */
+  merged?: SiteIntegrationSnapshot
+}
+
+const ACTIVE: SiteIntegrationTask['phase'][] = ['running', 'cancelling', 'verifying', 'resuming']
+const LONGEST_RUN_MS = 15 * 60_000
+
+/**
+ * Lets agents help with the repositories of sites. What an agent says of its merge counts for nothing: the repository is
+ * read again once the agent and all that it has started have ended.
+ */
+export class SiteIntegrationService {
+  readonly #sites: LocalSitesService
+  readonly #prompter: SessionPrompter
+  readonly #timeoutMs: number
+  readonly #handOffs: SiteHandOffs
+  readonly #offers: SiteIntegrationOffers
+  /** By root; one that has ended stays until the next. */
+  readonly #tasks = new Map<string, Task>()
+
+  constructor(sites: LocalSitesService, prompter: SessionPrompter, timeoutMs = LONGEST_RUN_MS) {
+    this.#sites = sites
+    this.#prompter = prompter
+    this.#timeoutMs = timeoutMs
+    this.#handOffs = new SiteHandOffs(sites.ownership, prompter)
+    this.#offers = new SiteIntegrationOffers(timeoutMs)
+  }
+
+  /** Asks an agent to repair what has failed. The same request is delivered once, as are the next two. */
+  async repair(root: string, sessionId: string, context: SiteRepairContext, requestId?: string): Promise<void> {
+    await this.#handOffs.queue(root, sessionId, buildSiteRepairPrompt(root, context), requestId)
+  }
+
+  /** Asks why Git has had too much to say. */
+  async diagnoseOutputLimit(
+    root: string,
+    sessionId: string,
+    operation: SiteOutputLimitOperation,
+    context?: SiteRepairContext,
+    requestId?: string,
+  ): Promise<void> {
+    const parts = [
+      buildGitOutputLimitPrompt(root, operation),
+      ...(context ? [buildSiteRepairContextPrompt(context)] : []),
+    ]
+    await this.#handOffs.queue(root, sessionId, parts.join('\n\n'), requestId)
+  }
+
+  /** Asks for the newest code and an end of the conflicts. */
+  async resolve(root: string, sessionId: string, context?: SiteRepairContext, requestId?: string): Promise<void> {
+    const parts = [RESOLVE_CONFLICTS_PROMPT, ...(context ? [buildSiteRepairPrompt(root, context)] : [])]
+    await this.#handOffs.queue(root, sessionId, parts.join('\n\n'), requestId)
+  }
+
+  /** Offers a merge to whoever met the need for it. Fails with the need itself where nothing can be offered. */
+  async offer(
+    need: SiteNeedsIntegrationError,
+    action: SiteIntegrationOffer['action'],
+    continuation?: SiteIntegrationContinuation,
+  ): Promise<SiteIntegrationOffer> {
+    const { context } = need
+    if (!context) throw need
+    if (this.#isActive(context.root)) refuse('此项目正在合并，请等待完成或取消。')
+    await assertCurrent({ context, continuation })
+    const before = await this.#sites.integrationSnapshot(context.root)
+    integrationPlan(before, true)
+    await context.assertCurrent()
+    return this.#offers.add(action, { context, continuation, before })
+  }
+
+  /** For a new pull or save, which decides anew. */
+  invalidateOffers(root: string): void {
+    this.#offers.withdraw(root)
+  }
+
+  decline(root: string, token: string): void {
+    this.#offers.decline(root, token)
+    const task = this.#tasks.get(rootKeyOf(root))
+    if (task?.offer?.offer.token === token) cancel(task)
+  }
+
+  /** What an agent would do, and the repository that the user then agrees to. */
+  async prepare(root: string, token?: string): Promise<{ repo: SiteIntegrationSnapshot; plan: string }> {
+    const offer = token === undefined ? undefined : this.#offers.open(root, token)
+    if (offer) await assertCurrent(offer)
+    const repo = await this.#sites.integrationSnapshot(root, !offer)
+    if (offer && !isSame(repo, offer.before)) refuse('本机或云端状态已变化，请重新拉取或保存。')
+    return { repo, plan: integrationPlan(repo, offer !== undefined) }
+  }
+
+  /** Lets an agent merge the repository that has this fingerprint. Answers once the agent knows of it. */
+  async start(root: string, sessionId: string, fingerprint: string, token?: string): Promise<SiteIntegrationTask> {
+    const offer = token === undefined ? undefined : this.#offers.open(root, token)
+    if (offer?.continuation && offer.continuation.sessionId !== sessionId) {
+      refuse('合并会话与原保存任务不一致，请重新操作。')
+    }
+    return await this.#sites.withGitIntegration(root, async (owner) => {
+      if (offer) await assertCurrent(offer)
+      if (this.#isActive(root)) refuse('该站点的整合任务仍在执行。')
+      const repo = await this.#sites.integrationSnapshot(root, !offer)
+      integrationPlan(repo, offer !== undefined)
+      if (repo.workState.fingerprint !== fingerprint) refuse('确认期间仓库已变化，请重新检查后再让 AI 处理。')
+      if (offer && (offer.isConsumed || !isSame(repo, offer.before))) refuse('旧的合并确认不能用于当前任务。')
+      if (offer) offer.isConsumed = true
+      // The merge may bring other packages: what the installed ones belong to has to be known by then.
+      await this.#sites.dependenciesPending(root)
+      return await this.#begin(owner, offer, {
+        ...{ id: randomUUID(), root, sessionId, phase: 'running', repo },
+        message: '正在保全本机内容并合并云端更新。',
+        ...(offer && { action: offer.offer.action }),
+      })
+    })
+  }
+
+  /** Nothing for another account. */
+  status(root: string): SiteIntegrationTask | undefined {
+    const task = this.#tasks.get(rootKeyOf(root))
+    return task && isCurrent(task.owner) ? { ...task.record } : undefined
+  }
+
+  /** The same; what was completed is compared with the repository as it is now. */
+  async inspect(root: string): Promise<SiteIntegrationTask | undefined> {
+    const known = this.status(root)
+    if (known?.phase !== 'completed') return known
+    const repo = await this.#sites.integrationSnapshot(root)
+    if (this.status(root)?.id !== known.id) return undefined
+    if (isSame(repo, known.repo)) return known
+    const message = '上次验收后仓库已变化，请重新检查；旧任务结果不能代表当前状态。'
+    return { ...known, repo, message, phase: 'needs-attention', changed: false }
+  }
+
+  /** Stops the agent. How the task has ended is known once everything that it has started is gone. */
+  cancel(root: string, id: string): SiteIntegrationTask {
+    const task = this.#tasks.get(rootKeyOf(root))
+    if (task?.record.id !== id) refuse('任务已变化，请重新检查。')
+    task.owner.assertCurrent()
+    cancel(task)
+    return { ...task.record }
+  }
+
+  dispose(): void {
+    this.#offers.clear()
+    for (const task of this.#tasks.values()) if (isActive(task)) stop(task, 'cancelled')
+  }
+
+  #isActive(root: string): boolean {
+    const task = this.#tasks.get(rootKeyOf(root))
+    return task !== undefined && isActive(task)
+  }
+
+  async #begin(
+    owner: SiteOwnershipScope,
+    offer: OpenOffer | undefined,
+    record: SiteIntegrationTask,
+  ): Promise<SiteIntegrationTask> {
+    const { root, sessionId } = record
+    const key = rootKeyOf(root)
+    const task: Task = { record, owner, offer, abort: new AbortController() }
+    const signal = AbortSignal.any([owner.signal, task.abort.signal])
+    const releaseOwner = owner.retain()
+    this.#tasks.set(key, task)
+    task.timer = setTimeout(() => {
+      tell(task, 'cancelling', '整合超时，正在停止 AI 并保留现场。')
+      stop(task, 'timed-out')
+    }, this.#timeoutMs).unref()
+    const assertUnchanged = async (message: string) => {
+      if (!isSame(await this.#sites.integrationSnapshot(root), record.repo)) refuse(message)
+    }
+    try {
+      const { dirtyFiles, operation } = record.repo.workState
+      if (offer && dirtyFiles.length && !operation) {
+        const confirm = () => assertUnchanged('确认后内容已变化，已停止合并。')
+        const mayGoOn = () => assertTask(task)
+        const backup = await this.#sites.checkpointIntegration(root, record.id, mayGoOn, signal, confirm)
+        record.backupDirectory = backup.directory
+        task.backupDigest = backup.digest
+        record.repo = await this.#sites.integrationSnapshot(root)
+      }
+      task.endChange = await this.#sites.beginAgentChange(root)
+      await assertTask(task)
+      const before = record.repo
+      await this.#prompter.send(sessionId, buildSiteIntegrationPrompt(root, before, record.backupDirectory), {
+        ...{ siteSaveRoot: root, localIntegration: true, signal },
+        assertCurrent: () => owner.assertCurrent(),
+        beforeQueue: () => assertUnchanged('模型准备期间仓库已变化，请重新检查。'),
+        settled: (failure) => this.#verify(task, before, failure),
+        released: () => this.#resume(task, signal).finally(releaseOwner),
+      })
+      return { ...record }
+    } catch (failure) {
+      clearTimeout(task.timer)
+      task.endChange?.()
+      releaseOwner()
+      if (this.#tasks.get(key) === task) this.#tasks.delete(key)
+      throw causeOf(failure, signal)
+    }
+  }
+
+  /** The agent has ended, and nobody else has come to the site yet. */
+  async #verify(task: Task, before: SiteIntegrationSnapshot, agentFailure: unknown): Promise<void> {
+    clearTimeout(task.timer)
+    task.endChange?.()
+    const { record, owner, offer } = task
+    const { root } = record
+    try {
+      owner.assertCurrent()
+      await offer?.context.assertCurrent()
+      tell(task, 'verifying', '正在检查真实 Git 索引和操作状态。')
+      record.repo = await this.#sites.integrationSnapshot(root)
+      record.dependenciesPending = await this.#sites.dependenciesPending(root)
+    } catch (failure) {
+      return tell(task, task.stopped ?? 'failed', messageOf(failure) || '无法核实仓库状态，请重新检查。')
+    }
+    if (task.stopped) {
+      return tell(task, task.stopped, 'AI 已停止；文件和 Git 操作已保留。请重新检查或继续处理。')
+    }
+    if (agentFailure) return tell(task, 'failed', 'AI 执行失败；文件已保留，请查看会话并重新检查。')
+
+    try {
+      if (record.backupDirectory) await readIntegrationBackup(record.backupDirectory, task.backupDigest)
+      const verified = await this.#sites.verifyIntegration(root, before)
+      await assertTask(task)
+      Object.assign(record, verified)
+      if (!offer?.continuation) return tell(task, 'completed', '已核实本地合并完成。')
+      task.merged = verified.repo
+      tell(task, 'resuming', '合并已核实，正在继续本次保存。')
+    } catch (failure) {
+      if (task.stopped) return tell(task, task.stopped, STOPPED)
+      tell(task, 'needs-attention', messageOf(failure) || '尚未通过 Git 验收，请继续处理。')
+    }
+  }
+
+  /** The site is free again, so that the save which met the need can go on. */
+  async #resume(task: Task, signal: AbortSignal): Promise<void> {
+    const { record, offer, merged } = task
+    if (!merged || !offer?.continuation) return
+    try {
+      await assertTask(task)
+      const save = await offer.continuation.resume(merged, signal)
+      record.saveTask = save
+      await assertTask(task)
+      if (save.state !== 'saved') refuse(save.message || '合并已保留，但保存尚未完成。')
+      record.repo = await this.#sites.integrationSnapshot(record.root)
+      tell(task, 'completed', save.message || '已合并并保存云端。')
+    } catch (failure) {
+      const message = (!task.stopped && messageOf(failure)) || '续接未完成，本机内容已保留。'
+      tell(task, task.stopped ? 'cancelled' : 'failed', message)
+    }
+  }
+}
+
+const STOPPED = 'AI 已停止，文件已保留；请重新检查仓库状态。'
+
+function isActive({ record }: Task): boolean {
+  return ACTIVE.includes(record.phase)
+}
+
+function cancel(task: Task): void {
+  if (!isActive(task)) return
+  tell(task, 'cancelling', '正在停止 AI；保留文件和 Git 操作，等待工具退出后重新检查。')
+  stop(task, 'cancelled')
+}
+
+/** The first reason counts. */
+function stop(task: Task, reason: 'cancelled' | 'timed-out'): void {
+  task.stopped ??= reason
+  task.abort.abort(new LocalSiteGitWorkflowError(STOPPED))
+}
+
+function tell({ record }: Task, phase: SiteIntegrationTask['phase'], message: string): void {
+  Object.assign(record, { phase, message })
+}
+
+/** Fails when the task may not go on. */
+async function assertTask(task: Task): Promise<void> {
+  if (task.offer?.isDeclined) stop(task, 'cancelled')
+  task.abort.signal.throwIfAborted()
+  task.owner.assertCurrent()
+  if (task.offer) await assertCurrent(task.offer)
+  // That takes a moment, in which the user may stop it.
+  task.abort.signal.throwIfAborted()
+}
+
+async function assertCurrent({ context, continuation }: Pick<OpenOffer, 'context' | 'continuation'>): Promise<void> {
+  await context.assertCurrent()
+  await continuation?.assertCurrent()
+}
+
+function isSame(one: SiteIntegrationSnapshot, other: SiteIntegrationSnapshot): boolean {
+  return one.workState.fingerprint === other.workState.fingerprint
+}
