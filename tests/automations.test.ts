@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import type { AutomationDefinition, AutomationDraft } from '../src/automations/automation-schedule.ts'
+import type { AutomationDefinition, AutomationDraft } from '../src/automations/schedule.ts'
 import { type Desktop, machine, patience } from './desktop.ts'
 
 const DRAFT: AutomationDraft = {

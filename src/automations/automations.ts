@@ -9,14 +9,14 @@ import {
 import type { Context, Live } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
 import { isRecord } from '../common/records.ts'
-import type { AutomationGate, AutomationGateSnapshot } from './automation-gate.ts'
-import type { AutomationRun, AutomationRunPage } from './automation-history.ts'
-import { AutomationRunner } from './automation-run.ts'
-import type { AutomationDefinition, AutomationDraft, DesktopAutomationSettings } from './automation-schedule.ts'
-import { assertInput, nextRunAt, normalizeInput, now } from './automation-schedule.ts'
-import type {} from './automation-service.ts'
-import { AutomationStore } from './automation-store.ts'
-import { automationTools, injectCreationPrompt } from './automation-tools.ts'
+import type { AutomationGate, AutomationGateSnapshot } from './gate.ts'
+import type { AutomationRun, AutomationRunPage } from './history.ts'
+import { AutomationRunner } from './run.ts'
+import type { AutomationDefinition, AutomationDraft, DesktopAutomationSettings } from './schedule.ts'
+import { assertInput, nextRunAt, normalizeInput, now } from './schedule.ts'
+import type {} from './service.ts'
+import { AutomationStore } from './store.ts'
+import { automationTools, injectCreationPrompt } from './tools.ts'
 
 export interface AutomationPreview {
   definition: AutomationDraft

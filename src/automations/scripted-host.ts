@@ -8,9 +8,9 @@ import * as tools from '@kestrove-ai/kvr-tools'
 import * as workspaces from '@kestrove-ai/kvr-workspace'
 import type { Plugin } from '@kestrove-ai/ravlin'
 import { Context } from '@kestrove-ai/ravlin'
-import type { AutomationDraft, DesktopAutomationSettings } from './automation-schedule.ts'
-import { createAutomationTargets } from './automation-service.ts'
 import { DesktopAutomationService } from './automations.ts'
+import type { AutomationDraft, DesktopAutomationSettings } from './schedule.ts'
+import { createAutomationTargets } from './service.ts'
 
 /** What the model says to a request; a call of a tool has a name. */
 export type ScriptedModel = (request: LlmRequest) => Promise<string | { name: string; input: object }>

@@ -1,7 +1,7 @@
 import { onTestFinished, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
-import type { DesktopAutomationSettings } from './automation-schedule.ts'
-import { DesktopAutomationSettingsSchema } from './automation-schedule.ts'
+import type { DesktopAutomationSettings } from './schedule.ts'
+import { DesktopAutomationSettingsSchema } from './schedule.ts'
 import type { ScriptedModel } from './scripted-host.ts'
 import { startScriptedHost } from './scripted-host.ts'
 

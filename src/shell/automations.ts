@@ -2,12 +2,12 @@ import path from 'node:path'
 import type {} from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type { Context, Live } from '@kestrove-ai/ravlin'
-import { installAutomationGate } from '../automations/automation-gate-runtime.ts'
-import type { DesktopAutomationSettings } from '../automations/automation-schedule.ts'
-import { createAutomationTargets, registerDesktopAutomations } from '../automations/automation-service.ts'
 import { DesktopAutomationService } from '../automations/automations.ts'
-import { createBotMarketApi } from '../automations/bot-market/bot-market-api.ts'
-import { createBotTemplateMarket } from '../automations/bot-market/bot-template-market.ts'
+import { createBotMarketApi } from '../automations/bot-market/api.ts'
+import { createBotTemplateMarket } from '../automations/bot-market/templates.ts'
+import { installAutomationGate } from '../automations/gate-runtime.ts'
+import type { DesktopAutomationSettings } from '../automations/schedule.ts'
+import { createAutomationTargets, registerDesktopAutomations } from '../automations/service.ts'
 
 /** Recurring tasks for the page, for agents and for other plugins. */
 export function offerAutomations(ctx: Context, setting: Live<DesktopAutomationSettings>): DesktopAutomationService {

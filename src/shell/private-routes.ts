@@ -4,7 +4,7 @@ import { VELQUARIN_WORKBENCH_SESSION_ROUTE } from 'kvr-plugin-velquarin-provider
 import { signedInAccount } from '../account/signed-in-account.ts'
 import { handleVelquarinWorkbenchSessionRequest } from '../account/workbench-session.ts'
 import type { DesktopAutomationService } from '../automations/automations.ts'
-import { DESKTOP_AUTOMATIONS_PATH, handleDesktopAutomationsRequest } from '../automations/automations-route.ts'
+import { DESKTOP_AUTOMATIONS_PATH, handleDesktopAutomationsRequest } from '../automations/route.ts'
 import { messageOf } from '../common/message-of.ts'
 import type { PrivateHandler } from '../common/private-route.ts'
 import { registerPrivateRoute } from '../common/private-route.ts'

@@ -1,7 +1,7 @@
 import type { ConfigOf, Context } from '@kestrove-ai/ravlin'
 import { defineConfig, live } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
-import { DesktopAutomationSettingsSchema } from '../automations/automation-schedule.ts'
+import { DesktopAutomationSettingsSchema } from '../automations/schedule.ts'
 import { stackOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'

@@ -13,7 +13,7 @@ const PATIENCE_MS = 3000
 async function withTasks(home, work) {
   process.env.KVR_HOME = home
   const { startScriptedHost } = await load('src/automations/scripted-host.ts')
-  const { installAutomationGate } = await load('src/automations/automation-gate-runtime.ts')
+  const { installAutomationGate } = await load('src/automations/gate-runtime.ts')
   const { loadOverlayPatches, saveOverride } = await host('kvr-app-boot')
   const file = path.join(home, 'profile/ravlin.patch.yml')
   const read = () => loadOverlayPatches('tasks', file)[0].config.automations

@@ -1,4 +1,4 @@
-import type { BotMarketOwner } from './bot-market-api.ts'
+import type { BotMarketOwner } from './api.ts'
 
 interface Entry<Value> {
   owner: BotMarketOwner

@@ -1,6 +1,6 @@
-import type { BotMarketDetail } from './bot-market-answers.ts'
-import { marketIcon } from './bot-market-avatar.ts'
-import type { BotTemplate, OfficialSkill, TemplatePackage, TemplateRoutine } from './bot-template.ts'
+import type { BotMarketDetail } from './answers.ts'
+import { marketIcon } from './avatar.ts'
+import type { BotTemplate, OfficialSkill, TemplatePackage, TemplateRoutine } from './template.ts'
 
 /** A bot of the market in the form of a template. `ownerKey` is the account that has asked for it. */
 export function createMarketTemplate(

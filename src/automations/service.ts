@@ -1,6 +1,6 @@
 import type { Context } from '@kestrove-ai/ravlin'
-import type { AutomationDefinition, AutomationDraft } from './automation-schedule.ts'
 import type { AutomationPreview, DesktopAutomationService } from './automations.ts'
+import type { AutomationDefinition, AutomationDraft } from './schedule.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {

@@ -2,10 +2,10 @@ import { registerScheduleExecutionGate } from '@kestrove-ai/kvr-schedule'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { RequestIdentity } from 'kvr-plugin-velquarin-provider'
 import { messageOf } from '../common/message-of.ts'
-import type { ApprovalStorage } from './automation-approval.ts'
-import { approvalFile } from './automation-approval.ts'
-import { AutomationGate } from './automation-gate.ts'
-import { protectAutomationExecution } from './automation-protection.ts'
+import type { ApprovalStorage } from './approval.ts'
+import { approvalFile } from './approval.ts'
+import { AutomationGate } from './gate.ts'
+import { protectAutomationExecution } from './protection.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {

@@ -1,11 +1,11 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { expect, test } from 'vitest'
 import { startTestHost, testHome } from '../test-host.ts'
-import type { BotMarketDetail } from './bot-market-answers.ts'
-import type { BotMarketApi } from './bot-market-api.ts'
-import { marketIcon, marketUploadIcon } from './bot-market-avatar.ts'
-import { marketRoutineSchedule } from './bot-market-template.ts'
-import { createBotTemplateMarket } from './bot-template-market.ts'
+import type { BotMarketDetail } from './answers.ts'
+import type { BotMarketApi } from './api.ts'
+import { marketIcon, marketUploadIcon } from './avatar.ts'
+import { marketRoutineSchedule } from './published-bot.ts'
+import { createBotTemplateMarket } from './templates.ts'
 
 async function start() {
   const { automations } = await startTestHost(testHome())

@@ -5,8 +5,8 @@ import { DatabaseSync } from 'node:sqlite'
 import { setAside } from '@kestrove-ai/kvr-atomic-write'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '../common/private-file.ts'
 import { isTextList } from '../common/records.ts'
-import type { AutomationDefinition } from './automation-schedule.ts'
-import { now } from './automation-schedule.ts'
+import type { AutomationDefinition } from './schedule.ts'
+import { now } from './schedule.ts'
 
 export interface AutomationRun {
   id: string

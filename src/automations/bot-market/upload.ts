@@ -1,6 +1,6 @@
 import { isRecord } from '../../common/records.ts'
-import type { BotMarketIcon } from './bot-market-avatar.ts'
-import { isMarketIconColor, isMarketIconShape } from './bot-market-avatar.ts'
+import type { BotMarketIcon } from './avatar.ts'
+import { isMarketIconColor, isMarketIconShape } from './avatar.ts'
 
 /** All that is ever published of a bot. */
 export interface BotMarketUpload extends BotMarketIcon {

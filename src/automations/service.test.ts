@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createAutomationTargets } from './automation-service.ts'
+import { createAutomationTargets } from './service.ts'
 
 test('each plugin offers its agents once, and one that goes away while it answers offers nothing', async () => {
   const targets = createAutomationTargets(() => [])

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { AutomationSchedule } from './automation-schedule.ts'
-import { assertInput, nextRunAt, normalizeInput } from './automation-schedule.ts'
+import type { AutomationSchedule } from './schedule.ts'
+import { assertInput, nextRunAt, normalizeInput } from './schedule.ts'
 
 const MONDAY_11 = '2025-01-06T03:00:00.000Z'
 

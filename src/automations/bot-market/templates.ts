@@ -1,15 +1,15 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { createHash } from 'node:crypto'
-import type { AutomationSchedule } from '../automation-schedule.ts'
-import { now } from '../automation-schedule.ts'
 import type { DesktopAutomationService } from '../automations.ts'
-import type { BotMarketDetail } from './bot-market-answers.ts'
-import type { BotMarketApi } from './bot-market-api.ts'
-import { createMarketTemplate } from './bot-market-template.ts'
-import type { BotTemplate, OfficialSkill, TemplatePackage, TemplateRoutine } from './bot-template.ts'
-import { history, templates } from './bot-template-catalog.ts'
+import type { AutomationSchedule } from '../schedule.ts'
+import { now } from '../schedule.ts'
+import type { BotMarketDetail } from './answers.ts'
+import type { BotMarketApi } from './api.ts'
+import { history, templates } from './catalog.ts'
+import { createMarketTemplate } from './published-bot.ts'
+import type { BotTemplate, OfficialSkill, TemplatePackage, TemplateRoutine } from './template.ts'
 
-export type { BotMarketDetail } from './bot-market-answers.ts'
+export type { BotMarketDetail } from './answers.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {

@@ -6,8 +6,8 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { expect, test, vi } from 'vitest'
 import { scriptedHome, startHost } from '../../platform/host/kvr-agent/src/scripted-host.ts'
 import type { Reply } from '../../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { AutomationGate } from './automation-gate.ts'
-import { protectAutomationExecution } from './automation-protection.ts'
+import { AutomationGate } from './gate.ts'
+import { protectAutomationExecution } from './protection.ts'
 
 const OUTDATED = '账号状态变化，本次排队任务已撤回；当前登录上下文就绪后将按原计划继续。'
 

@@ -4,9 +4,9 @@ import { DatabaseSync } from 'node:sqlite'
 import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
 import { expect, onTestFinished, test } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
-import type { AutomationRun } from './automation-history.ts'
-import { AutomationHistory } from './automation-history.ts'
-import type { AutomationDefinition } from './automation-schedule.ts'
+import type { AutomationRun } from './history.ts'
+import { AutomationHistory } from './history.ts'
+import type { AutomationDefinition } from './schedule.ts'
 
 function open(file = ':memory:'): AutomationHistory {
   const history = new AutomationHistory(file)

@@ -1,6 +1,6 @@
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { createBotMarketApi } from './bot-market-api.ts'
+import { createBotMarketApi } from './api.ts'
 
 const PATH = '/api/site/v1/bot-market'
 const SWITCHED = '登录账号或企业已切换，请重新打开招募大厅。'

@@ -1,4 +1,4 @@
-import type { BotTemplate, TemplatePackage, TemplateRoutine } from './bot-template.ts'
+import type { BotTemplate, TemplatePackage, TemplateRoutine } from './template.ts'
 
 // Bots keep the version that they were made of, so a version never changes once it has been delivered: a better text is
 // a new version, and the one before it moves to the history.

@@ -3,7 +3,7 @@ import { scheduleExecutionAllowed } from '@kestrove-ai/kvr-schedule'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
-import { installAutomationGate } from './automation-gate-runtime.ts'
+import { installAutomationGate } from './gate-runtime.ts'
 
 const MEI = { accountId: 'mei', tenantId: 'tea' }
 

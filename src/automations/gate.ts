@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AutomationIdentity } from 'kvr-plugin-velquarin-provider'
-import type { ApprovalStorage, AutomationApproval } from './automation-approval.ts'
-import { AutomationIdentitySchema } from './automation-approval.ts'
+import type { ApprovalStorage, AutomationApproval } from './approval.ts'
+import { AutomationIdentitySchema } from './approval.ts'
 
 /** Whether tasks can run now, and for whom. */
 export interface AutomationGateSnapshot {

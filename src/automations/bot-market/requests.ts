@@ -1,6 +1,6 @@
 import { isRecord, parseJson } from '../../common/records.ts'
 import { textWithin } from '../../common/text-within.ts'
-import type { BotMarketOwner } from './bot-market-api.ts'
+import type { BotMarketOwner } from './api.ts'
 
 /** Perhaps something was published, perhaps not. */
 export class UnconfirmedUpload extends Error {}

@@ -3,11 +3,11 @@ import type {} from '@kestrove-ai/kvr-jobs'
 import type { Session, UserMessage } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
-import type { AutomationGate, AutomationGateLease } from './automation-gate.ts'
-import type { TurnOwner } from './automation-messages.ts'
-import { DELIVERY_KEY, isAutomatic, ownerBy, stampOf, turnOwner } from './automation-messages.ts'
-import { runToolGuard } from './automation-policy.ts'
-import type {} from './automation-tracker.ts'
+import type { AutomationGate, AutomationGateLease } from './gate.ts'
+import type { TurnOwner } from './messages.ts'
+import { DELIVERY_KEY, isAutomatic, ownerBy, stampOf, turnOwner } from './messages.ts'
+import { runToolGuard } from './policy.ts'
+import type {} from './tracker.ts'
 
 export type BarrierGate = Pick<AutomationGate, 'isOpen' | 'subscribe' | 'capture'>
 

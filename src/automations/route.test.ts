@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { hostWithPage, said } from '../common/test-page.ts'
-import { DESKTOP_AUTOMATIONS_PATH, handleDesktopAutomationsRequest } from './automations-route.ts'
+import { DESKTOP_AUTOMATIONS_PATH, handleDesktopAutomationsRequest } from './route.ts'
 import { startTestHost, testDraft, testHome } from './test-host.ts'
 
 test('the page lists, makes, changes, runs and deletes tasks', async () => {

@@ -7,7 +7,7 @@ import type {
   BotMarketHome,
   BotMarketPage,
   BotMarketRecruitment,
-} from './bot-market-answers.ts'
+} from './answers.ts'
 import {
   assertMarketId,
   isMarketId,
@@ -16,12 +16,12 @@ import {
   readHome,
   readPage,
   readRecruitment,
-} from './bot-market-answers.ts'
-import type { BotMarketIcon } from './bot-market-avatar.ts'
-import { marketUploadIcon } from './bot-market-avatar.ts'
-import { askMarket, MarketRefusal, UnconfirmedUpload } from './bot-market-request.ts'
-import type { BotMarketUpload } from './bot-market-upload.ts'
-import { marketUploadPayload } from './bot-market-upload.ts'
+} from './answers.ts'
+import type { BotMarketIcon } from './avatar.ts'
+import { marketUploadIcon } from './avatar.ts'
+import { askMarket, MarketRefusal, UnconfirmedUpload } from './requests.ts'
+import type { BotMarketUpload } from './upload.ts'
+import { marketUploadPayload } from './upload.ts'
 
 /** For whom the market is asked. It has the user's token, so it stays in this process. */
 export interface BotMarketOwner {

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import type { BotMarketIcon } from './bot-market-avatar.ts'
-import { marketIcon } from './bot-market-avatar.ts'
+import type { BotMarketIcon } from './avatar.ts'
+import { marketIcon } from './avatar.ts'
 
 const INVALID_DATA = '招募大厅返回的数据无效，请稍后重试。'
 const INVALID_ID = 'Bot 标识无效，请重新打开招募大厅。'

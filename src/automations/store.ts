@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto'
 import type {} from '@kestrove-ai/kvr-settings'
 import type { Context, Live } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
-import type { AutomationRun } from './automation-history.ts'
-import { AutomationHistory } from './automation-history.ts'
-import type { AutomationDefinition, DesktopAutomationSettings } from './automation-schedule.ts'
-import { DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, nextRunAt, now } from './automation-schedule.ts'
+import type { AutomationRun } from './history.ts'
+import { AutomationHistory } from './history.ts'
+import type { AutomationDefinition, DesktopAutomationSettings } from './schedule.ts'
+import { DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, nextRunAt, now } from './schedule.ts'
 
 /** What the code relies on. A task that says more, or something that no longer counts, is still a task. */
 const StoredTask = z.looseObject({

@@ -5,10 +5,10 @@ import type { Tool } from '@kestrove-ai/kvr-tools'
 import { defineTool, textOutput } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
 import { requireSessionModel } from '../conversations/model-admission.ts'
-import type { AutomationDraft, AutomationModel, AutomationTarget } from './automation-schedule.ts'
-import { assertInput, now } from './automation-schedule.ts'
-import { CONFIRMED, DESCRIPTIONS, DRAFT, EXISTING_TASK } from './automation-tool-texts.ts'
 import type { DesktopAutomationService } from './automations.ts'
+import type { AutomationDraft, AutomationModel, AutomationTarget } from './schedule.ts'
+import { assertInput, now } from './schedule.ts'
+import { CONFIRMED, DESCRIPTIONS, DRAFT, EXISTING_TASK } from './tool-texts.ts'
 
 type Automations = Pick<
   DesktopAutomationService,

@@ -1,7 +1,7 @@
 import type { Context } from '@kestrove-ai/ravlin'
-import type { BarrierGate } from './automation-barrier.ts'
-import { mountAutomationBarrier } from './automation-barrier.ts'
-import type { AutomationGateLease } from './automation-gate.ts'
+import type { BarrierGate } from './barrier.ts'
+import { mountAutomationBarrier } from './barrier.ts'
+import type { AutomationGateLease } from './gate.ts'
 
 /** Also found by another version of this module, which may come while the host runs. */
 const PROTECTION = Symbol.for('velquarin.desktop-automation-protection')

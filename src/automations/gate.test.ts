@@ -2,9 +2,9 @@ import { readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
-import type { ApprovalStorage } from './automation-approval.ts'
-import { approvalFile } from './automation-approval.ts'
-import { AutomationGate } from './automation-gate.ts'
+import type { ApprovalStorage } from './approval.ts'
+import { approvalFile } from './approval.ts'
+import { AutomationGate } from './gate.ts'
 
 const MEI = { accountId: 'mei', tenantId: 'tea' }
 const MEI_ELSEWHERE = { accountId: 'mei', tenantId: 'books' }

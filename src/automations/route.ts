@@ -8,8 +8,8 @@ import {
 } from '../common/desktop-loopback.ts'
 import { messageOf } from '../common/message-of.ts'
 import { isRecord } from '../common/records.ts'
-import { AutomationCancellationConflict } from './automation-tracker.ts'
 import type { DesktopAutomationService } from './automations.ts'
+import { AutomationCancellationConflict } from './tracker.ts'
 
 export const DESKTOP_AUTOMATIONS_PATH = '/desktop/automations'
 
