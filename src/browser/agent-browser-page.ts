@@ -38,59 +38,59 @@ interface PageElement {
 
 /** The content of one page, as agents read it and act on it. */
 export class AgentBrowserPage {
-  private readonly page: Page
-  private readonly protocol: PageProtocol
-  private readonly elements = new Map<string, PageElement>()
+  readonly #page: Page
+  readonly #protocol: PageProtocol
+  readonly #elements = new Map<string, PageElement>()
 
   constructor(page: Page) {
-    this.page = page
-    this.protocol = new PageProtocol(page)
+    this.#page = page
+    this.#protocol = new PageProtocol(page)
   }
 
   async snapshot(generation: () => number): Promise<AgentBrowserSnapshot> {
-    const trees = await this.protocol.inFrames(async ({ id: frameId, session }) => {
-      const { nodes = [] } = await this.protocol.send('Accessibility.getFullAXTree', { frameId }, session)
+    const trees = await this.#protocol.inFrames(async ({ id: frameId, session }) => {
+      const { nodes = [] } = await this.#protocol.send('Accessibility.getFullAXTree', { frameId }, session)
       return { nodes: nodes as AccessibilityNode[], session }
     })
     const snapshot = { snapshotId: `snapshot-${randomUUID()}`, generation: generation(), nodes: [] }
-    const { url, title } = this.page
-    return { ...snapshot, url, title, nodes: this.nameElements(trees, snapshot) }
+    const { url, title } = this.#page
+    return { ...snapshot, url, title, nodes: this.#nameElements(trees, snapshot) }
   }
 
   /** Refs that were handed out so far name nothing any more. */
   forgetRefs(): void {
-    this.elements.clear()
+    this.#elements.clear()
   }
 
   async click(ref: string): Promise<void> {
-    const { backendNodeId, session } = this.elementOf(ref)
+    const { backendNodeId, session } = this.#elementOf(ref)
     // A click reaches only what can be seen.
-    await this.protocol.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }, session)
+    await this.#protocol.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }, session)
     // A link in a text may go on in the next line, and something else lie in the middle of both.
-    const { quads = [] } = await this.protocol.send('DOM.getContentQuads', { backendNodeId }, session)
+    const { quads = [] } = await this.#protocol.send('DOM.getContentQuads', { backendNodeId }, session)
     const middle = middleOfLargest(quads)
     if (!middle) throw new Error('BROWSER_ELEMENT_NOT_FOUND')
     const press = { ...middle, button: 'left', clickCount: 1 }
     for (const type of ['mousePressed', 'mouseReleased'])
-      await this.protocol.send('Input.dispatchMouseEvent', { type, ...press }, session)
+      await this.#protocol.send('Input.dispatchMouseEvent', { type, ...press }, session)
   }
 
   async fill(ref: string, text: string): Promise<void> {
-    const element = this.elementOf(ref)
-    const rest = await this.callOn(element, takeText, text)
+    const element = this.#elementOf(ref)
+    const rest = await this.#callOn(element, takeText, text)
     if (rest === undefined) throw new Error('BROWSER_ELEMENT_NOT_FOUND')
     if (typeof rest === 'object')
       throw new Error(`BROWSER_VALUE_REFUSED: the field takes ${rest.options.slice(0, 2000)}`)
-    if (rest) await this.protocol.send('Input.insertText', { text: rest }, element.session)
+    if (rest) await this.#protocol.send('Input.insertText', { text: rest }, element.session)
   }
 
   /** Without a ref the key goes to whatever has the keyboard. */
   async press(key: string, ref?: string): Promise<void> {
-    const element = ref === undefined ? undefined : this.elementOf(ref)
-    if (element && (await this.callOn(element, focus)) === false) throw new Error('BROWSER_ELEMENT_NOT_FOUND')
+    const element = ref === undefined ? undefined : this.#elementOf(ref)
+    if (element && (await this.#callOn(element, focus)) === false) throw new Error('BROWSER_ELEMENT_NOT_FOUND')
     const { text, ...details } = keyDetails(key)
-    await this.protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', ...details, text }, element?.session)
-    await this.protocol.send('Input.dispatchKeyEvent', { type: 'keyUp', ...details }, element?.session)
+    await this.#protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', ...details, text }, element?.session)
+    await this.#protocol.send('Input.dispatchKeyEvent', { type: 'keyUp', ...details }, element?.session)
   }
 
   /** Whether the text can be read on the page. One that is just being replaced has none. */
@@ -98,12 +98,12 @@ export class AgentBrowserPage {
     const expression = `document.body && (${showsText})(document.body, ${JSON.stringify(text)})`
     const look = async ({ id: frameId, session }: { id: string; session: string | undefined }) => {
       const world = { frameId, worldName: OWN_WORLD }
-      const { executionContextId: contextId } = await this.protocol.send('Page.createIsolatedWorld', world, session)
-      const { result } = await this.protocol.send('Runtime.evaluate', { expression, contextId }, session)
+      const { executionContextId: contextId } = await this.#protocol.send('Page.createIsolatedWorld', world, session)
+      const { result } = await this.#protocol.send('Runtime.evaluate', { expression, contextId }, session)
       return result.value === true
     }
     try {
-      return (await this.protocol.inFrames(look, Boolean)).includes(true)
+      return (await this.#protocol.inFrames(look, Boolean)).includes(true)
     } catch (error) {
       if (messageOf(error) === 'BROWSER_NOT_READY') throw error
       return false
@@ -111,36 +111,36 @@ export class AgentBrowserPage {
   }
 
   async whileAsking<Value>(answer: Promise<Value>): Promise<Value> {
-    return await this.protocol.whileAsking(answer)
+    return await this.#protocol.whileAsking(answer)
   }
 
   async endFrozen(): Promise<void> {
-    if (this.page.url) await this.protocol.endFrozen()
+    if (this.#page.url) await this.#protocol.endFrozen()
   }
 
   /** For a page that was given up; the caller doesn't wait for that. */
   stopLoading(): void {
-    this.protocol.send('Page.stopLoading').catch(() => undefined)
+    this.#protocol.send('Page.stopLoading').catch(() => undefined)
   }
 
   async emulate(viewport: AgentBrowserViewport | null): Promise<void> {
-    if (!viewport) return await this.protocol.send('Emulation.clearDeviceMetricsOverride')
+    if (!viewport) return await this.#protocol.send('Emulation.clearDeviceMetricsOverride')
     const { width, height, mobile = false, deviceScaleFactor = 1 } = viewport
-    await this.protocol.send('Emulation.setDeviceMetricsOverride', { width, height, mobile, deviceScaleFactor })
+    await this.#protocol.send('Emulation.setDeviceMetricsOverride', { width, height, mobile, deviceScaleFactor })
   }
 
   /** A PNG in base64. */
   async screenshot(isEmulated: boolean): Promise<string> {
-    const picture = await (isEmulated ? this.captureBeyondWindow() : this.captureWindow()).catch((error) => {
+    const picture = await (isEmulated ? this.#captureBeyondWindow() : this.#captureWindow()).catch((error) => {
       if (!messageOf(error).includes('UnknownVizError')) throw error
     })
     if (picture) return picture
-    const { data } = await this.protocol.send('Page.captureScreenshot', { format: 'png', fromSurface: false })
+    const { data } = await this.#protocol.send('Page.captureScreenshot', { format: 'png', fromSurface: false })
     if (!data) throw new Error('BROWSER_SCREENSHOT_EMPTY')
     return data
   }
 
-  private nameElements(
+  #nameElements(
     trees: { nodes: AccessibilityNode[]; session: string | undefined }[],
     { snapshotId, generation }: { snapshotId: string; generation: number },
   ): AgentBrowserSnapshotNode[] {
@@ -151,40 +151,40 @@ export class AgentBrowserPage {
         const role = TEXT_BOXES.includes(value) ? 'textbox' : value
         if (!backendNodeId || !REF_ROLES.includes(role)) continue
         const ref = `${generation}:${named.length + 1}:${snapshotId.slice(-8)}`
-        this.elements.set(ref, { backendNodeId, session })
+        this.#elements.set(ref, { backendNodeId, session })
         const details = description?.value ? { description: description.value } : {}
         named.push({ ref, role, name: name?.value ?? '', ...details })
       }
     return named
   }
 
-  private elementOf(ref: string): PageElement {
-    const element = this.elements.get(ref)
+  #elementOf(ref: string): PageElement {
+    const element = this.#elements.get(ref)
     if (!element) throw new Error('BROWSER_STALE_SNAPSHOT')
     return element
   }
 
   /** Runs a self-contained function on the element, inside the page. */
-  private async callOn<Args extends string[], Value>(
+  async #callOn<Args extends string[], Value>(
     { backendNodeId, session }: PageElement,
     work: (element: any, ...args: Args) => Value,
     ...args: Args
   ): Promise<Value | undefined> {
-    const { object } = await this.protocol.send('DOM.resolveNode', { backendNodeId }, session)
+    const { object } = await this.#protocol.send('DOM.resolveNode', { backendNodeId }, session)
     if (!object?.objectId) return undefined
     const functionDeclaration = `function (...args) { return (${work})(this, ...args) }`
     const call = { objectId: object.objectId, functionDeclaration, arguments: args.map((value) => ({ value })) }
-    const { result } = await this.protocol.send('Runtime.callFunctionOn', { ...call, returnByValue: true }, session)
+    const { result } = await this.#protocol.send('Runtime.callFunctionOn', { ...call, returnByValue: true }, session)
     return result.value
   }
 
-  private async captureWindow(): Promise<string> {
-    return (await this.protocol.answered(this.page.capture())).png().toString('base64')
+  async #captureWindow(): Promise<string> {
+    return (await this.#protocol.answered(this.#page.capture())).png().toString('base64')
   }
 
-  private async captureBeyondWindow(): Promise<string> {
+  async #captureBeyondWindow(): Promise<string> {
     const picture = { format: 'png', fromSurface: true, captureBeyondViewport: true }
-    return (await this.protocol.send('Page.captureScreenshot', picture)).data
+    return (await this.#protocol.send('Page.captureScreenshot', picture)).data
   }
 }
 

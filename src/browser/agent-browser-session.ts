@@ -44,19 +44,19 @@ interface Place {
 /** One page that agents drive, from its opening to its end, and what is asked of it, one after the other. */
 export class AgentBrowserSession {
   readonly queue = new OperationQueue()
-  private readonly options: AgentBrowserSessionOptions
-  private current: AgentBrowserState
-  private place: Place | undefined
-  private closed = false
+  readonly #options: AgentBrowserSessionOptions
+  #current: AgentBrowserState
+  #place: Place | undefined
+  #closed = false
   /** Somebody has asked for another document, and the page has not shown one since. */
-  private navigating = false
-  private openingWindow = false
-  private questions: PageQuestion[] = []
+  #navigating = false
+  #openingWindow = false
+  #questions: PageQuestion[] = []
   /** What came in place of the document that was asked for last. */
-  private refusedFile: string | undefined
+  #refusedFile: string | undefined
 
   constructor(options: AgentBrowserSessionOptions) {
-    this.options = options
+    this.#options = options
     const begun = {
       generation: 0,
       owner: 'agent',
@@ -65,209 +65,209 @@ export class AgentBrowserSession {
       loading: false,
       crashed: false,
     } as const
-    this.current = Object.freeze({ ...options.state, ...begun })
+    this.#current = Object.freeze({ ...options.state, ...begun })
   }
 
   get state(): AgentBrowserState {
-    return this.current
+    return this.#current
   }
 
   get hasPage(): boolean {
-    return this.place !== undefined
+    return this.#place !== undefined
   }
 
   get content(): AgentBrowserPage {
-    return this.existingPlace().content
+    return this.#existingPlace().content
   }
 
   // ---- where the page is
 
   /** Settles when the page has loaded, or has had its time. Makes the page when there is none. */
   async load(url: string): Promise<AgentBrowserState> {
-    if (this.closed) throw new Error('BROWSER_SESSION_NOT_FOUND')
-    const { page } = this.ensurePlace().view
-    return await this.navigate(url, () => page.load(url))
+    if (this.#closed) throw new Error('BROWSER_SESSION_NOT_FOUND')
+    const { page } = this.#ensurePlace().view
+    return await this.#navigate(url, () => page.load(url))
   }
 
   async move(step: 'back' | 'forward' | 'reload'): Promise<AgentBrowserState> {
-    const { page } = this.existingPlace().view
+    const { page } = this.#existingPlace().view
     if ((step === 'back' && !page.canGoBack) || (step === 'forward' && !page.canGoForward)) return this.state
-    return await this.navigate(this.state.url, () => this.arrival(page, () => page[step]()))
+    return await this.#navigate(this.state.url, () => this.#arrival(page, () => page[step]()))
   }
 
   markCrashed(): void {
-    if (this.closed) return
-    this.navigating = false
-    this.change({ ...this.nextGeneration(), crashed: true, loading: false })
+    if (this.#closed) return
+    this.#navigating = false
+    this.#change({ ...this.#nextGeneration(), crashed: true, loading: false })
   }
 
   // ---- who may act on it, and how it is shown
 
   setOwner(owner: AgentBrowserState['owner']): AgentBrowserState {
-    this.change(owner === 'human' ? { owner, status: 'paused' } : { owner })
+    this.#change(owner === 'human' ? { owner, status: 'paused' } : { owner })
     return this.state
   }
 
   setVisible(visible: boolean): void {
-    this.place?.view.setVisible(visible)
+    this.#place?.view.setVisible(visible)
   }
 
   focus(): void {
-    this.place?.view.focus()
+    this.#place?.view.focus()
   }
 
   /** In pixels of the main window's page, which may be zoomed. The view covers each that it touches. */
   setBounds({ x, y, width, height }: Rectangle): void {
-    if (!this.place || width <= 0 || height <= 0) return
-    const { zoomFactor } = this.place.window.page
+    if (!this.#place || width <= 0 || height <= 0) return
+    const { zoomFactor } = this.#place.window.page
     const [left, top] = [Math.floor(x * zoomFactor), Math.floor(y * zoomFactor)]
     const [right, bottom] = [Math.ceil((x + width) * zoomFactor), Math.ceil((y + height) * zoomFactor)]
-    this.place.view.setBounds({ x: left, y: top, width: right - left, height: bottom - top })
+    this.#place.view.setBounds({ x: left, y: top, width: right - left, height: bottom - top })
   }
 
   async setViewport(viewport: AgentBrowserViewport | null): Promise<void> {
     const { content } = this
     await content.emulate(viewport)
     content.forgetRefs()
-    this.change({ viewport })
+    this.#change({ viewport })
   }
 
   close(): void {
-    if (this.closed) return
-    this.closed = true
-    const { place } = this
-    this.place = undefined
+    if (this.#closed) return
+    this.#closed = true
+    const place = this.#place
+    this.#place = undefined
     if (place) {
       for (const release of place.releases) release()
       if (!place.window.destroyed) place.window.removeView(place.view)
       if (!place.view.page.destroyed) place.view.page.close()
     }
-    this.options.closed()
+    this.#options.closed()
   }
 
   /** What the page has asked since the last call. */
   takeQuestions(): PageQuestion[] {
-    return this.questions.splice(0)
+    return this.#questions.splice(0)
   }
 
   // ---- the page
 
-  private existingPlace(): Place {
-    if (!this.place) throw new Error('BROWSER_NOT_READY')
-    return this.place
+  #existingPlace(): Place {
+    if (!this.#place) throw new Error('BROWSER_NOT_READY')
+    return this.#place
   }
 
-  private ensurePlace(): Place {
-    if (this.place) return this.place
-    const window = this.options.windowFor()
+  #ensurePlace(): Place {
+    if (this.#place) return this.#place
+    const window = this.#options.windowFor()
     if (!window || window.destroyed) throw new Error('BROWSER_NOT_READY')
     const view = createChildView({ partition: this.state.partition })
     view.page.session.decidePermissions(() => false)
     view.setBounds({ x: 0, y: 0, width: 1280, height: 720 })
     window.addView(view)
-    this.place = { window, view, content: new AgentBrowserPage(view.page), releases: this.follow(view.page, window) }
-    return this.place
+    this.#place = { window, view, content: new AgentBrowserPage(view.page), releases: this.#follow(view.page, window) }
+    return this.#place
   }
 
-  private follow(page: Page, window: Window): Release[] {
-    const askUser = userDialogs(page, window, this.options.ask)
+  #follow(page: Page, window: Window): Release[] {
+    const askUser = userDialogs(page, window, this.#options.ask)
     const arrive = () => {
-      const isNew = !this.navigating
-      this.navigating = false
-      this.synchronise(isNew ? this.nextGeneration() : {})
+      const isNew = !this.#navigating
+      this.#navigating = false
+      this.#synchronise(isNew ? this.#nextGeneration() : {})
     }
     return [
-      page.on('loadStarted', () => this.synchronise({ crashed: false })),
-      page.on('loadStopped', () => this.synchronise()),
+      page.on('loadStarted', () => this.#synchronise({ crashed: false })),
+      page.on('loadStopped', () => this.#synchronise()),
       page.on('navigated', arrive),
       page.on('navigatedInPage', ({ mainFrame }) => mainFrame && arrive()),
-      page.on('titleChanged', ({ title }) => this.change({ title })),
+      page.on('titleChanged', ({ title }) => this.#change({ title })),
       page.on('rendererGone', () => this.markCrashed()),
       page.on('loadFailed', ({ code, mainFrame }) => {
         if (!mainFrame) return
-        if (code === ABORTED) this.navigating = false
+        if (code === ABORTED) this.#navigating = false
         else this.markCrashed()
       }),
       page.on('willNavigate', (event) => {
         if (event.mainFrame && !/^https?:/.test(event.url)) event.cancel()
       }),
       page.on('dialog', (dialog) => {
-        if (this.state.owner === 'agent') void this.answerForAgent(dialog, askUser)
+        if (this.state.owner === 'agent') void this.#answerForAgent(dialog, askUser)
         else void this.content.whileAsking(askUser(dialog))
       }),
-      page.on('newWindow', ({ url }) => void this.openWindow(url)),
-      page.on('download', (download) => (this.state.owner === 'agent' ? this.refuse(download) : download.keep())),
+      page.on('newWindow', ({ url }) => void this.#openWindow(url)),
+      page.on('download', (download) => (this.state.owner === 'agent' ? this.#refuse(download) : download.keep())),
       page.once('destroyed', () => {
         // It has closed itself, and nobody would look for another one in its place.
         if (!window.destroyed) return this.close()
         // The next window, or the next operation, gives the session another page.
-        this.place = undefined
+        this.#place = undefined
         this.markCrashed()
       }),
     ]
   }
 
   /** The agent hears of it with its next answer. Only what leaves a choice is for the user. */
-  private async answerForAgent(dialog: PageDialog, askUser: AskUser): Promise<void> {
+  async #answerForAgent(dialog: PageDialog, askUser: AskUser): Promise<void> {
     const isAlert = dialog.type === 'alert'
     if (isAlert) dialog.answer(true)
-    const agrees = isAlert || (await this.place!.content.whileAsking(askUser(dialog, true)))
-    this.note(dialog.message, agrees)
+    const agrees = isAlert || (await this.#place!.content.whileAsking(askUser(dialog, true)))
+    this.#note(dialog.message, agrees)
   }
 
-  private refuse({ name, cancel }: Download): void {
+  #refuse({ name, cancel }: Download): void {
     cancel()
-    this.refusedFile = name
-    this.note(`Download ${name}`, false)
+    this.#refusedFile = name
+    this.#note(`Download ${name}`, false)
   }
 
-  private note(question: string, agrees: boolean): void {
-    this.questions.push({ question: question.slice(0, LONGEST_QUESTION), answer: agrees ? 'accepted' : 'refused' })
-    if (this.questions.length > MOST_QUESTIONS) this.questions.shift()
+  #note(question: string, agrees: boolean): void {
+    this.#questions.push({ question: question.slice(0, LONGEST_QUESTION), answer: agrees ? 'accepted' : 'refused' })
+    if (this.#questions.length > MOST_QUESTIONS) this.#questions.shift()
   }
 
   /** A page may ask for a thousand. */
-  private async openWindow(url: string): Promise<void> {
-    if (this.openingWindow) return
-    this.openingWindow = true
-    await this.options.openWindow(url).catch(() => undefined)
-    this.openingWindow = false
+  async #openWindow(url: string): Promise<void> {
+    if (this.#openingWindow) return
+    this.#openingWindow = true
+    await this.#options.openWindow(url).catch(() => undefined)
+    this.#openingWindow = false
   }
 
-  private async navigate(url: string, go: () => Promise<void>): Promise<AgentBrowserState> {
+  async #navigate(url: string, go: () => Promise<void>): Promise<AgentBrowserState> {
     await this.content.endFrozen()
-    this.failIfClosed()
-    this.navigating = true
-    this.refusedFile = undefined
-    this.change({ ...this.nextGeneration(), url, loading: true, crashed: false })
+    this.#failIfClosed()
+    this.#navigating = true
+    this.#refusedFile = undefined
+    this.#change({ ...this.#nextGeneration(), url, loading: true, crashed: false })
     try {
       await withinTime(go(), LOAD_PATIENCE_MS)
       // No document came, and nothing says that none will.
-      if (this.navigating && this.place?.view.page.loading) {
+      if (this.#navigating && this.#place?.view.page.loading) {
         this.content.stopLoading()
         throw new Error('BROWSER_NAVIGATION_FAILED:-7:ERR_TIMED_OUT')
       }
     } catch (error) {
-      this.failIfClosed()
+      this.#failIfClosed()
       this.markCrashed()
       throw error
     }
-    this.failIfClosed()
-    this.synchronise()
-    if (this.refusedFile !== undefined)
+    this.#failIfClosed()
+    this.#synchronise()
+    if (this.#refusedFile !== undefined)
       throw new Error(
-        `BROWSER_DOWNLOAD_REFUSED: this browser shows pages, and the address is the file ${this.refusedFile}`,
+        `BROWSER_DOWNLOAD_REFUSED: this browser shows pages, and the address is the file ${this.#refusedFile}`,
       )
     // Nobody could look at a page that has never had a document.
-    if (!this.place?.view.page.url) throw new Error('BROWSER_NO_PAGE: the address has answered without a page')
+    if (!this.#place?.view.page.url) throw new Error('BROWSER_NO_PAGE: the address has answered without a page')
     return this.state
   }
 
   /** A move through the history says nothing of its end by itself. */
-  private async arrival(page: Page, go: () => void): Promise<void> {
+  async #arrival(page: Page, go: () => void): Promise<void> {
     const { promise, resolve, reject } = Promise.withResolvers<void>()
     const look = () => {
-      if (!this.navigating && !page.loading) resolve()
+      if (!this.#navigating && !page.loading) resolve()
     }
     const events = ['navigated', 'navigatedInPage', 'loadStopped', 'rendererGone'] as const
     const releases = [
@@ -286,40 +286,40 @@ export class AgentBrowserSession {
     }
   }
 
-  private failIfClosed(): void {
-    if (this.closed) throw new Error('BROWSER_SESSION_CLOSED')
+  #failIfClosed(): void {
+    if (this.#closed) throw new Error('BROWSER_SESSION_CLOSED')
   }
 
   // ---- what is known of it
 
   /** Takes over what the page says of itself. */
-  private synchronise(change: Partial<AgentBrowserState> = {}): void {
-    const page = this.place?.view.page
+  #synchronise(change: Partial<AgentBrowserState> = {}): void {
+    const page = this.#place?.view.page
     if (!page) return
     const { loading, title, history } = page
     // Until the new document is there, the page still tells of the old one.
-    const url = (!(loading && this.navigating) && page.url) || this.state.url
+    const url = (!(loading && this.#navigating) && page.url) || this.state.url
     const entries = history.entries.map(({ url, title }) => ({ url: url.slice(0, LONGEST_PAST_ADDRESS), title }))
-    this.change({ url, title, loading, history: entries, historyIndex: history.index, ...change })
+    this.#change({ url, title, loading, history: entries, historyIndex: history.index, ...change })
   }
 
   /** Nothing that was read of the page so far counts for what it shows from now on. */
-  private nextGeneration(): { generation: number } {
-    this.place?.content.forgetRefs()
+  #nextGeneration(): { generation: number } {
+    this.#place?.content.forgetRefs()
     return { generation: this.state.generation + 1 }
   }
 
-  private change(change: Partial<AgentBrowserState>): void {
-    if (this.closed) return
-    const state = { ...this.current, ...change }
-    this.current = Object.freeze({ ...state, status: change.status ?? this.statusOf(state) })
-    this.options.changed(this.current)
+  #change(change: Partial<AgentBrowserState>): void {
+    if (this.#closed) return
+    const state = { ...this.#current, ...change }
+    this.#current = Object.freeze({ ...state, status: change.status ?? this.#statusOf(state) })
+    this.#options.changed(this.#current)
   }
 
-  private statusOf({ crashed, owner, loading }: AgentBrowserState): AgentBrowserState['status'] {
+  #statusOf({ crashed, owner, loading }: AgentBrowserState): AgentBrowserState['status'] {
     if (crashed) return 'crashed'
     if (owner === 'human') return 'paused'
     if (loading) return 'loading'
-    return this.place ? 'ready' : 'pending'
+    return this.#place ? 'ready' : 'pending'
   }
 }

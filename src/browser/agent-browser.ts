@@ -47,28 +47,28 @@ interface Operation {
  * shares what its sites store with the pages of that one alone. Nothing of it is written to disk.
  */
 export class DesktopAgentBrowserRuntime {
-  private readonly windowFor: () => Window | undefined
-  private readonly openInSystem: typeof openExternal
-  private readonly ask: typeof showMessageBox
-  private readonly sessions = new Map<string, AgentBrowserSession>()
-  private readonly listeners = new Set<(state: AgentBrowserState) => void>()
-  private readonly closedListeners = new Set<(sessionId: string) => void>()
-  private ending = false
+  readonly #windowFor: () => Window | undefined
+  readonly #openInSystem: typeof openExternal
+  readonly #ask: typeof showMessageBox
+  readonly #sessions = new Map<string, AgentBrowserSession>()
+  readonly #listeners = new Set<(state: AgentBrowserState) => void>()
+  readonly #closedListeners = new Set<(sessionId: string) => void>()
+  #ending = false
 
   constructor(windowFor: () => Window | undefined, openInSystem = openExternal, ask = showMessageBox) {
-    this.windowFor = windowFor
-    this.openInSystem = openInSystem
-    this.ask = ask
+    this.#windowFor = windowFor
+    this.#openInSystem = openInSystem
+    this.#ask = ask
   }
 
   // ---- what there is
 
   list(): AgentBrowserState[] {
-    return [...this.sessions.values()].map(({ state }) => state)
+    return [...this.#sessions.values()].map(({ state }) => state)
   }
 
   get(id: string): AgentBrowserState {
-    return this.existing(id).state
+    return this.#existing(id).state
   }
 
   getConversationContext(ownerSessionId: string): AgentBrowserContext | undefined {
@@ -80,19 +80,19 @@ export class DesktopAgentBrowserRuntime {
 
   /** Hears every new state of every page. */
   subscribe(listener: (state: AgentBrowserState) => void): () => void {
-    return added(this.listeners, listener)
+    return added(this.#listeners, listener)
   }
 
   subscribeClosed(listener: (sessionId: string) => void): () => void {
-    return added(this.closedListeners, listener)
+    return added(this.#closedListeners, listener)
   }
 
   // ---- from the opening to the end
 
   /** Pages that were asked for before there was a window, or that went with the last one, load in this one. */
   attachWindow(window: Window): void {
-    if (window !== this.windowFor()) throw new Error('BROWSER_WINDOW_REJECTED')
-    for (const session of this.sessions.values()) {
+    if (window !== this.#windowFor()) throw new Error('BROWSER_WINDOW_REJECTED')
+    for (const session of this.#sessions.values()) {
       if (session.hasPage) continue
       session.queue.run(() => session.load(session.state.url)).catch(() => session.markCrashed())
     }
@@ -100,12 +100,12 @@ export class DesktopAgentBrowserRuntime {
 
   /** Settles when the page has loaded. A page that can't be opened leaves nothing behind. */
   async open(ownerSessionId: string, url: string, signal?: AbortSignal, tabId?: string): Promise<AgentBrowserState> {
-    if (this.ending) throw new Error('BROWSER_NOT_READY')
+    if (this.#ending) throw new Error('BROWSER_NOT_READY')
     failIfCancelled(signal)
     if (!ownerSessionId) throw new Error('BROWSER_OWNER_REQUIRED')
     const { href } = validateAgentBrowserUrl(url)
-    const session = this.create(ownerSessionId, href, tabId)
-    if (!this.windowFor()) return session.state
+    const session = this.#create(ownerSessionId, href, tabId)
+    if (!this.#windowFor()) return session.state
     try {
       return await session.queue.run(() => session.load(href), signal)
     } catch (error) {
@@ -116,58 +116,58 @@ export class DesktopAgentBrowserRuntime {
 
   /** Behind what is being done to the page. One that is closed already stays so. */
   async close(id: string, ownerSessionId?: string, signal?: AbortSignal): Promise<void> {
-    const session = this.sessions.get(id)
+    const session = this.#sessions.get(id)
     if (!session) return
-    if (ownerSessionId !== undefined) this.owned(id, ownerSessionId)
+    if (ownerSessionId !== undefined) this.#owned(id, ownerSessionId)
     if (session.queue.busy) await session.queue.run(async () => session.close(), signal)
     else session.close()
   }
 
   /** At once, for the user: what hangs may be the reason. */
   closeNow(id: string, ownerSessionId: string): void {
-    if (this.sessions.has(id)) this.owned(id, ownerSessionId).close()
+    if (this.#sessions.has(id)) this.#owned(id, ownerSessionId).close()
   }
 
   /** At once, whatever is being done to the pages of the conversation. */
   closeOwner(ownerSessionId: string): void {
-    for (const session of [...this.sessions.values()])
+    for (const session of [...this.#sessions.values()])
       if (session.state.ownerSessionId === ownerSessionId) session.close()
   }
 
   /** Closes every page and forgets every listener. The next window finds a new browser. */
   destroy(): void {
-    this.ending = true
-    for (const session of [...this.sessions.values()]) session.close()
-    this.listeners.clear()
-    this.closedListeners.clear()
-    this.ending = false
+    this.#ending = true
+    for (const session of [...this.#sessions.values()]) session.close()
+    this.#listeners.clear()
+    this.#closedListeners.clear()
+    this.#ending = false
   }
 
   // ---- where a page is
 
   async navigate(id: string, url: string, ownerSessionId: string, allowHuman = false, signal?: AbortSignal) {
-    const session = this.allowed(id, ownerSessionId, allowHuman)
+    const session = this.#allowed(id, ownerSessionId, allowHuman)
     const { href } = validateAgentBrowserUrl(url)
     // Whoever types an address wants to go on there.
     if (allowHuman) session.focus()
-    return await this.run(id, ownerSessionId, { allowHuman, signal }, () => session.load(href))
+    return await this.#run(id, ownerSessionId, { allowHuman, signal }, () => session.load(href))
   }
 
   async back(id: string, ownerSessionId: string, allowHuman = false): Promise<AgentBrowserState> {
-    return await this.run(id, ownerSessionId, { allowHuman }, (session) => session.move('back'))
+    return await this.#run(id, ownerSessionId, { allowHuman }, (session) => session.move('back'))
   }
 
   async forward(id: string, ownerSessionId: string, allowHuman = false): Promise<AgentBrowserState> {
-    return await this.run(id, ownerSessionId, { allowHuman }, (session) => session.move('forward'))
+    return await this.#run(id, ownerSessionId, { allowHuman }, (session) => session.move('forward'))
   }
 
   async reload(id: string, ownerSessionId: string, allowHuman = false): Promise<AgentBrowserState> {
-    return await this.run(id, ownerSessionId, { allowHuman }, (session) => session.move('reload'))
+    return await this.#run(id, ownerSessionId, { allowHuman }, (session) => session.move('reload'))
   }
 
   async openExternal(id: string, ownerSessionId: string): Promise<void> {
-    await this.run(id, ownerSessionId, { allowHuman: true }, async ({ state }) => {
-      if (state.url) await this.openInSystem(state.url)
+    await this.#run(id, ownerSessionId, { allowHuman: true }, async ({ state }) => {
+      if (state.url) await this.#openInSystem(state.url)
     })
   }
 
@@ -175,14 +175,14 @@ export class DesktopAgentBrowserRuntime {
 
   /** While the user has control, agents can do nothing with the page. */
   setOwner(id: string, owner: AgentBrowserState['owner'], ownerSessionId: string): AgentBrowserState {
-    return this.owned(id, ownerSessionId).setOwner(owner)
+    return this.#owned(id, ownerSessionId).setOwner(owner)
   }
 
   /** Settles once no user has control of the page, also because it is gone. */
   async handedBack(id: string, signal?: AbortSignal): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>()
     const look = () => {
-      if (this.sessions.get(id)?.state.owner !== 'human') resolve()
+      if (this.#sessions.get(id)?.state.owner !== 'human') resolve()
     }
     const releases = [this.subscribe(look), this.subscribeClosed(look)]
     look()
@@ -194,34 +194,34 @@ export class DesktopAgentBrowserRuntime {
   }
 
   setBounds(id: string, ownerSessionId: string, bounds: Rectangle): void {
-    const session = this.owned(id, ownerSessionId)
+    const session = this.#owned(id, ownerSessionId)
     const { x, y, width, height } = bounds
     if (![x, y, width, height].every(Number.isFinite)) throw new Error('BROWSER_INVALID_BOUNDS')
     session.setBounds(bounds)
   }
 
   setVisible(id: string, ownerSessionId: string, visible: boolean): void {
-    if (visible || this.sessions.has(id)) this.owned(id, ownerSessionId).setVisible(visible)
+    if (visible || this.#sessions.has(id)) this.#owned(id, ownerSessionId).setVisible(visible)
   }
 
   // ---- what a page shows
 
   async snapshot(id: string, ownerSessionId: string, signal?: AbortSignal): Promise<AgentBrowserSnapshot> {
-    return await this.run(id, ownerSessionId, { signal }, (session) =>
+    return await this.#run(id, ownerSessionId, { signal }, (session) =>
       session.content.snapshot(() => session.state.generation),
     )
   }
 
   async click(id: string, ref: string, ownerSessionId: string, signal?: AbortSignal): Promise<void> {
-    await this.run(id, ownerSessionId, { signal }, ({ content }) => content.click(ref))
+    await this.#run(id, ownerSessionId, { signal }, ({ content }) => content.click(ref))
   }
 
   async fill(id: string, ref: string, value: string, ownerSessionId: string, signal?: AbortSignal): Promise<void> {
-    await this.run(id, ownerSessionId, { signal }, ({ content }) => content.fill(ref, value))
+    await this.#run(id, ownerSessionId, { signal }, ({ content }) => content.fill(ref, value))
   }
 
   async press(id: string, key: string, ref: string | undefined, ownerSessionId: string, signal?: AbortSignal) {
-    await this.run(id, ownerSessionId, { signal }, ({ content }) => content.press(key, ref))
+    await this.#run(id, ownerSessionId, { signal }, ({ content }) => content.press(key, ref))
   }
 
   /** Settles when the text can be read on the page. */
@@ -232,12 +232,12 @@ export class DesktopAgentBrowserRuntime {
     ownerSessionId: string,
     signal?: AbortSignal,
   ): Promise<AgentBrowserState> {
-    return await this.run(id, ownerSessionId, { signal, closeOnAbort: false }, async (session) => {
+    return await this.#run(id, ownerSessionId, { signal, closeOnAbort: false }, async (session) => {
       const deadline = Date.now() + Math.min(Math.max(timeoutMs ?? LONGEST_WAIT_MS, 0), LONGEST_WAIT_MS)
       while (Date.now() <= deadline) {
         failIfCancelled(signal)
         // A user who has taken over would wait too.
-        this.allowed(id, ownerSessionId, false)
+        this.#allowed(id, ownerSessionId, false)
         const looking = session.content.shows(text)
         if (await withinTime(looking, Math.max(deadline - Date.now(), SHORTEST_LOOK_MS))) return session.state
         await unlessCancelled(delay(LOOK_INTERVAL_MS), signal)
@@ -254,68 +254,68 @@ export class DesktopAgentBrowserRuntime {
     allowHuman = false,
     signal?: AbortSignal,
   ): Promise<void> {
-    this.owned(id, ownerSessionId)
+    this.#owned(id, ownerSessionId)
     if (!Viewport.safeParse(viewport).success) throw new Error('BROWSER_INVALID_VIEWPORT')
-    await this.run(id, ownerSessionId, { allowHuman, signal }, (session) => session.setViewport(viewport))
+    await this.#run(id, ownerSessionId, { allowHuman, signal }, (session) => session.setViewport(viewport))
   }
 
   /** A PNG in base64. */
   async screenshot(id: string, ownerSessionId: string, allowHuman = false, signal?: AbortSignal): Promise<string> {
-    return await this.run(id, ownerSessionId, { allowHuman, signal }, ({ content, state }) =>
+    return await this.#run(id, ownerSessionId, { allowHuman, signal }, ({ content, state }) =>
       content.screenshot(Boolean(state.viewport)),
     )
   }
 
   /** What the page has asked since the last call, and how its user, or the desktop for them, has answered. */
   takeQuestions(id: string, ownerSessionId: string): PageQuestion[] {
-    return this.sessions.has(id) ? this.owned(id, ownerSessionId).takeQuestions() : []
+    return this.#sessions.has(id) ? this.#owned(id, ownerSessionId).takeQuestions() : []
   }
 
-  private create(ownerSessionId: string, url: string, tabId: string | undefined): AgentBrowserSession {
+  #create(ownerSessionId: string, url: string, tabId: string | undefined): AgentBrowserSession {
     const sessionId = `agent-${randomUUID()}`
     const tab = tabId === undefined ? {} : { tabId }
     const session = new AgentBrowserSession({
       state: { sessionId, partition: partitionOf(ownerSessionId), ownerSessionId, ...tab, url },
-      windowFor: this.windowFor,
-      ask: this.ask,
-      changed: (state) => tell(this.listeners, state),
+      windowFor: this.#windowFor,
+      ask: this.#ask,
+      changed: (state) => tell(this.#listeners, state),
       closed: () => {
-        this.sessions.delete(sessionId)
-        tell(this.closedListeners, sessionId)
+        this.#sessions.delete(sessionId)
+        tell(this.#closedListeners, sessionId)
       },
       openWindow: (address) => this.navigate(sessionId, address, ownerSessionId),
     })
-    this.sessions.set(sessionId, session)
-    tell(this.listeners, session.state)
+    this.#sessions.set(sessionId, session)
+    tell(this.#listeners, session.state)
     return session
   }
 
   /** In the order of the calls. Who may do what can change while a call waits. */
-  private async run<Value>(
+  async #run<Value>(
     id: string,
     ownerSessionId: string,
     { allowHuman = false, signal, closeOnAbort = true }: Operation,
     work: (session: AgentBrowserSession) => Promise<Value>,
   ): Promise<Value> {
-    const session = this.allowed(id, ownerSessionId, allowHuman)
-    const check = async () => await work(this.allowed(id, ownerSessionId, allowHuman))
+    const session = this.#allowed(id, ownerSessionId, allowHuman)
+    const check = async () => await work(this.#allowed(id, ownerSessionId, allowHuman))
     return await session.queue.run(check, signal, closeOnAbort ? () => session.close() : undefined)
   }
 
-  private existing(id: string): AgentBrowserSession {
-    const session = this.sessions.get(id)
+  #existing(id: string): AgentBrowserSession {
+    const session = this.#sessions.get(id)
     if (!session) throw new Error('BROWSER_SESSION_NOT_FOUND')
     return session
   }
 
-  private owned(id: string, ownerSessionId: string): AgentBrowserSession {
-    const session = this.existing(id)
+  #owned(id: string, ownerSessionId: string): AgentBrowserSession {
+    const session = this.#existing(id)
     if (!ownerSessionId || session.state.ownerSessionId !== ownerSessionId) throw new Error('BROWSER_SESSION_FORBIDDEN')
     return session
   }
 
-  private allowed(id: string, ownerSessionId: string, allowHuman: boolean): AgentBrowserSession {
-    const session = this.owned(id, ownerSessionId)
+  #allowed(id: string, ownerSessionId: string, allowHuman: boolean): AgentBrowserSession {
+    const session = this.#owned(id, ownerSessionId)
     if (!allowHuman && session.state.owner === 'human') throw new Error('BROWSER_CONTROL_PAUSED')
     return session
   }

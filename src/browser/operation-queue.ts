@@ -2,11 +2,11 @@ import { abortError, unlessAborted } from '../common/unless-aborted.ts'
 
 /** Runs what is asked of one page in its order. A failure does not stop what comes behind it. */
 export class OperationQueue {
-  private last: Promise<unknown> = Promise.resolve()
-  private waiting = 0
+  #last: Promise<unknown> = Promise.resolve()
+  #waiting = 0
 
   get busy(): boolean {
-    return this.waiting > 0
+    return this.#waiting > 0
   }
 
   /**
@@ -15,15 +15,15 @@ export class OperationQueue {
    */
   async run<Value>(work: () => Promise<Value>, signal?: AbortSignal, abandoned?: () => void): Promise<Value> {
     failIfCancelled(signal)
-    const turn = this.last.then(() => {
+    const turn = this.#last.then(() => {
       failIfCancelled(signal)
       return unlessCancelled(work(), signal, abandoned)
     })
-    this.waiting += 1
-    this.last = turn
+    this.#waiting += 1
+    this.#last = turn
       .catch(() => undefined)
       .then(() => {
-        this.waiting -= 1
+        this.#waiting -= 1
       })
     return await unlessCancelled(turn, signal)
   }

@@ -20,109 +20,110 @@ const EMPTY: DesktopBrowserState = Object.freeze({
  * window. Whatever needs the page makes it.
  */
 export class DesktopBrowserManager {
-  private readonly mainWindow: () => Window | undefined
-  private readonly open: typeof openExternal
-  private readonly listeners = new Set<(state: DesktopBrowserState) => void>()
-  private view: View | undefined
-  private owner: Window | undefined
-  private state = EMPTY
+  readonly #mainWindow: () => Window | undefined
+  readonly #open: typeof openExternal
+  readonly #listeners = new Set<(state: DesktopBrowserState) => void>()
+  #view: View | undefined
+  #owner: Window | undefined
+  #state = EMPTY
 
   constructor(mainWindow: () => Window | undefined, open = openExternal) {
-    this.mainWindow = mainWindow
-    this.open = open
+    this.#mainWindow = mainWindow
+    this.#open = open
   }
 
   getState(): DesktopBrowserState {
-    return this.state
+    return this.#state
   }
 
   /** Hears every new state. */
   subscribe(listener: (state: DesktopBrowserState) => void): () => void {
     const call = (state: DesktopBrowserState) => listener(state)
-    this.listeners.add(call)
-    return () => void this.listeners.delete(call)
+    this.#listeners.add(call)
+    return () => void this.#listeners.delete(call)
   }
 
   show(): void {
-    this.ensure().setVisible(true)
-    this.publish({ visible: true })
+    this.#ensure().setVisible(true)
+    this.#publish({ visible: true })
   }
 
   hide(): void {
-    this.view?.setVisible(false)
-    this.publish({ visible: false })
+    this.#view?.setVisible(false)
+    this.#publish({ visible: false })
   }
 
   setBounds(bounds: Rectangle): void {
-    if (bounds.width > 0 && bounds.height > 0) this.ensure().setBounds(bounds)
+    if (bounds.width > 0 && bounds.height > 0) this.#ensure().setBounds(bounds)
   }
 
   /** Settles when the page has loaded. */
   async navigate(address: string): Promise<DesktopBrowserState> {
     const url = validateAgentBrowserUrl(address)
     this.show()
-    const view = this.ensure()
+    const view = this.#ensure()
     const { page } = view
     // Whoever types an address wants to go on there.
     view.focus()
     await page.load(url.href)
-    this.synchronise(page)
-    return this.state
+    this.#synchronise(page)
+    return this.#state
   }
 
   back(): void {
-    if (this.page?.canGoBack) this.page.back()
+    if (this.#page?.canGoBack) this.#page.back()
   }
 
   forward(): void {
-    if (this.page?.canGoForward) this.page.forward()
+    if (this.#page?.canGoForward) this.#page.forward()
   }
 
   reload(): void {
-    this.page?.reload()
+    this.#page?.reload()
   }
 
   async openExternal(): Promise<void> {
-    if (this.state.url) await this.open(this.state.url)
+    if (this.#state.url) await this.#open(this.#state.url)
   }
 
   /** Takes the page away; what its sites have stored stays. */
   destroy(): void {
-    const { view, owner } = this
-    this.view = undefined
-    this.owner = undefined
+    const view = this.#view
+    const owner = this.#owner
+    this.#view = undefined
+    this.#owner = undefined
     if (view && owner && !owner.destroyed) owner.removeView(view)
     if (view && !view.page.destroyed) view.page.close()
-    this.publish(EMPTY)
+    this.#publish(EMPTY)
   }
 
-  private get page(): Page | undefined {
-    return this.view?.page
+  get #page(): Page | undefined {
+    return this.#view?.page
   }
 
-  private ensure(): View {
-    if (this.view) return this.view
-    const window = this.mainWindow()
+  #ensure(): View {
+    if (this.#view) return this.#view
+    const window = this.#mainWindow()
     if (!window || window.destroyed) throw new Error('BROWSER_NOT_READY')
     session(PARTITION).decidePermissions(() => false)
     const view = createChildView({ partition: PARTITION })
-    this.follow(view.page)
+    this.#follow(view.page)
     view.page.on('dialog', userDialogs(view.page, window))
     // It goes with its window, too, and the page of the next one must not hear that it is there.
     view.page.once('destroyed', () => {
-      if (this.view === view) this.destroy()
+      if (this.#view === view) this.destroy()
     })
     view.setBounds({ x: 0, y: 0, width: 1, height: 1 })
     window.addView(view)
-    this.view = view
-    this.owner = window
+    this.#view = view
+    this.#owner = window
     return view
   }
 
-  private follow(page: Page): void {
-    const synchronise = () => this.synchronise(page)
+  #follow(page: Page): void {
+    const synchronise = () => this.#synchronise(page)
     const publish = (change: Partial<DesktopBrowserState>) => {
-      if (page === this.page) this.publish(change)
+      if (page === this.#page) this.#publish(change)
     }
     page.on('newWindow', ({ url }) => void this.navigate(url).catch(() => undefined))
     page.on('loadStarted', () => publish({ loading: true, crashed: false }))
@@ -133,14 +134,14 @@ export class DesktopBrowserManager {
     page.on('rendererGone', () => publish({ loading: false, crashed: true }))
   }
 
-  private synchronise(page: Page): void {
-    if (page !== this.page) return
+  #synchronise(page: Page): void {
+    if (page !== this.#page) return
     const { url, title, loading, canGoBack, canGoForward } = page
-    this.publish({ url, title, loading, canGoBack, canGoForward })
+    this.#publish({ url, title, loading, canGoBack, canGoForward })
   }
 
-  private publish(change: Partial<DesktopBrowserState>): void {
-    this.state = Object.freeze({ ...this.state, ...change })
-    for (const listener of [...this.listeners]) listener(this.state)
+  #publish(change: Partial<DesktopBrowserState>): void {
+    this.#state = Object.freeze({ ...this.#state, ...change })
+    for (const listener of [...this.#listeners]) listener(this.#state)
   }
 }

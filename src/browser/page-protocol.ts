@@ -21,49 +21,49 @@ export interface ProtocolFrame {
 
 /** The DevTools protocol of one page and of all of its frames. */
 export class PageProtocol {
-  private readonly page: Page
-  private readonly sessions = new Set<string>()
-  private attached: Promise<void> | undefined
-  private asking: Promise<unknown> | undefined
+  readonly #page: Page
+  readonly #sessions = new Set<string>()
+  #attached: Promise<void> | undefined
+  #asking: Promise<unknown> | undefined
   /** Rejects when the page is gone and can't answer. */
-  private gone = Promise.withResolvers<never>()
+  #gone = Promise.withResolvers<never>()
 
   constructor(page: Page) {
-    this.page = page
-    const end = () => this.gone.reject(new Error('BROWSER_NOT_READY'))
-    this.gone.promise.catch(() => undefined)
+    this.#page = page
+    const end = () => this.#gone.reject(new Error('BROWSER_NOT_READY'))
+    this.#gone.promise.catch(() => undefined)
     page.on('rendererGone', end)
     page.once('destroyed', end)
     page.on('loadStarted', () => {
-      this.gone = Promise.withResolvers()
-      this.gone.promise.catch(() => undefined)
+      this.#gone = Promise.withResolvers()
+      this.#gone.promise.catch(() => undefined)
     })
     page.debugger.on('detached', () => {
-      this.attached = undefined
-      this.sessions.clear()
+      this.#attached = undefined
+      this.#sessions.clear()
     })
     page.debugger.on('message', ({ method, params }) => {
       const session = params.sessionId as string
-      if (method === 'Target.detachedFromTarget') this.sessions.delete(session)
+      if (method === 'Target.detachedFromTarget') this.#sessions.delete(session)
       if (method !== 'Target.attachedToTarget') return
-      this.sessions.add(session)
+      this.#sessions.add(session)
       // Its own frames may be of yet another site.
       page.debugger.send('Target.setAutoAttach', FRAMES_OF_OTHER_SITES, session).catch(() => undefined)
     })
   }
 
   async send(method: string, params?: Record<string, unknown>, session?: string): Promise<any> {
-    this.attached ??= this.attach()
-    await this.attached
-    return await this.answered(this.page.debugger.send(method, params, session))
+    this.#attached ??= this.#attach()
+    await this.#attached
+    return await this.answered(this.#page.debugger.send(method, params, session))
   }
 
   /** The answer of whatever was asked of the page, while there is a page that can give one. */
   async answered<Value extends object>(asked: Promise<Value>): Promise<Value> {
-    const answering = Promise.race([this.gone.promise, asked])
+    const answering = Promise.race([this.#gone.promise, asked])
     let answer = await withinTime(answering, PATIENCE_MS)
-    while (!answer && this.asking) {
-      await Promise.race([this.gone.promise, this.asking])
+    while (!answer && this.#asking) {
+      await Promise.race([this.#gone.promise, this.#asking])
       answer = await withinTime(answering, PATIENCE_MS)
     }
     if (!answer) throw new Error('BROWSER_NOT_READY')
@@ -72,23 +72,23 @@ export class PageProtocol {
 
   /** A page that stands still lets no other take its place, unless it only waits for its user. */
   async endFrozen(): Promise<void> {
-    if (this.asking) return
+    if (this.#asking) return
     const sign = this.send('Runtime.evaluate', { expression: '1' }).catch(() => true)
     if (await withinTime(sign, FRAME_PATIENCE_MS)) return
-    this.page.debugger.send('Page.crash').catch(() => undefined)
+    this.#page.debugger.send('Page.crash').catch(() => undefined)
     await withinTime(
-      this.gone.promise.catch(() => undefined),
+      this.#gone.promise.catch(() => undefined),
       FRAME_PATIENCE_MS,
     )
   }
 
   /** A page that has asked its user something does nothing else until they answer, and they may take their time. */
   async whileAsking<Value>(answer: Promise<Value>): Promise<Value> {
-    this.asking = answer
+    this.#asking = answer
     try {
       return await answer
     } finally {
-      this.asking = undefined
+      this.#asking = undefined
     }
   }
 
@@ -100,23 +100,23 @@ export class PageProtocol {
     work: (frame: ProtocolFrame) => Promise<Value>,
     isEnough: (answer: Value) => boolean = () => false,
   ): Promise<Value[]> {
-    const [main, ...inner] = await this.framesOf(undefined)
+    const [main, ...inner] = await this.#framesOf(undefined)
     const answer = await work(main!)
     if (isEnough(answer)) return [answer]
     const answersOf = async (frames: ProtocolFrame[] | Promise<ProtocolFrame[]>) =>
       await Promise.allSettled((await frames).map(work))
-    const groups = [inner, ...[...this.sessions].map((session) => this.framesOf(session).catch(() => []))]
+    const groups = [inner, ...[...this.#sessions].map((session) => this.#framesOf(session).catch(() => []))]
     const others = await Promise.all(groups.map((frames) => withinTime(answersOf(frames), FRAME_PATIENCE_MS)))
     const answers = others.flatMap((group) => group ?? [])
     return [answer, ...answers.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []))]
   }
 
-  private async attach(): Promise<void> {
-    await this.page.debugger.attach()
-    await this.page.debugger.send('Target.setAutoAttach', FRAMES_OF_OTHER_SITES)
+  async #attach(): Promise<void> {
+    await this.#page.debugger.attach()
+    await this.#page.debugger.send('Target.setAutoAttach', FRAMES_OF_OTHER_SITES)
   }
 
-  private async framesOf(session: string | undefined): Promise<ProtocolFrame[]> {
+  async #framesOf(session: string | undefined): Promise<ProtocolFrame[]> {
     const { frameTree } = await this.send('Page.getFrameTree', {}, session)
     const idsOf = ({ frame, childFrames = [] }: FrameTree): string[] => [frame.id, ...childFrames.flatMap(idsOf)]
     return idsOf(frameTree).map((id) => ({ id, session }))

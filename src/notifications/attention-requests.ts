@@ -2,9 +2,10 @@ import type {} from '@kestrove-ai/kvr-approval'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import type { DesktopAttentionRequest } from '../window/notification-window.ts'
-import { ATTENTION_COPY, truncate } from './notification-copy.ts'
 import type { DesktopNotificationSettings } from './notification-settings.ts'
+import { truncate } from './short-text.ts'
 import type { DesktopTaskNotifications } from './task-notifications.ts'
+import { ATTENTION_COPY } from './texts.ts'
 
 /** What notifications need of the desktop's window runtime. */
 export type AttentionRuntime = Pick<DesktopRuntime, 'locale' | 'notifyAttention' | 'notifyInteractive' | 'show'>
@@ -17,7 +18,7 @@ export interface AttentionParts {
 }
 
 export const APPROVAL_CARD_TIMEOUT_MS = 120_000
-export const QUESTION_CARD_TIMEOUT_MS = 15_000
+const QUESTION_CARD_TIMEOUT_MS = 15_000
 
 /** What an agent waits for is asked on a card first, while the user is somewhere else; then in the conversation. */
 export function askOnCards(ctx: Context, { runtime, settings, tasks }: AttentionParts): void {

@@ -4,9 +4,9 @@ import type { Notice } from 'desktop-webview'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import type { AttentionParts } from './attention-requests.ts'
-import { NOTIFICATION_COPY } from './notification-copy.ts'
 import type { DesktopNotificationSettings } from './notification-settings.ts'
 import { settingsOf } from './notification-settings.ts'
+import { NOTIFICATION_COPY } from './texts.ts'
 
 /** Tells of the end of what agents have left running, unless somebody waited for it. */
 export function followJobs({ jobs }: Context, { runtime, settings }: Omit<AttentionParts, 'tasks'>): () => void {

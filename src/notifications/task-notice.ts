@@ -2,8 +2,9 @@ import type { DesktopLocale } from '../common/native-texts.ts'
 import type { DesktopAttentionOutcome } from '../window/notification-window.ts'
 import type { AttentionParts } from './attention-requests.ts'
 import { APPROVAL_CARD_TIMEOUT_MS, decisions } from './attention-requests.ts'
-import { ATTENTION_COPY, NOTIFICATION_COPY, onOneLine, truncate } from './notification-copy.ts'
+import { onOneLine, truncate } from './short-text.ts'
 import type { TaskNotice } from './task-notifications.ts'
+import { ATTENTION_COPY, NOTIFICATION_COPY } from './texts.ts'
 import { TURN_CARD_TIMEOUT_MS } from './turn-attention.ts'
 
 const LONGEST_TITLE = 80

@@ -4,7 +4,8 @@ import type { AssistantMessage, TurnEndReason } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
 import type { AttentionParts } from './attention-requests.ts'
-import { ATTENTION_COPY, NOTIFICATION_COPY, onOneLine, truncate } from './notification-copy.ts'
+import { onOneLine, truncate } from './short-text.ts'
+import { ATTENTION_COPY, NOTIFICATION_COPY } from './texts.ts'
 
 export const TURN_CARD_TIMEOUT_MS = 15_000
 
@@ -16,6 +17,12 @@ interface OpenTurn {
 }
 
 type TurnOutcome = 'turn-completed' | 'turn-failed'
+
+interface SettledTurn {
+  sessionId: string
+  outcome: TurnOutcome
+  reply: string
+}
 
 const OUTCOMES: { [reason in TurnEndReason['kind']]?: TurnOutcome } = {
   completed: 'turn-completed',
@@ -49,7 +56,7 @@ export function followTurns(ctx: Context, parts: AttentionParts): void {
     const { notifyOnTurnCompletion, notifyOnTurnFailure } = settings()
     const isWanted = outcome === 'turn-completed' ? notifyOnTurnCompletion : notifyOnTurnFailure
     if (!outcome || !isWanted) return
-    notifyTurnSettled(ctx, parts, sessionId, outcome, reply).catch((error) =>
+    notifyTurnSettled(ctx, parts, { sessionId, outcome, reply }).catch((error) =>
       ctx.logger.warn(`kvr-plugin-desktop: turn attention failed: ${messageOf(error)}`),
     )
   }
@@ -58,9 +65,7 @@ export function followTurns(ctx: Context, parts: AttentionParts): void {
 async function notifyTurnSettled(
   ctx: Context,
   { runtime, settings }: AttentionParts,
-  sessionId: string,
-  outcome: TurnOutcome,
-  reply: string,
+  { sessionId, outcome, reply }: SettledTurn,
 ): Promise<void> {
   const notice = NOTIFICATION_COPY[runtime.locale][outcome]
   const { open, replyPlaceholder, replySubmit } = ATTENTION_COPY[runtime.locale]

@@ -69,16 +69,16 @@ export interface DesktopRuntimeOptions {
  * parts that do the work, and passes on.
  */
 export class DesktopRuntime {
-  private readonly options: DesktopRuntimeOptions
-  private readonly strategy: DesktopPlatformStrategy = desktopPlatformStrategy()
-  private readonly menus: DesktopMenus
-  private readonly terminal: ProfileTerminal
-  private readonly folderOpen: DesktopFolderOpenQueue
-  private readonly workspaces: DesktopWorkspaceAdmission
+  readonly #options: DesktopRuntimeOptions
+  readonly #strategy: DesktopPlatformStrategy = desktopPlatformStrategy()
+  readonly #menus: DesktopMenus
+  readonly #terminal: ProfileTerminal
+  readonly #folderOpen: DesktopFolderOpenQueue
+  readonly #workspaces: DesktopWorkspaceAdmission
   /** The operator's own, laid over a part of the main window. */
-  readonly browser = new DesktopBrowserManager(() => this.mainWindow)
+  readonly browser = new DesktopBrowserManager(() => this.#mainWindow)
   /** Pages that agents drive, in the same place. */
-  readonly agentBrowser = new DesktopAgentBrowserRuntime(() => this.mainWindow)
+  readonly agentBrowser = new DesktopAgentBrowserRuntime(() => this.#mainWindow)
   /** The browser that the user has open, driven by an outside program. */
   readonly tabwright = createTabwrightRuntime({
     command: resolveTabwrightCommand(process.env, app.isPackaged ? app.resourcesPath : undefined),
@@ -86,29 +86,29 @@ export class DesktopRuntime {
   /** Starts that browser, where it may be started. */
   readonly tabwrightBootstrap: TabwrightBootstrap | undefined
   readonly updates: DesktopUpdateAdapter
-  private currentLocale: DesktopLocale = 'en'
-  private shell: ScheduledShell | undefined
-  private attentionWindow: DesktopAttentionWindow | undefined
-  private profileCreateWindow: ProfileCreateWindow | undefined
-  private trayConversations: readonly DesktopTrayConversation[] = []
-  private healthGate: DesktopRendererHealthGate | undefined
-  private diagnosticsExport: Promise<void> | undefined
-  private hasMounted = false
-  private quitting = false
+  #currentLocale: DesktopLocale = 'en'
+  #shell: ScheduledShell | undefined
+  #attentionWindow: DesktopAttentionWindow | undefined
+  #profileCreateWindow: ProfileCreateWindow | undefined
+  #trayConversations: readonly DesktopTrayConversation[] = []
+  #healthGate: DesktopRendererHealthGate | undefined
+  #diagnosticsExport: Promise<void> | undefined
+  #hasMounted = false
+  #quitting = false
 
   constructor(options: DesktopRuntimeOptions) {
-    this.options = options
+    this.#options = options
     const logError = (text: string) => this.logError(text)
-    this.menus = new DesktopMenus(() => this.rebuildMenus(), logError)
-    this.terminal = new ProfileTerminal(this.platform, logError)
-    this.folderOpen = options.folderOpen ?? new DesktopFolderOpenQueue(this.platform)
-    this.workspaces = new DesktopWorkspaceAdmission({
+    this.#menus = new DesktopMenus(() => this.#rebuildMenus(), logError)
+    this.#terminal = new ProfileTerminal(this.platform, logError)
+    this.#folderOpen = options.folderOpen ?? new DesktopFolderOpenQueue(this.platform)
+    this.#workspaces = new DesktopWorkspaceAdmission({
       platform: this.platform,
-      canPickDirectory: this.strategy.canPickDirectory,
-      locale: () => this.currentLocale,
+      canPickDirectory: this.#strategy.canPickDirectory,
+      locale: () => this.#currentLocale,
       showOpenDialog: (dialog) =>
-        this.trackDialog('workspace-folder-picker', () => showOpenDialog(dialog, this.mainWindow)),
-      showMessageBox: (box) => this.trackDialog('workspace-volume-check', () => showMessageBox(box)),
+        this.#trackDialog('workspace-folder-picker', () => showOpenDialog(dialog, this.#mainWindow)),
+      showMessageBox: (box) => this.#trackDialog('workspace-volume-check', () => showMessageBox(box)),
       logError,
       volumeQuery: options.workspaceVolumeQuery,
     })
@@ -117,72 +117,72 @@ export class DesktopRuntime {
       tabwright: this.tabwright,
       getDefaultBrowserPath: () => defaultApplicationPath('https://example.com/'),
       onStatus: tabwrightNotices(
-        () => this.currentLocale,
+        () => this.#currentLocale,
         (notice) => this.showNotification(notice),
       ),
     })
     this.updates = new DesktopUpdateAdapter({
       quit: (code) => this.requestQuit(code),
-      isQuitting: () => this.quitting,
+      isQuitting: () => this.#quitting,
       notify: (notice) => this.showNotification(notice),
       logError,
     })
   }
 
   get platform(): DesktopPlatformStrategy['platform'] {
-    return this.strategy.platform
+    return this.#strategy.platform
   }
 
   get locale(): DesktopLocale {
-    return this.currentLocale
+    return this.#currentLocale
   }
 
   logError(text: string): void {
-    this.options.logger.error(text)
+    this.#options.logger.error(text)
   }
 
   // ---- the shell of a host generation
 
   /** Registers the one shell of this host generation. The answer takes it away, and may be called again when that failed. */
   schedule(spec: DesktopShellSpec): () => Promise<void> {
-    if (this.shell) throw new Error('kvr-plugin-desktop: a native shell generation is already registered')
+    if (this.#shell) throw new Error('kvr-plugin-desktop: a native shell generation is already registered')
     const shell = new ScheduledShell({
-      build: () => this.buildGeneration(spec),
+      build: () => this.#buildGeneration(spec),
       mounted: () => {
-        this.hasMounted = true
-        this.healthGate?.acceptNativeMount()
+        this.#hasMounted = true
+        this.#healthGate?.acceptNativeMount()
       },
       logError: (text) => this.logError(text),
     })
-    this.shell = shell
-    this.trayConversations = []
+    this.#shell = shell
+    this.#trayConversations = []
     // The start mounts the first one, and is over when the plugin is loaded anew.
-    if (this.hasMounted) setImmediate(() => shell.mountUnwatched())
+    if (this.#hasMounted) setImmediate(() => shell.mountUnwatched())
     return async () => {
-      if (this.shell !== shell) return
+      if (this.#shell !== shell) return
       const mountFailure = await shell.dispose()
-      this.shell = undefined
+      this.#shell = undefined
       if (mountFailure) throw mountFailure.error
     }
   }
 
   /** Builds and shows the scheduled shell; every later call shares the first one's task. */
   mountScheduled(): Promise<void> {
-    const { shell } = this
+    const shell = this.#shell
     if (!shell)
       return Promise.reject(new Error('kvr-plugin-desktop: the Ravlin shell plugin did not register a window'))
     return shell.mount()
   }
 
   show(): void {
-    const { shell } = this
+    const shell = this.#shell
     if (shell?.generation) shell.generation.show()
-    else if (this.hasMounted) shell?.mountUnwatched()
+    else if (this.#hasMounted) shell?.mountUnwatched()
   }
 
   /** Its browser has ended, and everything else goes on. */
   restoreWindow(): void {
-    this.shell?.generation?.restore()
+    this.#shell?.generation?.restore()
   }
 
   /** Also while the user looks at the window. Where the system shows none, the window asks to be looked at. */
@@ -190,13 +190,13 @@ export class DesktopRuntime {
     showNotification(
       notice,
       () => this.show(),
-      () => this.shell?.generation?.requestAttention(),
+      () => this.#shell?.generation?.requestAttention(),
     )
   }
 
   /** Only while the user is somewhere else. */
   notifyAttention(notice: Notice): void {
-    this.shell?.generation?.notifyAttention(notice)
+    this.#shell?.generation?.notifyAttention(notice)
   }
 
   /** Asks for a decision on a card of its own, also only while the user is somewhere else: else the answer is null. */
@@ -204,100 +204,100 @@ export class DesktopRuntime {
     request: DesktopAttentionRequest,
     signal?: AbortSignal,
   ): Promise<DesktopAttentionOutcome | null> {
-    const { shell } = this
+    const shell = this.#shell
     if (!shell?.generation?.canPresentAttention()) return null
-    this.attentionWindow ??= this.openAttentionWindow(shell)
-    return await this.attentionWindow.present(request, signal)
+    this.#attentionWindow ??= this.#openAttentionWindow(shell)
+    return await this.#attentionWindow.present(request, signal)
   }
 
   // ---- whether the page has started well
 
   get rendererBootFailureReason(): RendererFailureReason | undefined {
-    return this.healthGate?.failureReason
+    return this.#healthGate?.failureReason
   }
 
   async beginRendererBootMonitoring(
     options: { commitHealthy(): Promise<void> },
     timeoutMs = RENDERER_BOOT_TIMEOUT_MS,
   ): Promise<RendererBootVerdict> {
-    if (this.healthGate) throw new Error('kvr-plugin-desktop: renderer boot monitoring already started')
-    this.healthGate = new DesktopRendererHealthGate(options)
-    const verdict = await this.healthGate.begin(timeoutMs)
-    this.shell?.generation?.finishBootDiagnostics(verdict.report)
-    if (verdict.report.status === 'failed') this.handleFailedBoot(verdict.report)
+    if (this.#healthGate) throw new Error('kvr-plugin-desktop: renderer boot monitoring already started')
+    this.#healthGate = new DesktopRendererHealthGate(options)
+    const verdict = await this.#healthGate.begin(timeoutMs)
+    this.#shell?.generation?.finishBootDiagnostics(verdict.report)
+    if (verdict.report.status === 'failed') this.#handleFailedBoot(verdict.report)
     return verdict
   }
 
   reportRendererBoot(report: RendererBootReport): void {
-    this.healthGate?.report(report)
-    if (report.status === 'healthy') this.shell?.generation?.acceptPage()
+    this.#healthGate?.report(report)
+    if (report.status === 'healthy') this.#shell?.generation?.acceptPage()
   }
 
   stopRendererBootMonitoring(): void {
-    this.healthGate?.stop()
+    this.#healthGate?.stop()
   }
 
   // ---- menus, language and windows of their own
 
   registerTrayItem(item: DesktopTrayItem): { refresh(): void; dispose(): void } {
-    return this.menus.register(item)
+    return this.#menus.register(item)
   }
 
   /** The page tells of its conversations. */
   updateTrayConversations(snapshot: unknown): void {
     const { conversations } = parseDesktopTrayConversationSnapshot(snapshot)
-    this.trayConversations = conversations
-    this.shell?.generation?.refreshTrayMenu()
+    this.#trayConversations = conversations
+    this.#shell?.generation?.refreshTrayMenu()
   }
 
   /** Without a preference the application's own language decides. */
   setLocalePreference(preference: DesktopLocale | undefined): void {
     const locale = preference ?? desktopLocaleFromLanguageTag(app.locale)
-    if (locale === this.currentLocale) return
-    this.currentLocale = locale
-    this.rebuildMenus()
+    if (locale === this.#currentLocale) return
+    this.#currentLocale = locale
+    this.#rebuildMenus()
   }
 
   /** The first caller of a host generation says what happens to the name; later ones bring the same window back. */
   openProfileCreateWindow({ onSubmit }: Pick<ProfileCreateWindowOptions, 'onSubmit'>): void {
-    this.profileCreateWindow ??= this.buildProfileCreateWindow({ onSubmit, locale: this.currentLocale })
-    this.profileCreateWindow.open()
+    this.#profileCreateWindow ??= this.#buildProfileCreateWindow({ onSubmit, locale: this.#currentLocale })
+    this.#profileCreateWindow.open()
   }
 
   configureTerminal(profile: DesktopTerminalProfile): void {
-    this.terminal.configure(profile)
+    this.#terminal.configure(profile)
   }
 
   get canOpenTerminal(): boolean {
-    return this.terminal.available
+    return this.#terminal.available
   }
 
   openTerminal(): void {
-    this.terminal.open()
+    this.#terminal.open()
   }
 
   /** Settles when the user has the archive, didn't want it, or knows why there is none. One at a time: callers share it. */
   exportDiagnostics(): Promise<void> {
-    this.diagnosticsExport ??= exportDiagnosticsForUser({
-      locale: this.currentLocale,
-      showMessageBox: (box) => this.trackDialog('diagnostic-export', () => showMessageBox(box)),
+    this.#diagnosticsExport ??= exportDiagnosticsForUser({
+      locale: this.#currentLocale,
+      showMessageBox: (box) => this.#trackDialog('diagnostic-export', () => showMessageBox(box)),
       logError: (text) => this.logError(text),
     }).finally(() => {
-      this.diagnosticsExport = undefined
+      this.#diagnosticsExport = undefined
     })
-    return this.diagnosticsExport
+    return this.#diagnosticsExport
   }
 
   // ---- folders
 
   /** Lets the user choose a folder, without saying whether it may become a workspace. */
   async pickDirectory(): Promise<PickedDirectory | null> {
-    return await this.workspaces.pickDirectory()
+    return await this.#workspaces.pickDirectory()
   }
 
   /** Whether a folder may be stored as a workspace. May ask the user, or tell them why not. */
   async validateDirectory(folder: string): Promise<boolean> {
-    return await this.workspaces.validateDirectory(folder)
+    return await this.#workspaces.validateDirectory(folder)
   }
 
   // ---- the main window's storage
@@ -313,99 +313,99 @@ export class DesktopRuntime {
   // ---- the end
 
   async requestRestart(): Promise<void> {
-    await this.options.restart()
+    await this.#options.restart()
   }
 
   requestQuit(code: number): void {
-    this.options.quit(code)
+    this.#options.quit(code)
   }
 
   /** From now on closing the window really closes it. True when the updater ends the process. */
   async prepareToQuit(code: number, { relaunch = false }: { relaunch?: boolean } = {}): Promise<boolean> {
-    this.quitting = true
+    this.#quitting = true
     this.stopRendererBootMonitoring()
     return code === 0 && !relaunch && (await this.updates.installUpdateOnExit())
   }
 
-  private get mainWindow(): Window | undefined {
-    return this.shell?.generation?.mainWindow
+  get #mainWindow(): Window | undefined {
+    return this.#shell?.generation?.mainWindow
   }
 
   /** While it is open, the user can't use the window. */
-  private trackDialog<Answer>(dialog: NativeDialog, open: () => Promise<Answer>): Promise<Answer> {
-    return trackNativeDialog(this.options.recordInteraction, dialog, open)
+  #trackDialog<Answer>(dialog: NativeDialog, open: () => Promise<Answer>): Promise<Answer> {
+    return trackNativeDialog(this.#options.recordInteraction, dialog, open)
   }
 
-  private buildGeneration(spec: DesktopShellSpec): DesktopShellGeneration {
+  #buildGeneration(spec: DesktopShellSpec): DesktopShellGeneration {
     this.setLocalePreference(spec.readLocalePreference())
-    this.shell?.releases.add(() => this.tabwright.destroy())
-    this.shell?.releases.add(() => this.agentBrowser.destroy())
-    this.shell?.releases.add(() => this.browser.destroy())
+    this.#shell?.releases.add(() => this.tabwright.destroy())
+    this.#shell?.releases.add(() => this.agentBrowser.destroy())
+    this.#shell?.releases.add(() => this.browser.destroy())
     const generation = new DesktopShellGeneration({
       spec,
-      strategy: this.strategy,
-      isQuitting: () => this.quitting,
+      strategy: this.#strategy,
+      isQuitting: () => this.#quitting,
       buildTrayTemplate: () =>
-        this.menus.tray(this.currentLocale, this.trayConversations, {
+        this.#menus.tray(this.#currentLocale, this.#trayConversations, {
           productName: spec.productName,
           show: () => this.show(),
           quit: () => spec.requestQuit(0),
           dispatch: (action) => generation.dispatchTrayConversationAction(action),
         }),
-      buildApplicationMenuItems: () => this.menus.application(),
+      buildApplicationMenuItems: () => this.#menus.application(),
       bridge: {
-        folderOpen: this.folderOpen,
+        folderOpen: this.#folderOpen,
         browser: this.browser,
         agentBrowser: this.agentBrowser,
         validateFolderOpen: (folder) => this.validateDirectory(folder),
         updateTrayConversations: (snapshot) => this.updateTrayConversations(snapshot),
-        trackDialog: (dialog, open) => this.trackDialog(dialog, open),
+        trackDialog: (dialog, open) => this.#trackDialog(dialog, open),
       },
-      captureIncident: this.options.captureIncident,
-      recordInteraction: this.options.recordInteraction,
-      stopRendererBootMonitoring: (cause) => this.healthGate?.stop(cause),
-      failRendererBoot: (detail) => this.healthGate?.fail('renderer-failed', detail),
+      captureIncident: this.#options.captureIncident,
+      recordInteraction: this.#options.recordInteraction,
+      stopRendererBootMonitoring: (cause) => this.#healthGate?.stop(cause),
+      failRendererBoot: (detail) => this.#healthGate?.fail('renderer-failed', detail),
       logError: (text) => this.logError(text),
     })
     return generation
   }
 
-  private openAttentionWindow({ releases }: ScheduledShell): DesktopAttentionWindow {
+  #openAttentionWindow({ releases }: ScheduledShell): DesktopAttentionWindow {
     const window = new DesktopAttentionWindow({
-      getMainWindow: () => this.mainWindow,
-      getLocale: () => this.currentLocale,
-      requestAttention: () => this.shell?.generation?.requestAttention(),
+      getMainWindow: () => this.#mainWindow,
+      getLocale: () => this.#currentLocale,
+      requestAttention: () => this.#shell?.generation?.requestAttention(),
       playAlert: beep,
       reveal: () => this.show(),
       logError: (text) => this.logError(text),
     })
     releases.add(() => {
       window.dispose()
-      this.attentionWindow = undefined
+      this.#attentionWindow = undefined
     })
     return window
   }
 
-  private buildProfileCreateWindow(options: ProfileCreateWindowOptions): ProfileCreateWindow {
+  #buildProfileCreateWindow(options: ProfileCreateWindowOptions): ProfileCreateWindow {
     const window = new ProfileCreateWindow(options)
-    this.shell?.releases.add(() => {
+    this.#shell?.releases.add(() => {
       window.close()
-      this.profileCreateWindow = undefined
+      this.#profileCreateWindow = undefined
     })
     return window
   }
 
-  private handleFailedBoot({ plugins, error, failures = [] }: FailedRendererBootReport): void {
+  #handleFailedBoot({ plugins, error, failures = [] }: FailedRendererBootReport): void {
     const names = plugins.join(', ') || 'Unknown client plugin'
     this.logError(
       `kvr-plugin-desktop: renderer boot failed (inactive entries, not confirmed culprits: ${names}): ${error ?? 'The client Loader did not provide an error message.'}`,
     )
     for (const { id, message } of failures) this.logError(`renderer module ${id}: ${message}`)
-    this.shell?.generation?.giveUpLoading()
+    this.#shell?.generation?.giveUpLoading()
   }
 
-  private rebuildMenus(): void {
-    this.shell?.generation?.refreshTrayMenu()
-    this.strategy.refreshApplicationMenu(() => this.menus.application())
+  #rebuildMenus(): void {
+    this.#shell?.generation?.refreshTrayMenu()
+    this.#strategy.refreshApplicationMenu(() => this.#menus.application())
   }
 }

@@ -5,31 +5,31 @@ const PAUSE_MS = 100
  * can change thousands of times a second, and the window would have time for nothing else.
  */
 export class NewestStates<State> {
-  private readonly send: (state: State) => void
-  private readonly waiting = new Map<string, State>()
-  private pause: NodeJS.Timeout | undefined
+  readonly #send: (state: State) => void
+  readonly #waiting = new Map<string, State>()
+  #pause: NodeJS.Timeout | undefined
 
   constructor(send: (state: State) => void) {
-    this.send = send
+    this.#send = send
   }
 
   add(name: string, state: State): void {
-    this.waiting.set(name, state)
-    if (!this.pause) this.flush()
+    this.#waiting.set(name, state)
+    if (!this.#pause) this.#flush()
   }
 
   /** Drops what was still to be said of it. */
   forget(name: string): void {
-    this.waiting.delete(name)
+    this.#waiting.delete(name)
   }
 
   release(): void {
-    clearTimeout(this.pause)
+    clearTimeout(this.#pause)
   }
 
-  private flush(): void {
-    this.pause = this.waiting.size ? setTimeout(() => this.flush(), PAUSE_MS) : undefined
-    for (const state of this.waiting.values()) this.send(state)
-    this.waiting.clear()
+  #flush(): void {
+    this.#pause = this.#waiting.size ? setTimeout(() => this.#flush(), PAUSE_MS) : undefined
+    for (const state of this.#waiting.values()) this.#send(state)
+    this.#waiting.clear()
   }
 }

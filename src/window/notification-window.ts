@@ -65,100 +65,100 @@ const DISMISSED = { kind: 'dismissed' } as const
 
 /** Asks for decisions in a corner of the screen, one card at a time, while the user is somewhere else. */
 export class DesktopAttentionWindow {
-  private readonly options: DesktopAttentionWindowOptions
+  readonly #options: DesktopAttentionWindowOptions
   /** Kept from the first card on, hidden between them. */
-  private opened: CardWindow | undefined
-  private visible: Card | undefined
-  private readonly waiting: Card[] = []
-  private disposed = false
+  #opened: CardWindow | undefined
+  #visible: Card | undefined
+  readonly #waiting: Card[] = []
+  #disposed = false
 
   constructor(options: DesktopAttentionWindowOptions) {
-    this.options = options
+    this.#options = options
   }
 
   /** Never fails: a card that can't be shown is dismissed. */
   present(request: DesktopAttentionRequest, signal?: AbortSignal): Promise<DesktopAttentionOutcome> {
-    if (this.disposed || signal?.aborted) return Promise.resolve(DISMISSED)
+    if (this.#disposed || signal?.aborted) return Promise.resolve(DISMISSED)
     return new Promise((end) => {
       const card: Card = { request, end, releases: [], answerable: false }
-      const replaced = [this.visible, ...this.waiting].find((other) => other?.request.key === request.key)
-      if (replaced) this.takeOut(replaced)
-      this.waiting.push(card)
-      if (request.isAwaited) this.makeWay()
-      const abort = () => this.finish(card, DISMISSED)
+      const replaced = [this.#visible, ...this.#waiting].find((other) => other?.request.key === request.key)
+      if (replaced) this.#takeOut(replaced)
+      this.#waiting.push(card)
+      if (request.isAwaited) this.#makeWay()
+      const abort = () => this.#finish(card, DISMISSED)
       signal?.addEventListener('abort', abort, { once: true })
       card.releases.push(() => signal?.removeEventListener('abort', abort))
-      if (this.waiting.length > MAX_WAITING)
-        this.finish(this.waiting.find((other) => !other.request.isAwaited) ?? this.waiting[0]!, DISMISSED)
+      if (this.#waiting.length > MAX_WAITING)
+        this.#finish(this.#waiting.find((other) => !other.request.isAwaited) ?? this.#waiting[0]!, DISMISSED)
       replaced?.end(DISMISSED)
-      this.advance()
+      this.#advance()
     })
   }
 
   dispose(): void {
-    this.disposed = true
-    for (const card of [this.visible, ...this.waiting]) if (card) this.finish(card, DISMISSED)
-    this.closeWindow()
+    this.#disposed = true
+    for (const card of [this.#visible, ...this.#waiting]) if (card) this.#finish(card, DISMISSED)
+    this.#closeWindow()
   }
 
   /** A card that only tells of something waits once more, unless the user is replying to it. */
-  private makeWay(): void {
-    const { visible } = this
+  #makeWay(): void {
+    const visible = this.#visible
     if (!visible || visible.request.isAwaited || visible.isWritten) return
     clearTimeout(visible.timer)
     visible.answerable = false
-    this.visible = undefined
-    this.waiting.unshift(visible)
+    this.#visible = undefined
+    this.#waiting.unshift(visible)
   }
 
-  private advance(): void {
-    if (this.disposed || this.visible) return
-    const card = this.waiting.find(({ request }) => request.isAwaited) ?? this.waiting[0]
+  #advance(): void {
+    if (this.#disposed || this.#visible) return
+    const card = this.#waiting.find(({ request }) => request.isAwaited) ?? this.#waiting[0]
     if (!card) {
-      this.opened?.window.hide()
+      this.#opened?.window.hide()
       return
     }
-    this.waiting.splice(this.waiting.indexOf(card), 1)
-    this.visible = card
-    this.startLifetime(card)
-    const mainWindow = this.options.getMainWindow()
+    this.#waiting.splice(this.#waiting.indexOf(card), 1)
+    this.#visible = card
+    this.#startLifetime(card)
+    const mainWindow = this.#options.getMainWindow()
     if (mainWindow)
       card.releases.push(
-        mainWindow.once('focus', () => this.finish(card, { kind: 'focused' })),
-        mainWindow.once('closed', () => this.finish(card, DISMISSED)),
+        mainWindow.once('focus', () => this.#finish(card, { kind: 'focused' })),
+        mainWindow.once('closed', () => this.#finish(card, DISMISSED)),
       )
-    this.options.requestAttention()
-    this.options.playAlert()
-    void this.render(card)
+    this.#options.requestAttention()
+    this.#options.playAlert()
+    void this.#render(card)
   }
 
-  private startLifetime(card: Card, atLeast = 0): void {
+  #startLifetime(card: Card, atLeast = 0): void {
     clearTimeout(card.timer)
     const lifetime = Math.max(card.request.timeoutMs ?? DEFAULT_LIFETIME_MS, atLeast)
-    card.timer = setTimeout(() => this.finish(card, DISMISSED), lifetime)
+    card.timer = setTimeout(() => this.#finish(card, DISMISSED), lifetime)
   }
 
-  private async render(card: Card): Promise<void> {
-    this.opened ??= this.openWindow(card.request)
-    const { window, loaded } = this.opened
+  async #render(card: Card): Promise<void> {
+    this.#opened ??= this.#openWindow(card.request)
+    const { window, loaded } = this.#opened
     try {
       await Promise.all([loaded, placeWindow(window, card.request)])
-      if (this.visible !== card) return
+      if (this.#visible !== card) return
       await window.page.runScript(showing(card.request), { userGesture: true })
-      if (this.visible !== card) return
+      if (this.#visible !== card) return
       card.answerable = true
       // Whatever the user is typing into keeps the keyboard.
       window.showInactive()
     } catch (error) {
       // A page that failed once would fail every later card too.
-      if (this.opened?.window === window) this.closeWindow()
-      if (this.visible !== card) return
-      this.options.logError(`kvr-plugin-desktop: attention card failed: ${messageOf(error)}`)
-      this.finish(card, DISMISSED)
+      if (this.#opened?.window === window) this.#closeWindow()
+      if (this.#visible !== card) return
+      this.#options.logError(`kvr-plugin-desktop: attention card failed: ${messageOf(error)}`)
+      this.#finish(card, DISMISSED)
     }
   }
 
-  private openWindow(request: DesktopAttentionRequest): CardWindow {
+  #openWindow(request: DesktopAttentionRequest): CardWindow {
     const window = createWindow({
       title: 'Velquarin',
       width: CARD_WIDTH,
@@ -173,56 +173,56 @@ export class DesktopAttentionWindow {
     window.page.on('willNavigate', (event) => {
       event.cancel()
       const decision = parseAttentionDecision(event.url)
-      if (decision && this.opened?.window === window) this.handleDecision(decision)
+      if (decision && this.#opened?.window === window) this.#handleDecision(decision)
     })
     // The user must not lose a reply that they are still writing.
     window.page.on('keyDown', () => {
-      if (!this.visible?.request.reply) return
-      this.visible.isWritten = true
-      this.startLifetime(this.visible, WRITING_PAUSE_MS)
+      if (!this.#visible?.request.reply) return
+      this.#visible.isWritten = true
+      this.#startLifetime(this.#visible, WRITING_PAUSE_MS)
     })
     window.page.on('rendererGone', () => window.destroy())
     window.once('closed', () => {
-      if (this.opened?.window !== window) return
-      this.opened = undefined
-      if (this.visible) this.finish(this.visible, DISMISSED)
+      if (this.#opened?.window !== window) return
+      this.#opened = undefined
+      if (this.#visible) this.#finish(this.#visible, DISMISSED)
     })
-    return { window, loaded: load(window, this.options.getLocale()) }
+    return { window, loaded: load(window, this.#options.getLocale()) }
   }
 
-  private closeWindow(): void {
-    const { opened } = this
-    this.opened = undefined
+  #closeWindow(): void {
+    const opened = this.#opened
+    this.#opened = undefined
     opened?.window.destroy()
   }
 
-  private handleDecision(decision: AttentionDecision): void {
-    const card = this.visible
+  #handleDecision(decision: AttentionDecision): void {
+    const card = this.#visible
     if (!card?.answerable) return
     const { actions, reply } = card.request
     const has = (id: string) => actions.some((action) => action.id === id)
     if (decision.kind === 'reply') {
-      if (reply) this.finish(card, decision)
+      if (reply) this.#finish(card, decision)
     } else if (decision.kind === 'action' && decision.id !== ATTENTION_OPEN_ACTION) {
-      if (has(decision.id)) this.finish(card, decision)
+      if (has(decision.id)) this.#finish(card, decision)
     } else if (decision.kind !== 'action' || has(ATTENTION_OPEN_ACTION)) {
-      this.finish(card, DISMISSED)
-      if (decision.kind !== 'dismiss') this.options.reveal()
+      this.#finish(card, DISMISSED)
+      if (decision.kind !== 'dismiss') this.#options.reveal()
     }
   }
 
   /** Only the first end of a card counts. */
-  private finish(card: Card, outcome: DesktopAttentionOutcome): void {
-    const wasVisible = card === this.visible
-    if (!this.takeOut(card)) return
+  #finish(card: Card, outcome: DesktopAttentionOutcome): void {
+    const wasVisible = card === this.#visible
+    if (!this.#takeOut(card)) return
     card.end(outcome)
-    if (wasVisible) this.advance()
+    if (wasVisible) this.#advance()
   }
 
-  private takeOut(card: Card): boolean {
-    const place = this.waiting.indexOf(card)
-    if (card === this.visible) this.visible = undefined
-    else if (place >= 0) this.waiting.splice(place, 1)
+  #takeOut(card: Card): boolean {
+    const place = this.#waiting.indexOf(card)
+    if (card === this.#visible) this.#visible = undefined
+    else if (place >= 0) this.#waiting.splice(place, 1)
     else return false
     clearTimeout(card.timer)
     for (const release of card.releases) release()

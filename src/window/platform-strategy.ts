@@ -33,22 +33,22 @@ export function desktopPlatformStrategy(
 class MacPlatformStrategy implements DesktopPlatformStrategy {
   readonly platform = 'darwin'
   readonly canPickDirectory = true
-  private readonly mac: MacApplication | undefined
-  private productName: string | undefined
+  readonly #mac: MacApplication | undefined
+  #productName: string | undefined
 
   constructor(mac: MacApplication | undefined) {
-    this.mac = mac
+    this.#mac = mac
   }
 
   configureApplication(icon: Image, productName: string, rows: () => MenuItem[]): void {
-    this.mac?.setDockIcon(icon)
-    this.productName = productName
+    this.#mac?.setDockIcon(icon)
+    this.#productName = productName
     this.refreshApplicationMenu(rows)
   }
 
   refreshApplicationMenu(rows: () => MenuItem[]): void {
-    if (this.productName === undefined) return
+    if (this.#productName === undefined) return
     const locale = nativeMenuLocale(app.preferredLanguages)
-    this.mac?.setMenu(macApplicationMenuTemplate(this.productName, locale, rows()))
+    this.#mac?.setMenu(macApplicationMenuTemplate(this.#productName, locale, rows()))
   }
 }

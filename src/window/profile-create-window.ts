@@ -7,7 +7,7 @@ import { ensureNativeUiProtocol, NATIVE_UI_ROOT, nativeUiUrl, revealApplication 
 const PROFILE_CREATE_SCHEME = 'kvr-profile-create:'
 const MAX_NAME_QUERY_BYTES = 1024
 
-const COPY: Record<DesktopLocale, { title: string; failed: string }> = {
+const TEXTS: Record<DesktopLocale, { title: string; failed: string }> = {
   en: {
     title: 'Add Profile',
     failed: 'The Profile could not be created. Check the name and try again.',
@@ -26,67 +26,67 @@ export interface ProfileCreateWindowOptions {
 
 /** A small native window that asks for the name of a new profile. */
 export class ProfileCreateWindow {
-  private readonly options: ProfileCreateWindowOptions
+  readonly #options: ProfileCreateWindowOptions
   /** Forgotten when it closes: what still runs for it then finds another window here, or none. */
-  private window: Window | undefined
-  private busy = false
+  #window: Window | undefined
+  #busy = false
 
   constructor(options: ProfileCreateWindowOptions) {
-    this.options = options
+    this.#options = options
   }
 
   open(): void {
-    if (this.window) {
-      revealApplication(this.window)
+    if (this.#window) {
+      revealApplication(this.#window)
       return
     }
-    const { locale } = this.options
-    const { title } = COPY[locale]
+    const { locale } = this.#options
+    const { title } = TEXTS[locale]
     const window = createWindow({ title, width: 480, height: 360, minWidth: 420, minHeight: 330, resizable: false })
-    this.window = window
-    this.busy = false
+    this.#window = window
+    this.#busy = false
     window.page.on('titleChanged', (event) => event.cancel())
     window.page.on('willNavigate', (event) => {
       event.cancel()
       const action = parseProfileCreateAction(event.url)
-      if (action) void this.handleAction(window, action)
+      if (action) void this.#handleAction(window, action)
     })
     window.page.on('rendererGone', () => window.destroy())
     window.once('readyToShow', () => {
-      if (this.window === window) window.show()
+      if (this.#window === window) window.show()
     })
     window.once('closed', () => {
-      if (this.window === window) this.window = undefined
+      if (this.#window === window) this.#window = undefined
     })
-    this.load(window).catch(() => {
-      if (this.window === window) this.close()
+    this.#load(window).catch(() => {
+      if (this.#window === window) this.close()
     })
   }
 
   close(): void {
-    const { window } = this
-    this.window = undefined
+    const window = this.#window
+    this.#window = undefined
     window?.close()
   }
 
-  private async load(window: Window): Promise<void> {
+  async #load(window: Window): Promise<void> {
     ensureNativeUiProtocol(NATIVE_UI_ROOT)
-    await window.page.load(`${nativeUiUrl(NATIVE_UI_ROOT, 'profile-create/index.html')}?locale=${this.options.locale}`)
+    await window.page.load(`${nativeUiUrl(NATIVE_UI_ROOT, 'profile-create/index.html')}?locale=${this.#options.locale}`)
   }
 
-  private async handleAction(window: Window, action: ProfileCreateAction): Promise<void> {
-    if (this.window !== window || this.busy) return
+  async #handleAction(window: Window, action: ProfileCreateAction): Promise<void> {
+    if (this.#window !== window || this.#busy) return
     if (action.action === 'cancel') return this.close()
     const name = action.name.trim()
     if (!name) return
-    this.busy = true
+    this.#busy = true
     try {
-      await this.options.onSubmit(name)
-      if (this.window === window) this.close()
+      await this.#options.onSubmit(name)
+      if (this.#window === window) this.close()
     } catch {
-      if (this.window !== window) return
-      this.busy = false
-      const detail = JSON.stringify(COPY[this.options.locale].failed)
+      if (this.#window !== window) return
+      this.#busy = false
+      const detail = JSON.stringify(TEXTS[this.#options.locale].failed)
       const script = `dispatchEvent(new CustomEvent('kvr-profile-create-error', { detail: ${detail} }))`
       await window.page.runScript(script).catch(() => undefined)
     }

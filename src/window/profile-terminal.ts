@@ -15,52 +15,52 @@ export interface DesktopTerminalProfile {
 
 /** The system's terminal, for the profile that runs. */
 export class ProfileTerminal {
-  private readonly platform: DesktopPlatform
-  private readonly logError: (text: string) => void
-  private profile: DesktopTerminalProfile | undefined
+  readonly #platform: DesktopPlatform
+  readonly #logError: (text: string) => void
+  #profile: DesktopTerminalProfile | undefined
 
   constructor(platform: DesktopPlatform, logError: (text: string) => void) {
-    this.platform = platform
-    this.logError = logError
+    this.#platform = platform
+    this.#logError = logError
   }
 
   /** Whether there is a profile to open it for, on a system that has one. */
   get available(): boolean {
-    return this.profile !== undefined && this.platform !== 'linux'
+    return this.#profile !== undefined && this.#platform !== 'linux'
   }
 
   configure(profile: DesktopTerminalProfile): void {
-    if (this.profile) throw new Error('kvr-plugin-desktop: terminal profile is already configured')
-    this.profile = { ...profile }
+    if (this.#profile) throw new Error('kvr-plugin-desktop: terminal profile is already configured')
+    this.#profile = { ...profile }
   }
 
   /** A failure is shown, never thrown. */
   open(): void {
     try {
-      if (!this.profile) throw new Error('kvr-plugin-desktop: terminal profile is not configured')
+      if (!this.#profile) throw new Error('kvr-plugin-desktop: terminal profile is not configured')
       const userData = app.path('userData')
       openDesktopTerminal({
-        ...this.profile,
-        platform: this.platform,
+        ...this.#profile,
+        platform: this.#platform,
         appExecutable: app.executable,
         kvrBootstrapPath: builtModule('desktop-cli'),
         pnpmBinPath: packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs'),
         runtimeVersion: app.version,
         productVersion: PRODUCT_VERSION,
         userData,
-        stateDir: desktopTerminalStateDirectory(userData, this.profile.profileName),
+        stateDir: desktopTerminalStateDirectory(userData, this.#profile.profileName),
         spawn,
-        onLaunchError: (error) => this.reportLaunchError(error),
+        onLaunchError: (error) => this.#reportLaunchError(error),
       })
     } catch (error) {
-      this.reportLaunchError(error)
+      this.#reportLaunchError(error)
     }
   }
 
-  private reportLaunchError(cause: unknown): void {
-    this.logError(`kvr-plugin-desktop: failed to open terminal: ${messageOf(cause)}`)
+  #reportLaunchError(cause: unknown): void {
+    this.#logError(`kvr-plugin-desktop: failed to open terminal: ${messageOf(cause)}`)
     showErrorBox('Unable to Open KVR Terminal', messageOf(cause)).catch((error) =>
-      this.logError(`kvr-plugin-desktop: failed to show terminal error: ${messageOf(error)}`),
+      this.#logError(`kvr-plugin-desktop: failed to show terminal error: ${messageOf(error)}`),
     )
   }
 }

@@ -47,7 +47,7 @@ export interface DesktopShellGenerationOptions {
   logError(text: string): void
 }
 
-export const desktopBridgeScriptPath = builtModule('window-bridge')
+const desktopBridgeScriptPath = builtModule('window-bridge')
 
 const ABORTED = -3
 /** A window that goes with its browser loses the keyboard at most this long before anybody hears of it. */
@@ -56,52 +56,52 @@ const AUTH_TRANSPORT_LOGS: readonly string[] = Object.values(VELQUARIN_AUTH_TRAN
 
 /** Everything native of one host generation: the main window, its guards and the tray icon. */
 export class DesktopShellGeneration {
-  private readonly options: DesktopShellGenerationOptions
-  private readonly startupLog: RendererStartupLog
-  private readonly releases = new Releases('native shell')
+  readonly #options: DesktopShellGenerationOptions
+  readonly #startupLog: RendererStartupLog
+  readonly #releases = new Releases('native shell')
   /** Of the window that is open, which may be followed by another one. */
-  private readonly windowReleases = new Releases('main window')
+  readonly #windowReleases = new Releases('main window')
   /** Ends the wait for the first page, however long that still loads. */
-  private readonly firstPage = Promise.withResolvers<void>()
-  private window: Window | undefined
-  private incidents: WindowIncidents | undefined
-  private attention: AttentionMark | undefined
-  private tray: Tray | undefined
-  private mounted = false
-  private reopening = false
+  readonly #firstPage = Promise.withResolvers<void>()
+  #window: Window | undefined
+  #incidents: WindowIncidents | undefined
+  #attention: AttentionMark | undefined
+  #tray: Tray | undefined
+  #mounted = false
+  #reopening = false
   /** How the window appears when its page has been painted. */
-  private appearance: 'in front' | 'behind others' | 'minimized' | 'in the tray' = 'in front'
-  private blurredAt = 0
-  private hasOfferedToQuit = false
+  #appearance: 'in front' | 'behind others' | 'minimized' | 'in the tray' = 'in front'
+  #blurredAt = 0
+  #hasOfferedToQuit = false
   /** It has died, or stopped answering, and nothing that the user does in the window would bring it back. */
-  private pageLost = false
+  #pageLost = false
   /** Chosen in the tray while no page could hear of it. */
-  private choice: DesktopTrayConversationAction | undefined
+  #choice: DesktopTrayConversationAction | undefined
 
   constructor(options: DesktopShellGenerationOptions) {
-    this.options = options
-    this.startupLog = new RendererStartupLog((text) => options.logError(text))
-    this.firstPage.promise.catch(() => undefined)
+    this.#options = options
+    this.#startupLog = new RendererStartupLog((text) => options.logError(text))
+    this.#firstPage.promise.catch(() => undefined)
   }
 
   /** The window that is there, if any, for what is shown in it or beside it. */
   get mainWindow(): Window | undefined {
-    return this.window?.destroyed ? undefined : this.window
+    return this.#window?.destroyed ? undefined : this.#window
   }
 
   /** Settles when the first page runs and the tray is there. */
   async mount(): Promise<void> {
-    if (this.mounted || this.window) throw new Error('kvr-plugin-desktop: native shell generation is already mounted')
-    const { spec, strategy } = this.options
+    if (this.#mounted || this.#window) throw new Error('kvr-plugin-desktop: native shell generation is already mounted')
+    const { spec, strategy } = this.#options
     const icon = loadImage(spec.iconPath, 'application icon')
-    strategy.configureApplication(icon, spec.productName, () => this.options.buildApplicationMenuItems())
-    this.releases.add(() => this.windowReleases.all())
+    strategy.configureApplication(icon, spec.productName, () => this.#options.buildApplicationMenuItems())
+    this.#releases.add(() => this.#windowReleases.all())
     try {
-      await Promise.race([this.openWindow(icon), this.firstPage.promise])
-      this.showTray()
-      this.mounted = true
+      await Promise.race([this.#openWindow(icon), this.#firstPage.promise])
+      this.#showTray()
+      this.#mounted = true
     } catch (cause) {
-      this.options.stopRendererBootMonitoring(cause)
+      this.#options.stopRendererBootMonitoring(cause)
       await this.release().catch(() => undefined)
       throw cause
     }
@@ -109,31 +109,31 @@ export class DesktopShellGeneration {
 
   /** The page says that it runs. One slow picture in it must not fail the start. */
   acceptPage(): void {
-    this.firstPage.resolve()
-    if (this.choice) this.mainWindow?.page.send(TRAY_CONVERSATIONS_ACTION, this.choice)
-    this.choice = undefined
+    this.#firstPage.resolve()
+    if (this.#choice) this.mainWindow?.page.send(TRAY_CONVERSATIONS_ACTION, this.#choice)
+    this.#choice = undefined
   }
 
   /** Lets a mount fail whose page never finishes loading. */
   giveUpLoading(): void {
-    this.firstPage.reject(new Error('kvr-plugin-desktop: the main window was given up while it loaded'))
+    this.#firstPage.reject(new Error('kvr-plugin-desktop: the main window was given up while it loaded'))
   }
 
   show(): void {
     const { mainWindow } = this
-    this.appearance = 'in front'
-    if (!mainWindow || (this.pageLost && this.mounted)) return void this.reopen()
-    this.attention?.clear()
+    this.#appearance = 'in front'
+    if (!mainWindow || (this.#pageLost && this.#mounted)) return void this.#reopen()
+    this.#attention?.clear()
     revealApplication(mainWindow)
   }
 
   /** The window has gone with its browser, and comes back as the user had it. */
   restore(): void {
-    if (this.appearance !== 'in the tray') {
-      const wasInFront = performance.now() - this.blurredAt < VANISHING_MS
-      this.appearance = this.window?.minimized ? 'minimized' : wasInFront ? 'in front' : 'behind others'
+    if (this.#appearance !== 'in the tray') {
+      const wasInFront = performance.now() - this.#blurredAt < VANISHING_MS
+      this.#appearance = this.#window?.minimized ? 'minimized' : wasInFront ? 'in front' : 'behind others'
     }
-    void this.reopen()
+    void this.#reopen()
   }
 
   /** Whether the user is somewhere else, so that there is a point in asking for attention. The window may be gone. */
@@ -142,7 +142,7 @@ export class DesktopShellGeneration {
   }
 
   requestAttention(): void {
-    if (this.canPresentAttention()) this.attention?.raise()
+    if (this.canPresentAttention()) this.#attention?.raise()
   }
 
   notifyAttention(notice: Notice): void {
@@ -152,52 +152,52 @@ export class DesktopShellGeneration {
   }
 
   dispatchTrayConversationAction(action: DesktopTrayConversationAction): void {
-    const page = this.pageLost ? undefined : this.mainWindow?.page
+    const page = this.#pageLost ? undefined : this.mainWindow?.page
     this.show()
     if (page) page.send(TRAY_CONVERSATIONS_ACTION, action)
-    else this.choice = action
+    else this.#choice = action
   }
 
   /** Whether the page has started well is known: what it writes from now on is its own affair. */
   finishBootDiagnostics(report: RendererBootReport): void {
-    this.startupLog.stop()
-    this.incidents?.boot(report)
+    this.#startupLog.stop()
+    this.#incidents?.boot(report)
   }
 
   refreshTrayMenu(): void {
-    this.tray?.setMenu(this.options.buildTrayTemplate())
+    this.#tray?.setMenu(this.#options.buildTrayTemplate())
   }
 
   /** Attempts every step; what fails is tried again by the next release. */
   async release(): Promise<void> {
-    this.mounted = false
-    this.options.stopRendererBootMonitoring()
+    this.#mounted = false
+    this.#options.stopRendererBootMonitoring()
     try {
-      await this.releases.all()
+      await this.#releases.all()
     } catch (cause) {
       const failures = (cause as AggregateError).errors.flatMap((error) => error.errors ?? error)
       for (const failure of failures)
-        this.options.logError(`kvr-plugin-desktop: native shell cleanup failed: ${messageOf(failure)}`)
+        this.#options.logError(`kvr-plugin-desktop: native shell cleanup failed: ${messageOf(failure)}`)
       throw new AggregateError(failures, 'kvr-plugin-desktop: native shell cleanup failed')
     }
   }
 
   /** Shows itself as soon as its page has been painted. */
-  private async openWindow(icon: Image): Promise<void> {
-    const { spec, strategy } = this.options
+  async #openWindow(icon: Image): Promise<void> {
+    const { spec, strategy } = this.#options
     const window = createWindow(desktopWindowOptions(spec, icon, strategy.platform, desktopBridgeScriptPath))
-    this.window = window
-    this.pageLost = false
-    this.windowReleases.add(() => {
+    this.#window = window
+    this.#pageLost = false
+    this.#windowReleases.add(() => {
       if (!window.destroyed) window.destroy()
-      this.window = undefined
+      this.#window = undefined
     })
-    this.furnish(window)
-    await this.load(window.page)
+    this.#furnish(window)
+    await this.#load(window.page)
   }
 
-  private appear(window: Window): void {
-    const { appearance } = this
+  #appear(window: Window): void {
+    const appearance = this.#appearance
     if (appearance === 'in front') this.show()
     // Whatever the user is typing into keeps the keyboard.
     else if (appearance !== 'in the tray') window.showInactive()
@@ -205,57 +205,57 @@ export class DesktopShellGeneration {
   }
 
   /** A user who looks for the window finds it working. One whose page has died can't be kept from closing, too. */
-  private async reopen(): Promise<void> {
-    if (!this.mounted || this.reopening) return
-    this.reopening = true
+  async #reopen(): Promise<void> {
+    if (!this.#mounted || this.#reopening) return
+    this.#reopening = true
     try {
-      await this.windowReleases.all().finally(() => {
-        this.reopening = false
+      await this.#windowReleases.all().finally(() => {
+        this.#reopening = false
       })
-      if (this.mounted) await this.openWindow(loadImage(this.options.spec.iconPath, 'application icon'))
+      if (this.#mounted) await this.#openWindow(loadImage(this.#options.spec.iconPath, 'application icon'))
     } catch (error) {
-      if (this.mounted)
-        this.options.logError(`kvr-plugin-desktop: the window could not be opened again: ${messageOf(error)}`)
+      if (this.#mounted)
+        this.#options.logError(`kvr-plugin-desktop: the window could not be opened again: ${messageOf(error)}`)
     }
   }
 
   /** What works around the page from its first moment on. Each part answers how to take it away. */
-  private furnish(window: Window): void {
-    const { spec, strategy, logError } = this.options
+  #furnish(window: Window): void {
+    const { spec, strategy, logError } = this.#options
     const { origin } = new URL(spec.url)
     const { platform } = strategy
     window.accessibleTitle = spec.windowTitle
     const attention = new AttentionMark(window, platform)
-    this.attention = attention
+    this.#attention = attention
     const parts: Release[] = [
       systemPermissions.bind(window.page.session, window.page, origin),
-      ...this.watchUse(window, origin),
-      ...this.followWindow(window),
-      ...this.watchPage(window.page),
-      ...this.keepAdmission(window.page),
-      ...answerWindowBridge(window, { ...this.options.bridge, origin, logError, showWindow: () => this.show() }),
+      ...this.#watchUse(window, origin),
+      ...this.#followWindow(window),
+      ...this.#watchPage(window.page),
+      ...this.#keepAdmission(window.page),
+      ...answerWindowBridge(window, { ...this.#options.bridge, origin, logError, showWindow: () => this.show() }),
       ...guardNavigation(window.page, spec.url, logError),
       ...handleWindowKeys(window.page, platform, () => spec.requestQuit(0)),
       () => attention.clear(),
     ]
-    for (const part of parts) this.windowReleases.add(part)
+    for (const part of parts) this.#windowReleases.add(part)
   }
 
   /** Whether the user can use the window. */
-  private watchUse(window: Window, origin: string): Release[] {
-    const { captureIncident: capture, recordInteraction: record, isQuitting } = this.options
+  #watchUse(window: Window, origin: string): Release[] {
+    const { captureIncident: capture, recordInteraction: record, isQuitting } = this.#options
     if (!capture) return []
     const startupMs = RENDERER_BOOT_TIMEOUT_MS
     const { monitor, dispose } = installWindowIncidents(window, { channels, origin, capture, startupMs, isQuitting })
-    this.incidents = monitor
+    this.#incidents = monitor
     if (!record) return [dispose]
     const isTrusted = (sender: MessageSender) => isTrustedSender(sender, window.page, origin)
     return [dispose, installWindowInteraction(window, { channels, isTrusted, record })]
   }
 
-  private followWindow(window: Window): Release[] {
+  #followWindow(window: Window): Release[] {
     const pageIsLost = (lost: boolean) => () => {
-      this.pageLost = lost
+      this.#pageLost = lost
     }
     return [
       app.on('activated', () => {
@@ -263,17 +263,17 @@ export class DesktopShellGeneration {
       }),
       window.on('close', (event) => {
         // The application goes on in the tray, and the next start shows this window again.
-        if (this.options.isQuitting()) return
+        if (this.#options.isQuitting()) return
         event.cancel()
-        this.appearance = 'in the tray'
+        this.#appearance = 'in the tray'
         window.hide()
-        void this.offerToQuit()
+        void this.#offerToQuit()
       }),
-      window.on('focus', () => this.attention?.clear()),
+      window.on('focus', () => this.#attention?.clear()),
       window.on('blur', () => {
-        this.blurredAt = performance.now()
+        this.#blurredAt = performance.now()
       }),
-      window.once('readyToShow', () => this.appear(window)),
+      window.once('readyToShow', () => this.#appear(window)),
       window.page.on('titleChanged', (event) => event.cancel()),
       window.page.on('rendererGone', pageIsLost(true)),
       window.page.on('loadStarted', pageIsLost(false)),
@@ -283,19 +283,20 @@ export class DesktopShellGeneration {
   }
 
   /** Once: whoever has chosen knows. */
-  private async offerToQuit(): Promise<void> {
-    const { tray, options } = this
-    if (this.hasOfferedToQuit || !tray || (await tray.isShown())) return
-    this.hasOfferedToQuit = true
+  async #offerToQuit(): Promise<void> {
+    const tray = this.#tray
+    const options = this.#options
+    if (this.#hasOfferedToQuit || !tray || (await tray.isShown())) return
+    this.#hasOfferedToQuit = true
     const locale = options.spec.readLocalePreference() ?? desktopLocaleFromLanguageTag(app.locale)
     if (await asksToQuit(locale, options.spec.productName)) options.spec.requestQuit(0)
   }
 
-  private watchPage(page: Page): Release[] {
-    const { failRendererBoot, logError } = this.options
+  #watchPage(page: Page): Release[] {
+    const { failRendererBoot, logError } = this.#options
     return [
       page.on('console', ({ level, text }) => {
-        this.startupLog.append(level, text)
+        this.#startupLog.append(level, text)
         if (AUTH_TRANSPORT_LOGS.includes(text)) logError(`${new Date().toISOString()} ${text}`)
       }),
       page.on('loadFailed', ({ code, description, mainFrame }) => {
@@ -314,8 +315,8 @@ export class DesktopShellGeneration {
   }
 
   /** The cookie that lets the page in dies with one of the browser's processes, which the browser only replaces. */
-  private keepAdmission(page: Page): Release[] {
-    const { spec, logError } = this.options
+  #keepAdmission(page: Page): Release[] {
+    const { spec, logError } = this.#options
     let cookies: Cookie[] = []
     const remember = async () => {
       cookies = await page.session.cookies(spec.url)
@@ -333,9 +334,9 @@ export class DesktopShellGeneration {
     ]
   }
 
-  private async load(page: Page): Promise<void> {
+  async #load(page: Page): Promise<void> {
     try {
-      await page.load(this.options.spec.url)
+      await page.load(this.#options.spec.url)
     } catch (error) {
       // The address holds the launch token, and a failed start is logged in several places.
       const text = maskSecrets(messageOf(error))
@@ -343,16 +344,16 @@ export class DesktopShellGeneration {
     }
   }
 
-  private showTray(): void {
-    const { spec } = this.options
+  #showTray(): void {
+    const { spec } = this.#options
     const tray = createTray(trayImage(spec.trayIcons.bluePath))
-    this.tray = tray
-    this.releases.add(() => {
+    this.#tray = tray
+    this.#releases.add(() => {
       tray.destroy()
-      this.tray = undefined
+      this.#tray = undefined
     })
     tray.setToolTip(spec.productName)
     this.refreshTrayMenu()
-    this.releases.add(tray.on('click', () => this.show()))
+    this.#releases.add(tray.on('click', () => this.show()))
   }
 }

@@ -42,26 +42,26 @@ const SEPARATOR: MenuItem = { type: 'separator' }
 
 /** The rows of the native menus, built anew whenever something that they show has changed. */
 export class DesktopMenus {
-  private readonly items = new Map<symbol, DesktopTrayItem>()
-  private readonly rebuild: () => void
-  private readonly logError: (text: string) => void
+  readonly #items = new Map<symbol, DesktopTrayItem>()
+  readonly #rebuild: () => void
+  readonly #logError: (text: string) => void
 
   constructor(rebuild: () => void, logError: (text: string) => void) {
-    this.rebuild = rebuild
-    this.logError = logError
+    this.#rebuild = rebuild
+    this.#logError = logError
   }
 
   register(item: DesktopTrayItem): { refresh(): void; dispose(): void } {
     // The same item may be registered twice.
     const key = Symbol()
-    this.items.set(key, item)
-    this.rebuild()
+    this.#items.set(key, item)
+    this.#rebuild()
     return {
       refresh: () => {
-        if (this.items.has(key)) this.rebuild()
+        if (this.#items.has(key)) this.#rebuild()
       },
       dispose: () => {
-        if (this.items.delete(key)) this.rebuild()
+        if (this.#items.delete(key)) this.#rebuild()
       },
     }
   }
@@ -87,56 +87,56 @@ export class DesktopMenus {
         { label: label('newChat'), click: () => dispatch({ type: 'new-chat' }) },
         { label: label('openDesktop', productName), click: show },
       ],
-      this.rows('status'),
-      this.rows('tools', true),
+      this.#rows('status'),
+      this.#rows('tools', true),
       [{ label: label('quit'), click: quit }],
     ])
   }
 
   /** For the application's own menu, where the system has one. */
   application(): MenuItem[] {
-    return joined([this.rows('tools'), this.rows('profiles')])
+    return joined([this.#rows('tools'), this.#rows('profiles')])
   }
 
-  private rows(group: DesktopTrayItem['group'], trayOnly = false): MenuItem[] {
-    return [...this.items.values()]
+  #rows(group: DesktopTrayItem['group'], trayOnly = false): MenuItem[] {
+    return [...this.#items.values()]
       .filter((item) => item.group === group && (!trayOnly || item.showInTray === true))
       .sort((left, right) => left.order - right.order)
       .flatMap((item) => {
         try {
-          return [this.row(item)]
+          return [this.#row(item)]
         } catch (error) {
           // A plugin that can't say what its row shows takes no other row with it.
-          this.logError(`kvr-plugin-desktop: a menu row could not be built: ${messageOf(error)}`)
+          this.#logError(`kvr-plugin-desktop: a menu row could not be built: ${messageOf(error)}`)
           return []
         }
       })
   }
 
-  private row(item: DesktopTrayItem): MenuItem {
+  #row(item: DesktopTrayItem): MenuItem {
     const row: MenuItem = { label: item.label(), enabled: item.enabled?.() ?? true }
-    if (!item.submenu) return { ...row, click: this.command(() => item.invoke?.()) }
-    return { ...row, submenu: item.submenu().map((command) => this.commandRow(command)) }
+    if (!item.submenu) return { ...row, click: this.#command(() => item.invoke?.()) }
+    return { ...row, submenu: item.submenu().map((command) => this.#commandRow(command)) }
   }
 
-  private commandRow(command: DesktopTrayCommand): MenuItem {
+  #commandRow(command: DesktopTrayCommand): MenuItem {
     return {
       label: command.label(),
       enabled: command.enabled?.() ?? true,
       ...(command.type && { type: command.type }),
       ...(command.checked && { checked: command.checked() }),
-      click: this.command(() => command.invoke()),
+      click: this.#command(() => command.invoke()),
     }
   }
 
   /** Runs an action after the menu has closed; a failure never reaches the menu. */
-  private command(invoke: () => void | Promise<void>): () => void {
+  #command(invoke: () => void | Promise<void>): () => void {
     return () =>
       void setImmediate(async () => {
         try {
           await invoke()
         } catch (error) {
-          this.logError(`kvr-plugin-desktop: tray command failed: ${messageOf(error)}`)
+          this.#logError(`kvr-plugin-desktop: tray command failed: ${messageOf(error)}`)
         }
       })
   }

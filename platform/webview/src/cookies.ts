@@ -35,7 +35,12 @@ export class CookieJar {
     return (await this.#of(url))
       .filter(({ secure, path }) => (!secure || protocol === 'https:') && isBelow(pathname, path))
       .map(({ sameSite, expires, name, value, path, secure, httpOnly }) => ({
-        ...{ url, name, value, path, secure, httpOnly },
+        url,
+        name,
+        value,
+        path,
+        secure,
+        httpOnly,
         sameSite: sameSite && SAME_SITE[sameSite],
         expirationDate: expires < 0 ? undefined : expires,
       }))
@@ -64,7 +69,12 @@ export class CookieJar {
     const cookies = (await this.#of(url))
       .filter((cookie) => cookie.name === name)
       .map(({ domain, path, secure, sourceScheme, sourcePort }) => ({
-        ...{ name, domain, path, secure, sourceScheme, sourcePort },
+        name,
+        domain,
+        path,
+        secure,
+        sourceScheme,
+        sourcePort,
         value: '',
         expires: 1,
       }))

@@ -184,91 +184,91 @@ class End {
 }
 
 class Recovery {
-  private readonly options: TabwrightRecoveryOptions
-  private readonly clock: BrowserBootstrapClock
-  private readonly timeoutMs: number
-  private readonly pollMs: number
-  private readonly started: number
-  private readonly caller: AbortSignal | undefined
-  private readonly late = new AbortController()
+  readonly #options: TabwrightRecoveryOptions
+  readonly #clock: BrowserBootstrapClock
+  readonly #timeoutMs: number
+  readonly #pollMs: number
+  readonly #started: number
+  readonly #caller: AbortSignal | undefined
+  readonly #late = new AbortController()
   /** Aborts when the caller gives up, and at the deadline. */
-  private readonly signal: AbortSignal
-  private target: BrowserBootstrapTarget | undefined
-  private lastObserved: BrowserConnectionObservation | undefined
-  private launched = false
+  readonly #signal: AbortSignal
+  #target: BrowserBootstrapTarget | undefined
+  #lastObserved: BrowserConnectionObservation | undefined
+  #launched = false
 
   constructor(options: TabwrightRecoveryOptions, caller: AbortSignal | undefined) {
-    this.options = options
-    this.clock = options.clock ?? SYSTEM_CLOCK
-    this.timeoutMs = Math.max(options.timeoutMs ?? DEFAULT_TIMEOUT_MS, 1)
-    this.pollMs = Math.max(options.pollMs ?? options.pollIntervalMs ?? DEFAULT_POLL_MS, 1)
-    this.started = this.clock.now()
-    this.caller = caller
-    this.signal = combineAbortSignals([caller, this.late.signal])!
+    this.#options = options
+    this.#clock = options.clock ?? SYSTEM_CLOCK
+    this.#timeoutMs = Math.max(options.timeoutMs ?? DEFAULT_TIMEOUT_MS, 1)
+    this.#pollMs = Math.max(options.pollMs ?? options.pollIntervalMs ?? DEFAULT_POLL_MS, 1)
+    this.#started = this.#clock.now()
+    this.#caller = caller
+    this.#signal = combineAbortSignals([caller, this.#late.signal])!
   }
 
   async run(): Promise<BrowserBootstrapResult> {
-    const timer = setTimeout(() => this.late.abort(), this.timeoutMs).unref()
+    const timer = setTimeout(() => this.#late.abort(), this.#timeoutMs).unref()
     try {
-      const { status, reason } = await this.recover().catch((end: unknown) => {
+      const { status, reason } = await this.#recover().catch((end: unknown) => {
         if (end instanceof End) return end
         throw end
       })
-      this.announce(status, reason)
+      this.#announce(status, reason)
       return {
         status,
         reason,
-        ...(this.target && { target: this.target }),
-        launched: this.launched,
+        ...(this.#target && { target: this.#target }),
+        launched: this.#launched,
         connected: status === 'READY',
         fallback: status !== 'READY' && status !== 'CANCELLED',
-        elapsedMs: Math.max(this.clock.now() - this.started, 0),
-        ...(this.lastObserved && { lastObserved: this.lastObserved }),
+        elapsedMs: Math.max(this.#clock.now() - this.#started, 0),
+        ...(this.#lastObserved && { lastObserved: this.#lastObserved }),
       }
     } finally {
       clearTimeout(timer)
     }
   }
 
-  private async recover(): Promise<End> {
-    this.assertWanted(LATE.probe)
-    const first = await this.look()
+  async #recover(): Promise<End> {
+    this.#assertWanted(LATE.probe)
+    const first = await this.#look()
     if (isConnected(first)) return new End('READY', first.reason)
-    this.announce(first.status, first.reason)
+    this.#announce(first.status, first.reason)
     if (first.extensionMissing) return new End('EXTENSION_NOT_INSTALLED', first.reason)
     const { status } = first
     // A browser would change nothing about these.
     if (status === 'EXTENSION_NOT_INSTALLED' || status === 'CLI_MISSING' || status === 'VERSION_MISMATCH')
       return new End(status, first.reason)
 
-    const target = await this.findTarget()
-    this.target = target
-    if (this.timeLeft <= 0) return new End('TIMEOUT', LATE.start)
-    if (!target.running) await this.launch(target)
+    const target = await this.#findTarget()
+    this.#target = target
+    if (this.#timeLeft <= 0) return new End('TIMEOUT', LATE.start)
+    if (!target.running) await this.#launch(target)
     const state = target.running ? 'A supported browser is already running' : 'Supported browser started'
-    this.announce('EXTENSION_CONNECTING', `${state}; waiting for the Tabwright extension to connect.`)
-    return await this.waitForExtension()
+    this.#announce('EXTENSION_CONNECTING', `${state}; waiting for the Tabwright extension to connect.`)
+    return await this.#waitForExtension()
   }
 
-  private async look(): Promise<BrowserConnectionObservation> {
-    const { connection } = this.options
-    this.lastObserved = await this.step(
+  async #look(): Promise<BrowserConnectionObservation> {
+    const { connection } = this.#options
+    this.#lastObserved = await this.#step(
       LATE.probe,
-      () => connection.probe(this.signal),
+      () => connection.probe(this.#signal),
       (error) => ({
         status: 'EXTENSION_DISCONNECTED',
         connected: false,
         reason: reasonOf(error, 'Tabwright connection probing failed.'),
       }),
     )
-    return this.lastObserved
+    return this.#lastObserved
   }
 
-  private async findTarget(): Promise<BrowserBootstrapTarget> {
-    const { launcher, resolveTarget = launcher.resolveTarget?.bind(launcher) } = this.options
-    const target = await this.step(
+  async #findTarget(): Promise<BrowserBootstrapTarget> {
+    const { launcher, resolveTarget = launcher.resolveTarget?.bind(launcher) } = this.#options
+    const target = await this.#step(
       LATE.resolve,
-      async () => await resolveTarget?.(this.signal),
+      async () => await resolveTarget?.(this.#signal),
       (error) => {
         throw new End('NO_SUPPORTED_BROWSER', reasonOf(error, 'No supported browser target is available.'))
       },
@@ -277,70 +277,70 @@ class Recovery {
     throw new End('NO_SUPPORTED_BROWSER', 'No configured or default Chrome/Edge target is available.')
   }
 
-  private async launch(target: BrowserBootstrapTarget): Promise<void> {
-    this.assertWanted(LATE.start)
-    await this.step(
+  async #launch(target: BrowserBootstrapTarget): Promise<void> {
+    this.#assertWanted(LATE.start)
+    await this.#step(
       LATE.launch,
-      () => this.options.launcher.launch(target, this.signal),
+      () => this.#options.launcher.launch(target, this.#signal),
       (error) => {
         throw new End('LAUNCH_FAILED', reasonOf(error, 'The supported browser could not be started.'))
       },
     )
-    this.launched = true
+    this.#launched = true
   }
 
-  private async waitForExtension(): Promise<End> {
-    const mostLooks = Math.ceil(this.timeoutMs / this.pollMs) + 1
-    for (let looks = 0; looks < mostLooks && this.timeLeft > 0; looks += 1) {
-      this.assertWanted(LATE.wait)
-      const seen = await this.look()
+  async #waitForExtension(): Promise<End> {
+    const mostLooks = Math.ceil(this.#timeoutMs / this.#pollMs) + 1
+    for (let looks = 0; looks < mostLooks && this.#timeLeft > 0; looks += 1) {
+      this.#assertWanted(LATE.wait)
+      const seen = await this.#look()
       if (isConnected(seen)) return new End('READY', seen.reason)
       if (seen.status === 'EXTENSION_NOT_INSTALLED' || seen.extensionMissing)
         return new End('EXTENSION_NOT_INSTALLED', seen.reason)
-      const pause = Math.min(this.pollMs, this.timeLeft)
+      const pause = Math.min(this.#pollMs, this.#timeLeft)
       if (pause <= 0) break
-      await this.step(
+      await this.#step(
         LATE.wait,
-        () => this.clock.sleep(pause, this.signal),
+        () => this.#clock.sleep(pause, this.#signal),
         () => {
           throw new End('TIMEOUT', 'Tabwright connection wait failed.')
         },
       )
     }
-    const last = this.lastObserved?.reason ?? 'Tabwright extension did not connect before the recovery deadline.'
+    const last = this.#lastObserved?.reason ?? 'Tabwright extension did not connect before the recovery deadline.'
     return new End('TIMEOUT', `Timed out waiting for Tabwright extension connection: ${last}`)
   }
 
   /** What the work answers; when it fails by itself, what `otherwise` makes of it. */
-  private async step<Value>(
+  async #step<Value>(
     lateReason: string,
     work: () => Promise<Value>,
     otherwise: (error: unknown) => Value,
   ): Promise<Value> {
     try {
-      return await unlessAborted(work(), this.signal, browserBootstrapAbortError)
+      return await unlessAborted(work(), this.#signal, browserBootstrapAbortError)
     } catch (error) {
-      this.assertWanted(lateReason)
+      this.#assertWanted(lateReason)
       if (error instanceof Error && error.name === 'AbortError') throw new End('TIMEOUT', lateReason)
       return otherwise(error)
     }
   }
 
-  private assertWanted(lateReason: string): void {
-    if (this.caller?.aborted) throw new End('CANCELLED', browserBootstrapAbortError().message)
-    if (this.late.signal.aborted) throw new End('TIMEOUT', lateReason)
+  #assertWanted(lateReason: string): void {
+    if (this.#caller?.aborted) throw new End('CANCELLED', browserBootstrapAbortError().message)
+    if (this.#late.signal.aborted) throw new End('TIMEOUT', lateReason)
   }
 
-  private get timeLeft(): number {
-    return this.started + this.timeoutMs - this.clock.now()
+  get #timeLeft(): number {
+    return this.#started + this.#timeoutMs - this.#clock.now()
   }
 
-  private announce(status: BrowserBootstrapStatus, reason: string): void {
-    this.options.onStatus?.({
+  #announce(status: BrowserBootstrapStatus, reason: string): void {
+    this.#options.onStatus?.({
       status,
       reason,
-      ...(this.target && { target: this.target }),
-      launched: this.launched,
+      ...(this.#target && { target: this.#target }),
+      launched: this.#launched,
       connected: status === 'READY',
     })
   }

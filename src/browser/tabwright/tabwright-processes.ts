@@ -28,29 +28,29 @@ const LONGEST_OUTPUT = 64 * 1024 * 1024
  * the service that serves the user's other programs may be among that.
  */
 export class TabwrightProcesses implements TabwrightRunner {
-  private readonly command: string
-  private readonly spawn: Spawn
-  private readonly environment: NodeJS.ProcessEnv
-  private readonly groups = new Map<string, Set<ChildProcess>>()
+  readonly #command: string
+  readonly #spawn: Spawn
+  readonly #environment: NodeJS.ProcessEnv
+  readonly #groups = new Map<string, Set<ChildProcess>>()
 
   constructor(command: string, start: Spawn, environment: NodeJS.ProcessEnv) {
-    this.command = command
-    this.spawn = start
-    this.environment = environment
+    this.#command = command
+    this.#spawn = start
+    this.#environment = environment
   }
 
   start(args: readonly string[], tag: string): ChildProcess {
-    const child = this.spawn(this.command, [...args], {
-      env: this.environment,
+    const child = this.#spawn(this.#command, [...args], {
+      env: this.#environment,
       shell: false,
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'pipe'],
     })
-    const group = this.groups.get(tag) ?? new Set()
-    this.groups.set(tag, group.add(child))
+    const group = this.#groups.get(tag) ?? new Set()
+    this.#groups.set(tag, group.add(child))
     child.once('close', () => {
       group.delete(child)
-      if (!group.size && this.groups.get(tag) === group) this.groups.delete(tag)
+      if (!group.size && this.#groups.get(tag) === group) this.#groups.delete(tag)
     })
     return child
   }
@@ -89,11 +89,11 @@ export class TabwrightProcesses implements TabwrightRunner {
   }
 
   killAll(): void {
-    for (const tag of [...this.groups.keys()]) this.killFor(tag)
+    for (const tag of [...this.#groups.keys()]) this.killFor(tag)
   }
 
   killFor(tag: string): number {
-    const children = [...(this.groups.get(tag) ?? [])]
+    const children = [...(this.#groups.get(tag) ?? [])]
     for (const child of children) endProcess(child)
     return children.length
   }

@@ -30,27 +30,27 @@ export function createTabwrightRunner(
  * finds none.
  */
 class WindowsTabwrightRunner implements TabwrightRunner {
-  private readonly processes: TabwrightProcesses
-  private readonly lifetime = new AbortController()
-  private daemon: ChildProcess | undefined
-  private starting: Promise<void> | undefined
+  readonly #processes: TabwrightProcesses
+  readonly #lifetime = new AbortController()
+  #daemon: ChildProcess | undefined
+  #starting: Promise<void> | undefined
 
   constructor(processes: TabwrightProcesses) {
-    this.processes = processes
+    this.#processes = processes
   }
 
   async run(args: readonly string[], options: TabwrightRunOptions = {}): Promise<TabwrightRunResult> {
     const { timeoutMs = Number.POSITIVE_INFINITY } = options
-    const signal = AbortSignal.any([this.lifetime.signal, ...(options.signal ? [options.signal] : [])])
+    const signal = AbortSignal.any([this.#lifetime.signal, ...(options.signal ? [options.signal] : [])])
     const started = performance.now()
-    const first = await this.processes.run(args, { ...options, signal })
+    const first = await this.#processes.run(args, { ...options, signal })
     if (!isDaemonMissing(first)) return first
 
     const left = () => Math.max(timeoutMs - (performance.now() - started), 1)
     const deadline = Number.isFinite(timeoutMs) ? AbortSignal.timeout(Math.ceil(left())) : undefined
     try {
       await unlessAborted(
-        this.startDaemon(),
+        this.#startDaemon(),
         AbortSignal.any([signal, ...(deadline ? [deadline] : [])]),
         tabwrightCancellation,
       )
@@ -59,32 +59,32 @@ class WindowsTabwrightRunner implements TabwrightRunner {
       if (deadline?.aborted) return unfinished({ timedOut: true })
       throw error
     }
-    return await this.processes.run(args, { ...options, signal, ...(deadline && { timeoutMs: left() }) })
+    return await this.#processes.run(args, { ...options, signal, ...(deadline && { timeoutMs: left() }) })
   }
 
   killAll(): void {
-    this.lifetime.abort()
-    this.processes.killAll()
+    this.#lifetime.abort()
+    this.#processes.killAll()
   }
 
   killFor(tag: string): number {
-    return this.processes.killFor(tag)
+    return this.#processes.killFor(tag)
   }
 
   /** Settles when there is one that answers. Callers share it. */
-  private startDaemon(): Promise<void> {
-    this.starting ??= this.bringUpDaemon().finally(() => {
-      this.starting = undefined
+  #startDaemon(): Promise<void> {
+    this.#starting ??= this.#bringUpDaemon().finally(() => {
+      this.#starting = undefined
     })
-    return this.starting
+    return this.#starting
   }
 
-  private async bringUpDaemon(): Promise<void> {
-    const { signal } = this.lifetime
+  async #bringUpDaemon(): Promise<void> {
+    const { signal } = this.#lifetime
     if (signal.aborted) throw tabwrightCancellation()
     const deadline = performance.now() + DAEMON_START_MS
     let startFailure: Error | undefined
-    this.daemon ??= this.spawnDaemon((error) => {
+    this.#daemon ??= this.#spawnDaemon((error) => {
       startFailure = error
     })
     let status: TabwrightRunResult | undefined
@@ -92,13 +92,13 @@ class WindowsTabwrightRunner implements TabwrightRunner {
       if (signal.aborted) throw tabwrightCancellation()
       if (startFailure) throw startFailure
       const timeoutMs = deadline - performance.now()
-      status = await this.processes.run(['status'], { signal, timeoutMs, tag: 'tabwright:daemon-probe' })
+      status = await this.#processes.run(['status'], { signal, timeoutMs, tag: 'tabwright:daemon-probe' })
       if (status.code === 0) return
-      if (!this.daemon) break
+      if (!this.#daemon) break
       await delay(DAEMON_POLL_MS, undefined, { signal, ref: false }).catch(() => undefined)
     }
-    if (this.daemon) endProcess(this.daemon)
-    this.daemon = undefined
+    if (this.#daemon) endProcess(this.#daemon)
+    this.#daemon = undefined
     if (startFailure) throw startFailure
     throw new TabwrightError(
       'Tabwright foreground daemon did not become ready.',
@@ -107,12 +107,12 @@ class WindowsTabwrightRunner implements TabwrightRunner {
     )
   }
 
-  private spawnDaemon(failed: (error: Error) => void): ChildProcess {
-    const daemon = this.processes.start(['daemon', 'start', '--foreground'], 'tabwright:daemon')
+  #spawnDaemon(failed: (error: Error) => void): ChildProcess {
+    const daemon = this.#processes.start(['daemon', 'start', '--foreground'], 'tabwright:daemon')
     // Unread, it would stand still as soon as it has said enough.
     for (const stream of [daemon.stdout, daemon.stderr]) stream?.on('data', () => undefined)
     const forget = () => {
-      if (this.daemon === daemon) this.daemon = undefined
+      if (this.#daemon === daemon) this.#daemon = undefined
     }
     daemon.on('error', (error) => {
       failed(error)

@@ -70,23 +70,23 @@ export function createTabwrightRuntime(options: TabwrightRuntimeOptions = {}): T
  * the conversation that has opened it.
  */
 export class TabwrightRuntime {
-  private readonly newRunner: () => TabwrightRunner
-  private readonly waitPollMs: number
-  private readonly sessions = new Map<string, Session>()
-  private runner: TabwrightRunner
+  readonly #newRunner: () => TabwrightRunner
+  readonly #waitPollMs: number
+  readonly #sessions = new Map<string, Session>()
+  #runner: TabwrightRunner
 
   constructor({ runner, command, waitPollMs = WAIT_POLL_MS }: TabwrightRuntimeOptions) {
-    this.newRunner = () => runner ?? createTabwrightRunner(command)
-    this.runner = this.newRunner()
-    this.waitPollMs = Math.max(waitPollMs, SHORTEST_WAIT_POLL_MS)
+    this.#newRunner = () => runner ?? createTabwrightRunner(command)
+    this.#runner = this.#newRunner()
+    this.#waitPollMs = Math.max(waitPollMs, SHORTEST_WAIT_POLL_MS)
   }
 
   async probe(signal?: AbortSignal): Promise<TabwrightProbe> {
-    return await probeTabwright(this.runner, signal)
+    return await probeTabwright(this.#runner, signal)
   }
 
   list(): TabwrightSessionState[] {
-    return [...this.sessions.values()].map(({ state }) => state)
+    return [...this.#sessions.values()].map(({ state }) => state)
   }
 
   // ---- from the opening to the end
@@ -96,64 +96,64 @@ export class TabwrightRuntime {
     const probe = await this.probe(signal)
     if (probe.availability !== 'READY') throw new TabwrightUnavailableError(probe)
     const args = ['session', 'start', ...(browser ? ['--browser', browser] : [])]
-    const started = await askTabwright(this.runner, args, { signal, tag: 'tabwright:session' })
+    const started = await askTabwright(this.#runner, args, { signal, tag: 'tabwright:session' })
     const sessionId = textOf(started.session_id) ?? textOf(started.sessionId)
     if (!sessionId) throw new TabwrightError('Tabwright did not return a session id.', 'TABWRIGHT_INVALID_SESSION')
-    this.sessions.set(sessionId, { state: newState(sessionId, owner, started) })
+    this.#sessions.set(sessionId, { state: newState(sessionId, owner, started) })
     try {
       return await this.navigate(sessionId, url, owner, signal)
     } catch (error) {
-      this.sessions.delete(sessionId)
+      this.#sessions.delete(sessionId)
       // Also when the caller has given up: only this runtime knows of the page.
-      await this.ask(sessionId, ['session', 'stop', sessionId]).catch(() => undefined)
+      await this.#ask(sessionId, ['session', 'stop', sessionId]).catch(() => undefined)
       throw error
     }
   }
 
   /** Whatever comes of it, the session is gone. */
   async close(sessionId: string, owner: string, signal?: AbortSignal): Promise<void> {
-    this.owned(sessionId, owner)
+    this.#owned(sessionId, owner)
     try {
-      await this.ask(sessionId, ['session', 'stop', sessionId], signal)
+      await this.#ask(sessionId, ['session', 'stop', sessionId], signal)
     } finally {
-      this.sessions.delete(sessionId)
-      this.runner.killFor(tagOf(sessionId))
+      this.#sessions.delete(sessionId)
+      this.#runner.killFor(tagOf(sessionId))
     }
   }
 
   /** Closes the pages of a conversation, without waiting for it. */
   closeOwner(owner: string): void {
-    for (const { state } of [...this.sessions.values()])
+    for (const { state } of [...this.#sessions.values()])
       if (state.ownerSessionId === owner) this.close(state.sessionId, owner).catch(() => undefined)
   }
 
   /** Ends everything that runs. The next window finds a new beginning. */
   destroy(): void {
-    this.runner.killAll()
-    this.sessions.clear()
-    this.runner = this.newRunner()
+    this.#runner.killAll()
+    this.#sessions.clear()
+    this.#runner = this.#newRunner()
   }
 
   // ---- what a page shows
 
   async navigate(sessionId: string, url: string, owner: string, signal?: AbortSignal): Promise<TabwrightSessionState> {
     assertWebAddress(url)
-    const session = this.owned(sessionId, owner)
+    const session = this.#owned(sessionId, owner)
     session.snapshot = undefined
-    const payload = await this.ask(sessionId, ['navigate', '--session', sessionId, url], signal)
+    const payload = await this.#ask(sessionId, ['navigate', '--session', sessionId, url], signal)
     return update(session, payload, session.state.generation + 1)
   }
 
   async snapshot(sessionId: string, owner: string, signal?: AbortSignal): Promise<TabwrightSnapshot> {
-    const session = this.owned(sessionId, owner)
+    const session = this.#owned(sessionId, owner)
     session.snapshot = undefined
-    const synced = await this.ask(sessionId, ['cooperate', 'sync', '--session', sessionId], signal)
+    const synced = await this.#ask(sessionId, ['cooperate', 'sync', '--session', sessionId], signal)
     const context = textOf(synced.context_id)
     const observation = textOf(synced.observation_id)
     if (context === undefined || observation === undefined) throw staleSnapshot()
     const seen = observedText(synced.observation)
       ? payloadOf(synced.observation)
-      : await this.ask(sessionId, ['snapshot', '--session', sessionId], signal)
+      : await this.#ask(sessionId, ['snapshot', '--session', sessionId], signal)
     const text = observedText(seen)
     const nodes = parseSnapshotText(text)
     const generation = session.state.generation + 1
@@ -180,15 +180,15 @@ export class TabwrightRuntime {
   ): Promise<TabwrightSessionState> {
     const deadline = performance.now() + Math.max(timeoutMs ?? LONGEST_WAIT_MS, 0)
     for (;;) {
-      const session = this.owned(sessionId, owner)
-      const payload = await this.ask(sessionId, ['observe', '--session', sessionId], signal)
+      const session = this.#owned(sessionId, owner)
+      const payload = await this.#ask(sessionId, ['observe', '--session', sessionId], signal)
       if (observedText(payload).includes(text)) {
         session.snapshot = undefined
         return update(session, payload, session.state.generation)
       }
       const left = deadline - performance.now()
       if (left <= 0) throw new TabwrightError(`Timed out waiting for visible text: ${text}`, 'BROWSER_WAIT_TIMEOUT')
-      await delay(Math.max(Math.min(this.waitPollMs, left), 1), undefined, { signal, ref: false }).catch(() => {
+      await delay(Math.max(Math.min(this.#waitPollMs, left), 1), undefined, { signal, ref: false }).catch(() => {
         throw tabwrightCancellation()
       })
     }
@@ -196,12 +196,12 @@ export class TabwrightRuntime {
 
   /** A PNG in base64. */
   async screenshot(sessionId: string, owner: string, signal?: AbortSignal): Promise<string> {
-    this.owned(sessionId, owner)
+    this.#owned(sessionId, owner)
     const file = path.join(tmpdir(), `kvr-tabwright-${randomUUID()}.png`)
     try {
       // The tool would let every user of the machine read what the user's browser shows.
       await writeFile(file, '', { mode: PRIVATE_FILE, flag: 'wx' })
-      const payload = await this.ask(sessionId, ['screenshot', '--session', sessionId, '--out', file], signal)
+      const payload = await this.#ask(sessionId, ['screenshot', '--session', sessionId, '--out', file], signal)
       if (!isTabwrightScreenshotPath(textOf(payload.path) ?? file, file))
         throw new TabwrightError(
           'Tabwright returned an unexpected screenshot path.',
@@ -219,14 +219,14 @@ export class TabwrightRuntime {
   // ---- what is done to a page
 
   async click(sessionId: string, ref: string, owner: string, signal?: AbortSignal): Promise<void> {
-    const { context } = this.seen(sessionId, owner, ref)
-    await this.ask(sessionId, ['click', '--session', sessionId, '--context', context, ref], signal)
+    const { context } = this.#seen(sessionId, owner, ref)
+    await this.#ask(sessionId, ['click', '--session', sessionId, '--context', context, ref], signal)
   }
 
   async fill(sessionId: string, ref: string, value: string, owner: string, signal?: AbortSignal): Promise<void> {
-    const { context } = this.seen(sessionId, owner, ref)
+    const { context } = this.#seen(sessionId, owner, ref)
     const args = ['fill', '--session', sessionId, '--context', context, '--value', value, ref]
-    await this.ask(sessionId, args, signal)
+    await this.#ask(sessionId, args, signal)
   }
 
   async press(
@@ -236,17 +236,17 @@ export class TabwrightRuntime {
     owner: string,
     signal?: AbortSignal,
   ): Promise<void> {
-    const { context, observation } = this.seen(sessionId, owner, ref)
+    const { context, observation } = this.#seen(sessionId, owner, ref)
     const target = ref ? ['--ref', ref] : ['--observation', observation]
-    await this.ask(sessionId, ['press', '--session', sessionId, '--context', context, ...target, key], signal)
+    await this.#ask(sessionId, ['press', '--session', sessionId, '--context', context, ...target, key], signal)
   }
 
-  private async ask(sessionId: string, args: string[], signal?: AbortSignal): Promise<Payload> {
-    return await askTabwright(this.runner, args, { signal, tag: tagOf(sessionId) })
+  async #ask(sessionId: string, args: string[], signal?: AbortSignal): Promise<Payload> {
+    return await askTabwright(this.#runner, args, { signal, tag: tagOf(sessionId) })
   }
 
-  private owned(sessionId: string, owner: string): Session {
-    const session = this.sessions.get(sessionId)
+  #owned(sessionId: string, owner: string): Session {
+    const session = this.#sessions.get(sessionId)
     if (!session) throw new TabwrightError(`Unknown Tabwright session: ${sessionId}`, 'BROWSER_SESSION_NOT_FOUND')
     if (session.state.ownerSessionId !== owner)
       throw new TabwrightError('Browser session belongs to another conversation.', 'BROWSER_SESSION_FORBIDDEN')
@@ -254,8 +254,8 @@ export class TabwrightRuntime {
   }
 
   /** What a ref means is known only as long as the page is as it was read. */
-  private seen(sessionId: string, owner: string, ref?: string): NonNullable<Session['snapshot']> {
-    const { state, snapshot } = this.owned(sessionId, owner)
+  #seen(sessionId: string, owner: string, ref?: string): NonNullable<Session['snapshot']> {
+    const { state, snapshot } = this.#owned(sessionId, owner)
     if (snapshot?.generation !== state.generation || (ref && !snapshot.refs.has(ref))) throw staleSnapshot()
     return snapshot
   }

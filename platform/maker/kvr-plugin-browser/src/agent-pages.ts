@@ -60,7 +60,8 @@ export function followAgentPages(pages: AgentPages): { open: ExternalStore<reado
 function shownPage(state: AgentPageState, controls: PageControls): AgentPage {
   const { sessionId: id, ownerSessionId: conversation, owner, url, title, loading } = state
   const { history = [], historyIndex = 0 } = state
-  const [canGoBack, canGoForward] = [historyIndex > 0, historyIndex < history.length - 1]
+  const canGoBack = historyIndex > 0
+  const canGoForward = historyIndex < history.length - 1
   return { id, conversation, owner, url, title, loading, canGoBack, canGoForward, controls }
 }
 

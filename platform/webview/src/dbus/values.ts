@@ -14,7 +14,7 @@ const ALIGNMENT: Record<string, number> = { y: 1, g: 1, v: 1, n: 2, q: 2, x: 8, 
 const alignmentOf = (type: string) => ALIGNMENT[type[0]!] ?? 4
 
 /** "sa{sv}i" → "s", "a{sv}", "i" */
-export function splitSignature(signature: string): string[] {
+function splitSignature(signature: string): string[] {
   const types: string[] = []
   let start = 0
   for (let at = 0; at < signature.length; at += 1) {

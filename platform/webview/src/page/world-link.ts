@@ -99,7 +99,9 @@ export class WorldLink {
       source: `(${refuseWindows})('${WINDOW_WANTED}');(${askBeforeRecording})('${RECORDING_WANTED}')`,
     })
     if (bridge) {
-      const [toPage, fromPage, key] = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()]
+      const toPage = crypto.randomUUID()
+      const fromPage = crypto.randomUUID()
+      const key = crypto.randomUUID()
       options.bridge = { origin: bridge.origin, toPage, fromPage, key }
       this.#answerFilePaths(session, key)
       const source = `if (top === window && location.origin === ${JSON.stringify(bridge.origin)})

@@ -114,7 +114,7 @@ export function words(...values: number[]): Buffer {
   return buffer
 }
 
-export function padded(buffer: Buffer): Buffer {
+function padded(buffer: Buffer): Buffer {
   const rest = buffer.length % 4
   return rest ? Buffer.concat([buffer, Buffer.alloc(4 - rest)]) : buffer
 }

@@ -4,8 +4,15 @@ import { words } from './connection.ts'
 import { Event, Mask, property, Request, select, setProperty, tell } from './requests.ts'
 
 /** Names that every display knows by the same number. */
-const [ATOM, CARDINAL, STRING, WINDOW, HINTS, NORMAL_HINTS, SIZE_HINTS] = [4, 6, 31, 33, 35, 40, 41] as const
-const [CLASS, TRANSIENT_FOR] = [67, 68] as const
+const ATOM = 4
+const CARDINAL = 6
+const STRING = 31
+const WINDOW = 33
+const HINTS = 35
+const NORMAL_HINTS = 40
+const SIZE_HINTS = 41
+const CLASS = 67
+const TRANSIENT_FOR = 68
 const ICONIC = 3
 /** In place of a window: the keyboard is with whatever the pointer is over. */
 const UNDER_POINTER = 1
