@@ -6,9 +6,9 @@ import { parse, satisfies } from 'semver'
 import { isRecord } from '../../common/records.ts'
 import { parseYaml } from '../../common/yaml-document.ts'
 import { EditorUpdateError } from '../errors.ts'
+import { EDITOR_UPDATE_MARKER } from '../package-markers.ts'
 import { isHalfInstalled } from '../runtime/half-install.ts'
 import { DependencyLock } from '../runtime/lock-file.ts'
-import { EDITOR_UPDATE_MARKER } from '../runtime/markers.ts'
 import { DEPENDENCY_GROUPS, INSTALL_HOOKS, LOCK_FILES, PNPM_HOOK_FILES, recordOf } from '../runtime/package-inputs.ts'
 import type { SitePackageManagerKind } from '../runtime/package-manager.ts'
 import { isLocalOrGit, NOT_REGISTRY } from '../runtime/sync-admission.ts'
@@ -180,7 +180,8 @@ function nextDeclaration(manifest: Record<string, unknown>, update: SiteEditorUp
 }
 
 function isCompatibleStep(installedVersion: string, latestVersion: string): boolean {
-  const [installed, latest] = [parse(installedVersion), parse(latestVersion)]
+  const installed = parse(installedVersion)
+  const latest = parse(latestVersion)
   if (!installed || !latest || latest.prerelease.length || latest.compare(installed) <= 0) return false
   return latest.major === installed.major && (latest.major > 0 || latest.minor === installed.minor)
 }
@@ -189,7 +190,10 @@ function isCompatibleStep(installedVersion: string, latestVersion: string): bool
 function manifestWith(text: string, manifest: Record<string, unknown>, declaration: Declaration): string {
   const { group, declaredSpec, nextDeclaredSpec } = declaration
   if (nextDeclaredSpec === declaredSpec) return text
-  const next = withTextAt(text, [group, EDITOR_PACKAGE], declaredSpec, JSON.stringify(nextDeclaredSpec))
+  const next = withTextAt(text, [group, EDITOR_PACKAGE], {
+    former: declaredSpec,
+    written: JSON.stringify(nextDeclaredSpec),
+  })
   if (next === undefined) {
     throw new EditorUpdateError('无法准确定位编辑器依赖声明，请手动核对 package.json。')
   }

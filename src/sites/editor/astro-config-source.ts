@@ -25,7 +25,7 @@ export class AstroConfigSource {
   /** The text with blanks for comments, strings and templates, so that only code is found in it, at its own place. */
   readonly mask: string
   /** Where what opens at a position is closed, for each kind of bracket by itself. */
-  private readonly closings = new Map<string, Map<number, number>>()
+  readonly #closings = new Map<string, Map<number, number>>()
 
   constructor(text: string) {
     this.text = text
@@ -55,7 +55,7 @@ export class AstroConfigSource {
   /** The name that the default export of a package is imported under, by an import of nothing else. */
   defaultImport(packageName: string): string | undefined {
     const imports = this.mask.matchAll(new RegExp(`${word('import')}\\s+(${NAME})\\s+${word('from')}`, 'g'))
-    return imports.find((found) => this.isQuotedAfter(found, packageName))?.[1]
+    return imports.find((found) => this.#isQuotedAfter(found, packageName))?.[1]
   }
 
   /** Everything that Astro's own `defineConfig` is called here. */
@@ -63,7 +63,7 @@ export class AstroConfigSource {
     const imports = this.mask.matchAll(new RegExp(`${word('import')}\\s*\\{([^{}]*)\\}\\s*${word('from')}`, 'g'))
     return new Set(
       imports
-        .filter((found) => this.isQuotedAfter(found, 'astro/config'))
+        .filter((found) => this.#isQuotedAfter(found, 'astro/config'))
         .flatMap((found) => found[1]!.split(','))
         .map((specifier) => DEFINE_CONFIG.exec(specifier.trim()))
         .filter((specifier) => specifier !== null)
@@ -84,7 +84,7 @@ export class AstroConfigSource {
   /** The value at a path of names in an object, where nothing can replace it or any object on the way. */
   property(object: Range | undefined, ...[name, ...rest]: string[]): Range | undefined {
     if (!object || name === undefined) return object
-    const value = this.ownProperty(object, name)
+    const value = this.#ownProperty(object, name)
     if (!value || !rest.length) return value
     return this.property(this.literal(value, '{', '}'), ...rest)
   }
@@ -93,7 +93,7 @@ export class AstroConfigSource {
   literal(range: Range, open: string, close: string): Range | undefined {
     const trimmed = this.trim(range)
     if (this.mask[trimmed.start] !== open) return undefined
-    return this.closingsOf(open, close).get(trimmed.start) === trimmed.end - 1 ? trimmed : undefined
+    return this.#closingsOf(open, close).get(trimmed.start) === trimmed.end - 1 ? trimmed : undefined
   }
 
   /** What is between the commas of a literal. */
@@ -141,7 +141,7 @@ export class AstroConfigSource {
     return { start: first, end: Math.max(first, start + code.trimEnd().length) }
   }
 
-  private ownProperty(object: Range, name: string): Range | undefined {
+  #ownProperty(object: Range, name: string): Range | undefined {
     let value: Range | undefined
     for (const entry of this.entries(object) ?? []) {
       const { start, end } = this.trim(entry)
@@ -155,8 +155,8 @@ export class AstroConfigSource {
     return value
   }
 
-  private closingsOf(open: string, close: string): Map<number, number> {
-    const known = this.closings.get(open)
+  #closingsOf(open: string, close: string): Map<number, number> {
+    const known = this.#closings.get(open)
     if (known) return known
     const found = new Map<number, number>()
     const opened: number[] = []
@@ -164,11 +164,11 @@ export class AstroConfigSource {
       if (this.mask[position] === open) opened.push(position)
       else if (this.mask[position] === close && opened.length) found.set(opened.pop()!, position)
     }
-    this.closings.set(open, found)
+    this.#closings.set(open, found)
     return found
   }
 
-  private isQuotedAfter(found: RegExpExecArray, content: string): boolean {
+  #isQuotedAfter(found: RegExpExecArray, content: string): boolean {
     const rest = this.text.slice(found.index + found[0].length).trimStart()
     return rest.startsWith(`'${content}'`) || rest.startsWith(`"${content}"`)
   }

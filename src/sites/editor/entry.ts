@@ -63,19 +63,19 @@ interface Permit {
 
 /** Looks at a site before anybody enters it, and admits only whoever has seen the answer while it still holds. */
 export class SiteEntryPreflight {
-  private readonly sites: SiteEntryHost
-  private readonly checker: SiteEditorUpdateChecker
-  private readonly now: () => number
-  private readonly permits = new Map<string, Permit>()
+  readonly #sites: SiteEntryHost
+  readonly #checker: SiteEditorUpdateChecker
+  readonly #now: () => number
+  readonly #permits = new Map<string, Permit>()
 
   constructor(sites: SiteEntryHost, checker = new SiteEditorUpdateChecker(), now = Date.now) {
-    this.sites = sites
-    this.checker = checker
-    this.now = now
+    this.#sites = sites
+    this.#checker = checker
+    this.#now = now
   }
 
   async prepare(site: LocalSite): Promise<SiteEntryPreflightResult> {
-    const { sites } = this
+    const sites = this.#sites
     const { id, root } = site
     const answer = (state: SiteEntryPreflightResult['state'], more: Partial<SiteEntryPreflightResult> = {}) =>
       ({ status: 'entry-preflight', site, state, ...more }) as const
@@ -97,12 +97,12 @@ export class SiteEntryPreflight {
     if (offer) return answer('setup', { setup: offer.setup })
 
     const fingerprint = await this.fingerprint(root)
-    const { installed, update } = await this.checker.preflight(root)
+    const { installed, update } = await this.#checker.preflight(root)
     if (sites.siteEntryOwner() !== owner || (await this.fingerprint(root)) !== fingerprint) {
       return blocked('账户或项目依赖已变化，请重新检查。')
     }
     if (!installed) return blocked('无法确认可视化编辑插件的安装版本，请核对依赖和项目配置后重试。')
-    const token = this.permit({ id, root, owner, fingerprint, expires: this.now() + PERMIT_MS, actions: new Set() })
+    const token = this.#permit({ id, root, owner, fingerprint, expires: this.#now() + PERMIT_MS, actions: new Set() })
     return update
       ? answer('update', { token, update: await sites.offerEditorUpdate(root, update) })
       : answer('ready', { token })
@@ -110,15 +110,15 @@ export class SiteEntryPreflight {
 
   /** Whether the permit admits this now. Each permit does so once for each action. */
   async accept(site: LocalSite, action: SiteEntryAction, token: string | undefined): Promise<boolean> {
-    const { sites } = this
+    const sites = this.#sites
     const { id, root } = site
     if (!token || sites.isEditorUpdating(root)) return false
     if (await sites.dependenciesPending(root).catch(() => true)) return false
     const isRefused = site.git && (await sites.assertGitWorkflow(root, 'start').then(...FALSE_OR_TRUE))
-    const permit = this.permits.get(token)
+    const permit = this.#permits.get(token)
     if (isRefused || permit?.id !== id || permit.root !== root) return false
     const isCurrent = () =>
-      permit.expires >= this.now() && permit.owner === sites.siteEntryOwner() && !permit.actions.has(action)
+      permit.expires >= this.#now() && permit.owner === sites.siteEntryOwner() && !permit.actions.has(action)
     if (!isCurrent() || (await readEditorUpdateRecovery(root))) return false
     if ((await this.fingerprint(root).catch(() => undefined)) !== permit.fingerprint) return false
     // Files were read meanwhile. From here to the end nothing may come between.
@@ -128,7 +128,7 @@ export class SiteEntryPreflight {
   }
 
   owner(token: string | undefined): SiteOwnerKey | undefined {
-    return this.permits.get(token ?? '')?.owner
+    return this.#permits.get(token ?? '')?.owner
   }
 
   /** Changes with everything that says which packages a project has. */
@@ -142,11 +142,11 @@ export class SiteEntryPreflight {
     return hash.digest('hex')
   }
 
-  private permit(permit: Permit): string {
-    for (const [token, { expires }] of this.permits) if (expires < this.now()) this.permits.delete(token)
-    for (const token of this.permits.keys()) if (this.permits.size >= MAX_PERMITS) this.permits.delete(token)
+  #permit(permit: Permit): string {
+    for (const [token, { expires }] of this.#permits) if (expires < this.#now()) this.#permits.delete(token)
+    for (const token of this.#permits.keys()) if (this.#permits.size >= MAX_PERMITS) this.#permits.delete(token)
     const token = randomBytes(32).toString('base64url')
-    this.permits.set(token, permit)
+    this.#permits.set(token, permit)
     return token
   }
 }

@@ -23,7 +23,11 @@ export function parseJsonRecord(text = ''): Record<string, unknown> {
  * A JSON or YAML text with `written` in the place of one text value of its last document. Every other character stays.
  * Nothing when that value is not `former`, or can't be told from others.
  */
-export function withTextAt(text: string, keys: string[], former: string, written: string): string | undefined {
+export function withTextAt(
+  text: string,
+  keys: string[],
+  { former, written }: { former: string; written: string },
+): string | undefined {
   // The callers see to repeated keys: the parser takes minutes for those of a long lock file.
   const document = [...parseAllDocuments(text, { uniqueKeys: false })].at(-1)
   const node = document?.getIn(keys, true)

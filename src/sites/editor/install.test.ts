@@ -2,16 +2,12 @@ import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
+import { EditorUpdateProcessAliveError } from '../errors.ts'
+import { EDITOR_UPDATE_MARKER } from '../package-markers.ts'
 import { dependencyFingerprint } from '../runtime/package-inputs.ts'
 import type { SitePackageManagerKind } from '../runtime/package-manager.ts'
 import { inspectEditorUpdate } from './admission.ts'
-import {
-  EDITOR_UPDATE_MARKER,
-  type EditorUpdateOperation,
-  EditorUpdateProcessAliveError,
-  installEditorUpdate,
-  readEditorUpdateRecovery,
-} from './install.ts'
+import { type EditorUpdateOperation, installEditorUpdate, readEditorUpdateRecovery } from './install.ts'
 import { EDITOR_MANIFEST, EDITOR_UPDATE, editorSite, playPackageManager } from './test-editor.ts'
 import { EDITOR_PACKAGE } from './version.ts'
 

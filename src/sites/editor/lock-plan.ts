@@ -21,22 +21,29 @@ export function checkedEditorLock(snapshot: EditorUpdateSnapshot, candidate: str
   const planned = new DependencyLock(manager, candidate, parseJsonRecord)
   checkEditorDependencyRules(parseJsonRecord(manifest), planned)
   if (workspaceConfig !== undefined) checkEditorDependencyRules({ pnpm: parseYaml(workspaceConfig) }, planned)
-  if (manager === 'npm') return checkedNpmLock(snapshot, former, planned, target)
-  const specifier = checkedPnpmSpecifier(snapshot, former, planned, target)
+  if (manager === 'npm') return checkedNpmLock({ snapshot, former, planned, target })
+  const specifier = checkedPnpmSpecifier({ snapshot, former, planned, target })
   const { group, nextDeclaredSpec } = snapshot
   const written = stringify(nextDeclaredSpec, { singleQuote: true }).trimEnd()
-  const text = withTextAt(candidate, ['importers', '.', group, EDITOR_PACKAGE, 'specifier'], specifier, written)
+  const text = withTextAt(candidate, ['importers', '.', group, EDITOR_PACKAGE, 'specifier'], {
+    former: specifier,
+    written,
+  })
   if (text === undefined) throw new EditorUpdateError('pnpm 未锁定确认的编辑器版本。')
   return text
 }
 
-function checkedNpmLock(
-  { group, nextDeclaredSpec }: EditorUpdateSnapshot,
-  former: DependencyLock,
-  planned: DependencyLock,
-  target: string,
-): string {
-  const [before, after] = [former.packages, planned.packages]
+interface LockPlan {
+  snapshot: EditorUpdateSnapshot
+  former: DependencyLock
+  planned: DependencyLock
+  target: string
+}
+
+function checkedNpmLock({ snapshot, former, planned, target }: LockPlan): string {
+  const { group, nextDeclaredSpec } = snapshot
+  const before = former.packages
+  const after = planned.packages
   if (after[`node_modules/${EDITOR_PACKAGE}`]?.version !== target) {
     throw new EditorUpdateError('包管理器未锁定确认的编辑器版本。')
   }
@@ -50,12 +57,8 @@ function checkedNpmLock(
 }
 
 /** What the plan has written for the editor's declaration. */
-function checkedPnpmSpecifier(
-  { group }: EditorUpdateSnapshot,
-  former: DependencyLock,
-  planned: DependencyLock,
-  target: string,
-): string {
+function checkedPnpmSpecifier({ snapshot, former, planned, target }: LockPlan): string {
+  const { group } = snapshot
   const { importers, packages, snapshots } = planned.content
   if (!planned.isSupported || !isRecord(packages) || !isRecord(snapshots)) {
     throw new EditorUpdateError('更新计划改变了 workspace 范围。')
@@ -70,12 +73,11 @@ function checkedPnpmSpecifier(
   const wanted = { '.': { ...importer, [group]: { ...recordOf(importer[group]), [EDITOR_PACKAGE]: editor } } }
   if (!isDeepStrictEqual(importers, wanted)) throw new EditorUpdateError(FOREIGN_DECLARATIONS)
 
-  const [before, after] = [former, planned].map(({ packages, snapshots }) => ({ packages, snapshots }))
   refuseChange([...pnpmReachable(former, true)], (key) => {
     const base = key.split('(', 1)[0]!
     return (
-      isDeepStrictEqual(after!.snapshots[key], before!.snapshots[key]) &&
-      isDeepStrictEqual(after!.packages[base], before!.packages[base])
+      isDeepStrictEqual(planned.snapshots[key], former.snapshots[key]) &&
+      isDeepStrictEqual(planned.packages[base], former.packages[base])
     )
   })
   const settings = Object.keys(former.content).filter((name) => !['importers', 'packages', 'snapshots'].includes(name))
@@ -94,7 +96,7 @@ function refuseChange(keys: string[], isSame: (key: string) => boolean): void {
 }
 
 /** What of a pnpm lock file the project's own dependencies lead to, with or without the visual editor. */
-export function pnpmReachable(lock: DependencyLock, skipEditor: boolean): Set<string> {
+function pnpmReachable(lock: DependencyLock, skipEditor: boolean): Set<string> {
   const { snapshots } = lock
   const reached = new Set<string>()
   const reach = (name: string, version: unknown) => {

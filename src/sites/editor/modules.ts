@@ -18,7 +18,8 @@ export async function copyModules(source: string, destination: string, signal: A
     await mkdir(to)
     for (const entry of await readdir(from, { withFileTypes: true })) {
       signal.throwIfAborted()
-      const [old, fresh] = [path.join(from, entry.name), path.join(to, entry.name)]
+      const old = path.join(from, entry.name)
+      const fresh = path.join(to, entry.name)
       if (entry.isDirectory()) await copyFolder(old, fresh)
       else if (entry.isFile()) files.push([old, fresh])
       else if (entry.isSymbolicLink()) await copyLink(old, fresh, destination)
@@ -52,8 +53,9 @@ async function copyLink(source: string, destination: string, modules: string): P
 /** Refuses installed packages that are new by this lock file and would have to be built: nothing of them has run. */
 export async function rejectNewBuildHooks(snapshot: EditorUpdateSnapshot, candidate: string): Promise<void> {
   const { root, manager } = snapshot
-  const [before, after] = [snapshot.lock, candidate].map((text) => new DependencyLock(manager, text).packages)
-  const isNew = (key: string) => !isDeepStrictEqual(after![key], before![key])
+  const before = new DependencyLock(manager, snapshot.lock).packages
+  const after = new DependencyLock(manager, candidate).packages
+  const isNew = (key: string) => !isDeepStrictEqual(after[key], before[key])
   const refuseBuild = async (folder: string, manifest: Record<string, unknown>, isMarked: unknown) => {
     const scripts = recordOf(manifest.scripts)
     const hasScript = BUILD_SCRIPTS.some((name) => scripts[name])
@@ -63,7 +65,7 @@ export async function rejectNewBuildHooks(snapshot: EditorUpdateSnapshot, candid
     }
   }
   if (manager === 'npm') {
-    for (const [key, entry] of Object.entries(after!).filter(([key]) => key && isNew(key))) {
+    for (const [key, entry] of Object.entries(after).filter(([key]) => key && isNew(key))) {
       const folder = path.join(root, key)
       if (entry.optional && isForOthers(entry) && !(await entryAt(folder))) continue
       await refuseBuild(folder, parseJsonRecord(await readUpdateFile(folder, 'package.json')), entry.hasInstallScript)
@@ -75,7 +77,7 @@ export async function rejectNewBuildHooks(snapshot: EditorUpdateSnapshot, candid
     if (text === undefined) continue
     const manifest = parseJsonRecord(text)
     const key = `${manifest.name}@${manifest.version}`
-    if (isNew(key)) await refuseBuild(folder, manifest, after![key]?.requiresBuild)
+    if (isNew(key)) await refuseBuild(folder, manifest, after[key]?.requiresBuild)
   }
 }
 

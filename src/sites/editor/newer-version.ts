@@ -24,7 +24,7 @@ export interface SiteEditorUpdateInfo {
   latestMatchesDeclaration: boolean
 }
 
-export interface InstalledEditor {
+interface InstalledEditor {
   declaredSpec: string
   installedVersion: string
   range: string
@@ -38,23 +38,23 @@ interface LatestVersion {
 
 /** Tells which visual editor a site has, and whether the registry has a newer one. Runs no package manager. */
 export class SiteEditorUpdateChecker {
-  private readonly fetch: typeof fetch
-  private readonly now: () => number
-  private known: LatestVersion | undefined
-  private asking: Promise<string | undefined> | undefined
+  readonly #fetch: typeof fetch
+  readonly #now: () => number
+  #known: LatestVersion | undefined
+  #asking: Promise<string | undefined> | undefined
 
   constructor(request = fetch, now = Date.now) {
-    this.fetch = request
-    this.now = now
+    this.#fetch = request
+    this.#now = now
   }
 
   /** With a fresh look at the registry. Fails when the installed editor changes meanwhile. */
   async preflight(root: string): Promise<{ installed: boolean; available: boolean; update?: SiteEditorUpdateInfo }> {
     const editor = await installedEditor(root)
     if (!editor) return { installed: false, available: false }
-    const { version, checkedAt = 0 } = this.known ?? {}
-    if (!version || checkedAt + MAX_PREFLIGHT_AGE_MS <= this.now()) this.known = undefined
-    const latest = await this.latest()
+    const { version, checkedAt = 0 } = this.#known ?? {}
+    if (!version || checkedAt + MAX_PREFLIGHT_AGE_MS <= this.#now()) this.#known = undefined
+    const latest = await this.#latest()
     await assertSame(root, editor)
     return { installed: true, available: latest !== undefined, update: updateOf(editor, latest) }
   }
@@ -63,7 +63,7 @@ export class SiteEditorUpdateChecker {
   async check(root: string): Promise<SiteEditorUpdateInfo | undefined> {
     try {
       const editor = await installedEditor(root)
-      const update = editor && updateOf(editor, await this.latest())
+      const update = editor && updateOf(editor, await this.#latest())
       if (update) await assertSame(root, editor)
       return update
     } catch {
@@ -71,22 +71,22 @@ export class SiteEditorUpdateChecker {
     }
   }
 
-  private async latest(): Promise<string | undefined> {
-    if (this.known && this.known.expiresAt > this.now()) return this.known.version
-    this.asking ??= this.fetchLatest().then((version) => {
-      const checkedAt = this.now()
-      this.known = { version, checkedAt, expiresAt: checkedAt + (version ? KNOWN_MS : UNKNOWN_MS) }
-      this.asking = undefined
+  async #latest(): Promise<string | undefined> {
+    if (this.#known && this.#known.expiresAt > this.#now()) return this.#known.version
+    this.#asking ??= this.#fetchLatest().then((version) => {
+      const checkedAt = this.#now()
+      this.#known = { version, checkedAt, expiresAt: checkedAt + (version ? KNOWN_MS : UNKNOWN_MS) }
+      this.#asking = undefined
       return version
     })
-    return await this.asking
+    return await this.#asking
   }
 
-  private async fetchLatest(): Promise<string | undefined> {
+  async #fetchLatest(): Promise<string | undefined> {
     const request = new AbortController()
     const timer = setTimeout(() => request.abort(), REQUEST_TIMEOUT_MS).unref()
     try {
-      const response = await this.fetch(`${publicRegistry()}/${EDITOR_PACKAGE.replace('/', '%2F')}/latest`, {
+      const response = await this.#fetch(`${publicRegistry()}/${EDITOR_PACKAGE.replace('/', '%2F')}/latest`, {
         headers: { accept: 'application/json' },
         credentials: 'omit',
         redirect: 'error',
@@ -131,7 +131,7 @@ function updateOf(editor: InstalledEditor, latestVersion: string | undefined): S
 }
 
 /** Nothing when the site asks for no release of the editor, or has none. */
-export async function installedEditor(root: string): Promise<InstalledEditor | undefined> {
+async function installedEditor(root: string): Promise<InstalledEditor | undefined> {
   const declaredSpec = declaredEditor(await manifestIn(root))
   const range = declaredSpec && editorRange(declaredSpec)
   if (!declaredSpec || !range) return undefined

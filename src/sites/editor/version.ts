@@ -34,7 +34,7 @@ export async function latestNewSiteEditorVersion(
   signal.throwIfAborted()
   operation.progress('dependencies', '正在查询可视化编辑器最新稳定版…')
   try {
-    const version = await askRegistry(root, npm, subprocess, signal)
+    const version = await askRegistry({ cwd: root, npm, subprocess, signal })
     signal.throwIfAborted()
     operation.progress('dependencies', `可视化编辑器最新稳定版：${version}`)
     return version
@@ -101,12 +101,14 @@ export function lockedPackageKey(packages: object, from: string, name: string): 
   }
 }
 
-async function askRegistry(
-  cwd: string,
-  npm: DesktopNpmRuntime,
-  subprocess: SubprocessService,
-  signal: AbortSignal,
-): Promise<string> {
+interface Question {
+  cwd: string
+  npm: DesktopNpmRuntime
+  subprocess: SubprocessService
+  signal: AbortSignal
+}
+
+async function askRegistry({ cwd, npm, subprocess, signal }: Question): Promise<string> {
   const { stateDir } = npm.options
   await mkdir(stateDir, { recursive: true })
   // npm would take an answer out of its usual cache when the registry does not answer.

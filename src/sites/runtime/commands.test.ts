@@ -37,6 +37,7 @@ function onWindows(found: Record<string, string>, options: Partial<LocalSiteComm
   })
 }
 
+const SERVER = { root: ROOT, port: 1, runId: 'run', ignoreAstroLock: false }
 const SITE_PROCESS = {
   ASTRO_DEV_BACKGROUND: '1',
   VLQ_DESKTOP_SITE_RUN: 'run',
@@ -47,7 +48,7 @@ const PRELOAD = { NODE_OPTIONS: expect.stringMatching(/^--import="file:.*\/site-
 test('a batch file of npm runs in the command processor of Windows, which reads no path of the user', async () => {
   const commands = onWindows({ npm: NPM_CMD, [CMD]: CMD })
   const npm = await commands.resolvePackageManager(ROOT)
-  const { argv, cwd, env } = commands.devServer({ root: ROOT }, 4321, npm, 'run', true)
+  const { argv, cwd, env } = commands.devServer({ ...SERVER, port: 4321, packageManager: npm, ignoreAstroLock: true })
   expect([cwd, ...argv]).toEqual([
     ROOT,
     CMD,
@@ -59,7 +60,7 @@ test('a batch file of npm runs in the command processor of Windows, which reads 
   ])
   const variables = { PATH: 'C:\\bin', KVR_DESKTOP_LOCAL_SITE_PACKAGE_MANAGER: `"${NPM_CMD}"` }
   expect(env).toEqual({ ...variables, ...SITE_PROCESS, ...PRELOAD, KVR_DESKTOP_LOCAL_SITE_PORT: '4321' })
-  const install = commands.install(ROOT, 'visual-editor', npm, true)
+  const install = commands.install({ root: ROOT, kind: 'visual-editor', packageManager: npm, isBounded: true })
   expect(install.argv.at(-1)).toBe(
     'chcp 65001>nul && %KVR_DESKTOP_LOCAL_SITE_PACKAGE_MANAGER% install --save-dev --save-exact --no-audit --no-fund @velquarin/astro-visual-editor@0.1.0',
   )
@@ -76,12 +77,13 @@ test('the shipped pnpm runs in the application itself, and the shipped npm in th
     homeDir: 'C:\\Home',
   })
   const commands = onWindows({}, { npmRuntime })
-  const npm = commands.devServer({ root: ROOT }, 1, await commands.resolvePackageManager(ROOT), 'run', false)
+  const npm = commands.devServer({ ...SERVER, packageManager: await commands.resolvePackageManager(ROOT) })
   const address = ['--host', '127.0.0.1', '--port', '1']
   expect(npm.argv).toEqual(['C:\\App\\node.exe', 'C:\\App\\npm-cli.js', 'run', 'dev', '--', ...address])
   expect(npm.env).toMatchObject({ ...SITE_PROCESS, NODE_OPTIONS: '--import="file:///C:/App/site-node-preload.js"' })
 
-  const pnpm = commands.devServer({ root: ROOT }, 1, { kind: 'pnpm' }, 'run', false)
+  const packageManager = { kind: 'pnpm' } as const
+  const pnpm = commands.devServer({ ...SERVER, packageManager })
   const program = ['C:\\App\\app.exe', '--import', 'file:///C:/A%20b/clear.mjs', 'C:\\App\\pnpm.mjs']
   expect(pnpm.argv).toEqual([...program, 'run', 'dev', ...address])
   expect(pnpm.env).toEqual({
@@ -94,8 +96,9 @@ test('the shipped pnpm runs in the application itself, and the shipped npm in th
     pnpm_config_pm_on_fail: 'ignore',
     pnpm_config_verify_deps_before_run: 'false',
   })
-  expect(commands.install(ROOT, 'project', { kind: 'pnpm' }, false).argv).toEqual([...program, 'install'])
-  expect(commands.install(ROOT, 'visual-editor', { kind: 'pnpm' }, true).argv.slice(4, 9)).toEqual([
+  const install = { root: ROOT, packageManager }
+  expect(commands.install({ ...install, kind: 'project', isBounded: false }).argv).toEqual([...program, 'install'])
+  expect(commands.install({ ...install, kind: 'visual-editor', isBounded: true }).argv.slice(4, 9)).toEqual([
     'add',
     '--save-dev',
     '--save-exact',

@@ -7,7 +7,6 @@ import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../../runtimes/pnpm-bootstrap.ts'
 import { nodeOptionsWith, SITE_OWNER_ENV, sitePreload } from '../../runtimes/site-preload.ts'
 import { isAbsoluteHostPath } from '../paths.ts'
-import type { LocalSite } from '../site.ts'
 import { failureMessage } from './output.ts'
 import { detectLocalSitePackageManager, type SitePackageManagerKind } from './package-manager.ts'
 import { SITE_RUN_ENV } from './run-identity.ts'
@@ -43,29 +42,46 @@ export interface LocalSitePackageManager {
   commandProcessor?: string
 }
 
+interface DevServer {
+  root: string
+  port: number
+  runId: string
+  packageManager: LocalSitePackageManager
+  /** Only a new Astro can be told to start beside another dev server. */
+  ignoreAstroLock: boolean
+}
+
+interface Install {
+  root: string
+  kind: SiteInstallKind
+  packageManager: LocalSitePackageManager
+  /** Gives up early on a network that does not answer, and tells how far it is. */
+  isBounded: boolean
+}
+
 /** How each process of a site is started. */
 export class LocalSiteCommands {
-  private readonly options: LocalSiteCommandsOptions
-  private readonly platform: NodeJS.Platform
+  readonly #options: LocalSiteCommandsOptions
+  readonly #platform: NodeJS.Platform
 
   constructor(options: LocalSiteCommandsOptions) {
-    this.options = options
-    this.platform = options.platform ?? process.platform
-    if (!BOOTSTRAP_PATHS.every((name) => isAbsoluteHostPath(options.bootstrap[name], this.platform))) {
+    this.#options = options
+    this.#platform = options.platform ?? process.platform
+    if (!BOOTSTRAP_PATHS.every((name) => isAbsoluteHostPath(options.bootstrap[name], this.#platform))) {
       throw new Error('kvr-plugin-desktop: local site process bootstrap paths must be absolute')
     }
   }
 
   async resolvePackageManager(root: string): Promise<LocalSitePackageManager> {
-    const kind = await (this.options.detectPackageManager ?? detectLocalSitePackageManager)(root)
-    if (kind === 'pnpm' || this.options.npmRuntime) return { kind }
-    const executable = await this.resolveExecutable('npm').catch((error: unknown) => {
+    const kind = await (this.#options.detectPackageManager ?? detectLocalSitePackageManager)(root)
+    if (kind === 'pnpm' || this.#options.npmRuntime) return { kind }
+    const executable = await this.#resolveExecutable('npm').catch((error: unknown) => {
       throw new Error(`local site uses npm, but npm is unavailable: ${failureMessage(error)}`)
     })
-    if (!isAbsoluteHostPath(executable, this.platform)) {
+    if (!isAbsoluteHostPath(executable, this.#platform)) {
       throw new Error('local site npm resolver returned a non-absolute executable')
     }
-    const isBatch = this.platform === 'win32' && /\.(?:cmd|bat)$/i.test(executable)
+    const isBatch = this.#platform === 'win32' && /\.(?:cmd|bat)$/i.test(executable)
     if (!isBatch) return { kind, executable }
     if ([root, executable].some(isWindowsUncPath)) {
       throw new Error('local site npm.cmd cannot run from a Windows network path')
@@ -73,25 +89,19 @@ export class LocalSiteCommands {
     if (WINDOWS_BATCH_UNSAFE_PATH.test(executable)) {
       throw new Error('local site npm batch path contains unsupported command characters')
     }
-    return { kind, executable, commandProcessor: await this.resolveCommandProcessor() }
+    return { kind, executable, commandProcessor: await this.#resolveCommandProcessor() }
   }
 
-  devServer(
-    site: Pick<LocalSite, 'root'>,
-    port: number,
-    packageManager: LocalSitePackageManager,
-    runId: string,
-    ignoreAstroLock: boolean,
-  ): SubprocessSpec {
+  devServer({ root, port, runId, packageManager, ignoreAstroLock }: DevServer): SubprocessSpec {
     const { kind, commandProcessor } = packageManager
     const args = ['run', 'dev', ...(kind === 'npm' ? ['--'] : []), '--host', '127.0.0.1', '--port']
     args.push(commandProcessor ? `%${WINDOWS_PACKAGE_MANAGER_PORT_ENV}%` : String(port))
     if (ignoreAstroLock) args.push('--ignore-lock')
-    const spec = this.spec(site.root, packageManager, args)
+    const spec = this.#spec(root, packageManager, args)
     return {
       ...spec,
       env: {
-        NODE_OPTIONS: nodeOptionsWith(sitePreload(), this.platform),
+        NODE_OPTIONS: nodeOptionsWith(sitePreload(), this.#platform),
         ...spec.env,
         ASTRO_DEV_BACKGROUND: '1',
         [SITE_RUN_ENV]: runId,
@@ -102,13 +112,7 @@ export class LocalSiteCommands {
     }
   }
 
-  /** `isBounded`: gives up early on a network that does not answer, and tells how far it is. */
-  install(
-    root: string,
-    kind: SiteInstallKind,
-    packageManager: LocalSitePackageManager,
-    isBounded: boolean,
-  ): SubprocessSpec {
+  install({ root, kind, packageManager, isBounded }: Install): SubprocessSpec {
     const isNpm = packageManager.kind === 'npm'
     const quiet = isNpm ? ['--no-audit', '--no-fund'] : []
     const args =
@@ -116,17 +120,17 @@ export class LocalSiteCommands {
         ? ['install', ...quiet]
         : [isNpm ? 'install' : 'add', '--save-dev', '--save-exact', ...quiet, VISUAL_EDITOR_PACKAGE]
     if (!isNpm && isBounded) args.push(...PNPM_BOUNDS)
-    const spec = this.spec(root, packageManager, args)
+    const spec = this.#spec(root, packageManager, args)
     // In CI pnpm would refuse to bring the lockfile up to date.
     return isNpm ? spec : { ...spec, env: { ...spec.env, ...UNATTENDED_PNPM, pnpm_config_frozen_lockfile: 'false' } }
   }
 
   /** A pnpm command with a store and cache of our own, whatever the user's pnpm has. */
   pnpm(cwd: string, args: readonly string[]): SubprocessSpec {
-    const { bootstrap, npmRuntime } = this.options
+    const { bootstrap, npmRuntime } = this.#options
     const stateDir = npmRuntime?.options.stateDir ?? bootstrap.homeDir
-    const { join } = this.platform === 'win32' ? path.win32 : path.posix
-    const spec = this.spec(cwd, { kind: 'pnpm' }, [
+    const { join } = this.#platform === 'win32' ? path.win32 : path.posix
+    const spec = this.#spec(cwd, { kind: 'pnpm' }, [
       ...args,
       '--store-dir',
       join(stateDir, 'editor-update-pnpm-store'),
@@ -135,11 +139,11 @@ export class LocalSiteCommands {
     return { ...spec, env: { ...spec.env, ...UNATTENDED_PNPM } }
   }
 
-  private spec(cwd: string, packageManager: LocalSitePackageManager, args: readonly string[]): SubprocessSpec {
-    const { bootstrap, npmRuntime } = this.options
+  #spec(cwd: string, packageManager: LocalSitePackageManager, args: readonly string[]): SubprocessSpec {
+    const { bootstrap, npmRuntime } = this.#options
     const { kind, executable, commandProcessor } = packageManager
-    const inheritedPath = environmentValue('PATH', this.platform) ?? ''
-    const windows = this.platform === 'win32'
+    const inheritedPath = environmentValue('PATH', this.#platform) ?? ''
+    const windows = this.#platform === 'win32'
     if (kind === 'npm' && npmRuntime) return npmRuntime.spec('npm', args, cwd)
     const common = {
       cwd,
@@ -176,12 +180,12 @@ export class LocalSiteCommands {
     }
   }
 
-  private async resolveCommandProcessor(): Promise<string> {
+  async #resolveCommandProcessor(): Promise<string> {
     let reason = ''
     for (const candidate of windowsCommandProcessorCandidates()) {
       let resolved: string
       try {
-        resolved = await this.resolveExecutable(candidate)
+        resolved = await this.#resolveExecutable(candidate)
       } catch (error) {
         reason = `: ${failureMessage(error)}`
         continue
@@ -192,8 +196,8 @@ export class LocalSiteCommands {
     throw new Error(`local site uses npm.cmd, but a trusted cmd.exe is unavailable${reason}`)
   }
 
-  private resolveExecutable(name: string): Promise<string> {
-    return this.options.subprocess.resolveExecutable(name, { PATH: environmentValue('PATH', this.platform) ?? '' })
+  #resolveExecutable(name: string): Promise<string> {
+    return this.#options.subprocess.resolveExecutable(name, { PATH: environmentValue('PATH', this.#platform) ?? '' })
   }
 }
 

@@ -31,9 +31,7 @@ export function workspaceConfigEntries(workspace: Record<string, unknown>): Inst
  */
 export function inspectInstallConfig(
   entries: InstallConfigEntry[],
-  file: string,
-  manager: SitePackageManagerKind,
-  verificationOnly: boolean,
+  { file, manager, verificationOnly }: { file: string; manager: SitePackageManagerKind; verificationOnly: boolean },
 ): void {
   for (const [key, value] of entries) {
     const setting = value.toLowerCase()

@@ -2,6 +2,7 @@ import type { SubprocessHandle, SubprocessService } from '@kestrove-ai/kvr-subpr
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import { SITE_OWNER_ENV } from '../../runtimes/site-preload.ts'
 import { EditorUpdateError, EditorUpdateProcessAliveError, LocalSiteInstallError } from '../errors.ts'
+import { rootKeyOf } from '../paths.ts'
 import { processTreeExited, terminate } from '../process-exit.ts'
 import type { LocalSiteCommands, LocalSitePackageManager, SiteInstallKind } from './commands.ts'
 import { installWhole } from './half-install.ts'
@@ -25,6 +26,13 @@ interface RunningInstall {
   operation: Promise<void>
 }
 
+interface Install {
+  root: string
+  kind: SiteInstallKind
+  options: LocalSiteInstallOptions | undefined
+  signal: AbortSignal
+}
+
 interface Dependencies {
   subprocess: SubprocessService
   npmRuntime?: DesktopNpmRuntime
@@ -33,40 +41,37 @@ interface Dependencies {
 
 /** Package managers at work in site projects, apart from dev servers. */
 export class LocalSiteInstalls {
-  private readonly running = new Map<string, RunningInstall>()
-  private readonly commands: LocalSiteCommands
-  private readonly use: Dependencies
+  readonly #running = new Map<string, RunningInstall>()
+  readonly #commands: LocalSiteCommands
+  readonly #use: Dependencies
 
   constructor(commands: LocalSiteCommands, use: Dependencies) {
-    this.commands = commands
-    this.use = use
+    this.#commands = commands
+    this.#use = use
   }
 
   has(rootKey: string): boolean {
-    return this.running.has(rootKey)
+    return this.#running.has(rootKey)
   }
 
   /** One at a time for each project; the very same request joins the one that runs. */
-  async install(
-    root: string,
-    rootKey: string,
-    kind: SiteInstallKind,
-    options: LocalSiteInstallOptions | undefined,
-  ): Promise<void> {
-    const running = this.running.get(rootKey)
+  async install(root: string, kind: SiteInstallKind, options: LocalSiteInstallOptions | undefined): Promise<void> {
+    const rootKey = rootKeyOf(root)
+    const running = this.#running.get(rootKey)
     if (running) {
       if (running.kind === kind && running.options === options) return await running.operation
       throw new LocalSiteInstallError('此项目正在进行另一项依赖安装，请等待完成后重试。')
     }
     const cancellation = new AbortController()
-    const operation = this.runCancellable(root, kind, options, cancellation).finally(() => this.running.delete(rootKey))
-    this.running.set(rootKey, { kind, options, cancellation, operation })
+    const install: Install = { root, kind, options, signal: cancellation.signal }
+    const operation = this.#runCancellable(install, cancellation).finally(() => this.#running.delete(rootKey))
+    this.#running.set(rootKey, { kind, options, cancellation, operation })
     await operation
   }
 
   /** Settles when nothing is left of any install. */
   async cancelAll(): Promise<void> {
-    const installs = [...this.running.values()]
+    const installs = [...this.#running.values()]
     for (const { cancellation } of installs) {
       cancellation.abort(new LocalSiteInstallError('安装已停止，项目文件已保留。'))
     }
@@ -80,8 +85,8 @@ export class LocalSiteInstalls {
     args: readonly string[],
     signal: AbortSignal,
   ): Promise<void> {
-    if (manager === 'pnpm') return await this.runPnpm(cwd, args, signal)
-    const { npmRuntime, subprocess } = this.use
+    if (manager === 'pnpm') return await this.#runPnpm(cwd, args, signal)
+    const { npmRuntime, subprocess } = this.#use
     if (!npmRuntime) throw new EditorUpdateError('客户端内置 npm 运行时不可用，请检查客户端安装。')
     try {
       await npmRuntime.runNpm(subprocess, { cwd, args, signal, timeoutMs: UPDATE_COMMAND_TIMEOUT_MS })
@@ -92,13 +97,8 @@ export class LocalSiteInstalls {
   }
 
   /** A cancelled install fails with the reason of the cancellation, not with what the package manager made of it. */
-  private async runCancellable(
-    root: string,
-    kind: SiteInstallKind,
-    options: LocalSiteInstallOptions | undefined,
-    cancellation: AbortController,
-  ): Promise<void> {
-    const { signal } = cancellation
+  async #runCancellable(install: Install, cancellation: AbortController): Promise<void> {
+    const { options, signal } = install
     const abort = () => cancellation.abort(options?.signal.reason)
     const expire = () =>
       cancellation.abort(
@@ -107,7 +107,7 @@ export class LocalSiteInstalls {
     options?.signal.addEventListener('abort', abort)
     const timer = options && setTimeout(expire, options.timeoutMs).unref()
     try {
-      await this.run(root, kind, options, signal)
+      await this.#run(install)
     } catch (error) {
       if (!signal.aborted) throw error
     } finally {
@@ -117,16 +117,11 @@ export class LocalSiteInstalls {
     if (options) signal.throwIfAborted()
   }
 
-  private async run(
-    root: string,
-    kind: SiteInstallKind,
-    options: LocalSiteInstallOptions | undefined,
-    signal: AbortSignal,
-  ): Promise<void> {
-    const packageManager = await this.commands.resolvePackageManager(root).catch((cause: unknown) => {
+  async #run({ root, kind, options, signal }: Install): Promise<void> {
+    const packageManager = await this.#commands.resolvePackageManager(root).catch((cause: unknown) => {
       throw new Error('local site dependency install could not prepare its package manager', { cause })
     })
-    const install = (kind: SiteInstallKind) => this.runOnce(root, kind, packageManager, options, signal)
+    const install = (kind: SiteInstallKind) => this.#runOnce({ root, kind, options, signal }, packageManager)
     signal.throwIfAborted()
     const failure = await installWhole(root, async () => {
       const failure = await install(kind)
@@ -135,24 +130,21 @@ export class LocalSiteInstalls {
     })
     if (failure) throw failure.error
     // The packages are there all the same. Callers look at the configuration themselves.
-    await this.use.ensureEditorConfig(root).catch(() => undefined)
+    await this.#use.ensureEditorConfig(root).catch(() => undefined)
   }
 
   /** Answers how the package manager has failed, if it has. */
-  private async runOnce(
-    root: string,
-    kind: SiteInstallKind,
+  async #runOnce(
+    { root, kind, options, signal }: Install,
     packageManager: LocalSitePackageManager,
-    options: LocalSiteInstallOptions | undefined,
-    signal: AbortSignal,
   ): Promise<InstallFailure | undefined> {
     signal.throwIfAborted()
     let handle: SubprocessHandle
     try {
-      const spec = this.commands.install(root, kind, packageManager, options !== undefined)
+      const spec = this.#commands.install({ root, kind, packageManager, isBounded: options !== undefined })
       // By this the shipped npm ends with the application: after a crash it would soon meet the next install.
       const env = { ...spec.env, [SITE_OWNER_ENV]: String(process.pid) }
-      handle = this.use.subprocess.spawn({ ...spec, env, signal })
+      handle = this.#use.subprocess.spawn({ ...spec, env, signal })
     } catch (cause) {
       throw new Error('local site dependency install could not start', { cause })
     }
@@ -163,10 +155,10 @@ export class LocalSiteInstalls {
     return exitCode === 0 ? undefined : installFailure(handle, exitCode, options !== undefined)
   }
 
-  private async runPnpm(cwd: string, args: readonly string[], caller: AbortSignal): Promise<void> {
+  async #runPnpm(cwd: string, args: readonly string[], caller: AbortSignal): Promise<void> {
     const signal = AbortSignal.any([caller, AbortSignal.timeout(UPDATE_COMMAND_TIMEOUT_MS)])
     signal.throwIfAborted()
-    const handle = this.use.subprocess.spawn({ ...this.commands.pnpm(cwd, args), signal })
+    const handle = this.#use.subprocess.spawn({ ...this.#commands.pnpm(cwd, args), signal })
     try {
       const { exitCode } = await handle.done
       if (!(await processTreeExited(handle))) throw new Error('package manager did not exit')

@@ -30,18 +30,18 @@ export class DependencyLock {
   /** What the project asked for when it was locked. */
   declared(group: string): Record<string, unknown> {
     if (this.manager === 'npm') return recordOf(this.packages['']?.[group])
-    return Object.fromEntries(Object.entries(this.direct(group)).map(([name, { specifier }]) => [name, specifier]))
+    return Object.fromEntries(Object.entries(this.#direct(group)).map(([name, { specifier }]) => [name, specifier]))
   }
 
   /** The version of a package that the project itself asks for. */
   version(name: string, groups: readonly string[]): unknown {
     if (this.manager === 'npm') return this.packages[`node_modules/${name}`]?.version
-    const version = groups.map((group) => this.direct(group)[name]?.version).find(Boolean)
+    const version = groups.map((group) => this.#direct(group)[name]?.version).find(Boolean)
     // "1.2.3(peer@1.0.0)", and "other@1.2.3" for another package under this name.
     return typeof version === 'string' ? version.replace(/\(.*/s, '').split('@').at(-1) : undefined
   }
 
-  private direct(group: string): LockEntries {
+  #direct(group: string): LockEntries {
     return entriesOf(recordOf(recordOf(this.content.importers)['.'])[group])
   }
 }

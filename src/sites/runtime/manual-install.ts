@@ -76,7 +76,8 @@ async function verifyPnpmTree(root: string, lock: DependencyLock): Promise<void>
   for (const [key, { optional }] of Object.entries(lock.packages)) {
     if (optional) continue
     const at = key.lastIndexOf('@')
-    const [name, version] = [key.slice(0, Math.max(at, 0)), key.slice(at + 1)]
+    const name = key.slice(0, Math.max(at, 0))
+    const version = key.slice(at + 1)
     const ofPackage = snapshots.get(key)
     if (!name || !ofPackage) throw new DependencySyncError('无法完整验证 pnpm 安装图，请按原方式启动项目。')
     for (const [snapshot, { optional }] of ofPackage) {

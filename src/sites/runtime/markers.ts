@@ -4,8 +4,6 @@ import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import { createFile } from '../../common/new-file.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
 
-export { DEPENDENCY_SYNC_MARKER, EDITOR_UPDATE_MARKER } from '../package-markers.ts'
-
 /**
  * Says in a project that its packages are being exchanged, and where the former ones are. It is on the disk when this
  * settles, so that whatever follows may be interrupted. Fails when there is such a marker already.

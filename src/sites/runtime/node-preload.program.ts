@@ -5,7 +5,7 @@ import type { IncomingMessage, Server, ServerResponse } from 'node:http'
  * Every Node process of a site loads this before its own code. What the application has started ends with it. A dev
  * server that got a run id proves it to the application, which asks for it, and passes over its backups. This is
  * shipped as a file of its own outside the application, so it shares no code with the asking side in
- * `site-run-identity.ts`.
+ * `run-identity.ts`.
  */
 const runId = process.env.VLQ_DESKTOP_SITE_RUN
 const BACKUP = /^\.vlq-(?:editor-update|dependency-sync)-\w+$/

@@ -1,5 +1,5 @@
-import path from 'node:path'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
+import { rootKeyOf } from '../paths.ts'
 import { terminate } from '../process-exit.ts'
 import type { LocalSite, LocalSiteRuntime } from '../site.ts'
 import { collectedText } from './output.ts'
@@ -27,15 +27,11 @@ export function requestEnd(owned: OwnedProcess): void {
 }
 
 /** Whether a site that was found on some port is the one that this process serves. */
-export function isServedBy(
-  owned: OwnedProcess,
-  { id, root, port, url }: LocalSite,
-  platform: NodeJS.Platform,
-): boolean {
+export function isServedBy(owned: OwnedProcess, { id, root, port, url }: LocalSite): boolean {
   const found = URL.parse(url)
   return (
     id === owned.siteId &&
-    projectRootKey(root, platform) === owned.rootKey &&
+    rootKeyOf(root) === owned.rootKey &&
     port === owned.port &&
     found?.protocol === 'http:' &&
     found.hostname === '127.0.0.1' &&
@@ -49,11 +45,6 @@ export function isServedBy(
 export function saysPortConflict({ handle }: OwnedProcess): boolean {
   const output = `${collectedText(handle, 'stdout')}\n${collectedText(handle, 'stderr')}`
   return /\bEADDRINUSE\b|\bport \d+ is in use/i.test(output)
-}
-
-/** Equal for every spelling of one project's folder. Only for comparisons among themselves. */
-export function projectRootKey(root: string, platform: NodeJS.Platform): string {
-  return platform === 'win32' ? path.win32.normalize(root).toLowerCase() : path.posix.normalize(root)
 }
 
 export function runtimeUrl(port: number): string {

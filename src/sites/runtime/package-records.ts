@@ -21,21 +21,21 @@ type DependencyRecord = z.infer<typeof DependencyRecord>
 
 /** Remembers for each project whether its packages are those that its files ask for. */
 export class SiteDependencyState {
-  private readonly directory: string
+  readonly #directory: string
   /** The last operation of each record. */
-  private readonly queues = new Map<string, Promise<unknown>>()
+  readonly #queues = new Map<string, Promise<unknown>>()
 
   constructor(directory: string) {
-    this.directory = directory
+    this.#directory = directory
   }
 
   path(root: string, platform = process.platform): string {
     const key = platform === 'win32' ? root.toLowerCase() : root
-    return path.join(this.directory, `${createHash('sha256').update(key).digest('hex')}.json`)
+    return path.join(this.#directory, `${createHash('sha256').update(key).digest('hex')}.json`)
   }
 
   async read(root: string): Promise<DependencyRecord | undefined> {
-    const text = await readText(this.directory, path.basename(this.path(root)))
+    const text = await readText(this.#directory, path.basename(this.path(root)))
     if (text === undefined) return undefined
     const { data } = DependencyRecord.safeParse(JSON.parse(text))
     if (!data) throw new DependencySyncError('依赖同步记录无效，请先检查客户端状态文件。')
@@ -83,16 +83,16 @@ export class SiteDependencyState {
   /** Runs after all that was begun for the same record, however that ends. */
   async mutate<T>(root: string, operation: () => Promise<T>): Promise<T> {
     const key = this.path(root)
-    const previous = this.queues.get(key)
+    const previous = this.#queues.get(key)
     const current = (async () => {
       await previous?.catch(() => undefined)
       return await operation()
     })()
-    this.queues.set(key, current)
+    this.#queues.set(key, current)
     try {
       return await current
     } finally {
-      if (this.queues.get(key) === current) this.queues.delete(key)
+      if (this.#queues.get(key) === current) this.#queues.delete(key)
     }
   }
 }

@@ -5,16 +5,16 @@ import { syncFolder, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { moveOver } from '../../common/move-over.ts'
 import { parseYaml } from '../../common/yaml-document.ts'
 import { DependencySyncError, EditorUpdateProcessAliveError } from '../errors.ts'
+import { DEPENDENCY_SYNC_MARKER } from '../package-markers.ts'
 import { discardHalfInstall, settlePackages } from './half-install.ts'
 import { DependencyLock } from './lock-file.ts'
 import { assertPackageName } from './manual-install.ts'
-import { createMarker, DEPENDENCY_SYNC_MARKER, removeMarker } from './markers.ts'
+import { createMarker, removeMarker } from './markers.ts'
 import { dependencyFingerprint, readText, recordOf } from './package-inputs.ts'
 import type { SitePackageManagerKind } from './package-manager.ts'
 import { entryAt } from './project-file.ts'
 import { type DependencySnapshot, inspectDependencySync, isOwnPath } from './sync-admission.ts'
 
-export { DependencySyncError } from '../errors.ts'
 export { verifyManualDependencies } from './manual-install.ts'
 export { dependencyFingerprint } from './package-inputs.ts'
 export { SiteDependencyState } from './package-records.ts'
@@ -61,7 +61,8 @@ export async function syncSiteDependencies(
   await createMarker(root, DEPENDENCY_SYNC_MARKER, { backupDirectory: backup })
 
   const original = path.join(backup, 'original-node_modules')
-  let [isMoved, isInstalling] = [false, false]
+  let isMoved = false
+  let isInstalling = false
   try {
     await check()
     if (former) {

@@ -15,30 +15,30 @@ export type AllocatePort = (preferredPort: number, taken: ReadonlySet<number>) =
 
 /** Hands out each port only once until it is released, to starts at the same time too. */
 export class LocalSitePorts {
-  private readonly reserved = new Set<number>()
-  private readonly allocate: AllocatePort
-  private lastAllocation: Promise<unknown> = Promise.resolve()
+  readonly #reserved = new Set<number>()
+  readonly #allocate: AllocatePort
+  #lastAllocation: Promise<unknown> = Promise.resolve()
 
   constructor(allocate: AllocatePort = allocateLocalSitePort) {
-    this.allocate = allocate
+    this.#allocate = allocate
   }
 
   reserve(preferredPort: number, rejected: ReadonlySet<number>): Promise<number> {
-    const allocation = this.lastAllocation.then(async () => {
-      const taken = this.reserved.union(rejected)
-      const port = await this.allocate(preferredPort, taken)
+    const allocation = this.#lastAllocation.then(async () => {
+      const taken = this.#reserved.union(rejected)
+      const port = await this.#allocate(preferredPort, taken)
       if (!Number.isInteger(port) || port < 1 || port > MAX_PORT || taken.has(port)) {
         throw new Error('local site port allocator returned an unavailable port')
       }
-      this.reserved.add(port)
+      this.#reserved.add(port)
       return port
     })
-    this.lastAllocation = allocation.catch(() => undefined)
+    this.#lastAllocation = allocation.catch(() => undefined)
     return allocation
   }
 
   release(port: number): void {
-    this.reserved.delete(port)
+    this.#reserved.delete(port)
   }
 }
 

@@ -1,20 +1,13 @@
 import type { SubprocessHandle, SubprocessService, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import { EditorUpdateError, LocalSiteInstallError } from '../errors.ts'
-import { isAbsoluteHostPath } from '../paths.ts'
+import { isAbsoluteHostPath, rootKeyOf } from '../paths.ts'
 import { processTreeExited, treeExit } from '../process-exit.ts'
 import type { LocalSite, LocalSiteRuntime } from '../site.ts'
 import { LocalSiteCommands, type LocalSiteCommandsOptions, type SiteInstallKind } from './commands.ts'
 import { type LocalSiteInstallOptions, LocalSiteInstalls } from './installs.ts'
 import { failureMessage, processFailureMessage } from './output.ts'
-import {
-  isServedBy,
-  type OwnedProcess,
-  projectRootKey,
-  requestEnd,
-  runtimeUrl,
-  saysPortConflict,
-} from './owned-process.ts'
+import { isServedBy, type OwnedProcess, requestEnd, runtimeUrl, saysPortConflict } from './owned-process.ts'
 import { type SitePackageManagerKind, supportsAstroIgnoreLock } from './package-manager.ts'
 import { type AllocatePort, LocalSitePorts } from './ports.ts'
 import { monotonicNow, type SiteReadinessCheck, type SiteReadinessOptions, untilReady } from './readiness.ts'
@@ -53,36 +46,44 @@ interface PendingStart {
   isCancelled: boolean
 }
 
+interface Launch {
+  site: LocalSite
+  start: PendingStart
+  rejectedPorts: ReadonlySet<number>
+  command: (port: number, runId: string) => SubprocessSpec
+  authorize: (() => void) | undefined
+}
+
 /**
  * Owns the dev servers of local sites, and decides for each project whether it starts, installs packages or is held by
  * an update. It ends only what it has started, never a server for the port it listens on.
  */
 export class LocalSiteProcessManager {
-  private readonly options: LocalSiteProcessManagerOptions
-  private readonly platform: NodeJS.Platform
-  private readonly now: () => number
-  private readonly commands: LocalSiteCommands
-  private readonly installs: LocalSiteInstalls
-  private readonly ports: LocalSitePorts
-  private readonly active = new Map<string, OwnedProcess>()
+  readonly #options: LocalSiteProcessManagerOptions
+  readonly #platform: NodeJS.Platform
+  readonly #now: () => number
+  readonly #commands: LocalSiteCommands
+  readonly #installs: LocalSiteInstalls
+  readonly #ports: LocalSitePorts
+  readonly #active = new Map<string, OwnedProcess>()
   /** Of sites without a process of ours. */
-  private readonly observations = new Map<string, LocalSiteRuntime>()
-  private readonly starts = new Map<string, { start: PendingStart; operation: Promise<LocalSiteRuntime> }>()
+  readonly #observations = new Map<string, LocalSiteRuntime>()
+  readonly #starts = new Map<string, { start: PendingStart; operation: Promise<LocalSiteRuntime> }>()
   /** Root keys of projects that an editor update, a dependency sync or a restart holds for itself. */
-  private readonly reservations = new Set<string>()
-  private isClosed = false
+  readonly #reservations = new Set<string>()
+  #isClosed = false
 
   constructor(options: LocalSiteProcessManagerOptions) {
-    this.options = options
-    this.platform = options.platform ?? process.platform
-    this.now = options.now ?? monotonicNow
-    this.commands = new LocalSiteCommands(options)
-    this.installs = new LocalSiteInstalls(this.commands, options)
-    this.ports = new LocalSitePorts(options.allocatePort)
+    this.#options = options
+    this.#platform = options.platform ?? process.platform
+    this.#now = options.now ?? monotonicNow
+    this.#commands = new LocalSiteCommands(options)
+    this.#installs = new LocalSiteInstalls(this.#commands, options)
+    this.#ports = new LocalSitePorts(options.allocatePort)
   }
 
   snapshot(siteId: string): LocalSiteRuntime {
-    return this.active.get(siteId)?.runtime ?? this.observations.get(siteId) ?? STOPPED
+    return this.#active.get(siteId)?.runtime ?? this.#observations.get(siteId) ?? STOPPED
   }
 
   decorate<Site extends LocalSite>(site: Site): Site & { runtime: LocalSiteRuntime } {
@@ -91,7 +92,7 @@ export class LocalSiteProcessManager {
 
   /** For probes of the site's page. It must never be stored or sent anywhere. */
   getRunId(siteId: string): string | undefined {
-    return this.active.get(siteId)?.runId ?? this.starts.get(siteId)?.start.runId
+    return this.#active.get(siteId)?.runId ?? this.#starts.get(siteId)?.start.runId
   }
 
   /**
@@ -104,22 +105,24 @@ export class LocalSiteProcessManager {
     editorUpdateOwner = false,
     authorize?: () => void,
   ): Promise<LocalSiteRuntime> {
-    this.assertUsable(site.root)
-    const rootKey = projectRootKey(site.root, this.platform)
-    if (this.installs.has(rootKey) || (this.reservations.has(rootKey) && !editorUpdateOwner)) {
+    this.#assertUsable(site.root)
+    const rootKey = rootKeyOf(site.root)
+    if (this.#installs.has(rootKey) || (this.#reservations.has(rootKey) && !editorUpdateOwner)) {
       throw new Error('cannot start a local site while its dependencies are being installed')
     }
-    const pending = this.starts.get(site.id)
+    const pending = this.#starts.get(site.id)
     if (pending) return await pending.operation
-    const owned = this.active.get(site.id)
+    const owned = this.#active.get(site.id)
     if (owned) {
       if (owned.runtime.status !== 'failed' && !owned.stopRequested) return owned.runtime
       throw new Error(owned.runtime.message ?? 'local site process has not finished stopping')
     }
     const start = { rootKey, runId: createSiteRunId(), isCancelled: false }
-    this.observations.set(site.id, STARTING)
-    const operation = this.launchUntilReady(site, start, isReady, authorize).finally(() => this.starts.delete(site.id))
-    this.starts.set(site.id, { start, operation })
+    this.#observations.set(site.id, STARTING)
+    const operation = this.#launchUntilReady(site, start, isReady, authorize).finally(() =>
+      this.#starts.delete(site.id),
+    )
+    this.#starts.set(site.id, { start, operation })
     return await operation
   }
 
@@ -128,7 +131,7 @@ export class LocalSiteProcessManager {
     isReady: SiteReadinessCheck,
     authorize?: () => void,
   ): Promise<LocalSiteRuntime> {
-    if (!this.reservations.has(projectRootKey(site.root, this.platform))) {
+    if (!this.#reservations.has(rootKeyOf(site.root))) {
       throw new EditorUpdateError('编辑器更新不再持有站点操作权。')
     }
     return await this.start(site, isReady, true, authorize)
@@ -136,64 +139,64 @@ export class LocalSiteProcessManager {
 
   /** Answers whether there was a process of ours to stop. */
   async stop(siteId: string): Promise<boolean> {
-    const pending = this.starts.get(siteId)
+    const pending = this.#starts.get(siteId)
     if (pending) pending.start.isCancelled = true
-    const owned = this.active.get(siteId)
+    const owned = this.#active.get(siteId)
     if (!owned) {
       if (!pending) return false
-      this.observations.delete(siteId)
+      this.#observations.delete(siteId)
       await pending.operation.catch(() => undefined)
       return false
     }
     owned.runtime = { status: 'stopping', managed: true, port: owned.port, url: runtimeUrl(owned.port) }
     requestEnd(owned)
-    if (!(await this.confirmExit(owned))) throw new Error(EXIT_UNCONFIRMED)
+    if (!(await this.#confirmExit(owned))) throw new Error(EXIT_UNCONFIRMED)
     return true
   }
 
   /** Ends everything, for good. */
   async stopAll(): Promise<void> {
-    this.isClosed = true
-    const starts = [...this.starts.values()]
-    const owned = [...this.active.values()]
+    this.#isClosed = true
+    const starts = [...this.#starts.values()]
+    const owned = [...this.#active.values()]
     for (const { start } of starts) start.isCancelled = true
     owned.forEach(requestEnd)
     await Promise.all([
-      ...owned.map((process) => this.confirmExit(process)),
+      ...owned.map((process) => this.#confirmExit(process)),
       Promise.allSettled(starts.map(({ operation }) => operation)),
-      this.installs.cancelAll(),
+      this.#installs.cancelAll(),
     ])
-    if (this.active.size) throw new Error(EXIT_UNCONFIRMED)
+    if (this.#active.size) throw new Error(EXIT_UNCONFIRMED)
   }
 
   /** Holds a project for an editor update, a dependency sync or a restart, until the answer is called. */
   reserveEditorUpdate(root: string): () => void {
-    const rootKey = projectRootKey(root, this.platform)
-    const isTaken = this.reservations.has(rootKey) || this.installs.has(rootKey) || this.isStarting(rootKey)
-    if (this.isClosed || isTaken) throw new EditorUpdateError('站点正在执行另一项操作，请稍后更新。')
-    this.reservations.add(rootKey)
+    const rootKey = rootKeyOf(root)
+    const isTaken = this.#reservations.has(rootKey) || this.#installs.has(rootKey) || this.#isStarting(rootKey)
+    if (this.#isClosed || isTaken) throw new EditorUpdateError('站点正在执行另一项操作，请稍后更新。')
+    this.#reservations.add(rootKey)
     let isHeld = true
     return () => {
-      if (isHeld) this.reservations.delete(rootKey)
+      if (isHeld) this.#reservations.delete(rootKey)
       isHeld = false
     }
   }
 
   /** For the holder of the project's reservation. */
   async stopForEditorUpdate(siteId: string): Promise<void> {
-    const owned = this.active.get(siteId)
+    const owned = this.#active.get(siteId)
     if (!owned) throw new EditorUpdateError('无法确认站点进程归属，更新未执行。')
     requestEnd(owned)
-    if (!(await this.confirmExit(owned, UPDATE_EXIT_TIMEOUT_MS))) {
+    if (!(await this.#confirmExit(owned, UPDATE_EXIT_TIMEOUT_MS))) {
       throw new EditorUpdateError('站点进程尚未完全退出，请停止后再更新。')
     }
   }
 
   /** Whether a probe that was made with this run id still says something about the site. */
   isProbeCurrent(siteId: string, runId: string | undefined): boolean {
-    const start = this.starts.get(siteId)?.start
-    if (this.isClosed || start?.isCancelled) return false
-    const owned = this.active.get(siteId)
+    const start = this.#starts.get(siteId)?.start
+    if (this.#isClosed || start?.isCancelled) return false
+    const owned = this.#active.get(siteId)
     if (!owned) return !start && runId === undefined
     return !owned.stopRequested && owned.runtime.status !== 'failed' && owned.runId === runId
   }
@@ -206,38 +209,37 @@ export class LocalSiteProcessManager {
     runId: string | undefined,
   ): void {
     if (!this.isProbeCurrent(siteId, runId)) return
-    const owned = this.active.get(siteId)
+    const owned = this.#active.get(siteId)
     const { port, url } = site
     if (owned) {
-      if (status === 'open' && isServedBy(owned, site, this.platform))
-        owned.runtime = { status: 'running', managed: true, port, url }
+      if (status === 'open' && isServedBy(owned, site)) owned.runtime = { status: 'running', managed: true, port, url }
     } else if (status === 'open') {
-      this.observations.set(siteId, { status: 'external-running', managed: false, port, url })
+      this.#observations.set(siteId, { status: 'external-running', managed: false, port, url })
     } else {
-      this.observations.delete(siteId)
+      this.#observations.delete(siteId)
     }
   }
 
   /** For a site that is no longer registered. */
   forget(siteId: string): void {
-    if (this.active.has(siteId) || this.starts.has(siteId)) {
+    if (this.#active.has(siteId) || this.#starts.has(siteId)) {
       throw new Error('cannot forget a local site while its process is active')
     }
-    this.observations.delete(siteId)
+    this.#observations.delete(siteId)
   }
 
   async installDependencies(root: string, kind: SiteInstallKind, options?: LocalSiteInstallOptions): Promise<void> {
-    this.assertUsable(root)
+    this.#assertUsable(root)
     if (!['project', 'visual-editor'].includes(kind)) {
       throw new Error('local site dependency install kind is unsupported')
     }
     options?.signal.throwIfAborted()
-    const rootKey = projectRootKey(root, this.platform)
-    if (this.reservations.has(rootKey)) throw new EditorUpdateError('此站点正在更新编辑器，请稍候。')
-    if (this.isStarting(rootKey) || this.active.values().some((owned) => owned.rootKey === rootKey)) {
+    const rootKey = rootKeyOf(root)
+    if (this.#reservations.has(rootKey)) throw new EditorUpdateError('此站点正在更新编辑器，请稍候。')
+    if (this.#isStarting(rootKey) || this.#active.values().some((owned) => owned.rootKey === rootKey)) {
       throw new Error('cannot install dependencies while this local site is starting or running')
     }
-    await this.installs.install(root, rootKey, kind, options)
+    await this.#installs.install(root, kind, options)
   }
 
   /** For the holder of the project's reservation. `args` is the whole command without its program. */
@@ -247,95 +249,89 @@ export class LocalSiteProcessManager {
     args: readonly string[],
     signal: AbortSignal,
   ): Promise<void> {
-    if (this.isClosed) throw new EditorUpdateError('客户端正在关闭，更新已停止。')
-    await this.installs.runUpdateCommand(manager, cwd, args, signal)
+    if (this.#isClosed) throw new EditorUpdateError('客户端正在关闭，更新已停止。')
+    await this.#installs.runUpdateCommand(manager, cwd, args, signal)
   }
 
   async resolveNewProjectEditorVersion(root: string, operation: EditorVersionOperation): Promise<string> {
-    const { npmRuntime, subprocess, latestEditorVersion } = this.options
-    if (this.isClosed || !npmRuntime) {
+    const { npmRuntime, subprocess, latestEditorVersion } = this.#options
+    if (this.#isClosed || !npmRuntime) {
       throw new LocalSiteInstallError('客户端内置的建站运行环境不可用，无法查询最新编辑器。')
     }
     return await latestEditorVersion(root, npmRuntime, subprocess, operation)
   }
 
-  private assertUsable(root: string): void {
-    if (this.isClosed) throw new Error('local site process manager is closed')
-    if (!isAbsoluteHostPath(root, this.platform)) throw new Error('local site project root must be absolute')
+  #assertUsable(root: string): void {
+    if (this.#isClosed) throw new Error('local site process manager is closed')
+    if (!isAbsoluteHostPath(root, this.#platform)) throw new Error('local site project root must be absolute')
   }
 
-  private isStarting(rootKey: string): boolean {
-    return this.starts.values().some(({ start }) => start.rootKey === rootKey)
+  #isStarting(rootKey: string): boolean {
+    return this.#starts.values().some(({ start }) => start.rootKey === rootKey)
   }
 
-  private isGivenUp(start: PendingStart): boolean {
-    return start.isCancelled || this.isClosed
+  #isGivenUp(start: PendingStart): boolean {
+    return start.isCancelled || this.#isClosed
   }
 
-  private async launchUntilReady(
+  async #launchUntilReady(
     site: LocalSite,
     start: PendingStart,
     isReady: SiteReadinessCheck,
     authorize: (() => void) | undefined,
   ): Promise<LocalSiteRuntime> {
     try {
-      const packageManager = await this.commands.resolvePackageManager(site.root)
+      const packageManager = await this.#commands.resolvePackageManager(site.root)
       const ignoreAstroLock = await supportsAstroIgnoreLock(site.root)
       const command = (port: number, runId: string) =>
-        this.commands.devServer(site, port, packageManager, runId, ignoreAstroLock)
-      const coldDeadline = this.now() + (this.options.readinessTimeoutMs ?? DEFAULT_READINESS_TIMEOUT_MS)
+        this.#commands.devServer({ root: site.root, port, runId, packageManager, ignoreAstroLock })
+      const coldDeadline = this.#now() + (this.#options.readinessTimeoutMs ?? DEFAULT_READINESS_TIMEOUT_MS)
       const rejectedPorts = new Set<number>()
-      for (let attempt = 1; !this.isGivenUp(start); attempt++) {
-        const owned = await this.launch(site, start, rejectedPorts, command, authorize)
+      for (let attempt = 1; !this.#isGivenUp(start); attempt++) {
+        const owned = await this.#launch({ site, start, rejectedPorts, command, authorize })
         if (!owned) break
-        const isOfLaunch = (found: LocalSite) => isServedBy(owned, found, this.platform)
-        const readiness = await untilReady(owned, coldDeadline, isReady, isOfLaunch, this.options)
-        if (readiness.site && !owned.stopRequested) return await this.accept(owned, readiness.site, authorize)
+        const isOfLaunch = (found: LocalSite) => isServedBy(owned, found)
+        const readiness = await untilReady({ launch: owned, coldDeadline, isReady, isOfLaunch }, this.#options)
+        if (readiness.site && !owned.stopRequested) return await this.#accept(owned, readiness.site, authorize)
 
         const isCollision = readiness.isCollision || saysPortConflict(owned)
         // Whoever holds the project may have stopped it.
-        const hasGone = this.active.get(site.id) !== owned && 'local site process exited before becoming ready'
+        const hasGone = this.#active.get(site.id) !== owned && 'local site process exited before becoming ready'
         const failure = owned.exitMessage ?? (hasGone || readiness.failure)
-        await this.finishAttempt(owned)
-        if (this.isGivenUp(start)) break
-        if (!isCollision || attempt === MAX_START_ATTEMPTS || this.now() >= coldDeadline) {
+        await this.#finishAttempt(owned)
+        if (this.#isGivenUp(start)) break
+        if (!isCollision || attempt === MAX_START_ATTEMPTS || this.#now() >= coldDeadline) {
           const base = isCollision ? 'local site port was taken during startup' : failure
           const message = processFailureMessage(owned.handle, base)
-          this.observations.set(site.id, { status: 'failed', managed: false, message })
+          this.#observations.set(site.id, { status: 'failed', managed: false, message })
           throw new Error(message)
         }
         rejectedPorts.add(owned.port)
-        this.observations.set(site.id, STARTING)
+        this.#observations.set(site.id, STARTING)
       }
     } catch (error) {
-      if (!this.isGivenUp(start)) {
-        if (this.observations.get(site.id)?.status !== 'failed') {
-          this.observations.set(site.id, { status: 'failed', managed: false, message: failureMessage(error) })
+      if (!this.#isGivenUp(start)) {
+        if (this.#observations.get(site.id)?.status !== 'failed') {
+          this.#observations.set(site.id, { status: 'failed', managed: false, message: failureMessage(error) })
         }
         throw error
       }
     }
-    this.observations.delete(site.id)
+    this.#observations.delete(site.id)
     return STOPPED
   }
 
   /** Nothing when the start was given up meanwhile. */
-  private async launch(
-    site: LocalSite,
-    start: PendingStart,
-    rejectedPorts: ReadonlySet<number>,
-    command: (port: number, runId: string) => SubprocessSpec,
-    authorize: (() => void) | undefined,
-  ): Promise<OwnedProcess | undefined> {
-    const port = await this.ports.reserve(site.port, rejectedPorts)
+  async #launch({ site, start, rejectedPorts, command, authorize }: Launch): Promise<OwnedProcess | undefined> {
+    const port = await this.#ports.reserve(site.port, rejectedPorts)
     let handle: SubprocessHandle | undefined
     try {
-      if (this.isGivenUp(start)) return undefined
+      if (this.#isGivenUp(start)) return undefined
       authorize?.()
       start.runId = createSiteRunId()
-      handle = this.options.subprocess.spawn(command(port, start.runId))
+      handle = this.#options.subprocess.spawn(command(port, start.runId))
     } finally {
-      if (!handle) this.ports.release(port)
+      if (!handle) this.#ports.release(port)
     }
     const owned: OwnedProcess = {
       siteId: site.id,
@@ -347,13 +343,13 @@ export class LocalSiteProcessManager {
       runtime: { ...STARTING, port, url: runtimeUrl(port) },
       stopRequested: false,
     }
-    this.active.set(site.id, owned)
-    this.observations.delete(site.id)
-    void this.watch(owned)
+    this.#active.set(site.id, owned)
+    this.#observations.delete(site.id)
+    void this.#watch(owned)
     return owned
   }
 
-  private async accept(
+  async #accept(
     owned: OwnedProcess,
     { port, url }: LocalSite,
     authorize: (() => void) | undefined,
@@ -361,57 +357,57 @@ export class LocalSiteProcessManager {
     try {
       authorize?.()
     } catch (error) {
-      await this.finishAttempt(owned)
+      await this.#finishAttempt(owned)
       throw error
     }
     owned.runtime = { status: 'running', managed: true, port, url }
     return owned.runtime
   }
 
-  private async finishAttempt(owned: OwnedProcess): Promise<void> {
-    if (this.active.get(owned.siteId) !== owned) return
+  async #finishAttempt(owned: OwnedProcess): Promise<void> {
+    if (this.#active.get(owned.siteId) !== owned) return
     if (!owned.stopRequested) {
       owned.runtime = { ...owned.runtime, status: 'stopping' }
       requestEnd(owned)
     }
-    if (await this.confirmExit(owned)) return
+    if (await this.#confirmExit(owned)) return
     const reason = 'local site process tree did not exit; port retry was cancelled'
     const message = owned.exitMessage ? `${owned.exitMessage}; ${reason}` : reason
     throw new Error(processFailureMessage(owned.handle, message))
   }
 
   /** Releases the process, or keeps it as failed while something of its tree may still run. */
-  private async confirmExit(owned: OwnedProcess, timeoutMs?: number): Promise<boolean> {
+  async #confirmExit(owned: OwnedProcess, timeoutMs?: number): Promise<boolean> {
     const hasExited = await processTreeExited(owned.handle, timeoutMs)
-    if (hasExited) this.releaseExited(owned)
+    if (hasExited) this.#releaseExited(owned)
     else owned.runtime = { ...owned.runtime, status: 'failed', message: EXIT_UNCONFIRMED }
     return hasExited
   }
 
-  private async watch(owned: OwnedProcess): Promise<void> {
+  async #watch(owned: OwnedProcess): Promise<void> {
     const { handle } = owned
     const exitMessage = await handle.done.then(
       ({ exitCode }) => `local site process exited${exitCode === null ? '' : ` with code ${exitCode}`}`,
       failureMessage,
     )
-    if (!owned.stopRequested && !this.isClosed) {
+    if (!owned.stopRequested && !this.#isClosed) {
       owned.exitMessage = exitMessage
       owned.runtime = { ...owned.runtime, status: 'failed', message: processFailureMessage(handle, exitMessage) }
       requestEnd(owned)
     }
     owned.startup.abort()
     // After the time limit, too, the port and the site are free as soon as the tree has gone, and not before.
-    if ((await this.confirmExit(owned)) || (await treeExit(handle))) this.releaseExited(owned)
+    if ((await this.#confirmExit(owned)) || (await treeExit(handle))) this.#releaseExited(owned)
   }
 
   /** Only once nothing of the process tree is left. */
-  private releaseExited(owned: OwnedProcess): void {
+  #releaseExited(owned: OwnedProcess): void {
     const { siteId, exitMessage, handle, port } = owned
-    if (this.active.get(siteId) !== owned) return
-    this.active.delete(siteId)
-    this.ports.release(port)
-    if (exitMessage === undefined || this.isClosed) return void this.observations.delete(siteId)
+    if (this.#active.get(siteId) !== owned) return
+    this.#active.delete(siteId)
+    this.#ports.release(port)
+    if (exitMessage === undefined || this.#isClosed) return void this.#observations.delete(siteId)
     const message = processFailureMessage(handle, exitMessage)
-    this.observations.set(siteId, { status: 'failed', managed: false, message })
+    this.#observations.set(siteId, { status: 'failed', managed: false, message })
   }
 }

@@ -42,14 +42,21 @@ export interface SiteReadiness {
   isCollision: boolean
 }
 
+interface Wait {
+  launch: Launch
+  /** For a server that has not proved yet to be ours. */
+  coldDeadline: number
+  isReady: SiteReadinessCheck
+  /** Whether a page that was found is the one of this launch. */
+  isOfLaunch: (site: LocalSite) => boolean
+}
+
 /** Asks until the site is ready, the deadline has passed or the launch is given up. */
 export async function untilReady(
-  { port, runId, startup }: Launch,
-  coldDeadline: number,
-  isReady: SiteReadinessCheck,
-  isOfLaunch: (site: LocalSite) => boolean,
+  { launch, coldDeadline, isReady, isOfLaunch }: Wait,
   options: SiteReadinessOptions,
 ): Promise<SiteReadiness> {
+  const { port, runId, startup } = launch
   const {
     now = monotonicNow,
     wait = (ms) => delay(ms, undefined, { ref: false }),

@@ -3,9 +3,9 @@ import path from 'node:path'
 import { isRecord } from '../../common/records.ts'
 import { parseYaml } from '../../common/yaml-document.ts'
 import { DependencySyncError } from '../errors.ts'
+import { DEPENDENCY_SYNC_MARKER } from '../package-markers.ts'
 import { inspectInstallConfig, installConfigEntries, workspaceConfigEntries } from './install-settings.ts'
 import { DependencyLock } from './lock-file.ts'
-import { DEPENDENCY_SYNC_MARKER } from './markers.ts'
 import {
   DEPENDENCY_GROUPS,
   dependencyFingerprint,
@@ -51,7 +51,7 @@ export async function inspectDependencySync(root: string, verificationOnly = fal
   if (packageManager !== undefined && !new RegExp(`^${manager}(@\\S+)?$`).test(String(packageManager))) {
     throw new DependencySyncError('packageManager 与锁文件不一致，请先核对项目配置。')
   }
-  await inspectConfiguration(root, manifest, manager, verificationOnly)
+  await inspectConfiguration({ root, manifest, manager, verificationOnly })
 
   const specifications = DEPENDENCY_GROUPS.flatMap((group) => Object.values(recordOf(manifest[group])))
   if (specifications.some((specification) => typeof specification !== 'string' || NOT_REGISTRY.test(specification))) {
@@ -96,12 +96,7 @@ async function onlyLock(root: string): Promise<{ lockName: string; manager: Site
   return { lockName, manager }
 }
 
-async function inspectConfiguration(
-  root: string,
-  manifest: Record<string, unknown>,
-  manager: SitePackageManagerKind,
-  verificationOnly: boolean,
-): Promise<void> {
+async function inspectConfiguration({ root, manifest, manager, verificationOnly }: Configuration): Promise<void> {
   const workspaceText =
     manager === 'pnpm' || !verificationOnly ? await readText(root, 'pnpm-workspace.yaml') : undefined
   if (workspaceText !== undefined) {
@@ -113,7 +108,7 @@ async function inspectConfiguration(
     if (!verificationOnly && Object.keys(recordOf(configDependencies)).some((name) => PNPM_PLUGIN.test(name))) {
       throw new DependencySyncError('项目 pnpm 配置依赖包含安装插件，请按原项目方式手动安装，再校验依赖。')
     }
-    inspectInstallConfig(workspaceConfigEntries(workspace), 'pnpm-workspace.yaml', manager, verificationOnly)
+    inspectInstallConfig(workspaceConfigEntries(workspace), { file: 'pnpm-workspace.yaml', manager, verificationOnly })
   }
 
   const scripts = recordOf(manifest.scripts)
@@ -122,7 +117,14 @@ async function inspectConfiguration(
     throw new DependencySyncError('项目包含自定义安装脚本或钩子，请先在项目目录按原锁文件手动安装，再明确校验依赖。')
   }
   const entries = installConfigEntries((await readText(root, '.npmrc')) ?? '')
-  inspectInstallConfig(entries, '.npmrc', manager, verificationOnly)
+  inspectInstallConfig(entries, { file: '.npmrc', manager, verificationOnly })
+}
+
+interface Configuration {
+  root: string
+  manifest: Record<string, unknown>
+  manager: SitePackageManagerKind
+  verificationOnly: boolean
 }
 
 const NO_WORKSPACES = '暂不支持多包 workspace 自动同步，请在所属 workspace 中按原方式安装依赖。'

@@ -51,66 +51,66 @@ const ISSUES: Record<string, string> = {
 export class SitesWork {
   /** By the id of the site, or another key for one that has none yet. */
   readonly notes = createSnapshotStore<Notes>({})
-  private readonly owner: string
-  private readonly show: (site: RunningSite) => Promise<void>
-  private readonly hide: (root: string) => void
+  readonly #owner: string
+  readonly #show: (site: RunningSite) => Promise<void>
+  readonly #hide: (root: string) => void
 
   /** `show` brings a site to the user's eyes, `hide` takes it away from there. */
   constructor(owner: string, show: (site: RunningSite) => Promise<void>, hide: (root: string) => void) {
-    this.owner = owner
-    this.show = show
-    this.hide = hide
+    this.#owner = owner
+    this.#show = show
+    this.#hide = hide
   }
 
   forget(key: string): void {
-    this.tell(key, undefined)
+    this.#tell(key, undefined)
   }
 
   start(site: LocalSite): void {
-    this.go(site, ['start'])
+    this.#go(site, ['start'])
   }
 
   restart(site: LocalSite): void {
-    this.go(site, ['restart'])
+    this.#go(site, ['restart'])
   }
 
   /** Starts the site when it does not run, and shows it. */
   open(site: LocalSite): void {
     const isRunning = site.runtime.status === 'running' || site.runtime.status === 'external-running'
-    this.go(site, isRunning ? ['open'] : ['start', 'open'])
+    this.#go(site, isRunning ? ['open'] : ['start', 'open'])
   }
 
   /** Also one that is on its way up. */
   stop({ id, root }: LocalSite): void {
     const stop = async () => {
       await askLocalSites({ action: 'stop', id })
-      this.hide(root)
+      this.#hide(root)
       return undefined
     }
-    if (this.isBusy(id)) stop().catch((error) => this.tell(id, refusalOf(error)))
-    else void this.run(id, { say: 'state.stopping' }, stop)
+    if (this.#isBusy(id)) stop().catch((error) => this.#tell(id, refusalOf(error)))
+    else void this.#run(id, { say: 'state.stopping' }, stop)
   }
 
   remove({ id, root }: LocalSite): void {
-    void this.run(id, { say: 'removing' }, async () => {
+    void this.#run(id, { say: 'removing' }, async () => {
       await askLocalSites({ action: 'remove', id })
-      this.hide(root)
+      this.#hide(root)
       return undefined
     })
   }
 
   /** Asks the user for the folder. */
   add(): void {
-    void this.run('add', { say: 'choosing' }, async () => {
+    void this.#run('add', { say: 'choosing' }, async () => {
       const { status, issues = [], setup } = await askLocalSites({ action: 'add' })
       if (status !== 'invalid') return undefined
-      return setup ? this.noteOf('add', setup) : { kind: 'refused', say: ISSUES[issues[0]!] }
+      return setup ? this.#noteOf('add', setup) : { kind: 'refused', say: ISSUES[issues[0]!] }
     })
   }
 
   clone({ siteId, name, repoUrl: remoteUrl, repoName, branch = 'master', provider }: CloudSite): void {
     const siteSlug = repoName ?? remoteUrl.replace(/^.*\/|\.git$/g, '')
-    void this.run(siteId, { title: name, say: 'cloning' }, async () => {
+    void this.#run(siteId, { title: name, say: 'cloning' }, async () => {
       const wish = { action: 'clone', siteSlug, name, remoteUrl, branch, provider }
       const { status, message } = await askLocalSites(wish)
       if (status !== 'cloned') throw new Error(message)
@@ -122,7 +122,7 @@ export class SitesWork {
    * `again` asks for a sign-in also where the repository has refused the user.
    */
   pull(site: LocalSite, save: () => void, again = false): void {
-    void this.run(site.id, { say: 'pulling' }, async () => {
+    void this.#run(site.id, { say: 'pulling' }, async () => {
       const wish = { action: 'maintain', siteId: site.git?.owner?.siteId, ...(again && { retryAuthentication: true }) }
       const answer = await askSiteGit(wish)
       const refused = (label: string, run: () => void): Note => {
@@ -131,13 +131,13 @@ export class SitesWork {
       if ('canRetryAuthentication' in answer) return refused('pull.signIn', () => this.pull(site, save, true))
       if ('integrationRoot' in answer) return refused('save', save)
       const { changed, setup } = accepted(answer)
-      return setup ? this.noteOf(site.id, setup) : { kind: 'told', say: changed ? 'pulled' : 'pulled.nothing' }
+      return setup ? this.#noteOf(site.id, setup) : { kind: 'told', say: changed ? 'pulled' : 'pulled.nothing' }
     })
   }
 
   /** Makes a copy that is here already the one of a cloud site. */
   link({ id, root }: LocalSite, { siteId }: CloudSite): void {
-    void this.run(id, { say: 'linking' }, async () => {
+    void this.#run(id, { say: 'linking' }, async () => {
       accepted(await askSiteGit({ action: 'link', siteId, root }))
       return undefined
     })
@@ -145,18 +145,18 @@ export class SitesWork {
 
   create(site: NewSite): void {
     const { token, name, settings } = site
-    void this.run(token, { title: name, say: 'stage.files' }, async () => {
+    void this.#run(token, { title: name, say: 'stage.files' }, async () => {
       const attempt = { token, attemptId: crypto.randomUUID() }
       const cancel = () => void askLocalSites({ action: 'cancel-project', ...attempt })
       let answer = await askLocalSites({
         ...{ action: 'create-project', ...attempt },
-        ...{ name, settings, ownerKey: this.owner },
+        ...{ name, settings, ownerKey: this.#owner },
       })
       while (answer.status === 'creating' || answer.status === 'project-pending') {
         // Its details are Chinese in every language.
         const { stage = 'files', root } = answer
         const action = { label: 'cancel', run: cancel }
-        this.tell(token, { kind: 'busy', title: name, root, say: `stage.${stage}`, action })
+        this.#tell(token, { kind: 'busy', title: name, root, say: `stage.${stage}`, action })
         answer = await soon({ action: 'project-progress', ...attempt })
       }
       const { status, reason, sites = [] } = answer
@@ -170,41 +170,41 @@ export class SitesWork {
 
   /** Looks whether the site could have a newer editor. */
   checkEditor({ id, root }: LocalSite): void {
-    void this.run(id, { say: 'checking' }, async () => {
+    void this.#run(id, { say: 'checking' }, async () => {
       const { update } = await askLocalSites({ action: 'check-editor-update', root })
-      return update ? this.noteOfUpdate(id, root, update) : { kind: 'told', say: 'editor.newest' }
+      return update ? this.#noteOfUpdate(id, root, update) : { kind: 'told', say: 'editor.newest' }
     })
   }
 
   /** Each site does one thing at a time. What has failed says so, until the user does something else. */
-  private async run(key: string, note: Omit<Note, 'kind'>, work: () => Promise<Note | undefined>): Promise<void> {
-    if (this.isBusy(key)) return
+  async #run(key: string, note: Omit<Note, 'kind'>, work: () => Promise<Note | undefined>): Promise<void> {
+    if (this.#isBusy(key)) return
     const { title } = note
-    this.tell(key, { kind: 'busy', ...note })
+    this.#tell(key, { kind: 'busy', ...note })
     try {
       const last = await work()
-      this.tell(key, last && { title, ...last })
+      this.#tell(key, last && { title, ...last })
     } catch (error) {
-      this.tell(key, { title, ...refusalOf(error) })
+      this.#tell(key, { title, ...refusalOf(error) })
     }
   }
 
-  private isBusy(key: string): boolean {
+  #isBusy(key: string): boolean {
     return this.notes.getSnapshot()[key]?.kind === 'busy'
   }
 
-  private tell(key: string, note: Note | undefined): void {
+  #tell(key: string, note: Note | undefined): void {
     const { [key]: _last, ...others } = this.notes.getSnapshot()
     this.notes.set(note ? { ...others, [key]: note } : others)
   }
 
-  private go(site: LocalSite, actions: EntryAction[]): void {
+  #go(site: LocalSite, actions: EntryAction[]): void {
     const say = actions[0] === 'open' ? 'opening' : 'starting'
-    void this.run(site.id, { say }, () => this.enter(site, actions))
+    void this.#run(site.id, { say }, () => this.#enter(site, actions))
   }
 
   /** The host first tells how things stand, with a permit. What keeps the site closed ends it all. */
-  private async enter(site: LocalSite, actions: EntryAction[]): Promise<Note | undefined> {
+  async #enter(site: LocalSite, actions: EntryAction[]): Promise<Note | undefined> {
     const { id, name, root } = site
     let seen: SiteAnswer | undefined
     for (const action of actions) {
@@ -215,21 +215,21 @@ export class SitesWork {
         answer = await ask()
       }
       const { status, setup, site: found = site, message } = answer
-      if (setup) return this.noteOf(id, setup, () => this.go(site, actions))
-      if (status === 'open') await this.show({ name, root, url: found.url })
+      if (setup) return this.#noteOf(id, setup, () => this.#go(site, actions))
+      if (status === 'open') await this.#show({ name, root, url: found.url })
       else if (status === 'not-running' || status === 'plugin-inactive') return { kind: 'refused', say: status }
       // The site's own state says why.
       else if (status === 'start-failed') return undefined
       else if (status !== 'ready') return { kind: 'refused', say: message ? undefined : 'changed', words: message }
     }
-    return seen?.update && this.noteOfUpdate(id, root, seen.update)
+    return seen?.update && this.#noteOfUpdate(id, root, seen.update)
   }
 
   /** `next` is what the user wanted, before packages were in the way. */
-  private noteOf(key: string, { token, kind, projectName, blockedReason }: SetupOffer, next?: () => void): Note {
+  #noteOf(key: string, { token, kind, projectName, blockedReason }: SetupOffer, next?: () => void): Note {
     if (blockedReason) return { kind: 'refused', words: blockedReason }
     const install = () =>
-      this.run(key, { title: projectName, say: 'installing' }, async () => {
+      this.#run(key, { title: projectName, say: 'installing' }, async () => {
         const { status, message, configurationRequired } = await askLocalSites({
           action: 'install-dependencies',
           token,
@@ -242,22 +242,22 @@ export class SitesWork {
     return { kind: 'told', title: projectName, say, action: { label: 'install', run: () => void install() } }
   }
 
-  private noteOfUpdate(key: string, root: string, update: EditorUpdate): Note {
+  #noteOfUpdate(key: string, root: string, update: EditorUpdate): Note {
     const { installedVersion: installed, latestVersion: latest, offer, blockedReason } = update
     if (!offer) return { kind: 'refused', words: blockedReason }
     const { token, nextDeclaredSpec: declared } = offer
-    const run = () => this.updateEditor(key, root, token, declared)
+    const run = () => this.#updateEditor(key, root, token, declared)
     const values = { installed, latest, declared: declared ?? '' }
     return { kind: 'told', say: declared ? 'editor.declare' : 'editor.newer', values, action: { label: 'update', run } }
   }
 
-  private updateEditor(key: string, root: string, token: string, confirmedDeclaration: string | undefined): void {
-    void this.run(key, { say: 'checking' }, async () => {
+  #updateEditor(key: string, root: string, token: string, confirmedDeclaration: string | undefined): void {
+    void this.#run(key, { say: 'checking' }, async () => {
       const attempt = { root, token, attemptId: crypto.randomUUID() }
       const cancel = () => void askLocalSites({ action: 'cancel-editor-update', ...attempt })
       let answer = await askLocalSites({ action: 'update-editor', ...attempt, confirmedDeclaration })
       while (answer.status === 'editor-updating') {
-        this.tell(key, { kind: 'busy', say: 'editor.updating', action: { label: 'cancel', run: cancel } })
+        this.#tell(key, { kind: 'busy', say: 'editor.updating', action: { label: 'cancel', run: cancel } })
         answer = await soon({ action: 'editor-update-progress', ...attempt })
       }
       const { status, message, installedVersion: installed = '' } = answer
