@@ -32,31 +32,31 @@ export type RemoveSession = (sessionId: string, recordIntent: () => Promise<void
  * start, and a plugin that keeps something of a session learns of its end, however late it asks.
  */
 export class SessionDeletionJournal {
-  private readonly file: string
-  private readonly remove: RemoveSession
-  private readonly listeners = new Set<{ call(): void }>()
+  readonly #file: string
+  readonly #remove: RemoveSession
+  readonly #listeners = new Set<{ call(): void }>()
 
   constructor(file: string, remove: RemoveSession) {
-    this.file = file
-    this.remove = remove
+    this.#file = file
+    this.#remove = remove
   }
 
   /** Begins anew in place of a damaged file, which would refuse every deletion for good. A copy of it is kept. */
   async replaceDamaged(): Promise<void> {
-    await withFileLock(this.file, async () => {
+    await withFileLock(this.#file, async () => {
       const isDamaged = await this.read().then(
         () => false,
         () => true,
       )
       if (!isDamaged) return
-      setAside(this.file)
-      await rm(this.file)
+      setAside(this.#file)
+      await rm(this.#file)
     })
   }
 
   /** Finishes what is pending. A deletion that fails again is reported, and the others follow. */
   async recover(report: (cause: unknown) => void): Promise<void> {
-    const records = await withFileLock(this.file, () => this.read())
+    const records = await withFileLock(this.#file, () => this.read())
     for (const { sessionId } of records.filter(({ state }) => state === 'pending')) {
       await this.delete(sessionId).catch(report)
     }
@@ -64,10 +64,10 @@ export class SessionDeletionJournal {
 
   async delete(sessionId: string): Promise<void> {
     if (!SESSION_ID.test(sessionId)) throw new Error('invalid session id')
-    await withFileLock(this.file, async () => {
+    await withFileLock(this.#file, async () => {
       const records = await this.read()
       let record = records.find((other) => other.sessionId === sessionId && other.state === 'pending')
-      await this.remove(sessionId, async () => {
+      await this.#remove(sessionId, async () => {
         if (record) return
         record = { sessionId, operationId: randomUUID(), state: 'pending', acknowledged: [] }
         records.push(record)
@@ -77,7 +77,7 @@ export class SessionDeletionJournal {
       record.state = 'done'
       await this.write(records)
     })
-    for (const listener of [...this.listeners]) {
+    for (const listener of [...this.#listeners]) {
       try {
         listener.call()
       } catch {
@@ -88,14 +88,14 @@ export class SessionDeletionJournal {
 
   /** The deletions that this consumer has not acknowledged yet, oldest first. */
   async listCompleted(binding: string): Promise<CompletedSessionDeletion[]> {
-    const records = await withFileLock(this.file, () => this.read())
+    const records = await withFileLock(this.#file, () => this.read())
     return records
       .filter(({ state, acknowledged }) => state === 'done' && !acknowledged.includes(binding))
       .map(({ sessionId, operationId }) => ({ sessionId, operationId }))
   }
 
   async acknowledge(binding: string, operationId: string): Promise<void> {
-    await withFileLock(this.file, async () => {
+    await withFileLock(this.#file, async () => {
       const records = await this.read()
       const record = records.find((other) => other.operationId === operationId && other.state === 'done')
       if (!record) throw new Error('Unknown completed session deletion')
@@ -108,19 +108,19 @@ export class SessionDeletionJournal {
   /** Called after every deletion. */
   subscribe(call: () => void): () => void {
     const listener = { call }
-    this.listeners.add(listener)
-    return () => void this.listeners.delete(listener)
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
   }
 
   /** Without the lock, as `write`. With one record that can't be understood the others count for nothing. */
   async read(): Promise<SessionDeletionRecord[]> {
-    const text = await readTextIfPresent(this.file)
+    const text = await readTextIfPresent(this.#file)
     const { data, success } = Journal.safeParse(text === undefined ? [] : JSON.parse(text))
     if (!success) throw new Error('Invalid session deletion journal')
     return data
   }
 
   async write(records: readonly SessionDeletionRecord[]): Promise<void> {
-    await writeFileAtomic(this.file, `${JSON.stringify(records)}\n`, { mode: PRIVATE_FILE })
+    await writeFileAtomic(this.#file, `${JSON.stringify(records)}\n`, { mode: PRIVATE_FILE })
   }
 }

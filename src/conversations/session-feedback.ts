@@ -70,7 +70,7 @@ export async function submitSessionFeedback(request: Request, dependencies: Feed
     const log = await readLog(await dependencies.exportLog(feedback.sessionId, signal), signal)
     if (!log) return refusal(413, '会话日志超过 50 MB，请缩小会话后重试')
     const form = formOf(feedback, log, dependencies)
-    return await upload(form, identity, signal, dependencies.fetch)
+    return await upload(form, { identity, signal, send: dependencies.fetch })
   } catch (cause) {
     dependencies.reportError(cause)
     return refusal(502, '会话日志生成或反馈上传失败，请重试')
@@ -121,10 +121,9 @@ function formOf(
 
 async function upload(
   body: FormData,
-  { token, tenantId }: ReportingIdentity,
-  signal: AbortSignal,
-  send = fetch,
+  { identity, signal, send = fetch }: { identity: ReportingIdentity; signal: AbortSignal; send?: typeof fetch },
 ): Promise<Response> {
+  const { token, tenantId } = identity
   const response = await send(`${resolveVelquarinBaseUrl()}${CLOUD_PATH}`, {
     method: 'POST',
     headers: { accept: 'application/json', authorization: `Bearer ${token}`, 'client-id': tenantId },

@@ -14,7 +14,7 @@ export function applySessionLogDiagnosticsDownload(ctx: Context, diagnostics: Se
     const isDownload = request.method === 'GET' || request.method === 'HEAD'
     if (!isDownload || path !== SESSION_LOG_EXPORT_PATH) return next()
     try {
-      await answer(ctx, diagnostics, new URLSearchParams(query), request, response)
+      await answer(ctx, { diagnostics, request, query: new URLSearchParams(query), response })
     } catch (error) {
       // The page that asked has left.
       if (response.destroyed) return undefined
@@ -26,13 +26,14 @@ export function applySessionLogDiagnosticsDownload(ctx: Context, diagnostics: Se
   })
 }
 
-async function answer(
-  ctx: Context,
-  diagnostics: SessionRequestDiagnostics,
-  query: URLSearchParams,
-  { method }: IncomingMessage,
-  response: ServerResponse,
-): Promise<void> {
+interface Download {
+  diagnostics: SessionRequestDiagnostics
+  request: IncomingMessage
+  query: URLSearchParams
+  response: ServerResponse
+}
+
+async function answer(ctx: Context, { diagnostics, request, query, response }: Download): Promise<void> {
   const sessionId = query.get('sessionId')
   const descendants = query.get('includeDescendants')
   if (!sessionId || ![null, 'true', 'false'].includes(descendants)) {
@@ -49,7 +50,7 @@ async function answer(
     'content-type': 'application/zip',
     'content-disposition': `attachment; filename="${sessionLogArchiveName(sessionId)}"`,
   })
-  if (method === 'HEAD') response.end()
+  if (request.method === 'HEAD') response.end()
   else await pipeline(Readable.from(archive), response, { signal: gone.signal })
 }
 

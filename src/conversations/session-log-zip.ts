@@ -33,7 +33,7 @@ export async function exportSessionLogWithDiagnostics(
   const first = await entries.next()
   signal.throwIfAborted()
   if (first.done) return undefined
-  return streamDiagnosticZip(withDiagnostics(first, entries, diagnostics, signal))
+  return streamDiagnosticZip(withDiagnostics(first, { entries, diagnostics, signal }))
 }
 
 /** Packs one entry after the other, as fast as somebody reads, and lets others have their turn meanwhile. */
@@ -79,9 +79,15 @@ function* encoded(text: string): Generator<Uint8Array> {
 /** What is known of the requests stands beside each log. */
 async function* withDiagnostics(
   first: IteratorResult<SessionLogEntry>,
-  entries: AsyncIterator<SessionLogEntry>,
-  diagnostics: SessionRequestDiagnostics,
-  signal: AbortSignal,
+  {
+    entries,
+    diagnostics,
+    signal,
+  }: {
+    entries: AsyncIterator<SessionLogEntry>
+    diagnostics: SessionRequestDiagnostics
+    signal: AbortSignal
+  },
 ): AsyncGenerator<SessionLogEntry> {
   for (let next = first; !next.done; next = await entries.next()) {
     const entry = next.value

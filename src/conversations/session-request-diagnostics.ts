@@ -65,69 +65,69 @@ export interface RequestDiagnostics {
  * one before it when it is full. Its caller waits for nothing and hears of no failure.
  */
 export class SessionRequestDiagnostics {
-  private readonly directory: string
-  private readonly segmentBytes: number
-  private readonly failed = new Set<string>()
-  private readonly overflowed = new Set<string>()
-  private waiting = 0
-  private last: Promise<unknown> = Promise.resolve()
+  readonly #directory: string
+  readonly #segmentBytes: number
+  readonly #failed = new Set<string>()
+  readonly #overflowed = new Set<string>()
+  #waiting = 0
+  #last: Promise<unknown> = Promise.resolve()
 
   constructor(directory: string, segmentBytes = SEGMENT_BYTES) {
-    this.directory = directory
-    this.segmentBytes = segmentBytes
+    this.#directory = directory
+    this.#segmentBytes = segmentBytes
   }
 
   record(observation: Observation): void {
     const { sessionId } = observation
     if (typeof sessionId !== 'string' || !sessionId || sessionId.length > MAX_SESSION_ID) return
-    if (this.waiting >= MAX_PENDING_RECORDS) {
-      remember(this.overflowed, sessionId)
+    if (this.#waiting >= MAX_PENDING_RECORDS) {
+      remember(this.#overflowed, sessionId)
       return
     }
     const line = diagnosticLine(observation)
-    this.waiting += 1
-    this.inTurn(() => this.write(sessionId, line, observation.time))
-      .catch(() => remember(this.failed, sessionId))
+    this.#waiting += 1
+    this.#inTurn(() => this.#write(sessionId, line, observation.time))
+      .catch(() => remember(this.#failed, sessionId))
       .finally(() => {
-        this.waiting -= 1
+        this.#waiting -= 1
       })
   }
 
   /** With everything that was recorded before. */
   snapshot(sessionId: string): Promise<RequestDiagnostics> {
-    return this.inTurn(() => this.read(sessionId))
+    return this.#inTurn(() => this.#read(sessionId))
   }
 
   /** For a session that is deleted for good. */
   forget(sessionId: string): Promise<void> {
-    return this.inTurn(async () => {
-      this.failed.delete(sessionId)
-      this.overflowed.delete(sessionId)
-      const { current, previous } = this.filesOf(sessionId)
+    return this.#inTurn(async () => {
+      this.#failed.delete(sessionId)
+      this.#overflowed.delete(sessionId)
+      const { current, previous } = this.#filesOf(sessionId)
       for (const file of [previous, current]) await rm(file, { force: true })
     })
   }
 
   async flush(): Promise<void> {
-    await this.inTurn(async () => undefined)
+    await this.#inTurn(async () => undefined)
   }
 
-  private inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const done = this.last.then(work)
-    this.last = done.catch(() => undefined)
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const done = this.#last.then(work)
+    this.#last = done.catch(() => undefined)
     return done
   }
 
-  private async write(sessionId: string, line: string, time: unknown): Promise<void> {
-    makePrivateFolder(this.directory, 'invalid diagnostic directory')
-    const { current, previous } = this.filesOf(sessionId)
+  async #write(sessionId: string, line: string, time: unknown): Promise<void> {
+    makePrivateFolder(this.#directory, 'invalid diagnostic directory')
+    const { current, previous } = this.#filesOf(sessionId)
     const size = await sizeOf(current)
     const marker = (type: string) => `${JSON.stringify({ type, historyTruncated: true, time })}\n`
-    if (size > 0 && this.isReadable(size) && (await cutTornLine(current, size))) {
-      remember(this.failed, sessionId)
+    if (size > 0 && this.#isReadable(size) && (await cutTornLine(current, size))) {
+      remember(this.#failed, sessionId)
       await append(current, marker('diagnostics/recovery'))
     }
-    if (size > 0 && size + Buffer.byteLength(line) > this.segmentBytes) {
+    if (size > 0 && size + Buffer.byteLength(line) > this.#segmentBytes) {
       await rm(previous, { force: true })
       await rename(current, previous)
       await append(current, marker('diagnostics/rotation'))
@@ -135,13 +135,13 @@ export class SessionRequestDiagnostics {
     await append(current, line)
   }
 
-  private async read(sessionId: string): Promise<RequestDiagnostics> {
-    const { current, previous } = this.filesOf(sessionId)
+  async #read(sessionId: string): Promise<RequestDiagnostics> {
+    const { current, previous } = this.#filesOf(sessionId)
     let content = ''
     let isWhole = true
     for (const file of [previous, current]) {
       try {
-        if (!this.isReadable(await sizeOf(file))) throw new Error('too large')
+        if (!this.#isReadable(await sizeOf(file))) throw new Error('too large')
         const text = await readFile(file, 'utf8')
         const complete = text.slice(0, text.lastIndexOf('\n') + 1)
         isWhole &&= complete === text
@@ -150,8 +150,8 @@ export class SessionRequestDiagnostics {
         isWhole &&= isMissing(error)
       }
     }
-    const writesFailed = this.failed.has(sessionId)
-    const queueOverflow = this.overflowed.has(sessionId)
+    const writesFailed = this.#failed.has(sessionId)
+    const queueOverflow = this.#overflowed.has(sessionId)
     const [some, none] =
       isWhole && !writesFailed && !queueOverflow
         ? (['available', 'not_recorded'] as const)
@@ -160,13 +160,13 @@ export class SessionRequestDiagnostics {
     return { content, status: content ? some : none, historyTruncated, writesFailed, queueOverflow }
   }
 
-  private filesOf(sessionId: string) {
-    const file = path.join(this.directory, createHash('sha256').update(sessionId).digest('hex'))
+  #filesOf(sessionId: string) {
+    const file = path.join(this.#directory, createHash('sha256').update(sessionId).digest('hex'))
     return { current: `${file}.jsonl`, previous: `${file}.previous.jsonl` }
   }
 
-  private isReadable(size: number): boolean {
-    return size <= this.segmentBytes + TAIL_BYTES
+  #isReadable(size: number): boolean {
+    return size <= this.#segmentBytes + TAIL_BYTES
   }
 }
 

@@ -24,7 +24,7 @@ export interface DesktopTrayConversationSnapshot {
 /** What the user has chosen in the tray, for the page to do. */
 export type DesktopTrayConversationAction = { type: 'open-session'; sessionId: string } | { type: 'new-chat' }
 
-export interface DesktopTrayConversationsBridge {
+interface DesktopTrayConversationsBridge {
   update(snapshot: DesktopTrayConversationSnapshot): Promise<void>
   onAction(listener: (action: DesktopTrayConversationAction) => void): () => void
 }

@@ -34,7 +34,8 @@ export function partitionDesktopTrayConversations(
 
 function parseConversation(value: unknown): DesktopTrayConversation {
   const { sessionId: session, workspaceId: workspace, title, workspaceTitle, updatedAt } = isRecord(value) ? value : {}
-  const [sessionId, workspaceId] = [idOf(session), idOf(workspace)]
+  const sessionId = idOf(session)
+  const workspaceId = idOf(workspace)
   if (!sessionId || !workspaceId || !Number.isFinite(updatedAt) || Number(updatedAt) < 0)
     throw new Error('Invalid desktop tray conversation')
   return {

@@ -17,19 +17,17 @@ export async function extractDocument(
   signal: AbortSignal,
   spawn?: Spawn,
 ): Promise<DocumentContent> {
-  return (await runWorker([extension], document, signal, spawn)) as DocumentContent
+  return (await runWorker([extension], { document, signal, spawn })) as DocumentContent
 }
 
 /** Fails for an office document that would fill the memory of a program that unpacks it. */
 export async function checkDocumentSize(document: Uint8Array, extension: string, signal: AbortSignal): Promise<void> {
-  await runWorker([extension, 'check-size'], document, signal)
+  await runWorker([extension, 'check-size'], { document, signal })
 }
 
 async function runWorker(
   task: string[],
-  document: Uint8Array | AsyncIterable<Uint8Array>,
-  signal: AbortSignal,
-  spawn?: Spawn,
+  { document, signal, spawn }: { document: Uint8Array | AsyncIterable<Uint8Array>; signal: AbortSignal; spawn?: Spawn },
 ): Promise<unknown> {
   signal.throwIfAborted()
   const worker = builtModule('document-extraction-worker')

@@ -26,16 +26,19 @@ export function documentExtension(filePath: string): string {
   return extension
 }
 
-export async function openDocument(
-  fs: FileSystem,
-  filePath: string,
-  cwd: string | undefined,
-  signal: AbortSignal,
-): Promise<DocumentFile> {
+interface DocumentPlace {
+  filePath: string
+  /** Where relative paths begin. */
+  cwd?: string
+  signal: AbortSignal
+}
+
+export async function openDocument(fs: FileSystem, place: DocumentPlace): Promise<DocumentFile> {
+  const { filePath, cwd, signal } = place
   const extension = documentExtension(filePath)
   let target = await fs.resolve(filePath, { cwd, signal })
   let info = await fs.stat(target, signal)
-  const match = info ? undefined : await matchSpaces(fs, filePath, cwd, signal)
+  const match = info ? undefined : await matchSpaces(fs, place)
   if (match) {
     target = match
     info = await fs.stat(target, signal)
@@ -54,12 +57,7 @@ export async function openDocument(
 }
 
 /** Names may have spaces that look like any other, and that no keyboard types. */
-async function matchSpaces(
-  fs: FileSystem,
-  filePath: string,
-  cwd: string | undefined,
-  signal: AbortSignal,
-): Promise<FileTarget | undefined> {
+async function matchSpaces(fs: FileSystem, { filePath, cwd, signal }: DocumentPlace): Promise<FileTarget | undefined> {
   // Models also write them as they stand in program texts.
   const wanted = filePath.replace(/\\u(00a0|202f)/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
   const { dirname, basename } = isWindowsPath(wanted, cwd) ? path.win32 : path.posix

@@ -16,9 +16,9 @@ export function normalizeDocument(result: EngineResult, extension: string): Docu
   const isWord = extension.startsWith('doc')
   const isSheet = extension.startsWith('xls')
 
-  if (result.pages?.length && !isWord) for (const page of result.pages) addPage(units, page, extension, metadata)
+  if (result.pages?.length && !isWord) for (const page of result.pages) addPage(units, page, { extension, metadata })
   else units.add('document text', result.content)
-  for (const [index, table] of result.tables.entries()) addTable(units, table, index + 1, extension)
+  for (const [index, table] of result.tables.entries()) addTable(units, table, { extension, number: index + 1 })
 
   if (!units.all.some(({ text }) => text.trim())) warnings.push(NO_TEXT)
   if (isSheet) {
@@ -52,12 +52,12 @@ const METADATA_TRUNCATED = 'METADATA_TRUNCATED: only the first 8000 characters o
 
 class Units {
   readonly all: DocumentUnit[] = []
-  private bytes = 0
+  #bytes = 0
 
   /** One unit, or as many as a long text needs. */
   add(location: string, text: string, page: Pick<DocumentUnit, 'pageNumber' | 'visualReasons'> = {}): void {
-    this.bytes += Buffer.byteLength(text)
-    if (this.bytes > DOCUMENT_RESULT_BYTES) {
+    this.#bytes += Buffer.byteLength(text)
+    if (this.#bytes > DOCUMENT_RESULT_BYTES) {
       throw new Error('DOCUMENT_OUTPUT_LIMIT: extracted content exceeds 32 MiB')
     }
     if (text.length <= UNIT_CHARACTERS) {
@@ -72,7 +72,11 @@ class Units {
   }
 }
 
-function addPage(units: Units, page: EnginePage, extension: string, metadata: EngineMetadata): void {
+function addPage(
+  units: Units,
+  page: EnginePage,
+  { extension, metadata }: { extension: string; metadata: EngineMetadata },
+): void {
   const { pageNumber, content, sheetName, speakerNotes } = page
   const kind = extension === 'pdf' ? 'page' : extension.startsWith('ppt') ? 'slide' : 'sheet'
   const location = `${kind} ${(kind === 'sheet' && sheetName) || pageNumber}`
@@ -96,7 +100,11 @@ function visualReasons({ pageNumber, content, imageIndices }: EnginePage, metada
   return (Object.keys(found) as VisualReason[]).filter((reason) => found[reason])
 }
 
-function addTable(units: Units, { cells, pageNumber }: EngineTable, number: number, extension: string): void {
+function addTable(
+  units: Units,
+  { cells, pageNumber }: EngineTable,
+  { extension, number }: { extension: string; number: number },
+): void {
   const place = extension === 'pdf' && pageNumber ? `table ${number}, page ${pageNumber}` : `table ${number}`
   for (let start = 0; start < cells.length; start += TABLE_ROWS) {
     const rows = cells.slice(start, start + TABLE_ROWS)

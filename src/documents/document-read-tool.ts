@@ -62,7 +62,7 @@ export function apply(ctx: Context): void {
   })
   const prompt = { name: 'desktop:document-read', order: 8981, text: PROMPT }
   ctx.effect(() => ctx.systemPrompt.section(prompt), 'kvr-plugin-desktop: prompt of document_read')
-  const tool = documentReadTool((input, call) => read(ctx, { cache, calls }, input, call))
+  const tool = documentReadTool((input, call) => read(ctx, { cache, calls, input, call }))
   ctx.effect(() => ctx.tools.register(tool), 'kvr-plugin-desktop: tool document_read')
 }
 
@@ -121,39 +121,46 @@ function documentReadTool(execute: (input: Input, call: ToolCall) => Promise<Out
   })
 }
 
-interface Reader {
+interface Request {
   cache: DocumentCache
   calls: DocumentCalls
+  input: Input
+  call: ToolCall
 }
 
-async function read(ctx: Context, reader: Reader, input: Input, toolCall: ToolCall): Promise<Output> {
+async function read(ctx: Context, { cache, calls, input, call: toolCall }: Request): Promise<Output> {
   const cursor = input.cursor?.trim() ?? ''
   documentExtension(input.file_path)
   const isVisual = input.view === 'visual'
   if (isVisual && cursor) throw new Error('DOCUMENT_RANGE: cursor applies only to content')
   const { agent } = toolCall
   const owner = agent?.session ?? toolCall
-  return await reader.calls.run(owner, toolCall.signal, async (call) => {
+  return await calls.run(owner, toolCall.signal, async (call) => {
     const { signal } = call
     const cwd = agent && (await ctx.workingDirectory.ensure(agent, signal))
-    const file = await openDocument(ctx.fs, input.file_path, cwd, signal)
+    const file = await openDocument(ctx.fs, { filePath: input.file_path, cwd, signal })
     const answer = isVisual
-      ? await look(ctx, file, input, { owner, call, toolCall })
-      : await readOn(reader, file, cursor, { owner, call })
+      ? await look(ctx, { file, input, owner, call, toolCall })
+      : await readOn(cache, { file, cursor, owner, call })
     const { target, version } = file
     ctx.emit('fs/observed', target, { kind: 'present', version }, toolCall)
     if ('images' in answer) return { report: JSON.stringify(answer.report), images: answer.images }
-    reader.cache.prune()
+    cache.prune()
     return { report: JSON.stringify(contentReport(file, input, answer)), images: [] }
   })
 }
 
+interface Reading {
+  file: DocumentFile
+  owner: object
+  call: DocumentCall
+}
+
 async function look(
   ctx: Context,
-  file: DocumentFile,
-  { start_page: start = 1, end_page: end = start + 4 }: Input,
-  { owner, call, toolCall }: { owner: object; call: DocumentCall; toolCall: ToolCall },
+  { file, input, owner, call, toolCall }: Reading & { input: Input; toolCall: ToolCall },
 ): Promise<{ report: object; images: ImageAttachment[] }> {
+  const { start_page: start = 1, end_page: end = start + 4 } = input
   await call.enter()
   await file.check()
   if (![start, end].every(Number.isSafeInteger) || start < 1 || end < start || end - start >= 5) {
@@ -171,10 +178,8 @@ interface ContentAnswer extends ReturnType<DocumentCache['deliver']> {
 }
 
 async function readOn(
-  { cache }: Reader,
-  file: DocumentFile,
-  cursor: string,
-  { owner, call }: { owner: object; call: DocumentCall },
+  cache: DocumentCache,
+  { file, cursor, owner, call }: Reading & { cursor: string },
 ): Promise<ContentAnswer> {
   const key = { owner, target: file.target.key, version: file.version }
   const deliver = async (document: CachedDocument, position: number, cacheHit: boolean) => {

@@ -11,7 +11,7 @@ import { bytesInMemory } from './document-bytes.ts'
 import { DOCUMENT_MAX_BYTES } from './document-content.ts'
 import { checkDocumentSize } from './document-extraction.ts'
 import type { DocumentFile } from './document-file.ts'
-import type { PdfRenderResult, RenderedPage } from './pdf-page.ts'
+import type { RenderedPage } from './pdf-page.ts'
 import { renderPdf } from './pdf-renderer.ts'
 
 const MAX_PAGES = 5
@@ -38,7 +38,7 @@ export async function documentVisual(
   request: VisualRequest,
   render: Render = renderPdf,
 ): Promise<{ report: object; images: ImageAttachment[] }> {
-  const { file, start, end, owner, call, signal } = request
+  const { file, start, end, call, signal } = request
   const attachments = ctx.get('attachments')
   if (!attachments?.limits.mediaTypes.includes('image/png')) throw unavailable('PNG attachment storage is unavailable')
   await requireSight(ctx, call)
@@ -49,7 +49,7 @@ export async function documentVisual(
     throw new Error('VISION_UNAVAILABLE: image attachment limits do not permit page images')
   }
 
-  const source = file.extension === 'pdf' ? { pdf: file, warnings: [] } : await convert(ctx, file, owner, signal)
+  const source = file.extension === 'pdf' ? { pdf: file, warnings: [] } : await convert(ctx, request)
   await file.check()
   signal.throwIfAborted()
   const last = Math.min(end, start + maxPages - 1)
@@ -58,9 +58,9 @@ export async function documentVisual(
     await file.check()
     throw error
   })
-  const pages = await saveImages(attachments, rendered.pages, path.basename(file.path), signal)
+  const pages = await saveImages(attachments, rendered.pages, request)
   return {
-    report: reportOf(file.path, rendered, pages, source.warnings),
+    report: reportOf({ file, totalPages: rendered.totalPages, pages, warnings: source.warnings }),
     images: pages.flatMap(({ image }) => image ?? []),
   }
 }
@@ -82,9 +82,7 @@ const ownerIds = new WeakMap<object, string>()
 
 async function convert(
   ctx: Context,
-  file: DocumentFile,
-  owner: object,
-  signal: AbortSignal,
+  { file, owner, signal }: VisualRequest,
 ): Promise<{ pdf: DocumentBytes; warnings: string[] }> {
   const officeKit: OfficeKit | undefined = ctx.get('officeKit')
   if (!officeKit) {
@@ -122,9 +120,9 @@ interface SeenPage {
 async function saveImages(
   attachments: Attachments,
   rendered: readonly RenderedPage[],
-  name: string,
-  signal: AbortSignal,
+  { file, signal }: VisualRequest,
 ): Promise<SeenPage[]> {
+  const name = path.basename(file.path)
   const { maxImageBytes, maxMessageImageBytes } = attachments.limits
   const pages: SeenPage[] = []
   let used = 0
@@ -153,16 +151,21 @@ async function saveImages(
   return pages
 }
 
-function reportOf(
-  file: string,
-  { totalPages }: PdfRenderResult,
-  pages: readonly SeenPage[],
-  warnings: string[],
-): object {
+function reportOf({
+  file,
+  totalPages,
+  pages,
+  warnings,
+}: {
+  file: DocumentFile
+  totalPages: number
+  pages: readonly SeenPage[]
+  warnings: string[]
+}): object {
   const unreadPages = pages.filter(({ image }) => !image).map(({ number }) => number)
   const endPage = pages.at(-1)!.number
   return {
-    path: file,
+    path: file.path,
     view: 'visual',
     totalPages,
     startPage: pages[0]!.number,

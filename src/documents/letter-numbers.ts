@@ -88,7 +88,8 @@ function readStyles(xml: string): Map<string, Place> {
 }
 
 function placeIn(xml: string): Place {
-  const [list, level] = [valueIn(xml, 'numId'), valueIn(xml, 'ilvl')]
+  const list = valueIn(xml, 'numId')
+  const level = valueIn(xml, 'ilvl')
   return { ...(list && { list }), ...(/^\d$/.test(level ?? '') && { level: Number(level) }) }
 }
 
@@ -132,7 +133,8 @@ function written(number: number, format = 'decimal'): string {
   }
   // As in 第十二条.
   if (/^(chinese|japanese|taiwanese)Counting/.test(format) && number < 100) {
-    const [tens, ones] = [Math.floor(number / 10), number % 10]
+    const tens = Math.floor(number / 10)
+    const ones = number % 10
     const sign = (digit: number) => '一二三四五六七八九'.charAt(digit - 1)
     return (tens > 1 ? sign(tens) : '') + (tens ? '十' : '') + sign(ones)
   }

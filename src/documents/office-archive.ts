@@ -7,7 +7,8 @@ const MAX_BYTES_WITH_MEDIA = 1024 * 1024 * 1024
 
 /** The parts of a document that hold text, by their path. Media stay packed. */
 export function openArchive(bytes: Uint8Array): Parts {
-  let [files, size] = [0, 0]
+  let files = 0
+  let size = 0
   const parts = unzipSync(bytes, {
     filter({ name, originalSize }) {
       files += 1

@@ -9,7 +9,8 @@ const MAX_LINES = 2000
 const MAX_CELLS = 5000
 
 const PATH = 2
-const [LINE_TO, MOVE_TO] = [0, 2]
+const LINE_TO = 0
+const MOVE_TO = 2
 const SPACE = 32
 
 /** Left to right, or upwards where it is upright. */
@@ -28,7 +29,10 @@ interface Box {
 }
 
 /** The tables of a page that marks none: by the lines between their cells. Those without any are only noticed. */
-export function readDrawnTables(pdfium: Pdfium, page: Handle, pageText: Handle, isTurned: boolean) {
+export function readDrawnTables(
+  pdfium: Pdfium,
+  { page, pageText, isTurned }: { page: Handle; pageText: Handle; isTurned: boolean },
+) {
   const ruled = readRuledTables(pdfium, page, pageText)
   // On a turned page, rows would be columns.
   if (isTurned) return { tables: [], areMissing: ruled.length > 0 }
@@ -61,7 +65,8 @@ function readRuledTables(pdfium: Pdfium, page: Handle, pageText: Handle): RuledT
 function linesOf(pdfium: Pdfium, page: Handle): Line[] {
   const lines: Line[] = []
   const add = (a: Point, b: Point) => {
-    const [width, height] = [Math.abs(a.x - b.x), Math.abs(a.y - b.y)]
+    const width = Math.abs(a.x - b.x)
+    const height = Math.abs(a.y - b.y)
     if (height < 1 && width >= SHORTEST_LINE)
       lines.push({ isUpright: false, at: a.y, from: Math.min(a.x, b.x), to: Math.max(a.x, b.x) })
     else if (width < 1 && height >= SHORTEST_LINE)
@@ -149,7 +154,8 @@ interface Grid {
 
 /** Tables may be open at their sides. There they end where their lines do. */
 function gridOf(lines: Line[]): Grid {
-  const [uprights, flats] = [lines.filter((line) => line.isUpright), lines.filter((line) => !line.isUpright)]
+  const uprights = lines.filter((line) => line.isUpright)
+  const flats = lines.filter((line) => !line.isUpright)
   const places = (across: Line[], along: Line[]) =>
     [...across.map(({ at }) => at), ...along.flatMap(({ from, to }) => [from, to])]
       .sort((one, other) => one - other)
@@ -169,7 +175,8 @@ function readCells({ lines, xs, ys }: Grid, read: (box: Box) => string): string[
   }
   return ys.slice(1).map((_bottom, row) =>
     xs.slice(1).map((_right, column) => {
-      const [x, y] = [middle(xs, column), middle(ys, row)]
+      const x = middle(xs, column)
+      const y = middle(ys, row)
       const isPart = (column > 0 && !isDivided(true, xs[column]!, y)) || (row > 0 && !isDivided(false, ys[row]!, x))
       if (isPart) return ''
       const right = endOf(xs, column, (at) => isDivided(true, at, y))

@@ -29,7 +29,8 @@ export async function readPdfPages(
   const piece = 16 * 1024 * 1024
   const read = async (from: number, to: number) => {
     const bytes = new Uint8Array(to - from)
-    let [filled, size] = [0, to]
+    let filled = 0
+    let size = to
     while (from + filled < Math.min(to, size)) {
       const last = Math.min(to, from + filled + piece) - 1
       const answer = await fetch('/document.pdf', { headers: { range: `bytes=${from + filled}-${last}` } })

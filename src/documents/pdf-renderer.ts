@@ -15,7 +15,7 @@ const TIMEOUT_MS = 55_000
 const MAX_WARNINGS = 10
 const MAX_WARNING = 500
 
-export const PDF_READER_CSP = [
+const PDF_READER_CSP = [
   "default-src 'none'",
   "script-src 'self' 'wasm-unsafe-eval'",
   "worker-src 'self' blob:",

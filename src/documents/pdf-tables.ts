@@ -15,7 +15,7 @@ export function readTables(pdfium: Pdfium, page: Handle, pageText: Handle): stri
     const tables: MarkedTable[] = []
     for (let index = 0; index < pdfium.FPDF_StructTree_CountChildren(tree); index += 1) {
       const element = pdfium.FPDF_StructTree_GetChildAtIndex(tree, index)
-      if (element) findTables(pdfium, element, tables, 0)
+      if (element) tables.push(...tablesIn(pdfium, element))
     }
     if (!tables.length) return []
     const texts = markedTexts(pdfium, pageText)
@@ -28,14 +28,13 @@ export function readTables(pdfium: Pdfium, page: Handle, pageText: Handle): stri
   }
 }
 
-function findTables(pdfium: Pdfium, element: Handle, tables: MarkedTable[], depth: number): void {
-  if (depth > MAX_DEPTH) return
+function tablesIn(pdfium: Pdfium, element: Handle, depth = 0): MarkedTable[] {
+  if (depth > MAX_DEPTH) return []
   if (typeOf(pdfium, element) === 'Table') {
     // What lies on another page has no marks on this one.
-    tables.push(rowsOf(pdfium, element, depth).filter((cells) => cells.some((marks) => marks.length)))
-    return
+    return [rowsOf(pdfium, element, depth).filter((cells) => cells.some((marks) => marks.length))]
   }
-  for (const child of childrenOf(pdfium, element)) findTables(pdfium, child, tables, depth + 1)
+  return childrenOf(pdfium, element).flatMap((child) => tablesIn(pdfium, child, depth + 1))
 }
 
 /** Rows may lie in a head, a body and a foot. */

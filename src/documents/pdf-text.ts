@@ -15,7 +15,9 @@ const DRAWING_PATHS = 30
 /** Characters that no reader has use for, where fonts do not say what their signs mean. */
 const UNREADABLE = /[\0-\x08\x0e-\x1f\ufffd\ue000-\uf8ff]/g
 
-const [PATH, IMAGE, FORM] = [2, 3, 5]
+const PATH = 2
+const IMAGE = 3
+const FORM = 5
 const INVISIBLE = 3
 const WIDGET = 20
 const PASSWORD = 4
@@ -62,7 +64,7 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
     const content = spelled(text)
     pages.push({ pageNumber, content })
     if (hasTables) {
-      const drawn = isTagged ? undefined : readDrawnTables(pdfium, page, pageText, isTurned)
+      const drawn = isTagged ? undefined : readDrawnTables(pdfium, { page, pageText, isTurned })
       const found = drawn?.tables ?? readTables(pdfium, page, pageText)
       const asOnPage = (cell: string) => inOrderOf(content, spelled(cell))
       tables.push(...found.map((cells) => ({ cells: cells.map((row) => row.map(asOnPage)), pageNumber })))

@@ -49,7 +49,8 @@ export function utf16(pdfium: Pdfium, room: Handle, bytes: number): string {
 export function openDocument(pdfium: Pdfium, bytes: Uint8Array): Handle {
   const { addFunction, setValue, wasmExports } = pdfium.pdfium
   const readBlock = (_source: Handle, position: number, room: Handle, size: number) => {
-    const [from, to] = [position >>> 0, (position >>> 0) + (size >>> 0)]
+    const from = position >>> 0
+    const to = from + (size >>> 0)
     if (to > bytes.length) return 0
     memoryOf(pdfium).set(bytes.subarray(from, to), room >>> 0)
     return 1

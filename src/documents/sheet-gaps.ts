@@ -15,7 +15,8 @@ export function closeGaps(parts: Parts): Parts {
 }
 
 function withoutGaps(sheet: string): string {
-  let [last, removed] = [0, 0]
+  let last = 0
+  let removed = 0
   // A cell that ends where it begins is empty.
   return sheet.replace(/(<(?:\w+:)?c\b[^>]*?\br="[A-Z]+)(\d+)(?="[^>]*(?<!\/)>)/g, (_, start, row) => {
     if (row - last > MAX_GAP) removed += row - last - 2

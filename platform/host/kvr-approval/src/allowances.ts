@@ -12,26 +12,26 @@ const Listed = z.object({
 
 /** What the user has allowed for whole conversations. Nothing of this is kept on disk: a new start asks again. */
 export class Allowances {
-  private readonly known = new Map<string, readonly Allowance[]>()
-  private readonly listeners = new Set<(conversation: string) => void>()
+  readonly #known = new Map<string, readonly Allowance[]>()
+  readonly #listeners = new Set<(conversation: string) => void>()
 
   of(conversation: string): readonly Allowance[] {
-    return this.known.get(conversation) ?? []
+    return this.#known.get(conversation) ?? []
   }
 
   add(conversation: string, allowance: Allowance): void {
-    if (!this.cover(conversation, allowance)) this.change(conversation, [...this.of(conversation), allowance])
+    if (!this.cover(conversation, allowance)) this.#change(conversation, [...this.of(conversation), allowance])
   }
 
   takeBack(conversation: string, allowance: Allowance): void {
-    this.change(
+    this.#change(
       conversation,
       this.of(conversation).filter((known) => !isSame(known, allowance)),
     )
   }
 
   forget(conversation: string): void {
-    this.known.delete(conversation)
+    this.#known.delete(conversation)
   }
 
   cover(conversation: string, wanted: Allowance | undefined): boolean {
@@ -46,15 +46,15 @@ export class Allowances {
     const list = (send: (data: unknown) => void, conversation: string) => {
       const tell = (changed: string) => changed === conversation && send(this.of(conversation))
       tell(conversation)
-      this.listeners.add(tell)
-      return () => void this.listeners.delete(tell)
+      this.#listeners.add(tell)
+      return () => void this.#listeners.delete(tell)
     }
     ctx.effect(() => ctx.remotes.register('allowances', { takeBack }, { list }), 'remote allowances')
   }
 
-  private change(conversation: string, allowances: readonly Allowance[]): void {
-    this.known.set(conversation, allowances)
-    for (const tell of this.listeners) tell(conversation)
+  #change(conversation: string, allowances: readonly Allowance[]): void {
+    this.#known.set(conversation, allowances)
+    for (const tell of this.#listeners) tell(conversation)
   }
 }
 

@@ -34,14 +34,14 @@ export interface ApprovalRequest {
 
 /** The service `approvals`: asks the user, unless the conversation has what it takes already. */
 export class Approvals {
-  private readonly ctx: Context
-  private readonly desk: RequestDesk
-  private readonly allowances: Allowances
+  readonly #ctx: Context
+  readonly #desk: RequestDesk
+  readonly #allowances: Allowances
 
   constructor(ctx: Context, desk: RequestDesk, allowances: Allowances) {
-    this.ctx = ctx
-    this.desk = desk
-    this.allowances = allowances
+    this.#ctx = ctx
+    this.#desk = desk
+    this.#allowances = allowances
     ctx.on('api-session/removed', (id) => allowances.forget(id))
     // Not before its turn: until then the user can take the message back.
     ctx.on('session/event', (session, { type, data }) => {
@@ -53,7 +53,7 @@ export class Approvals {
 
   /** Fails when nobody can be asked, and with the signal's reason when that aborts. */
   async decide(request: ApprovalRequest): Promise<ApprovalDecision> {
-    if (this.isAllowed(request)) return 'allowed-for-conversation'
+    if (this.#isAllowed(request)) return 'allowed-for-conversation'
     const { en, zh } = request.displayReason
     // Whoever asks the user shows him this.
     const shown = {
@@ -61,23 +61,23 @@ export class Approvals {
       displayReason: { en: en && legible(en), zh: zh && legible(zh) },
       detail: legible(request.detail),
     }
-    const decision = await this.ctx.waterfall('approval/request', shown, () => this.ask(shown))
+    const decision = await this.#ctx.waterfall('approval/request', shown, () => this.#ask(shown))
     request.signal.throwIfAborted()
     const { agent, covers } = request
     if (decision === 'allowed-for-conversation' && agent && covers)
-      this.allowances.add(conversationOf(this.ctx, agent), covers)
+      this.#allowances.add(conversationOf(this.#ctx, agent), covers)
     return decision
   }
 
-  private isAllowed({ agent, covers, needs = covers }: ApprovalRequest): boolean {
-    return agent !== undefined && this.allowances.cover(conversationOf(this.ctx, agent), needs)
+  #isAllowed({ agent, covers, needs = covers }: ApprovalRequest): boolean {
+    return agent !== undefined && this.#allowances.cover(conversationOf(this.#ctx, agent), needs)
   }
 
-  private async ask(request: ApprovalRequest): Promise<ApprovalDecision> {
+  async #ask(request: ApprovalRequest): Promise<ApprovalDecision> {
     // Other handlers take their time, and the user may have allowed it meanwhile.
-    if (this.isAllowed(request)) return 'allowed-for-conversation'
+    if (this.#isAllowed(request)) return 'allowed-for-conversation'
     const { agent, signal, needs, ...question } = request
-    const answer = await this.desk.ask(agent, signal, { kind: 'approval', ...question })
+    const answer = await this.#desk.ask(agent, signal, { kind: 'approval', ...question })
     return answer.kind === 'approval' ? answer.decision : 'rejected'
   }
 }

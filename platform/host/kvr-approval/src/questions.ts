@@ -26,20 +26,20 @@ export interface QuestionRequest {
 }
 
 export class Questions {
-  private readonly ctx: Context
-  private readonly desk: RequestDesk
+  readonly #ctx: Context
+  readonly #desk: RequestDesk
 
   constructor(ctx: Context, desk: RequestDesk) {
-    this.ctx = ctx
-    this.desk = desk
+    this.#ctx = ctx
+    this.#desk = desk
   }
 
   /** Fails when nobody can be asked, and with the signal's reason when that aborts. */
   async ask(request: QuestionRequest): Promise<QuestionAnswers> {
     const { agent, callId, signal } = request
     const questions = request.questions.map(legibly)
-    return this.ctx.waterfall('user-questions/request', { ...request, questions }, async () => {
-      const answer = await this.desk.ask(agent, signal, { kind: 'question', callId, questions })
+    return this.#ctx.waterfall('user-questions/request', { ...request, questions }, async () => {
+      const answer = await this.#desk.ask(agent, signal, { kind: 'question', callId, questions })
       return answer.kind === 'question' ? answer.answers : null
     })
   }

@@ -15,24 +15,24 @@ interface OpenRequest {
 
 /** The service `userRequests`: holds what turns wait for until a page answers or the turn ends. */
 export class RequestDesk implements UserRequests {
-  private readonly ctx: Context
-  private readonly open = new Map<string, OpenRequest>()
+  readonly #ctx: Context
+  readonly #open = new Map<string, OpenRequest>()
 
   constructor(ctx: Context) {
-    this.ctx = ctx
+    this.#ctx = ctx
   }
 
   pending(sessionId: string): UserRequest[] {
-    return [...this.open.values()].filter((entry) => entry.sessionId === sessionId).map(({ request }) => request)
+    return [...this.#open.values()].filter((entry) => entry.sessionId === sessionId).map(({ request }) => request)
   }
 
   answer(sessionId: string, requestId: string, answer: UserAnswer): void {
-    const entry = this.open.get(requestId)
+    const entry = this.#open.get(requestId)
     if (entry?.sessionId !== sessionId || entry.request.kind !== answer.kind) return
     entry.resolve(answer)
     if (answer.kind !== 'approval' || answer.decision !== 'allowed-for-conversation') return
     // What waits beside it was asked before the user said so.
-    for (const other of this.open.values()) {
+    for (const other of this.#open.values()) {
       if (other.sessionId === sessionId && isCovered(other.request, entry.request)) other.resolve(answer)
     }
   }
@@ -43,21 +43,21 @@ export class RequestDesk implements UserRequests {
    */
   async ask(agent: Agent | undefined, signal: AbortSignal, request: NewRequest): Promise<UserAnswer> {
     signal.throwIfAborted()
-    if (!agent || !this.ctx.has('remotes'))
+    if (!agent || !this.#ctx.has('remotes'))
       throw new Error('This needs an answer of the user, and nobody can be asked here.')
     const id = randomUUID()
-    const sessionId = conversationOf(this.ctx, agent)
+    const sessionId = conversationOf(this.#ctx, agent)
     const answered = Promise.withResolvers<UserAnswer>()
     const giveUp = () => answered.reject(signal.reason)
     signal.addEventListener('abort', giveUp)
-    this.open.set(id, { sessionId, request: { id, ...request }, resolve: answered.resolve })
-    this.ctx.emit('user-requests/changed', { sessionId })
+    this.#open.set(id, { sessionId, request: { id, ...request }, resolve: answered.resolve })
+    this.#ctx.emit('user-requests/changed', { sessionId })
     try {
       return await answered.promise
     } finally {
       signal.removeEventListener('abort', giveUp)
-      this.open.delete(id)
-      this.ctx.emit('user-requests/changed', { sessionId })
+      this.#open.delete(id)
+      this.#ctx.emit('user-requests/changed', { sessionId })
     }
   }
 }

@@ -33,15 +33,15 @@ export interface Attachments {
 /** Keeps each image in a file of its own, beside its record. */
 export class AttachmentStore implements Attachments {
   readonly limits = IMAGE_LIMITS
-  private readonly root: string
-  private readonly drafts: string
+  readonly #root: string
+  readonly #drafts: string
   /** Saved by this process and not part of any conversation yet. */
-  private readonly unsent = new Set<string>()
+  readonly #unsent = new Set<string>()
 
   /** `drafts` is a file whose text names the images of drafts. */
   constructor(root: string, drafts: string) {
-    this.root = root
-    this.drafts = drafts
+    this.#root = root
+    this.#drafts = drafts
   }
 
   async saveImage({ data, name }: { data: Uint8Array; name?: string }): Promise<ImageAttachment> {
@@ -56,44 +56,44 @@ export class AttachmentStore implements Attachments {
       throw new Error(`An image of ${width} × ${height} pixels is too large.`)
     }
     const image: ImageAttachment = { attachmentId: randomUUID(), ...format, bytes: data.byteLength, name }
-    this.unsent.add(image.attachmentId)
-    await writeFileAtomic(this.file(image.attachmentId), data, MODES)
+    this.#unsent.add(image.attachmentId)
+    await writeFileAtomic(this.#file(image.attachmentId), data, MODES)
     // Only now is it there: whoever asks for an image asks for its record first.
-    await writeFileAtomic(this.file(image.attachmentId, '.json'), JSON.stringify(image), MODES)
+    await writeFileAtomic(this.#file(image.attachmentId, '.json'), JSON.stringify(image), MODES)
     return image
   }
 
   async find(id: string): Promise<ImageAttachment | undefined> {
-    const record = await readIfThere(this.file(id, '.json'))
+    const record = await readIfThere(this.#file(id, '.json'))
     return record && readRecord(record.toString())
   }
 
   async read(id: string): Promise<Buffer | undefined> {
-    return readIfThere(this.file(id))
+    return readIfThere(this.#file(id))
   }
 
   /** From now on the conversation's log speaks for the image. */
   markSent(id: string): void {
-    this.unsent.delete(id)
+    this.#unsent.delete(id)
   }
 
   /** Removes every image that is in none of the conversations and in no draft. */
   async removeUnused(findUsed: () => Promise<ReadonlySet<string>>): Promise<void> {
-    const names = await readdir(this.root).catch(() => [])
+    const names = await readdir(this.#root).catch(() => [])
     if (!names.length) return
-    const drafts = (await readIfThere(this.drafts))?.toString() ?? ''
+    const drafts = (await readIfThere(this.#drafts))?.toString() ?? ''
     const used = (await findUsed()).union(new Set(drafts.match(ID)))
     for (const name of names) {
       // Also of what is only being written, or never was to its end.
       const [id = ''] = name.match(ID) ?? []
-      if (!used.has(id) && !this.unsent.has(id)) await rm(path.join(this.root, name), { force: true })
+      if (!used.has(id) && !this.#unsent.has(id)) await rm(path.join(this.#root, name), { force: true })
     }
   }
 
   /** Ids come from outside, and none of them may lead elsewhere. */
-  private file(id: string, extension = ''): string {
+  #file(id: string, extension = ''): string {
     if (!/^[0-9a-f-]{36}$/.test(id)) throw new Error('invalid attachment id')
-    return path.join(this.root, id + extension)
+    return path.join(this.#root, id + extension)
   }
 }
 

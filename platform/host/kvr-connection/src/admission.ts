@@ -8,13 +8,13 @@ const PARAMETER = 'kvr-token'
 
 /** Decides who may use the connection: pages of our own origin that were opened with the launch token. */
 export class Admission {
-  private readonly origin: URL
-  private readonly cookie: string
+  readonly #origin: URL
+  readonly #cookie: string
 
   constructor(origin: string) {
-    this.origin = new URL(origin)
+    this.#origin = new URL(origin)
     // Browsers share cookies between the ports of one machine; two hosts must not log each other out.
-    this.cookie = `kvr-launch-${this.origin.port || '80'}`
+    this.#cookie = `kvr-launch-${this.#origin.port || '80'}`
   }
 
   withToken(address: string): string {
@@ -26,10 +26,10 @@ export class Admission {
   /** A token in the address also becomes the cookie of everything that the page asks for later. */
   admits(request: IncomingMessage, response: ServerResponse): boolean {
     const { host, origin } = request.headers
-    if (host !== this.origin.host || (origin !== undefined && origin !== this.origin.origin)) return false
+    if (host !== this.#origin.host || (origin !== undefined && origin !== this.#origin.origin)) return false
     const query = new URLSearchParams(request.url?.split('?')[1])
     if (isLaunchToken(query.get(PARAMETER))) {
-      response.setHeader('set-cookie', `${this.cookie}=${launchToken}; Path=/; HttpOnly; SameSite=Strict`)
+      response.setHeader('set-cookie', `${this.#cookie}=${launchToken}; Path=/; HttpOnly; SameSite=Strict`)
       return true
     }
     return this.hasCookie(request) && (origin !== undefined || isOwnRead(request))
@@ -37,12 +37,12 @@ export class Admission {
 
   admitsSocket(request: IncomingMessage): boolean {
     const { host, origin } = request.headers
-    return host === this.origin.host && origin === this.origin.origin && this.hasCookie(request)
+    return host === this.#origin.host && origin === this.#origin.origin && this.hasCookie(request)
   }
 
   hasCookie(request: IncomingMessage): boolean {
     const cookies = (request.headers.cookie ?? '').split(/; */)
-    return cookies.some((cookie) => cookie.startsWith(`${this.cookie}=`) && isLaunchToken(cookie.split('=')[1]))
+    return cookies.some((cookie) => cookie.startsWith(`${this.#cookie}=`) && isLaunchToken(cookie.split('=')[1]))
   }
 }
 

@@ -16,18 +16,18 @@ const DEFAULT_MAX_BYTES = 1024 * 1024
 
 /** Routes that speak in the web's own requests and responses. */
 export class FetchRoutes {
-  private readonly routes = new Map<string, FetchRoute>()
+  readonly #routes = new Map<string, FetchRoute>()
 
   register(route: FetchRoute): () => void {
-    if (this.routes.has(route.path)) throw new Error(`a route for ${route.path} is already registered`)
-    this.routes.set(route.path, route)
+    if (this.#routes.has(route.path)) throw new Error(`a route for ${route.path} is already registered`)
+    this.#routes.set(route.path, route)
     return () => {
-      if (this.routes.get(route.path) === route) this.routes.delete(route.path)
+      if (this.#routes.get(route.path) === route) this.#routes.delete(route.path)
     }
   }
 
   async answer(path: string, incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
-    const route = this.routes.get(path)
+    const route = this.#routes.get(path)
     const method = incoming.method ?? 'GET'
     if (!route) {
       outgoing.writeHead(404).end()
@@ -48,7 +48,7 @@ export class FetchRoutes {
         outgoing.writeHead(413, { connection: 'close' }).end()
         return
       }
-      const answer = await route.fetch(requestOf(incoming, method, body, gone.signal))
+      const answer = await route.fetch(requestOf(incoming, body, gone.signal))
       // Whoever sends reads the answer only when the rest of the body has gone, wanted or not.
       incoming.removeAllListeners('data').resume()
       outgoing.statusCode = answer.status
@@ -75,7 +75,8 @@ async function bodyOf(incoming: IncomingMessage, maxBytes: number): Promise<Body
   return new Uint8Array(Buffer.concat(chunks))
 }
 
-function requestOf(incoming: IncomingMessage, method: string, content: BodyInit, signal: AbortSignal): Request {
+function requestOf(incoming: IncomingMessage, content: BodyInit, signal: AbortSignal): Request {
+  const { method = 'GET' } = incoming
   const headers = new Headers()
   for (const [name, value] of Object.entries(incoming.headersDistinct)) {
     for (const item of value ?? []) headers.append(name, item)

@@ -38,11 +38,11 @@ export class HostConnection extends Service {
   static readonly inject = ['webServer']
 
   readonly fetch = new FetchRoutes()
-  private readonly admission: Admission
+  readonly #admission: Admission
 
   constructor(ctx: Context) {
     super(ctx, 'connection')
-    this.admission = new Admission(ctx.webServer.origin)
+    this.#admission = new Admission(ctx.webServer.origin)
   }
 
   override [Service.start](): void {
@@ -57,13 +57,13 @@ export class HostConnection extends Service {
     // The first page hears of what was damaged before it came.
     hub.register('damagedFiles', {}, { list: onSetAside })
     this.ctx.effect(
-      () => webServer.register({ kind: 'prefix', path: '/', handler: this.answer }),
+      () => webServer.register({ kind: 'prefix', path: '/', handler: this.#answer }),
       'connection: requests',
     )
     this.ctx.effect(
       () =>
         webServer.registerUpgrade(SOCKET_PATH, (request, socket, head) => {
-          if (this.admission.admitsSocket(request)) {
+          if (this.#admission.admitsSocket(request)) {
             sockets.handleUpgrade(request, socket, head, (page) => hub.connect(page))
           } else {
             refuseUpgrade(socket, '403 Forbidden')
@@ -75,25 +75,25 @@ export class HostConnection extends Service {
 
   /** The address with which a page gets in first; the browser keeps the token in a cookie from then on. */
   authenticatedUrl(url: string): string {
-    return this.admission.withToken(url)
+    return this.#admission.withToken(url)
   }
 
   /** Whether a request for a path outside this door comes from somebody who once came in through it. */
   hasLaunchCookie(request: IncomingMessage): boolean {
-    return this.admission.hasCookie(request)
+    return this.#admission.hasCookie(request)
   }
 
-  private readonly answer = async (request: IncomingMessage, response: ServerResponse) => {
-    if (!this.admission.admits(request, response)) {
+  readonly #answer = async (request: IncomingMessage, response: ServerResponse) => {
+    if (!this.#admission.admits(request, response)) {
       response
         .writeHead(403, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' })
         .end('This address has expired. Please open the page from the application again.')
       return
     }
-    await this.ctx.waterfall('connection/request', request, response, () => this.answerOwn(request, response))
+    await this.ctx.waterfall('connection/request', request, response, () => this.#answerOwn(request, response))
   }
 
-  private answerOwn(request: IncomingMessage, response: ServerResponse): unknown {
+  #answerOwn(request: IncomingMessage, response: ServerResponse): unknown {
     const path = (request.url ?? '/').split('?', 1)[0]!
     if (path === '/') return this.ctx.webServer.serveIndex(response)
     return this.fetch.answer(path, request, response)

@@ -12,99 +12,99 @@ type Watch = Extract<PageFrame, { type: 'watch' }> & { stop?: () => void }
 
 /** One page's end of the conversation: its calls under way and the streams it watches. */
 export class PageLink {
-  private readonly socket: WebSocket
-  private readonly remotes: ReadonlyMap<string, Remote>
-  private readonly logger: Logger
-  private readonly calls = new Map<number, AbortController>()
-  private readonly watches = new Map<number, Watch>()
+  readonly #socket: WebSocket
+  readonly #remotes: ReadonlyMap<string, Remote>
+  readonly #logger: Logger
+  readonly #calls = new Map<number, AbortController>()
+  readonly #watches = new Map<number, Watch>()
 
   constructor(socket: WebSocket, remotes: ReadonlyMap<string, Remote>, logger: Logger) {
-    this.socket = socket
-    this.remotes = remotes
-    this.logger = logger
+    this.#socket = socket
+    this.#remotes = remotes
+    this.#logger = logger
     socket.on('error', (error) => logger.warn('page connection:', error))
     socket.on('message', (data) => {
       try {
-        this.take(JSON.parse(String(data)) as PageFrame)
+        this.#take(JSON.parse(String(data)) as PageFrame)
       } catch (error) {
         logger.warn('page connection:', error)
         socket.terminate()
       }
     })
-    this.introduce()
+    this.#introduce()
     for (const [index, first] of FIRST_STREAMS.entries())
-      this.take({ type: 'watch', id: -1 - index, ...first, args: [] })
+      this.#take({ type: 'watch', id: -1 - index, ...first, args: [] })
   }
 
   /** Streams that the page asked for before, or that ended with an earlier owner of the name, begin now. */
   remoteCame(name: string): void {
-    this.introduce()
-    for (const watch of this.watches.values()) if (watch.remote === name) this.start(watch)
+    this.#introduce()
+    for (const watch of this.#watches.values()) if (watch.remote === name) this.#start(watch)
   }
 
   remoteWent(name: string): void {
-    for (const watch of this.watches.values()) if (watch.remote === name) this.stop(watch)
-    this.introduce()
+    for (const watch of this.#watches.values()) if (watch.remote === name) this.#stop(watch)
+    this.#introduce()
   }
 
   end(): void {
-    for (const call of this.calls.values()) call.abort()
-    for (const watch of this.watches.values()) this.stop(watch)
-    this.watches.clear()
-    this.socket.terminate()
+    for (const call of this.#calls.values()) call.abort()
+    for (const watch of this.#watches.values()) this.#stop(watch)
+    this.#watches.clear()
+    this.#socket.terminate()
   }
 
-  private introduce(): void {
+  #introduce(): void {
     const host = { home: homedir(), platform: process.platform }
-    this.send({ type: 'host', host, remotes: [...this.remotes.keys()] })
+    this.#send({ type: 'host', host, remotes: [...this.#remotes.keys()] })
   }
 
-  private take(frame: PageFrame): void {
+  #take(frame: PageFrame): void {
     switch (frame.type) {
       case 'call':
-        void this.call(frame)
+        void this.#call(frame)
         break
       case 'cancel':
-        this.calls.get(frame.id)?.abort()
+        this.#calls.get(frame.id)?.abort()
         break
       case 'watch':
-        this.watches.set(frame.id, frame)
-        this.start(frame)
+        this.#watches.set(frame.id, frame)
+        this.#start(frame)
         break
       case 'unwatch': {
-        const watch = this.watches.get(frame.id)
-        if (watch) this.stop(watch)
-        this.watches.delete(frame.id)
+        const watch = this.#watches.get(frame.id)
+        if (watch) this.#stop(watch)
+        this.#watches.delete(frame.id)
       }
     }
   }
 
-  private async call(frame: Call): Promise<void> {
+  async #call(frame: Call): Promise<void> {
     const cancel = new AbortController()
-    this.calls.set(frame.id, cancel)
-    const answer = await this.run(frame, cancel.signal)
-    this.calls.delete(frame.id)
-    if (!cancel.signal.aborted) this.send({ type: 'result', id: frame.id, answer })
+    this.#calls.set(frame.id, cancel)
+    const answer = await this.#run(frame, cancel.signal)
+    this.#calls.delete(frame.id)
+    if (!cancel.signal.aborted) this.#send({ type: 'result', id: frame.id, answer })
   }
 
-  private async run({ remote, method, args }: Call, signal: AbortSignal): Promise<RemoteAnswer> {
-    const run = member(this.remotes.get(remote)?.methods, method)
+  async #run({ remote, method, args }: Call, signal: AbortSignal): Promise<RemoteAnswer> {
+    const run = member(this.#remotes.get(remote)?.methods, method)
     if (!run) return { ok: false, error: { code: 'remote/unknown', message: `unknown operation ${remote}.${method}` } }
     try {
       return { ok: true, value: await run({ signal }, ...args) }
     } catch (error) {
       const failure = failureOf(error)
-      if (failure.code === 'remote/failed' && !signal.aborted) this.logger.error(`${remote}.${method}:`, error)
+      if (failure.code === 'remote/failed' && !signal.aborted) this.#logger.error(`${remote}.${method}:`, error)
       return { ok: false, error: failure }
     }
   }
 
-  private start(watch: Watch): void {
-    const stream = member(this.remotes.get(watch.remote)?.streams, watch.stream)
+  #start(watch: Watch): void {
+    const stream = member(this.#remotes.get(watch.remote)?.streams, watch.stream)
     if (!stream) return
     let watched = true
     const send = (data: unknown) => {
-      if (watched) this.send({ type: 'event', id: watch.id, data })
+      if (watched) this.#send({ type: 'event', id: watch.id, data })
     }
     try {
       const release = stream(send, ...watch.args)
@@ -113,24 +113,24 @@ export class PageLink {
         release()
       }
     } catch (error) {
-      this.logger.error(`${watch.remote}.${watch.stream}:`, error)
+      this.#logger.error(`${watch.remote}.${watch.stream}:`, error)
     }
   }
 
-  private stop(watch: Watch): void {
+  #stop(watch: Watch): void {
     const stop = watch.stop
     watch.stop = undefined
     try {
       stop?.()
     } catch (error) {
-      this.logger.error(`${watch.remote}.${watch.stream}:`, error)
+      this.#logger.error(`${watch.remote}.${watch.stream}:`, error)
     }
   }
 
-  private send(frame: HostFrame): void {
+  #send(frame: HostFrame): void {
     // A page that no longer reads is let go. When it comes back, every stream begins with its whole state.
-    if (this.socket.bufferedAmount > MAX_UNREAD_BYTES) this.socket.terminate()
-    else this.socket.send(JSON.stringify(frame), () => undefined)
+    if (this.#socket.bufferedAmount > MAX_UNREAD_BYTES) this.#socket.terminate()
+    else this.#socket.send(JSON.stringify(frame), () => undefined)
   }
 }
 

@@ -45,10 +45,10 @@ export function apply(ctx: Context): void {
       within(sessionId, (session) => done({ items: [...itemsOf(session).values()] })),
     ),
     put: checked(z.tuple([Rating]), (_call, { sessionId, ifVersion, messageId, ...feedback }) =>
-      within(sessionId, (session) => change(session, messageId, ifVersion, feedback)),
+      within(sessionId, (session) => change(session, { messageId, ifVersion, feedback })),
     ),
     delete: checked(z.tuple([Change]), (_call, { sessionId, ifVersion, messageId }) =>
-      within(sessionId, (session) => change(session, messageId, ifVersion, null)),
+      within(sessionId, (session) => change(session, { messageId, ifVersion, feedback: null })),
     ),
   }
   const sessionFeedback = {
@@ -67,9 +67,7 @@ export function apply(ctx: Context): void {
 
 function change(
   session: Session,
-  messageId: string,
-  ifVersion: string | null,
-  feedback: MessageFeedback | null,
+  { messageId, ifVersion, feedback }: { messageId: string; ifVersion: string | null; feedback: MessageFeedback | null },
 ): Result<FeedbackItem | null> {
   const problem = noteProblem(feedback?.note)
   if (problem) return failed(problem)

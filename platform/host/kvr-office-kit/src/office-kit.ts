@@ -36,15 +36,15 @@ const MAX_BYTES = 500 * 1024 * 1024
 
 /** Lets an installed office program do the work, one document at a time, and remembers the last one. */
 export class OfficeProgram implements OfficeKit {
-  private readonly subprocess: SubprocessService
-  private readonly program: string
-  private home: Promise<string> | undefined
-  private last: { key: string; version: string; pdf: Uint8Array } | undefined
-  private done: Promise<unknown> = Promise.resolve()
+  readonly #subprocess: SubprocessService
+  readonly #program: string
+  #home: Promise<string> | undefined
+  #last: { key: string; version: string; pdf: Uint8Array } | undefined
+  #done: Promise<unknown> = Promise.resolve()
 
   constructor(subprocess: SubprocessService, program: string) {
-    this.subprocess = subprocess
-    this.program = program
+    this.#subprocess = subprocess
+    this.#program = program
   }
 
   sourceKey(text: string): string {
@@ -52,33 +52,33 @@ export class OfficeProgram implements OfficeKit {
   }
 
   toPdf(document: OfficeDocument, signal?: AbortSignal): Promise<OfficePdf> {
-    const pdf = this.done.then(() => this.convert(document, signal))
-    this.done = pdf.catch(() => undefined)
+    const pdf = this.#done.then(() => this.#convert(document, signal))
+    this.#done = pdf.catch(() => undefined)
     return pdf
   }
 
   async dispose(): Promise<void> {
-    await this.done
-    if (this.home) await rm(await this.home, { recursive: true, force: true, maxRetries: 3 })
+    await this.#done
+    if (this.#home) await rm(await this.#home, { recursive: true, force: true, maxRetries: 3 })
   }
 
-  private async convert({ extension, source }: OfficeDocument, signal?: AbortSignal): Promise<OfficePdf> {
+  async #convert({ extension, source }: OfficeDocument, signal?: AbortSignal): Promise<OfficePdf> {
     signal?.throwIfAborted()
-    if (this.last?.key === source.key && this.last.version === source.version) return { pdf: this.last.pdf }
-    this.last = undefined
+    if (this.#last?.key === source.key && this.#last.version === source.version) return { pdf: this.#last.pdf }
+    this.#last = undefined
     const { bytes, version } = await source.read(signal, MAX_BYTES)
-    this.home ??= makeHome()
-    const home = await this.home
+    this.#home ??= makeHome()
+    const home = await this.#home
     const folder = await mkdtemp(path.join(home, 'document-'))
     try {
       const file = path.join(folder, `document.${extension}`)
       await writeFile(file, bytes, { mode: 0o600 })
       const profile = `-env:UserInstallation=${pathToFileURL(path.join(home, 'profile'))}`
       const options = ['--headless', '--norestore', '--nolockcheck', '--convert-to', 'pdf', '--outdir', folder]
-      const said = await this.run([this.program, profile, ...options, file], folder, signal)
+      const said = await this.#run([this.#program, profile, ...options, file], folder, signal)
       const pdf = await readFile(path.join(folder, 'document.pdf')).catch(() => undefined)
       if (!pdf) throw new Error(`The office program could not read this document. ${said}`.trim())
-      this.last = { key: source.key, version, pdf }
+      this.#last = { key: source.key, version, pdf }
       return { pdf }
     } finally {
       await rm(folder, { recursive: true, force: true, maxRetries: 3 })
@@ -86,10 +86,10 @@ export class OfficeProgram implements OfficeKit {
   }
 
   /** Answers what the program says of failures. */
-  private async run(argv: string[], cwd: string, signal?: AbortSignal): Promise<string> {
+  async #run(argv: string[], cwd: string, signal?: AbortSignal): Promise<string> {
     const kept = { maxBytes: 4_096 }
     const stdio = { stdin: 'ignore', stdout: kept, stderr: kept } as const
-    const child = this.subprocess.spawn({ argv, cwd, stdio, graceMs: 1_000, signal })
+    const child = this.#subprocess.spawn({ argv, cwd, stdio, graceMs: 1_000, signal })
     await child.done
     await child.waitForExit()
     signal?.throwIfAborted()

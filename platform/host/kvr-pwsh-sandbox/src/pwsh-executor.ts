@@ -29,17 +29,17 @@ export type PwshConfig = ConfigOf<typeof Config>
 export class SandboxPwshExecutor extends Service {
   static readonly inject = ['subprocess']
   static readonly Config = Config
-  private readonly config: PwshConfig
+  readonly #config: PwshConfig
 
   constructor(ctx: Context, config: PwshConfig) {
     super(ctx, 'pwsh')
-    this.config = config
+    this.#config = config
   }
 
   /** Settles when the command runs, in a PowerShell of its own. */
   start(command: string, spec: PwshSpec): Promise<SubprocessHandle> {
     const prepare = async (signal: AbortSignal) => {
-      const argv = [await this.findPwsh(), '-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command]
+      const argv = [await this.#findPwsh(), '-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command]
       return (await this.ctx.get('commandSandbox')?.confine(argv, spec, signal)) ?? argv
     }
     return new Promise((resolve, reject) => {
@@ -59,8 +59,8 @@ export class SandboxPwshExecutor extends Service {
     return handle.done
   }
 
-  private async findPwsh(): Promise<string> {
+  async #findPwsh(): Promise<string> {
     const { subprocess } = this.ctx
-    return this.config.pwshPath.get() || (await subprocess.resolveExecutable('pwsh').catch(() => 'powershell.exe'))
+    return this.#config.pwshPath.get() || (await subprocess.resolveExecutable('pwsh').catch(() => 'powershell.exe'))
   }
 }

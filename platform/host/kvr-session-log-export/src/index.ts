@@ -18,11 +18,9 @@ export type SessionLogEntry = { path: string; content: string } | { path: string
 
 /** Nothing while one of the services is missing. */
 export function sessionLogSources(ctx: Context): SessionLogSources | undefined {
-  const [sessions, sessionPersistence, attachments] = [
-    ctx.get('sessions'),
-    ctx.get('sessionPersistence'),
-    ctx.get('attachments'),
-  ]
+  const sessions = ctx.get('sessions')
+  const sessionPersistence = ctx.get('sessionPersistence')
+  const attachments = ctx.get('attachments')
   return sessions && sessionPersistence && attachments && { sessions, sessionPersistence, attachments }
 }
 
@@ -37,21 +35,26 @@ export function sessionLogArchiveName(sessionId: string): string {
 export async function* sessionLogEntries(
   sources: SessionLogSources,
   sessionId: string,
-  { includeDescendants = false, signal }: { includeDescendants?: boolean; signal?: AbortSignal } = {},
-  folder = '',
+  {
+    includeDescendants = false,
+    signal,
+    folder = '',
+  }: { includeDescendants?: boolean; signal?: AbortSignal; folder?: string } = {},
 ): AsyncGenerator<SessionLogEntry> {
   const log = await sources.sessionPersistence.read(sessionId)
   signal?.throwIfAborted()
   if (log === undefined) return
   yield { path: folder + SESSION_LOG_FILE_NAME, content: log }
   for (const id of attachmentIdsIn(log)) {
-    const [image, data] = [await sources.attachments.find(id), await sources.attachments.read(id)]
+    const image = await sources.attachments.find(id)
+    const data = await sources.attachments.read(id)
     signal?.throwIfAborted()
     if (image && data) yield { path: `${folder}attachments/${id}.${image.mediaType.split('/')[1]}`, data }
   }
   if (!includeDescendants) return
   for (const { header } of await sources.sessions.list()) {
     if (header.parentSession !== sessionId) continue
-    yield* sessionLogEntries(sources, header.id, { includeDescendants, signal }, `${folder}subagents/${header.id}/`)
+    const subfolder = `${folder}subagents/${header.id}/`
+    yield* sessionLogEntries(sources, header.id, { includeDescendants, signal, folder: subfolder })
   }
 }

@@ -13,21 +13,21 @@ const PAUSE_MS = 500
  * then one for whatever it gained.
  */
 export class AnswerFile {
-  private readonly file: string
-  private readonly logger: Logger
-  private growth: AnswerGrowth | undefined
-  private answer: AnswerUnderWay | undefined
-  private timer: NodeJS.Timeout | undefined
-  private writing: Promise<void> = Promise.resolve()
+  readonly #file: string
+  readonly #logger: Logger
+  #growth: AnswerGrowth | undefined
+  #answer: AnswerUnderWay | undefined
+  #timer: NodeJS.Timeout | undefined
+  #writing: Promise<void> = Promise.resolve()
 
   constructor(file: string, logger: Logger) {
-    this.file = file
-    this.logger = logger
+    this.#file = file
+    this.#logger = logger
   }
 
   /** What a crash has left; whether the log took it after all is up to whoever reads that. */
   async read(): Promise<AnswerUnderWay | undefined> {
-    const text = await readFile(this.file, 'utf8').catch(() => '')
+    const text = await readFile(this.#file, 'utf8').catch(() => '')
     const [first, ...lines] = text.split('\n').map(parseLine)
     const { turn, message } = (first ?? {}) as Partial<AnswerUnderWay>
     const content: AnswerUnderWay['message']['content'] = []
@@ -40,52 +40,52 @@ export class AnswerFile {
     const data = { turn, message: { ...message, content: said } }
     const event = readSessionEvent({ seq: 0, time: new Date().toISOString(), type: 'assistant/message', data })
     if (event?.type !== 'assistant/message' || !said.length) return undefined
-    this.answer = event.data
+    this.#answer = event.data
     return event.data
   }
 
   keep(answer: AnswerUnderWay): void {
-    if (answer.message.id !== this.answer?.message.id) this.growth = undefined
-    this.answer = answer
-    this.timer ??= setTimeout(() => {
-      this.timer = undefined
-      this.inTurn(() => this.write())
+    if (answer.message.id !== this.#answer?.message.id) this.#growth = undefined
+    this.#answer = answer
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined
+      this.#inTurn(() => this.#write())
     }, PAUSE_MS)
   }
 
   /** The log has it now. */
   forget(messageId: string): void {
-    if (this.answer?.message.id !== messageId) return
-    this.answer = undefined
-    this.inTurn(async () => {
+    if (this.#answer?.message.id !== messageId) return
+    this.#answer = undefined
+    this.#inTurn(async () => {
       // The next one may have begun.
-      if (!this.answer) await rm(this.file, { force: true })
+      if (!this.#answer) await rm(this.#file, { force: true })
     })
   }
 
   async close(): Promise<void> {
-    clearTimeout(this.timer)
-    await this.writing
+    clearTimeout(this.#timer)
+    await this.#writing
   }
 
-  private inTurn(work: () => Promise<void>): void {
-    this.writing = this.writing.then(work).catch((error) => {
+  #inTurn(work: () => Promise<void>): void {
+    this.#writing = this.#writing.then(work).catch((error) => {
       // The next attempt begins with the first word.
-      this.growth = undefined
-      this.logger.warn(`${this.file} could not be written:`, error)
+      this.#growth = undefined
+      this.#logger.warn(`${this.#file} could not be written:`, error)
     })
   }
 
-  private async write(): Promise<void> {
-    if (!this.answer) return
-    const { turn, message } = this.answer
-    const isNew = !this.growth
-    this.growth ??= new AnswerGrowth()
-    const lines: object[] = this.growth.take(message)
+  async #write(): Promise<void> {
+    if (!this.#answer) return
+    const { turn, message } = this.#answer
+    const isNew = !this.#growth
+    this.#growth ??= new AnswerGrowth()
+    const lines: object[] = this.#growth.take(message)
     if (isNew) lines.unshift({ turn, message: { ...message, content: [] } })
     const text = lines.map((line) => `${JSON.stringify(line)}\n`).join('')
     const options = { mode: 0o600, flush: true }
-    if (isNew) await writeFile(this.file, text, options)
-    else if (text) await appendFile(this.file, text, options)
+    if (isNew) await writeFile(this.#file, text, options)
+    else if (text) await appendFile(this.#file, text, options)
   }
 }

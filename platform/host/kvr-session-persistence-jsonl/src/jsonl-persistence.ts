@@ -22,71 +22,71 @@ const READ_AT_ONCE = 16
  * counts until somebody opens it, and stays as it is beside the one that then goes on.
  */
 export class JsonlPersistence implements SessionPersistence {
-  private readonly root: string
-  private readonly logger: Logger
-  private readonly openFile: typeof open
-  private readonly index: SessionIndex
-  private readonly logs = new Map<string, LogFile>()
-  private readonly owned = new Map<string, () => void>()
-  private known: Map<string, Listed> | undefined
+  readonly #root: string
+  readonly #logger: Logger
+  readonly #openFile: typeof open
+  readonly #index: SessionIndex
+  readonly #logs = new Map<string, LogFile>()
+  readonly #owned = new Map<string, () => void>()
+  #known: Map<string, Listed> | undefined
   /** As the index has it. */
-  private noted: ReadonlyMap<string, Listed> = new Map()
+  #noted: ReadonlyMap<string, Listed> = new Map()
   /** Logs that could not be understood, which is said once. */
-  private readonly strange = new Set<string>()
+  readonly #strange = new Set<string>()
 
   constructor(root: string, logger: Logger, openFile = open) {
-    this.root = root
-    this.logger = logger
-    this.openFile = openFile
-    this.index = new SessionIndex(root, logger)
+    this.#root = root
+    this.#logger = logger
+    this.#openFile = openFile
+    this.#index = new SessionIndex(root, logger)
   }
 
   async list(): Promise<SessionInfo[]> {
-    if (!this.known) {
-      const noted = await this.index.read()
-      if (!this.known) this.noted = noted
-      this.known ??= new Map(noted)
+    if (!this.#known) {
+      const noted = await this.#index.read()
+      if (!this.#known) this.#noted = noted
+      this.#known ??= new Map(noted)
     }
-    const places = await this.sessionFolders()
+    const places = await this.#sessionFolders()
     const found = new Map<string, Listed>()
-    const unknown = places.filter(({ folder, id }) => !this.strange.has(id) && !this.listed(folder, id))
+    const unknown = places.filter(({ folder, id }) => !this.#strange.has(id) && !this.#listed(folder, id))
     await forEach(unknown, async ({ folder, id }) => {
-      const listed = await this.look(folder, id)
+      const listed = await this.#look(folder, id)
       if (listed) found.set(id, listed)
     })
     // Logs may have grown while others were read.
-    const now = places.flatMap(({ folder, id }) => this.listed(folder, id) ?? found.get(id) ?? [])
-    this.known = new Map(now.map((listed) => [listed.info.header.id, listed]))
+    const now = places.flatMap(({ folder, id }) => this.#listed(folder, id) ?? found.get(id) ?? [])
+    this.#known = new Map(now.map((listed) => [listed.info.header.id, listed]))
     return now.map(({ info }) => info)
   }
 
   async refresh(): Promise<boolean> {
-    this.strange.clear()
+    this.#strange.clear()
     await this.list()
     let isChanged = false
-    await forEach([...this.known!], async ([id, listed]) => {
-      const next = await this.look(listed.folder, id, listed)
-      if (next === listed || this.known!.get(id) !== listed || this.logs.has(id)) return
+    await forEach([...this.#known!], async ([id, listed]) => {
+      const next = await this.#look(listed.folder, id, listed)
+      if (next === listed || this.#known!.get(id) !== listed || this.#logs.has(id)) return
       isChanged = true
-      if (next) this.known!.set(id, next)
-      else this.known!.delete(id)
+      if (next) this.#known!.set(id, next)
+      else this.#known!.delete(id)
     })
-    for (const { folder, id } of await this.sessionFolders()) {
-      if (!this.known!.has(id)) await this.removeRest(folder, id)
+    for (const { folder, id } of await this.#sessionFolders()) {
+      if (!this.#known!.has(id)) await this.#removeRest(folder, id)
     }
-    await this.note()
+    await this.#note()
     return isChanged
   }
 
   async create(header: SessionHeader, events: readonly SessionEvent[]): Promise<SessionLog> {
     const id = SessionId(header.id)
-    if (await this.locate(id)) throw new Error(`session ${id} exists already`)
-    const directory = path.join(this.root, folderName(header.cwd), id)
+    if (await this.#locate(id)) throw new Error(`session ${id} exists already`)
+    const directory = path.join(this.#root, folderName(header.cwd), id)
     try {
       await makeFolder(directory, 0o700)
       await this.claim(id)
       const file = path.join(directory, LOG_NAME)
-      return await this.keep(id, directory, LogFile.create(file, header, events, this.logger, this.openFile))
+      return await this.#keep(id, directory, LogFile.create(file, header, events, this.#logger, this.#openFile))
     } catch (error) {
       await rm(directory, { recursive: true, force: true, maxRetries: 5 })
       throw new Error(`The conversation could not be saved. ${reasonOf(error as Error)}`, { cause: error })
@@ -94,207 +94,208 @@ export class JsonlPersistence implements SessionPersistence {
   }
 
   async open(id: string): Promise<SessionLog> {
-    const directory = await this.locate(id)
+    const directory = await this.#locate(id)
     const file = directory && (await logIn(directory))
     if (!file || !(await exists(file))) throw new Error('This conversation no longer exists.')
     await this.claim(id)
-    return this.keep(id, directory, this.openLog(file))
+    return this.#keep(id, directory, this.#openLog(file))
   }
 
   async flush(): Promise<boolean> {
-    const stored = await Promise.all([...this.logs.values()].map((log) => log.flush()))
+    const stored = await Promise.all([...this.#logs.values()].map((log) => log.flush()))
     return stored.every(Boolean)
   }
 
   async claim(id: string): Promise<() => void> {
-    const directory = await this.locate(id)
+    const directory = await this.#locate(id)
     if (!directory) return () => undefined
     const lock = takeLock(path.join(directory, OWNER_NAME))
     if (!lock) throw new SessionAlreadyOwnedError()
-    this.owned.set(id, lock)
-    return () => this.release(id)
+    this.#owned.set(id, lock)
+    return () => this.#release(id)
   }
 
   async read(id: string): Promise<string | undefined> {
-    return (await this.readBytes(id))?.toString()
+    return (await this.#readBytes(id))?.toString()
   }
 
   async readLog(id: string): Promise<StoredLog | undefined> {
-    const [directory, bytes] = [await this.locate(id), await this.readBytes(id)]
-    return directory && bytes ? this.parse(path.join(directory, LOG_NAME), bytes, () => undefined) : undefined
+    const directory = await this.#locate(id)
+    const bytes = await this.#readBytes(id)
+    return directory && bytes ? this.#parse(path.join(directory, LOG_NAME), bytes, () => undefined) : undefined
   }
 
   project(id: string, projections: SessionInfo['projections']): void {
-    const listed = this.known?.get(id)
-    if (listed) this.known!.set(id, { ...listed, info: { ...listed.info, projections } })
+    const listed = this.#known?.get(id)
+    if (listed) this.#known!.set(id, { ...listed, info: { ...listed.info, projections } })
   }
 
   async deleteSession(id: string): Promise<void> {
-    const directory = await this.locate(id)
+    const directory = await this.#locate(id)
     if (!directory) return
-    if (!this.owned.has(id)) await this.claim(id)
-    await this.logs.get(id)?.close()
+    if (!this.#owned.has(id)) await this.claim(id)
+    await this.#logs.get(id)?.close()
     // Whatever stops this midway, the next host looks what is left.
-    await this.index.mark(id)
+    await this.#index.mark(id)
     // The former log first, or it would count again.
     for (const name of [ANSWER_NAME, FORMER_LOG_NAME, LOG_NAME])
       await rm(path.join(directory, name), { force: true, maxRetries: 5 })
-    this.known?.delete(id)
+    this.#known?.delete(id)
     // Windows removes no file that is open.
-    this.release(id)
+    this.#release(id)
     await rm(directory, { recursive: true, force: true, maxRetries: 5 })
     await syncFolder(path.dirname(directory))
     // It holds titles too.
-    await this.note()
-    await this.index.unmark(id)
+    await this.#note()
+    await this.#index.unmark(id)
   }
 
   async close(): Promise<void> {
     // Whoever has a log open stops with this service too, and may still have something to write.
-    await Promise.all([...this.logs.values()].map((log) => log.closed))
-    if (!this.known) return
+    await Promise.all([...this.#logs.values()].map((log) => log.closed))
+    if (!this.#known) return
     await this.list()
-    await this.settle()
+    await this.#settle()
   }
 
   /** Notes how the sessions ended that were open, but for those that another host has open now. */
-  private async settle(): Promise<void> {
+  async #settle(): Promise<void> {
     const settled: { id: string; release: () => void }[] = []
-    for (const id of await this.index.opened()) {
+    for (const id of await this.#index.opened()) {
       const release = await this.claim(id).catch(() => undefined)
       if (!release) continue
       settled.push({ id, release })
-      const listed = this.known!.get(id)
-      const next = listed && (await this.look(listed.folder, id, listed))
-      if (next) this.known!.set(id, next)
+      const listed = this.#known!.get(id)
+      const next = listed && (await this.#look(listed.folder, id, listed))
+      if (next) this.#known!.set(id, next)
     }
-    if (await this.note()) await Promise.all(settled.map(({ id }) => this.index.unmark(id)))
+    if (await this.#note()) await Promise.all(settled.map(({ id }) => this.#index.unmark(id)))
     for (const { release } of settled) release()
   }
 
-  private async note(): Promise<boolean> {
-    const known = new Map(this.known)
+  async #note(): Promise<boolean> {
+    const known = new Map(this.#known)
     // What is open changes all the time, and is marked.
-    const isNoted = (id: string) => this.logs.has(id) || known.get(id) === this.noted.get(id)
-    if (known.size === this.noted.size && [...known.keys()].every(isNoted)) return true
+    const isNoted = (id: string) => this.#logs.has(id) || known.get(id) === this.#noted.get(id)
+    if (known.size === this.#noted.size && [...known.keys()].every(isNoted)) return true
     try {
-      await this.index.write(known)
-      this.noted = known
+      await this.#index.write(known)
+      this.#noted = known
       return true
     } catch (error) {
-      this.logger.warn('the index of the sessions could not be written:', error)
+      this.#logger.warn('the index of the sessions could not be written:', error)
       return false
     }
   }
 
-  private async openLog(file: string): Promise<LogFile> {
+  async #openLog(file: string): Promise<LogFile> {
     const isFormer = file.endsWith(FORMER_LOG_NAME)
-    const log = isFormer ? undefined : await LogFile.open(file, this.logger, this.openFile)
+    const log = isFormer ? undefined : await LogFile.open(file, this.#logger, this.#openFile)
     if (log) return log
-    const stored = this.parse(file, await readFile(file))
+    const stored = this.#parse(file, await readFile(file))
     if (!stored) throw new Error(`the session log ${file} cannot be read`)
     if (!isFormer) setAside(file)
     const next = path.join(path.dirname(file), LOG_NAME)
-    return LogFile.create(next, stored.info.header, stored.events, this.logger, this.openFile)
+    return LogFile.create(next, stored.info.header, stored.events, this.#logger, this.#openFile)
   }
 
-  private parse(
+  #parse(
     file: string,
     bytes: Buffer,
-    warn = (problem: string) => this.logger.warn(`${file}: ${problem}`),
+    warn = (problem: string) => this.#logger.warn(`${file}: ${problem}`),
   ): StoredLog | undefined {
-    return parseLog(bytes, warn, (line) => this.findHeader(path.dirname(file), line))
+    return parseLog(bytes, warn, (line) => this.#findHeader(path.dirname(file), line))
   }
 
   /** What a damaged first line said, as far as it is known from elsewhere. */
-  private findHeader(directory: string, line: string): Omit<SessionHeader, 'createdAt'> {
+  #findHeader(directory: string, line: string): Omit<SessionHeader, 'createdAt'> {
     const id = path.basename(directory)
     const folder = path.basename(path.dirname(directory))
-    const known = this.known?.get(id)?.info.header
+    const known = this.#known?.get(id)?.info.header
     if (known?.cwd) return known
     const { cwd: written } = parseLine(`{${/"cwd":"(?:[^"\\]|\\.)*"/.exec(line)}}`) ?? {}
-    const neighbours = [...(this.known?.values() ?? [])].map(({ info }) => info.header.cwd)
+    const neighbours = [...(this.#known?.values() ?? [])].map(({ info }) => info.header.cwd)
     // The folder's name tells which of them is right.
     const cwd = [written as string | undefined, ...neighbours].find((one) => folderName(one) === folder)
     return { version: 4, id, ...known, cwd }
   }
 
-  private async keep(id: string, directory: string, opening: Promise<LogFile>): Promise<SessionLog> {
+  async #keep(id: string, directory: string, opening: Promise<LogFile>): Promise<SessionLog> {
     try {
       const log = await opening
-      await this.index.mark(id)
-      this.logs.set(id, log)
+      await this.#index.mark(id)
+      this.#logs.set(id, log)
       void log.closed.then(() => {
-        this.logs.delete(id)
-        this.known?.set(id, { folder: path.basename(path.dirname(directory)), bytes: log.size, info: log.info })
-        this.release(id)
+        this.#logs.delete(id)
+        this.#known?.set(id, { folder: path.basename(path.dirname(directory)), bytes: log.size, info: log.info })
+        this.#release(id)
       })
       return log
     } catch (error) {
-      this.release(id)
+      this.#release(id)
       throw error
     }
   }
 
-  private release(id: string): void {
-    this.owned.get(id)?.()
-    this.owned.delete(id)
+  #release(id: string): void {
+    this.#owned.get(id)?.()
+    this.#owned.delete(id)
   }
 
-  private async readBytes(id: string): Promise<Buffer | undefined> {
-    const directory = await this.locate(id)
-    await this.logs.get(id)?.flush()
+  async #readBytes(id: string): Promise<Buffer | undefined> {
+    const directory = await this.#locate(id)
+    await this.#logs.get(id)?.flush()
     return directory === undefined ? undefined : readIfThere(await logIn(directory))
   }
 
-  private async locate(id: string): Promise<string | undefined> {
+  async #locate(id: string): Promise<string | undefined> {
     SessionId(id)
-    const known = this.known?.get(id)
-    const likely = known && path.join(this.root, known.folder, id)
+    const known = this.#known?.get(id)
+    const likely = known && path.join(this.#root, known.folder, id)
     if (likely && (await exists(likely))) return likely
-    for (const folder of await folders(this.root)) {
-      const directory = path.join(this.root, folder, id)
+    for (const folder of await folders(this.#root)) {
+      const directory = path.join(this.#root, folder, id)
       if (await exists(directory)) return directory
     }
     return undefined
   }
 
-  private async sessionFolders(): Promise<{ folder: string; id: string }[]> {
-    const found = (await folders(this.root)).map(async (folder) => {
-      const ids = await readdir(path.join(this.root, folder))
+  async #sessionFolders(): Promise<{ folder: string; id: string }[]> {
+    const found = (await folders(this.#root)).map(async (folder) => {
+      const ids = await readdir(path.join(this.#root, folder))
       return ids.map((id) => ({ folder, id }))
     })
     return (await Promise.all(found)).flat()
   }
 
   /** The session as this process has it open, or as it was found last. */
-  private listed(folder: string, id: string): Listed | undefined {
-    const log = this.logs.get(id)
-    const listed = log ? { folder, bytes: log.size, info: log.info } : this.known!.get(id)
+  #listed(folder: string, id: string): Listed | undefined {
+    const log = this.#logs.get(id)
+    const listed = log ? { folder, bytes: log.size, info: log.info } : this.#known!.get(id)
     return listed?.folder === folder ? listed : undefined
   }
 
   /** The session as its log says, which is read when it is not as long as it was. */
-  private async look(folder: string, id: string, known?: Listed): Promise<Listed | undefined> {
-    const file = await logIn(path.join(this.root, folder, id))
+  async #look(folder: string, id: string, known?: Listed): Promise<Listed | undefined> {
+    const file = await logIn(path.join(this.#root, folder, id))
     try {
       const { size } = await stat(file)
       if (known?.bytes === size) return known
-      const info = this.parse(file, await readFile(file))?.info
+      const info = this.#parse(file, await readFile(file))?.info
       if (info?.header.id === id) return { folder, bytes: size, info }
-      this.strange.add(id)
-      this.logger.warn(`${file} is not the log of session ${id} and is passed over`)
+      this.#strange.add(id)
+      this.#logger.warn(`${file} is not the log of session ${id} and is passed over`)
     } catch (error) {
       // What is no folder is no session either.
       if (!['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? ''))
-        this.logger.warn(`${file} could not be read:`, error)
+        this.#logger.warn(`${file} could not be read:`, error)
     }
     return undefined
   }
 
   /** Of a session that a host was making or deleting when it died, all but the log may be left. */
-  private async removeRest(folder: string, id: string): Promise<void> {
-    const directory = path.join(this.root, folder, id)
+  async #removeRest(folder: string, id: string): Promise<void> {
+    const directory = path.join(this.#root, folder, id)
     try {
       const names = await readdir(directory)
       const isOurs = names.every((name) => [OWNER_NAME, ANSWER_NAME].includes(name) || name.startsWith(`.${LOG_NAME}.`))
@@ -304,7 +305,7 @@ export class JsonlPersistence implements SessionPersistence {
       release?.()
       if (release) await rm(directory, { recursive: true, force: true, maxRetries: 5 })
     } catch (error) {
-      this.logger.warn(`${directory} could not be removed:`, error)
+      this.#logger.warn(`${directory} could not be removed:`, error)
     }
   }
 }
@@ -337,7 +338,8 @@ async function folders(directory: string): Promise<string[]> {
 }
 
 async function logIn(directory: string): Promise<string> {
-  const [file, former] = [path.join(directory, LOG_NAME), path.join(directory, FORMER_LOG_NAME)]
+  const file = path.join(directory, LOG_NAME)
+  const former = path.join(directory, FORMER_LOG_NAME)
   return !(await exists(file)) && (await exists(former)) ? former : file
 }
 

@@ -24,14 +24,14 @@ export class LogFile implements SessionLog {
   /** Settles when the log is closed, which is up to whoever opened it. */
   readonly closed: Promise<void>
   readonly interrupted: AnswerUnderWay | undefined
-  private readonly answer: AnswerFile
-  private readonly file: FileHandle
-  private readonly logger: Logger
-  private waiting: string
-  private writing = Promise.resolve(true)
-  private retry: NodeJS.Timeout | undefined
-  private isClosing = false
-  private readonly markClosed: () => void
+  readonly #answer: AnswerFile
+  readonly #file: FileHandle
+  readonly #logger: Logger
+  #waiting: string
+  #writing = Promise.resolve(true)
+  #retry: NodeJS.Timeout | undefined
+  #isClosing = false
+  readonly #markClosed: () => void
 
   /** The log appears whole or not at all. */
   static async create(
@@ -77,17 +77,17 @@ export class LogFile implements SessionLog {
     logger: Logger,
     interrupted?: AnswerUnderWay,
   ) {
-    this.answer = answer
+    this.#answer = answer
     this.interrupted = interrupted
-    this.file = file
+    this.#file = file
     this.events = stored.events
     this.info = stored.info
     this.size = stored.end
-    this.waiting = stored.unfinished
-    this.logger = logger
+    this.#waiting = stored.unfinished
+    this.#logger = logger
     const { promise, resolve } = Promise.withResolvers<void>()
     this.closed = promise
-    this.markClosed = resolve
+    this.#markClosed = resolve
   }
 
   get header(): SessionHeader {
@@ -95,20 +95,20 @@ export class LogFile implements SessionLog {
   }
 
   append(event: SessionEvent): void {
-    if (this.isClosing) {
-      this.logger.error(`session ${this.header.id} is closed and takes no ${event.type}`)
+    if (this.#isClosing) {
+      this.#logger.error(`session ${this.header.id} is closed and takes no ${event.type}`)
       return
     }
     this.info = followSession(this.info, event)
-    this.waiting += `${JSON.stringify(event)}\n`
+    this.#waiting += `${JSON.stringify(event)}\n`
     const stored = this.flush()
     if (event.type !== 'assistant/message') return
     const { id } = event.data.message
-    void stored.then((isStored) => isStored && this.answer.forget(id))
+    void stored.then((isStored) => isStored && this.#answer.forget(id))
   }
 
   keepAnswer(answer: AnswerUnderWay): void {
-    if (!this.isClosing) this.answer.keep(answer)
+    if (!this.#isClosing) this.#answer.keep(answer)
   }
 
   project(projections: SessionInfo['projections']): void {
@@ -116,42 +116,42 @@ export class LogFile implements SessionLog {
   }
 
   flush(): Promise<boolean> {
-    this.writing = this.writing.then(() => this.writeWaiting())
-    return this.writing
+    this.#writing = this.#writing.then(() => this.#writeWaiting())
+    return this.#writing
   }
 
   async close(): Promise<void> {
-    this.isClosing = true
-    if (!(await this.flush())) this.logger.error(`session ${this.header.id} ends without its last events`)
-    await this.answer.close()
-    await this.file.close().finally(this.markClosed)
+    this.#isClosing = true
+    if (!(await this.flush())) this.#logger.error(`session ${this.header.id} ends without its last events`)
+    await this.#answer.close()
+    await this.#file.close().finally(this.#markClosed)
   }
 
   /** What could not be written still waits, and the next attempt begins at the same place. */
-  private async writeWaiting(): Promise<boolean> {
-    clearTimeout(this.retry)
+  async #writeWaiting(): Promise<boolean> {
+    clearTimeout(this.#retry)
     try {
-      while (this.waiting) {
-        const text = this.waiting
+      while (this.#waiting) {
+        const text = this.#waiting
         const bytes = Buffer.from(text)
         for (let done = 0; done < bytes.length; ) {
-          done += (await this.file.write(bytes, done, bytes.length - done, this.size + done)).bytesWritten
+          done += (await this.#file.write(bytes, done, bytes.length - done, this.size + done)).bytesWritten
         }
-        await this.file.datasync()
+        await this.#file.datasync()
         this.size += bytes.length
-        this.waiting = this.waiting.slice(text.length)
+        this.#waiting = this.#waiting.slice(text.length)
       }
-      this.setUnsaved(undefined)
+      this.#setUnsaved(undefined)
       return true
     } catch (error) {
-      if (!this.unsaved) this.logger.error(`session ${this.header.id} could not be written:`, error)
-      this.setUnsaved(reasonOf(error as NodeJS.ErrnoException))
-      if (!this.isClosing) this.retry = setTimeout(() => void this.flush(), RETRY_MS).unref()
+      if (!this.unsaved) this.#logger.error(`session ${this.header.id} could not be written:`, error)
+      this.#setUnsaved(reasonOf(error as NodeJS.ErrnoException))
+      if (!this.#isClosing) this.#retry = setTimeout(() => void this.flush(), RETRY_MS).unref()
       return false
     }
   }
 
-  private setUnsaved(reason: string | undefined): void {
+  #setUnsaved(reason: string | undefined): void {
     if (this.unsaved === reason) return
     this.unsaved = reason
     this.onUnsaved?.()

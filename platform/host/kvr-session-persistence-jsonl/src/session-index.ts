@@ -18,14 +18,14 @@ export interface Listed {
  * that somebody opens is marked until it is noted how it ended, which a host that dies never does.
  */
 export class SessionIndex {
-  private readonly root: string
-  private readonly file: string
-  private readonly logger: Logger
+  readonly #root: string
+  readonly #file: string
+  readonly #logger: Logger
 
   constructor(root: string, logger: Logger) {
-    this.root = root
-    this.file = path.join(root, 'index.json')
-    this.logger = logger
+    this.#root = root
+    this.#file = path.join(root, 'index.json')
+    this.#logger = logger
   }
 
   /** The sessions that nobody has opened since. */
@@ -33,47 +33,47 @@ export class SessionIndex {
     const known = new Map<string, Listed>()
     let stored: object
     try {
-      stored = JSON.parse(await readFile(this.file, 'utf8'))
+      stored = JSON.parse(await readFile(this.#file, 'utf8'))
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException
-      if (code !== 'ENOENT') this.logger.warn(`${this.file} is of no use, so every log is read again:`, error)
+      if (code !== 'ENOENT') this.#logger.warn(`${this.#file} is of no use, so every log is read again:`, error)
       return known
     }
     const entries = Object.entries(stored)
     for (const [id, entry] of entries) if (isListed(entry) && entry.info.header.id === id) known.set(id, entry)
     const damaged = entries.length - known.size
-    if (damaged) this.logger.warn(`${this.file}: ${damaged} entries are damaged, and their logs are read again`)
+    if (damaged) this.#logger.warn(`${this.#file}: ${damaged} entries are damaged, and their logs are read again`)
     for (const id of await this.opened()) known.delete(id)
     return known
   }
 
   async write(known: ReadonlyMap<string, Listed>): Promise<void> {
     const text = JSON.stringify(Object.fromEntries(known))
-    await writeFileAtomic(this.file, text, { mode: 0o600, dirMode: 0o700 })
+    await writeFileAtomic(this.#file, text, { mode: 0o600, dirMode: 0o700 })
   }
 
   async opened(): Promise<string[]> {
-    const names = await readdir(this.root).catch(() => [])
+    const names = await readdir(this.#root).catch(() => [])
     return names.filter((name) => name.endsWith(MARK)).map((name) => name.slice(0, -MARK.length))
   }
 
   async mark(id: string): Promise<void> {
     try {
-      await writeFile(this.markOf(id), '', { mode: 0o600 })
+      await writeFile(this.#markOf(id), '', { mode: 0o600 })
       // Somebody waits for the conversation, and nobody types as fast as a disk.
-      void syncFolder(this.root).catch(() => undefined)
+      void syncFolder(this.#root).catch(() => undefined)
     } catch (error) {
       // A full disk must not keep anybody from reading a conversation.
-      this.logger.warn(`the list may show session ${id} as it was before:`, error)
+      this.#logger.warn(`the list may show session ${id} as it was before:`, error)
     }
   }
 
   async unmark(id: string): Promise<void> {
-    await rm(this.markOf(id), { force: true })
+    await rm(this.#markOf(id), { force: true })
   }
 
-  private markOf(id: string): string {
-    return path.join(this.root, id + MARK)
+  #markOf(id: string): string {
+    return path.join(this.#root, id + MARK)
   }
 }
 

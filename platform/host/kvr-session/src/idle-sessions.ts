@@ -11,50 +11,50 @@ const MOST_IDLE = 20
  * files. "session/in-use" asks who still needs one.
  */
 export class IdleSessions {
-  private readonly ctx: Context
-  private readonly sessions: Sessions
+  readonly #ctx: Context
+  readonly #sessions: Sessions
   /** When each open session was used last, the longest ago first. */
-  private readonly used = new Map<string, number>()
-  private timer: NodeJS.Timeout | undefined
+  readonly #used = new Map<string, number>()
+  #timer: NodeJS.Timeout | undefined
 
   constructor(ctx: Context, sessions: Sessions) {
-    this.ctx = ctx
-    this.sessions = sessions
+    this.#ctx = ctx
+    this.#sessions = sessions
     ctx.on('session/event', ({ id }) => this.use(id))
-    ctx.on('session/disposed', ({ id }) => void this.used.delete(id))
-    ctx.effect(() => () => clearTimeout(this.timer), 'idle sessions')
+    ctx.on('session/disposed', ({ id }) => void this.#used.delete(id))
+    ctx.effect(() => () => clearTimeout(this.#timer), 'idle sessions')
   }
 
   use(id: string): void {
-    this.used.delete(id)
-    this.used.set(id, performance.now())
-    this.timer ??= setTimeout(() => this.look(), LOOK_MS).unref()
+    this.#used.delete(id)
+    this.#used.set(id, performance.now())
+    this.#timer ??= setTimeout(() => this.#look(), LOOK_MS).unref()
   }
 
-  private look(): void {
-    this.timer = undefined
+  #look(): void {
+    this.#timer = undefined
     const latest = performance.now() - LOOK_MS
     const idle: string[] = []
-    for (const [id, time] of [...this.used]) {
-      if (this.isInUse(this.sessions.get(id))) this.use(id)
+    for (const [id, time] of [...this.#used]) {
+      if (this.#isInUse(this.#sessions.get(id))) this.use(id)
       else if (time < latest) idle.push(id)
     }
     for (const [index, id] of idle.entries()) {
-      if (index >= idle.length - MOST_IDLE && performance.now() - this.used.get(id)! < LONGEST_IDLE_MS) continue
-      this.used.delete(id)
-      this.sessions.close(id).catch((error) => this.ctx.logger.error(`session ${id} could not be closed:`, error))
+      if (index >= idle.length - MOST_IDLE && performance.now() - this.#used.get(id)! < LONGEST_IDLE_MS) continue
+      this.#used.delete(id)
+      this.#sessions.close(id).catch((error) => this.#ctx.logger.error(`session ${id} could not be closed:`, error))
     }
-    if (this.used.size) this.timer ??= setTimeout(() => this.look(), LOOK_MS).unref()
+    if (this.#used.size) this.#timer ??= setTimeout(() => this.#look(), LOOK_MS).unref()
   }
 
-  private isInUse(session: Session | undefined): boolean {
+  #isInUse(session: Session | undefined): boolean {
     try {
       // What is not on the disk yet would be lost with it.
       return (
-        session !== undefined && (session.unsaved !== undefined || this.ctx.bail('session/in-use', session) === true)
+        session !== undefined && (session.unsaved !== undefined || this.#ctx.bail('session/in-use', session) === true)
       )
     } catch (error) {
-      this.ctx.logger.error('nobody knows whether a session is in use:', error)
+      this.#ctx.logger.error('nobody knows whether a session is in use:', error)
       return true
     }
   }

@@ -20,102 +20,102 @@ interface Row {
 
 /** Sends each page the whole session list once, and from then on the rows that changed. */
 export class SessionListStream {
-  private readonly ctx: Context
-  private readonly projections: ProjectionRegistry
-  private readonly pages = new Set<Send>()
+  readonly #ctx: Context
+  readonly #projections: ProjectionRegistry
+  readonly #pages = new Set<Send>()
   /** Those that have not had the whole list yet. */
-  private readonly newPages = new Set<Send>()
+  readonly #newPages = new Set<Send>()
   /** As the other pages know them. */
-  private rows = new Map<string, Row>()
+  #rows = new Map<string, Row>()
   /** The sessions that may have changed since, or nothing when that may be any. */
-  private touched: Set<string> | undefined = new Set()
-  private looking: Promise<void> = Promise.resolve()
-  private lookedAt = Number.NEGATIVE_INFINITY
-  private timer: NodeJS.Timeout | undefined
-  private refreshing: NodeJS.Timeout | undefined
+  #touched: Set<string> | undefined = new Set()
+  #looking: Promise<void> = Promise.resolve()
+  #lookedAt = Number.NEGATIVE_INFINITY
+  #timer: NodeJS.Timeout | undefined
+  #refreshing: NodeJS.Timeout | undefined
 
   constructor(ctx: Context, projections: ProjectionRegistry) {
-    this.ctx = ctx
-    this.projections = projections
-    ctx.on('sessions/changed', (id) => this.changed(id))
-    ctx.on('agent/status', ({ agent }) => this.changed(agent.id))
-    ctx.on('user-requests/changed', ({ sessionId }) => this.changed(sessionId))
-    ctx.on('workspaces/changed', () => this.changed())
+    this.#ctx = ctx
+    this.#projections = projections
+    ctx.on('sessions/changed', (id) => this.#changed(id))
+    ctx.on('agent/status', ({ agent }) => this.#changed(agent.id))
+    ctx.on('user-requests/changed', ({ sessionId }) => this.#changed(sessionId))
+    ctx.on('workspaces/changed', () => this.#changed())
     ctx.on('session-projections/changed', () => {
       // Each row is looked at anew, and travels if it differs.
-      for (const row of this.rows.values()) row.info = undefined
+      for (const row of this.#rows.values()) row.info = undefined
     })
     ctx.effect(() => () => {
-      clearTimeout(this.timer)
-      clearTimeout(this.refreshing)
+      clearTimeout(this.#timer)
+      clearTimeout(this.#refreshing)
     })
   }
 
   watch(send: Send): () => void {
-    this.newPages.add(send)
-    this.touched = undefined
-    this.lookSoon()
-    this.refreshing ??= setTimeout(() => this.refresh(), START_MS)
+    this.#newPages.add(send)
+    this.#touched = undefined
+    this.#lookSoon()
+    this.#refreshing ??= setTimeout(() => this.#refresh(), START_MS)
     return () => {
-      this.newPages.delete(send)
-      this.pages.delete(send)
+      this.#newPages.delete(send)
+      this.#pages.delete(send)
     }
   }
 
-  private async refresh(): Promise<void> {
-    this.refreshing = undefined
+  async #refresh(): Promise<void> {
+    this.#refreshing = undefined
     try {
-      if (await this.ctx.sessionPersistence.refresh()) this.changed()
+      if (await this.#ctx.sessionPersistence.refresh()) this.#changed()
     } catch (error) {
-      this.ctx.logger.warn('the sessions could not be looked through:', error)
+      this.#ctx.logger.warn('the sessions could not be looked through:', error)
     }
   }
 
-  private changed(id?: string): void {
-    if (id === undefined) this.touched = undefined
-    else this.touched?.add(id)
-    if (this.pages.size + this.newPages.size) this.lookSoon()
+  #changed(id?: string): void {
+    if (id === undefined) this.#touched = undefined
+    else this.#touched?.add(id)
+    if (this.#pages.size + this.#newPages.size) this.#lookSoon()
   }
 
   /** At once, unless pages have just heard of something else. */
-  private lookSoon(): void {
-    this.lookIn(Math.max(0, this.lookedAt + PAUSE_MS - performance.now()))
+  #lookSoon(): void {
+    this.#lookIn(Math.max(0, this.#lookedAt + PAUSE_MS - performance.now()))
   }
 
-  private lookIn(ms: number): void {
-    this.timer ??= setTimeout(() => {
-      this.timer = undefined
-      this.lookedAt = performance.now()
-      void this.look()
+  #lookIn(ms: number): void {
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined
+      this.#lookedAt = performance.now()
+      void this.#look()
     }, ms)
   }
 
   /** One look at a time, so that an older one never has the last word. */
-  private look(): Promise<void> {
-    this.looking = this.looking.then(async () => {
-      const { sessions, logger } = this.ctx
-      const touched = Array.from(this.touched ?? [], (id) => this.rows.has(id) && sessions.get(id)?.info)
-      const isWhole = !this.touched || touched.some((info) => !info)
-      this.touched = new Set()
+  #look(): Promise<void> {
+    this.#looking = this.#looking.then(async () => {
+      const { sessions, logger } = this.#ctx
+      const touched = Array.from(this.#touched ?? [], (id) => this.#rows.has(id) && sessions.get(id)?.info)
+      const isWhole = !this.#touched || touched.some((info) => !info)
+      this.#touched = new Set()
       try {
-        if (isWhole) this.tell(await sessions.list(), new Map())
-        else this.tell(touched as SessionInfo[], this.rows)
+        if (isWhole) this.#tell(await sessions.list(), new Map())
+        else this.#tell(touched as SessionInfo[], this.#rows)
       } catch (error) {
-        this.touched = undefined
+        this.#touched = undefined
         logger.error('the sessions could not be listed:', error)
-        this.lookIn(START_MS)
+        this.#lookIn(START_MS)
       }
     })
-    return this.looking
+    return this.#looking
   }
 
-  private tell(sessions: readonly SessionInfo[], rows: Map<string, Row>): void {
-    const { agents, workspaceRegistry } = this.ctx
-    const requests = this.ctx.get('userRequests')
+  #tell(sessions: readonly SessionInfo[], rows: Map<string, Row>): void {
+    const { agents, workspaceRegistry } = this.#ctx
+    const requests = this.#ctx.get('userRequests')
     const workspaceOf = new Map(
       workspaceRegistry.list().flatMap(({ id, sessionIds }) => sessionIds.map((session) => [session, id])),
     )
-    const before = this.rows
+    const before = this.#rows
     const changed: SessionSummary[] = []
     for (const info of sessions) {
       const { id } = info.header
@@ -130,20 +130,20 @@ export class SessionListStream {
         known.summary.workspaceId === now.workspaceId &&
         known.summary.running === now.running &&
         known.summary.pendingInteraction?.kind === now.waitsFor
-      const summary = isKnown ? known.summary : summaryOf(info, now, this.projections.rowValuesOf(info))
+      const summary = isKnown ? known.summary : summaryOf(info, now, this.#projections.rowValuesOf(info))
       rows.set(id, { info, summary })
       if (!isKnown && !isDeepStrictEqual(summary, known?.summary)) changed.push(summary)
     }
-    this.rows = rows
+    this.#rows = rows
     const removed = rows === before ? [] : [...before.keys()].filter((id) => !rows.has(id))
     if (changed.length || removed.length) {
-      for (const send of this.pages) send({ type: 'changed', rows: changed, removed })
+      for (const send of this.#pages) send({ type: 'changed', rows: changed, removed })
     }
-    for (const send of this.newPages) {
+    for (const send of this.#newPages) {
       send({ type: 'all', rows: Array.from(rows.values(), ({ summary }) => summary) })
-      this.pages.add(send)
+      this.#pages.add(send)
     }
-    this.newPages.clear()
+    this.#newPages.clear()
   }
 }
 

@@ -38,80 +38,80 @@ export interface SessionProjections {
 }
 
 export class ProjectionRegistry implements SessionProjections {
-  private readonly ctx: Context
-  private projections: readonly SessionProjection[] = []
+  readonly #ctx: Context
+  #projections: readonly SessionProjection[] = []
 
   constructor(ctx: Context) {
-    this.ctx = ctx
+    this.#ctx = ctx
   }
 
   register<S>(projection: SessionProjection<S>): RegisteredProjection<S> {
     const { name } = projection
-    if (this.projections.some((other) => other.name === name)) {
+    if (this.#projections.some((other) => other.name === name)) {
       throw new Error(`session projection ${name} is already registered`)
     }
-    this.change([...this.projections, projection])
-    const release = () => this.change(this.projections.filter((other) => other !== projection))
+    this.#change([...this.#projections, projection])
+    const release = () => this.#change(this.#projections.filter((other) => other !== projection))
     return Object.assign(release, { read: ({ info }: Session) => info.projections?.[name]?.state as S })
   }
 
   async refresh(id: string): Promise<Record<string, unknown>> {
-    const info = await this.refreshed(id)
+    const info = await this.#refreshed(id)
     if (!info) throw new Error('This conversation no longer exists.')
     return this.rowValuesOf(info)
   }
 
   async collect<S>({ name }: SessionProjection<S>): Promise<Map<string, S>> {
     const found = new Map<string, S>()
-    for (const info of await this.ctx.sessions.list()) {
+    for (const info of await this.#ctx.sessions.list()) {
       const { id } = info.header
       // A session may go while the others are read.
-      const current = name in this.valuesOf(info) ? info : await this.refreshed(id)
-      if (current) found.set(id, this.valuesOf(current)[name] as S)
+      const current = name in this.#valuesOf(info) ? info : await this.#refreshed(id)
+      if (current) found.set(id, this.#valuesOf(current)[name] as S)
     }
     return found
   }
 
   /** What pages know of the session beside its summary. */
   rowValuesOf(info: SessionInfo): Record<string, unknown> {
-    const shown = this.projections.filter(({ isInternal }) => !isInternal)
-    return { agentPreset: info.header.agentPreset, ...this.valuesOf(info, shown) }
+    const shown = this.#projections.filter(({ isInternal }) => !isInternal)
+    return { agentPreset: info.header.agentPreset, ...this.#valuesOf(info, shown) }
   }
 
-  private async refreshed(id: string): Promise<SessionInfo | undefined> {
-    const { sessions, sessionPersistence } = this.ctx
+  async #refreshed(id: string): Promise<SessionInfo | undefined> {
+    const { sessions, sessionPersistence } = this.#ctx
     const open = sessions.get(id)
     if (open) return open.info
     const log = await sessionPersistence.readLog(id)
     if (!log) return undefined
     const projections = this.derive(log.info.header, log.events)
     sessionPersistence.project(id, projections)
-    this.ctx.emit('sessions/changed')
+    this.#ctx.emit('sessions/changed')
     return { ...log.info, projections }
   }
 
   derive(header: SessionHeader, events: readonly SessionEvent[]): States {
-    const states = this.projections.map((one) => [one.name, { version: one.version, state: one.initial(header) }])
+    const states = this.#projections.map((one) => [one.name, { version: one.version, state: one.initial(header) }])
     return events.reduce<States>((before, event) => this.follow(before, event), Object.fromEntries(states))
   }
 
   /** The same object when the event changes nothing. */
   follow(states: States = {}, event: SessionEvent): States {
     let next = states
-    for (const projection of this.projections) {
+    for (const projection of this.#projections) {
       const { name, version } = projection
       try {
         const state = projection.follow(states[name]?.state, event)
         if (state !== states[name]?.state) next = { ...next, [name]: { version, state } }
       } catch (error) {
         // The conversation goes on without the plugin's value.
-        this.ctx.logger.warn(`session projection ${name}:`, error)
+        this.#ctx.logger.warn(`session projection ${name}:`, error)
       }
     }
     return next
   }
 
-  private valuesOf({ projections = {} }: SessionInfo, wanted = this.projections): Record<string, unknown> {
+  #valuesOf({ projections = {} }: SessionInfo, wanted = this.#projections): Record<string, unknown> {
     const values: Record<string, unknown> = {}
     for (const { name, version, schema } of wanted) {
       const kept = projections[name]
@@ -125,9 +125,9 @@ export class ProjectionRegistry implements SessionProjections {
     return values
   }
 
-  private change(projections: readonly SessionProjection[]): void {
-    this.projections = projections
-    this.ctx.emit('session-projections/changed')
-    this.ctx.emit('sessions/changed')
+  #change(projections: readonly SessionProjection[]): void {
+    this.#projections = projections
+    this.#ctx.emit('session-projections/changed')
+    this.#ctx.emit('sessions/changed')
   }
 }

@@ -13,25 +13,25 @@ export interface SessionSearch {
 
 /** The service `sessionQuery`. */
 export class SessionQuery {
-  private readonly ctx: Context
-  private readonly enabled: Live<boolean>
+  readonly #ctx: Context
+  readonly #enabled: Live<boolean>
 
   constructor(ctx: Context, enabled: Live<boolean>) {
-    this.ctx = ctx
-    this.enabled = enabled
+    this.#ctx = ctx
+    this.#enabled = enabled
   }
 
   /** Conversations in which the text was said, newest first. */
   async search(query: string, { limit = SEARCH_RESULT_LIMIT, signal }: { limit?: number; signal?: AbortSignal } = {}) {
-    if (!this.enabled.get()) {
+    if (!this.#enabled.get()) {
       throw new SessionQueryError('SESSION_QUERY_SEARCH_DISABLED', 'The search in conversations is switched off.')
     }
     const found: SessionSearch = { items: [], hasMore: false }
     const wanted = query.trim().toLowerCase()
     if (!wanted) return found
-    for (const { header } of await this.ctx.sessions.list()) {
+    for (const { header } of await this.#ctx.sessions.list()) {
       signal?.throwIfAborted()
-      const snippet = findSnippet((await this.ctx.sessionPersistence.read(header.id)) ?? '', wanted)
+      const snippet = findSnippet((await this.#ctx.sessionPersistence.read(header.id)) ?? '', wanted)
       if (snippet === undefined) continue
       if (found.items.length === limit) return { ...found, hasMore: true }
       found.items.push({ sessionId: header.id, snippet })

@@ -30,26 +30,26 @@ const LONGEST_GENERATED = 120
 
 /** The service `sessionTitle`: a session is named after its first message until somebody renames it. */
 export class SessionTitle {
-  private readonly ctx: Context
-  private provider: SessionTitleProvider | undefined
+  readonly #ctx: Context
+  #provider: SessionTitleProvider | undefined
   /** First messages that nobody has answered yet, by session. */
-  private readonly unanswered = new Map<string, Extract<SessionEvent, { type: 'user/message' }>>()
-  private readonly naming = new Map<string, AbortController>()
+  readonly #unanswered = new Map<string, Extract<SessionEvent, { type: 'user/message' }>>()
+  readonly #naming = new Map<string, AbortController>()
 
   constructor(ctx: Context) {
-    this.ctx = ctx
-    ctx.on('session/event', (session, event) => this.follow(session, event))
+    this.#ctx = ctx
+    ctx.on('session/event', (session, event) => this.#follow(session, event))
     ctx.on('session/disposed', ({ id }) => {
-      this.unanswered.delete(id)
-      this.naming.get(id)?.abort()
+      this.#unanswered.delete(id)
+      this.#naming.get(id)?.abort()
     })
   }
 
   register(provider: SessionTitleProvider): () => void {
-    if (this.provider) throw new Error(`sessions are already named by ${this.provider.id}`)
-    this.provider = provider
+    if (this.#provider) throw new Error(`sessions are already named by ${this.#provider.id}`)
+    this.#provider = provider
     return () => {
-      if (this.provider === provider) this.provider = undefined
+      if (this.#provider === provider) this.#provider = undefined
     }
   }
 
@@ -59,39 +59,39 @@ export class SessionTitle {
     session.append({ type: 'session/title', data: { title: text, source: { kind: 'user' } } })
   }
 
-  private follow(session: Session, event: SessionEvent): void {
+  #follow(session: Session, event: SessionEvent): void {
     if (event.type === 'user/message') {
       const text = textOf(event.data)
-      const title = normalizeSessionTitle(withFileNames(this.provider?.preview?.(text) ?? text), LONGEST)
-      if (session.info.title === null && title) this.name(session, title)
-      if (title && session.events.find(isOfPerson) === event) this.unanswered.set(session.id, event)
+      const title = normalizeSessionTitle(withFileNames(this.#provider?.preview?.(text) ?? text), LONGEST)
+      if (session.info.title === null && title) this.#name(session, title)
+      if (title && session.events.find(isOfPerson) === event) this.#unanswered.set(session.id, event)
     } else if (event.type === 'assistant/message') {
       // The answer comes first: some endpoints do one thing at a time.
-      const first = this.unanswered.get(session.id)
-      this.unanswered.delete(session.id)
-      if (first) void this.generate(session, first.seq, textOf(first.data))
+      const first = this.#unanswered.get(session.id)
+      this.#unanswered.delete(session.id)
+      if (first) void this.#generate(session, first.seq, textOf(first.data))
     }
   }
 
-  private async generate(session: Session, seq: number, text: string): Promise<void> {
-    if (!this.provider || isNamedByUser(session)) return
+  async #generate(session: Session, seq: number, text: string): Promise<void> {
+    if (!this.#provider || isNamedByUser(session)) return
     const stop = new AbortController()
-    this.naming.set(session.id, stop)
+    this.#naming.set(session.id, stop)
     try {
-      const { title } = await this.provider.generate({ messages: [{ seq, text }], signal: stop.signal })
+      const { title } = await this.#provider.generate({ messages: [{ seq, text }], signal: stop.signal })
       const line = normalizeSessionTitle(title, LONGEST_GENERATED)
-      if (line && !stop.signal.aborted && !isNamedByUser(session)) this.name(session, line)
+      if (line && !stop.signal.aborted && !isNamedByUser(session)) this.#name(session, line)
     } catch (error) {
       if (stop.signal.aborted) return
       const cause = error instanceof Error ? error.message : error
-      const logger = this.ctx.logger.named('session-title-service')
+      const logger = this.#ctx.logger.named('session-title-service')
       logger.warn(`session "${session.id}": automatic title generation failed: ${cause}`)
     } finally {
-      this.naming.delete(session.id)
+      this.#naming.delete(session.id)
     }
   }
 
-  private name(session: Session, title: string): void {
+  #name(session: Session, title: string): void {
     session.append({ type: 'session/title', data: { title, source: { kind: 'automatic' } } })
   }
 }

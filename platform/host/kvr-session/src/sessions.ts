@@ -46,49 +46,49 @@ interface Entry {
 }
 
 export class SessionStore implements Sessions {
-  private readonly ctx: Context
-  private readonly projections: ProjectionRegistry
-  private readonly entries = new Map<string, Entry>()
-  private readonly barred = new Set<string>()
+  readonly #ctx: Context
+  readonly #projections: ProjectionRegistry
+  readonly #entries = new Map<string, Entry>()
+  readonly #barred = new Set<string>()
   /** The last change of all sessions, in epoch milliseconds. */
-  private readonly clock = { newest: 0 }
-  private readonly idle: IdleSessions
+  readonly #clock = { newest: 0 }
+  readonly #idle: IdleSessions
 
   constructor(ctx: Context, projections: ProjectionRegistry) {
-    this.ctx = ctx
-    this.idle = new IdleSessions(ctx, this)
-    this.projections = projections
+    this.#ctx = ctx
+    this.#idle = new IdleSessions(ctx, this)
+    this.#projections = projections
     ctx.on('session-projections/changed', () => {
-      for (const { session } of this.entries.values()) session?.deriveProjections()
+      for (const { session } of this.#entries.values()) session?.deriveProjections()
     })
   }
 
   get(id: string): Session | undefined {
-    return this.entries.get(id)?.session
+    return this.#entries.get(id)?.session
   }
 
   async list(): Promise<SessionInfo[]> {
-    const found = (await this.ctx.sessionPersistence.list()).sort((one, other) => other.updatedAt - one.updatedAt)
-    this.clock.newest = Math.max(this.clock.newest, found[0]?.updatedAt ?? 0)
+    const found = (await this.#ctx.sessionPersistence.list()).sort((one, other) => other.updatedAt - one.updatedAt)
+    this.#clock.newest = Math.max(this.#clock.newest, found[0]?.updatedAt ?? 0)
     return found
   }
 
   async create({ id = randomUUID(), ...rest }: NewSession, past: readonly SessionEvent[] = []): Promise<Session> {
-    if (this.entries.has(id)) throw new Error(`session ${id} exists already`)
-    this.idle.use(id)
+    if (this.#entries.has(id)) throw new Error(`session ${id} exists already`)
+    this.#idle.use(id)
     const last = past.at(-1)
     const firstOwnSeq = last && last.seq + 1
     const header: SessionHeader = { version: 4, id, createdAt: new Date().toISOString(), ...rest, firstOwnSeq }
-    const session = await this.enter(id, () => this.ctx.sessionPersistence.create(header, past))
-    this.ctx.emit('sessions/changed')
+    const session = await this.#enter(id, () => this.#ctx.sessionPersistence.create(header, past))
+    this.#ctx.emit('sessions/changed')
     return session
   }
 
   async open(id: string): Promise<Session> {
-    if (this.barred.has(id)) throw new Error('This conversation is being deleted.')
-    await this.entries.get(id)?.closing
-    this.idle.use(id)
-    return this.entries.get(id)?.opening ?? this.enter(id, () => this.ctx.sessionPersistence.open(id))
+    if (this.#barred.has(id)) throw new Error('This conversation is being deleted.')
+    await this.#entries.get(id)?.closing
+    this.#idle.use(id)
+    return this.#entries.get(id)?.opening ?? this.#enter(id, () => this.#ctx.sessionPersistence.open(id))
   }
 
   flush(session: Session): Promise<boolean> {
@@ -96,65 +96,65 @@ export class SessionStore implements Sessions {
   }
 
   async close(id: string): Promise<void> {
-    const entry = this.entries.get(id)
+    const entry = this.#entries.get(id)
     if (!entry) return
-    entry.closing ??= this.closeEntry(id, entry)
+    entry.closing ??= this.#closeEntry(id, entry)
     await entry.closing
   }
 
   async without(id: string, work: () => Promise<void>): Promise<void> {
-    this.barred.add(id)
+    this.#barred.add(id)
     try {
       await this.close(id)
-      const release = await this.ctx.sessionPersistence.claim(id)
+      const release = await this.#ctx.sessionPersistence.claim(id)
       try {
         await work()
       } finally {
         release()
       }
     } finally {
-      this.barred.delete(id)
+      this.#barred.delete(id)
     }
   }
 
   async closeAll(): Promise<void> {
-    await Promise.all([...this.entries.keys()].map((id) => this.close(id)))
+    await Promise.all([...this.#entries.keys()].map((id) => this.close(id)))
   }
 
-  private enter(id: string, openLog: () => Promise<SessionLog>): Promise<LiveSession> {
+  #enter(id: string, openLog: () => Promise<SessionLog>): Promise<LiveSession> {
     const opening = openLog().then((log) => {
-      const session = new LiveSession(this.ctx, log, this.projections, this.clock)
+      const session = new LiveSession(this.#ctx, log, this.#projections, this.#clock)
       session.endUnfinishedTurn()
       entry.session = session
       return session
     })
     const entry: Entry = { opening }
-    this.entries.set(id, entry)
-    opening.catch(() => this.entries.delete(id))
+    this.#entries.set(id, entry)
+    opening.catch(() => this.#entries.delete(id))
     return opening
   }
 
-  private async closeEntry(id: string, entry: Entry): Promise<void> {
+  async #closeEntry(id: string, entry: Entry): Promise<void> {
     const session = await entry.opening.catch(() => undefined)
     if (!session) return
-    await this.ctx.parallel('session/disposed', session)
-    await session.log.close().finally(() => this.entries.delete(id))
+    await this.#ctx.parallel('session/disposed', session)
+    await session.log.close().finally(() => this.#entries.delete(id))
   }
 }
 
 class LiveSession implements Session {
   readonly events: SessionEvent[]
   readonly log: SessionLog
-  private readonly ctx: Context
-  private readonly projections: ProjectionRegistry
-  private readonly clock: { newest: number }
-  private readonly untold: SessionEvent[] = []
+  readonly #ctx: Context
+  readonly #projections: ProjectionRegistry
+  readonly #clock: { newest: number }
+  readonly #untold: SessionEvent[] = []
 
   constructor(ctx: Context, log: SessionLog, projections: ProjectionRegistry, clock: { newest: number }) {
-    this.clock = clock
-    this.ctx = ctx
+    this.#clock = clock
+    this.#ctx = ctx
     this.log = log
-    this.projections = projections
+    this.#projections = projections
     this.events = [...log.events]
     this.deriveProjections()
     log.onUnsaved = () => ctx.emit('session/unsaved', this)
@@ -186,7 +186,7 @@ class LiveSession implements Session {
   append(body: SessionEventBody): SessionEvent {
     const { info } = this
     const now = new Date()
-    const after = now.getTime() < this.clock.newest ? { after: this.clock.newest } : {}
+    const after = now.getTime() < this.#clock.newest ? { after: this.#clock.newest } : {}
     const event: SessionEvent = {
       seq: (this.events.at(-1)?.seq ?? 0) + 1,
       time: now.toISOString(),
@@ -195,11 +195,11 @@ class LiveSession implements Session {
     }
     this.events.push(event)
     this.log.append(event)
-    this.clock.newest = Math.max(this.clock.newest, this.info.updatedAt)
-    const projections = this.projections.follow(this.info.projections, event)
+    this.#clock.newest = Math.max(this.#clock.newest, this.info.updatedAt)
+    const projections = this.#projections.follow(this.info.projections, event)
     if (projections !== this.info.projections) this.log.project(projections)
-    this.tell(event)
-    if (this.info !== info) this.ctx.emit('sessions/changed', this.id)
+    this.#tell(event)
+    if (this.info !== info) this.#ctx.emit('sessions/changed', this.id)
     return event
   }
 
@@ -208,7 +208,7 @@ class LiveSession implements Session {
   }
 
   deriveProjections(): void {
-    this.log.project(this.projections.derive(this.header, this.events))
+    this.log.project(this.#projections.derive(this.header, this.events))
   }
 
   /** The process that ran the turn is gone, so nothing will end it any more. */
@@ -224,9 +224,9 @@ class LiveSession implements Session {
   }
 
   /** A listener may append too; still everybody hears the events in their order. */
-  private tell(event: SessionEvent): void {
-    this.untold.push(event)
-    if (this.untold.length > 1) return
-    for (; this.untold.length; this.untold.shift()) this.ctx.emit('session/event', this, this.untold[0]!)
+  #tell(event: SessionEvent): void {
+    this.#untold.push(event)
+    if (this.#untold.length > 1) return
+    for (; this.#untold.length; this.#untold.shift()) this.#ctx.emit('session/event', this, this.#untold[0]!)
   }
 }

@@ -7,17 +7,17 @@ export class OutputTail implements CollectedOutput {
   readonly ended: Promise<void>
   /** All bytes so far, with those that were dropped. */
   received = 0
-  private readonly maxBytes: number
-  private chunks: Buffer[] = []
-  private kept = 0
-  private open = true
+  readonly #maxBytes: number
+  #chunks: Buffer[] = []
+  #kept = 0
+  #open = true
 
   constructor(stream: Readable, maxBytes: number) {
-    this.maxBytes = maxBytes
-    stream.on('data', (chunk: Buffer) => this.add(chunk))
+    this.#maxBytes = maxBytes
+    stream.on('data', (chunk: Buffer) => this.#add(chunk))
     this.ended = new Promise((resolve) => {
       const end = () => {
-        this.open = false
+        this.#open = false
         resolve()
       }
       stream.once('end', end).once('close', end).once('error', end)
@@ -25,14 +25,14 @@ export class OutputTail implements CollectedOutput {
   }
 
   readFrom(offset: number): { text: string; nextOffset: number; lossy: boolean } {
-    const kept = Buffer.concat(this.chunks)
-    const bytes = kept.subarray(Math.max(0, kept.length - this.maxBytes))
+    const kept = Buffer.concat(this.#chunks)
+    const bytes = kept.subarray(Math.max(0, kept.length - this.#maxBytes))
     const first = this.received - bytes.length
     const lossy = offset < first
     let start = lossy ? 0 : Math.min(offset - first, bytes.length)
     // What was dropped may have ended inside a character.
     if (lossy) while (start < bytes.length && isContinuation(bytes[start]!)) start += 1
-    const end = this.open ? wholeCharacters(bytes) : bytes.length
+    const end = this.#open ? wholeCharacters(bytes) : bytes.length
     return {
       text: bytes.toString('utf8', start, Math.max(start, end)),
       nextOffset: first + Math.max(start, end),
@@ -40,12 +40,12 @@ export class OutputTail implements CollectedOutput {
     }
   }
 
-  private add(chunk: Buffer): void {
-    this.chunks.push(chunk)
-    this.kept += chunk.length
+  #add(chunk: Buffer): void {
+    this.#chunks.push(chunk)
+    this.#kept += chunk.length
     this.received += chunk.length
-    while (this.kept - this.chunks[0]!.length >= this.maxBytes && this.chunks.length > 1) {
-      this.kept -= this.chunks.shift()!.length
+    while (this.#kept - this.#chunks[0]!.length >= this.#maxBytes && this.#chunks.length > 1) {
+      this.#kept -= this.#chunks.shift()!.length
     }
   }
 }

@@ -10,20 +10,20 @@ export const TREE_ENV = 'KVR_SUBPROCESS_TREE'
  * group still counts while its parent is known, and on Linux after that, too.
  */
 export class ProcessTree {
-  private readonly root: number
-  private readonly name: string
+  readonly #root: number
+  readonly #name: string
   /** Process id and start time: an id alone may belong to somebody else by now. */
-  private readonly members = new Set<string>()
+  readonly #members = new Set<string>()
 
   constructor(root: number, name: string) {
-    this.root = root
-    this.name = name
+    this.#root = root
+    this.#name = name
   }
 
   /** Whether anything runs. On Windows this only speaks of what outlives the child, which is then out of reach. */
   alive(): boolean {
     if (process.platform === 'win32') return false
-    return (this.members.size > 0 || send(-this.root, 0) || this.named().length > 0) && this.scan().length > 0
+    return (this.#members.size > 0 || send(-this.#root, 0) || this.#named().length > 0) && this.#scan().length > 0
   }
 
   end(forced: boolean): void {
@@ -31,20 +31,20 @@ export class ProcessTree {
       const force = forced ? ['/F'] : []
       // By its name alone Windows would look in the working directory first.
       const taskkill = path.join(process.env.SystemRoot || 'C:\\Windows', 'System32', 'taskkill.exe')
-      spawnSync(taskkill, ['/PID', String(this.root), '/T', ...force], { windowsHide: true, stdio: 'ignore' })
+      spawnSync(taskkill, ['/PID', String(this.#root), '/T', ...force], { windowsHide: true, stdio: 'ignore' })
       return
     }
     // Looked up before the first signal: an orphan can't be traced back.
-    for (const { pid } of this.scan()) send(pid, forced ? 'SIGKILL' : 'SIGTERM')
+    for (const { pid } of this.#scan()) send(pid, forced ? 'SIGKILL' : 'SIGTERM')
   }
 
-  private scan(): RunningProcess[] {
+  #scan(): RunningProcess[] {
     const rows = runningProcesses()
     const found = new Map<number, RunningProcess>()
-    const groups = new Set([this.root])
-    const named = new Set(this.named())
+    const groups = new Set([this.#root])
+    const named = new Set(this.#named())
     const belongs = (row: RunningProcess) =>
-      groups.has(row.group) || found.has(row.parent) || named.has(row.pid) || this.members.has(identity(row))
+      groups.has(row.group) || found.has(row.parent) || named.has(row.pid) || this.#members.has(identity(row))
     for (let before = -1; before < found.size; ) {
       before = found.size
       for (const row of rows) {
@@ -53,18 +53,18 @@ export class ProcessTree {
         groups.add(row.group)
       }
     }
-    this.members.clear()
-    for (const row of found.values()) this.members.add(identity(row))
+    this.#members.clear()
+    for (const row of found.values()) this.#members.add(identity(row))
     return [...found.values()]
   }
 
   /** Those that carry the name of this tree, whoever their parent is by now. Only Linux shows it. */
-  private named(): number[] {
+  #named(): number[] {
     if (process.platform !== 'linux') return []
-    const mark = `${TREE_ENV}=${this.name}\0`
+    const mark = `${TREE_ENV}=${this.#name}\0`
     // Ids are given in a row, so those below the child's are older than it, until they begin again.
     const last = Number(read('/proc/loadavg').trim().split(' ').at(-1))
-    const mayBelong = (pid: number) => pid > this.root || !(last > this.root)
+    const mayBelong = (pid: number) => pid > this.#root || !(last > this.#root)
     return processIds().filter((pid) => mayBelong(pid) && read(`/proc/${pid}/environ`).includes(mark))
   }
 }

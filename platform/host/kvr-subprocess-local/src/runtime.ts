@@ -13,17 +13,17 @@ import { Subprocess } from './subprocess.ts'
 
 /** Runs children on this machine and takes their whole trees along when it stops. */
 export class LocalSubprocessRuntime extends Service implements SubprocessService {
-  private readonly running = new Set<Subprocess>()
-  private stopping = false
+  readonly #running = new Set<Subprocess>()
+  #stopping = false
 
   constructor(ctx: Context) {
     super(ctx, 'subprocess')
     // Whoever leaves without stopping its services must not leave processes behind either.
-    process.on('exit', this.endNow)
+    process.on('exit', this.#endNow)
   }
 
   spawn(spec: SubprocessSpec): SubprocessHandle {
-    if (this.stopping) throw new Error('the subprocess service has stopped')
+    if (this.#stopping) throw new Error('the subprocess service has stopped')
     spec.signal?.throwIfAborted()
     const runner = process.platform === 'win32' ? this.windowsRunnerInvocation() : undefined
     const [executable = '', ...args] = [...(runner ?? []), ...spec.argv]
@@ -43,8 +43,8 @@ export class LocalSubprocessRuntime extends Service implements SubprocessService
       })
     }
     const subprocess = new Subprocess(child, new ProcessTree(child.pid, tree), spec)
-    this.running.add(subprocess)
-    void subprocess.gone.then(() => this.running.delete(subprocess))
+    this.#running.add(subprocess)
+    void subprocess.gone.then(() => this.#running.delete(subprocess))
     return subprocess
   }
 
@@ -56,9 +56,9 @@ export class LocalSubprocessRuntime extends Service implements SubprocessService
   }
 
   override async [Service.stop](): Promise<void> {
-    this.stopping = true
-    await Promise.all([...this.running].map((subprocess) => subprocess.end()))
-    process.off('exit', this.endNow)
+    this.#stopping = true
+    await Promise.all([...this.#running].map((subprocess) => subprocess.end()))
+    process.off('exit', this.#endNow)
   }
 
   /**
@@ -69,7 +69,7 @@ export class LocalSubprocessRuntime extends Service implements SubprocessService
     return undefined
   }
 
-  private readonly endNow = () => {
-    for (const subprocess of this.running) subprocess.endNow()
+  readonly #endNow = () => {
+    for (const subprocess of this.#running) subprocess.endNow()
   }
 }

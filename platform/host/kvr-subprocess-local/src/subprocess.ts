@@ -21,15 +21,15 @@ export class Subprocess implements SubprocessHandle {
   readonly done: Promise<SubprocessExit>
   /** Settles when nothing of the tree runs any more. */
   readonly gone: Promise<void>
-  private readonly tree: ProcessTree
-  private readonly graceMs: number
-  private finished = false
-  private ending: Promise<void> | undefined
+  readonly #tree: ProcessTree
+  readonly #graceMs: number
+  #finished = false
+  #ending: Promise<void> | undefined
 
   constructor(child: ChildProcess, tree: ProcessTree, spec: SubprocessSpec) {
     const { stdout, stderr } = spec.stdio
-    this.tree = tree
-    this.graceMs = spec.graceMs
+    this.#tree = tree
+    this.#graceMs = spec.graceMs
     this.stdin = child.stdin ?? undefined
     this.stdout = stdout === 'pipe' ? child.stdout! : undefined
     this.stderr = stderr === 'pipe' ? child.stderr! : undefined
@@ -42,8 +42,8 @@ export class Subprocess implements SubprocessHandle {
     const exit = new Promise<SubprocessExit>((resolve) => {
       child.once('exit', (exitCode, signal) => resolve({ exitCode, signal }))
     })
-    this.done = this.drain(exit)
-    this.gone = this.watch(exit)
+    this.done = this.#drain(exit)
+    this.gone = this.#watch(exit)
     this.gone.then(onAbort(spec.signal, () => this.terminate()))
   }
 
@@ -52,7 +52,7 @@ export class Subprocess implements SubprocessHandle {
     const release = onAbort(signal, aborted.resolve)
     await Promise.race([this.gone, aborted.promise])
     release()
-    return this.finished
+    return this.#finished
   }
 
   terminate(): void {
@@ -61,31 +61,31 @@ export class Subprocess implements SubprocessHandle {
 
   /** Ends the tree politely, then by force; rejects when something survives both. */
   end(): Promise<void> {
-    this.ending ??= this.endTree().finally(() => {
-      this.ending = undefined
+    this.#ending ??= this.#endTree().finally(() => {
+      this.#ending = undefined
     })
-    return this.ending
+    return this.#ending
   }
 
   /** For the last moment of the process, when nothing can be awaited. */
   endNow(): void {
-    if (!this.finished) this.tree.end(true)
+    if (!this.#finished) this.#tree.end(true)
   }
 
-  private async endTree(): Promise<void> {
-    if (this.finished) return
-    this.tree.end(false)
-    if (await this.waitForExit(AbortSignal.timeout(this.graceMs))) return
+  async #endTree(): Promise<void> {
+    if (this.#finished) return
+    this.#tree.end(false)
+    if (await this.waitForExit(AbortSignal.timeout(this.#graceMs))) return
     const deadline = AbortSignal.timeout(KILL_MS)
     while (!deadline.aborted) {
       // Again and again: a member may start another one just before it ends.
-      this.tree.end(true)
+      this.#tree.end(true)
       if (await this.waitForExit(AbortSignal.timeout(100))) return
     }
     throw new Error('a child process survived its forced end')
   }
 
-  private async drain(exit: Promise<SubprocessExit>): Promise<SubprocessExit> {
+  async #drain(exit: Promise<SubprocessExit>): Promise<SubprocessExit> {
     const result = await exit
     const outputs = Object.values(this.collected).filter((output) => output !== undefined)
     const received = () => outputs.reduce((sum, output) => sum + output.received, 0)
@@ -100,10 +100,10 @@ export class Subprocess implements SubprocessHandle {
     return result
   }
 
-  private async watch(exit: Promise<SubprocessExit>): Promise<void> {
+  async #watch(exit: Promise<SubprocessExit>): Promise<void> {
     await exit
-    for (let pause = 5; this.tree.alive(); pause = Math.min(250, pause * 2)) await delay(pause)
-    this.finished = true
+    for (let pause = 5; this.#tree.alive(); pause = Math.min(250, pause * 2)) await delay(pause)
+    this.#finished = true
   }
 }
 

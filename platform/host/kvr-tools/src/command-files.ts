@@ -29,8 +29,17 @@ export function becomesCommand(target: string): boolean {
 }
 
 const INSTALL_SCRIPTS = [
-  ...['preinstall', 'install', 'postinstall', 'preprepare', 'prepare', 'postprepare', 'prepublish'],
-  ...['predependencies', 'dependencies', 'postdependencies', 'pnpm:devPreinstall'],
+  'preinstall',
+  'install',
+  'postinstall',
+  'preprepare',
+  'prepare',
+  'postprepare',
+  'prepublish',
+  'predependencies',
+  'dependencies',
+  'postdependencies',
+  'pnpm:devPreinstall',
 ]
 
 /** What package managers run of a `package.json` when they install. */

@@ -19,57 +19,57 @@ import type {
 } from './tools-service.ts'
 
 export class ToolRegistry implements Tools {
-  private readonly ctx: Context
-  private readonly parent: ToolRegistry | undefined
-  private readonly tools = new Map<string, Tool>()
-  private readonly guards = new Set<{ ask: ToolGuard }>()
+  readonly #ctx: Context
+  readonly #parent: ToolRegistry | undefined
+  readonly #tools = new Map<string, Tool>()
+  readonly #guards = new Set<{ ask: ToolGuard }>()
 
   /** Names of tools that were refused, for the settings. */
   readonly refused: string[] = []
 
   constructor(ctx: Context, parent?: ToolRegistry) {
-    this.ctx = ctx
-    this.parent = parent
+    this.#ctx = ctx
+    this.#parent = parent
   }
 
   extend(): Tools {
-    return new ToolRegistry(this.ctx, this)
+    return new ToolRegistry(this.#ctx, this)
   }
 
   register(tool: Tool): () => void {
-    if (this.find(tool.name)) return this.refuse(tool.name)
-    this.tools.set(tool.name, tool)
+    if (this.#find(tool.name)) return this.#refuse(tool.name)
+    this.#tools.set(tool.name, tool)
     return () => {
-      if (this.tools.get(tool.name) === tool) this.tools.delete(tool.name)
+      if (this.#tools.get(tool.name) === tool) this.#tools.delete(tool.name)
     }
   }
 
   /** The first of a name stays. A plugin that offers another one runs all the same. */
-  private refuse(name: string): () => void {
-    const { root } = this
-    this.ctx.logger.error(`a plugin's tool ${name} is refused: there is one of that name already`)
+  #refuse(name: string): () => void {
+    const root = this.#root
+    this.#ctx.logger.error(`a plugin's tool ${name} is refused: there is one of that name already`)
     root.refused.push(name)
-    this.ctx.emit('tools/refused')
+    this.#ctx.emit('tools/refused')
     return () => {
       const at = root.refused.indexOf(name)
       if (at >= 0) root.refused.splice(at, 1)
-      this.ctx.emit('tools/refused')
+      this.#ctx.emit('tools/refused')
     }
   }
 
   guard(ask: ToolGuard): () => void {
     const guard = { ask }
-    this.guards.add(guard)
-    return () => void this.guards.delete(guard)
+    this.#guards.add(guard)
+    return () => void this.#guards.delete(guard)
   }
 
   get(name: string, agent?: Agent): Tool | undefined {
-    const tool = this.toolSetOf({ agent }).find(name)
+    const tool = this.#toolSetOf({ agent }).#find(name)
     return tool && agent && tool.allows?.(agent) === false ? undefined : tool
   }
 
   describe(agent: Agent): LlmTool[] {
-    return [...new Set(this.names())].flatMap((name) => {
+    return [...new Set(this.#names())].flatMap((name) => {
       const tool = this.get(name, agent)
       if (!tool) return []
       return [{ name, description: tool.description, parameters: schemaOf(tool.parameters) }]
@@ -79,7 +79,7 @@ export class ToolRegistry implements Tools {
   present({ name, input, agent }: Pick<ToolRequest, 'name' | 'input' | 'agent'>): ToolCard | undefined {
     const tool = this.get(name, agent)
     if (!tool?.presentCall || shapeProblem(schemaOf(tool.parameters), input)) return undefined
-    return cardOf(this.ctx, () => tool.presentCall?.(input as never))
+    return cardOf(this.#ctx, () => tool.presentCall?.(input as never))
   }
 
   async execute(request: ToolRequest): Promise<CompletedCall> {
@@ -89,7 +89,7 @@ export class ToolRegistry implements Tools {
 
   async prepare(request: ToolRequest): Promise<PreparedCall> {
     try {
-      return await this.check(request)
+      return await this.#check(request)
     } catch (error) {
       request.signal.throwIfAborted()
       return { outcome: failure(error) }
@@ -97,10 +97,10 @@ export class ToolRegistry implements Tools {
   }
 
   async dispatch(dispatch: ToolDispatch): Promise<ToolOutcome> {
-    const ctx = dispatch.agent?.ctx ?? this.ctx
+    const ctx = dispatch.agent?.ctx ?? this.#ctx
     const effects = { contexts: [] as string[], concludesTurn: false }
     try {
-      const outcome = await ctx.waterfall('tools/execute', dispatch, () => this.run(dispatch, effects))
+      const outcome = await ctx.waterfall('tools/execute', dispatch, () => this.#run(dispatch, effects))
       return { ...outcome, ...effects }
     } catch (error) {
       dispatch.signal.throwIfAborted()
@@ -109,20 +109,20 @@ export class ToolRegistry implements Tools {
   }
 
   complete(request: ToolRequest, outcome: ToolOutcome): Promise<CompletedCall> {
-    return resultOf(this.ctx, this.toolSetOf(request).get(request.name, request.agent), request, outcome)
+    return resultOf(this.#ctx, this.#toolSetOf(request).get(request.name, request.agent), request, outcome)
   }
 
-  private async check(request: ToolRequest): Promise<PreparedCall> {
+  async #check(request: ToolRequest): Promise<PreparedCall> {
     const { name, input, agent, callId, rootCallId = callId, parent } = request
     request.signal.throwIfAborted()
-    const toolSet = this.toolSetOf(request)
+    const toolSet = this.#toolSetOf(request)
     const tool = toolSet.get(name, agent)
     if (!tool) throw new Error(`There is no tool named ${name}.`)
     const problem = shapeProblem(schemaOf(tool.parameters), input)
     if (problem) throw new Error(`The arguments do not fit ${name}:\n${problem}`)
 
     const leases = parent ? [parent.over] : []
-    for (const { ask } of toolSet.allGuards()) {
+    for (const { ask } of toolSet.#allGuards()) {
       const answer = await ask(request)
       if (typeof answer === 'string') throw new Error(answer)
       if (answer) leases.push(answer.signal)
@@ -132,11 +132,11 @@ export class ToolRegistry implements Tools {
     const call = { agent, signal }
     const permissions = tool.permission
       ? [await tool.permission(input as never, call)]
-      : await this.permissionsToRead(tool, input, call)
+      : await this.#permissionsToRead(tool, input, call)
     let allowed: string | undefined
     for (const permission of permissions) {
       if (!permission) continue
-      const approvals = this.ctx.get('approvals')
+      const approvals = this.#ctx.get('approvals')
       if (!approvals) throw new Error(`Nobody can be asked here whether ${name} may do this.`)
       const decision = await approvals.decide({ agent, callId: rootCallId, toolName: name, ...permission, signal })
       if (decision === 'rejected') return { outcome: REJECTED }
@@ -146,13 +146,13 @@ export class ToolRegistry implements Tools {
   }
 
   /** Tools of others say only on their card which files they use. */
-  private async permissionsToRead(tool: Tool, input: unknown, call: Pick<ToolCall, 'agent' | 'signal'>) {
-    if (!this.ctx.has('workingDirectory')) return []
-    const files = cardOf(this.ctx, () => tool.presentCall?.(input as never))?.locations ?? []
-    return Promise.all(files.map(({ path }) => permissionToRead(this.ctx, call, path)))
+  async #permissionsToRead(tool: Tool, input: unknown, call: Pick<ToolCall, 'agent' | 'signal'>) {
+    if (!this.#ctx.has('workingDirectory')) return []
+    const files = cardOf(this.#ctx, () => tool.presentCall?.(input as never))?.locations ?? []
+    return Promise.all(files.map(({ path }) => permissionToRead(this.#ctx, call, path)))
   }
 
-  private async run(dispatch: ToolDispatch, effects: { contexts: string[]; concludesTurn: boolean }) {
+  async #run(dispatch: ToolDispatch, effects: { contexts: string[]; concludesTurn: boolean }) {
     const { tool, input, agent, callId, rootCallId = callId, leases, allowed } = dispatch
     const limit = AbortSignal.any([dispatch.signal, ...leases])
     limit.throwIfAborted()
@@ -162,7 +162,7 @@ export class ToolRegistry implements Tools {
       callId,
       rootCallId,
       token: { over: ended.signal },
-      toolSet: this.toolSetOf(dispatch),
+      toolSet: this.#toolSetOf(dispatch),
       allowed,
       deferContext: (text: string) => void effects.contexts.push(text),
       concludeTurn: () => {
@@ -181,24 +181,25 @@ export class ToolRegistry implements Tools {
   }
 
   /** An agent may have tools of its own, also when the common ones are asked for it. */
-  private toolSetOf({ agent, toolSet }: Pick<ToolRequest, 'agent' | 'toolSet'>): ToolRegistry {
-    return (toolSet ?? (this.parent ? this : agent?.ctx.get('tools')) ?? this) as ToolRegistry
+  #toolSetOf({ agent, toolSet }: Pick<ToolRequest, 'agent' | 'toolSet'>): ToolRegistry {
+    return (toolSet ?? (this.#parent ? this : agent?.ctx.get('tools')) ?? this) as ToolRegistry
   }
 
-  private get root(): ToolRegistry {
-    return this.parent?.root ?? this
+  get #root(): ToolRegistry {
+    return this.#parent ? this.#parent.#root : this
   }
 
-  private find(name: string): Tool | undefined {
-    return this.tools.get(name) ?? this.parent?.find(name)
+  #find(name: string): Tool | undefined {
+    const own = this.#tools.get(name)
+    return own || !this.#parent ? own : this.#parent.#find(name)
   }
 
-  private names(): string[] {
-    return [...(this.parent?.names() ?? []), ...this.tools.keys()]
+  #names(): string[] {
+    return [...(this.#parent ? this.#parent.#names() : []), ...this.#tools.keys()]
   }
 
-  private allGuards(): { ask: ToolGuard }[] {
-    return [...(this.parent?.allGuards() ?? []), ...this.guards]
+  #allGuards(): { ask: ToolGuard }[] {
+    return [...(this.#parent ? this.#parent.#allGuards() : []), ...this.#guards]
   }
 }
 

@@ -21,7 +21,8 @@ export function apply(ctx: Context, config: ConfigOf<typeof Config>): void {
     config.apiKey.get()?.trim() || (await ctx.credentials.resolve(environmentCredential(config.apiKeyEnv.get())))?.value
   const provider = {
     ready: async () => Boolean(config.endpoint.get() && (await key())),
-    search: async (words: string, signal: AbortSignal) => search(config.endpoint.get()!, await key(), words, signal),
+    search: async (words: string, signal: AbortSignal) =>
+      search(words, { endpoint: config.endpoint.get()!, key: await key(), signal }),
   }
   ctx.effect(() => ctx.web.registerSearch('kestrove-official', provider), 'web search kestrove-official')
 }
@@ -30,10 +31,8 @@ const Answer = z.object({ results: z.array(z.unknown()) })
 const Result = z.object({ title: z.string().min(1), url: z.url(), content: z.string().catch('') })
 
 async function search(
-  endpoint: string,
-  key: string | undefined,
   words: string,
-  signal: AbortSignal,
+  { endpoint, key, signal }: { endpoint: string; key?: string; signal: AbortSignal },
 ): Promise<SearchResult[]> {
   const url = new URL(endpoint)
   url.searchParams.set('q', words)

@@ -15,39 +15,44 @@ export interface SearchResult {
   snippet: string
 }
 
+interface WebConfig {
+  searchProvider: Live<string | undefined>
+  fetchProvider: Live<string>
+}
+
 /** The service `web`: pages of the web as text, and searches through whoever offers them. */
 export class Web {
-  private readonly ctx: Context
-  private readonly config: { searchProvider: Live<string | undefined>; fetchProvider: Live<string> }
-  private readonly searches = new Map<string, SearchProvider>()
+  readonly #ctx: Context
+  readonly #config: WebConfig
+  readonly #searches = new Map<string, SearchProvider>()
 
-  constructor(ctx: Context, config: Web['config']) {
-    this.ctx = ctx
-    this.config = config
+  constructor(ctx: Context, config: WebConfig) {
+    this.#ctx = ctx
+    this.#config = config
   }
 
   registerSearch(name: string, provider: SearchProvider): () => void {
-    if (this.searches.has(name)) throw new Error(`web search ${name} is already registered`)
-    this.searches.set(name, provider)
-    this.ctx.emit('web/providers-changed')
+    if (this.#searches.has(name)) throw new Error(`web search ${name} is already registered`)
+    this.#searches.set(name, provider)
+    this.#ctx.emit('web/providers-changed')
     return () => {
-      if (this.searches.get(name) !== provider) return
-      this.searches.delete(name)
-      this.ctx.emit('web/providers-changed')
+      if (this.#searches.get(name) !== provider) return
+      this.#searches.delete(name)
+      this.#ctx.emit('web/providers-changed')
     }
   }
 
   /** Some hosts search with the credentials of the conversation's model, and are asked for each; this one never does. */
   async searchReady(_modelProvider?: string): Promise<boolean> {
-    return (await this.searchProvider()?.ready()) ?? false
+    return (await this.#searchProvider()?.ready()) ?? false
   }
 
   async fetchReady(_modelProvider?: string): Promise<boolean> {
-    return this.config.fetchProvider.get() === 'http'
+    return this.#config.fetchProvider.get() === 'http'
   }
 
   async search(query: string, signal: AbortSignal): Promise<SearchResult[]> {
-    const provider = this.searchProvider()
+    const provider = this.#searchProvider()
     if (!(await provider?.ready()))
       throw new Error(
         'No search service is set up here. Name one in the settings, or open a page whose address is known.',
@@ -59,9 +64,9 @@ export class Web {
     return readWebPage(address, signal)
   }
 
-  private searchProvider(): SearchProvider | undefined {
+  #searchProvider(): SearchProvider | undefined {
     const chosen =
-      this.config.searchProvider.get() ?? this.ctx.get('launchEnvironment')?.get('KVR_WEB_SEARCH_PROVIDER')?.value
-    return this.searches.get(chosen ?? 'kestrove-official')
+      this.#config.searchProvider.get() ?? this.#ctx.get('launchEnvironment')?.get('KVR_WEB_SEARCH_PROVIDER')?.value
+    return this.#searches.get(chosen ?? 'kestrove-official')
   }
 }

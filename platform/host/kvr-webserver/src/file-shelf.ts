@@ -23,29 +23,29 @@ interface Content {
 
 /** Files under addresses that name their content. */
 export class FileShelf {
-  private readonly contents = new Map<string, readonly Content[]>()
-  private readonly folders = new Map<string, string>()
-  private readonly known = new Map<string, { stamp: string; address: string }>()
+  readonly #contents = new Map<string, readonly Content[]>()
+  readonly #folders = new Map<string, string>()
+  readonly #known = new Map<string, { stamp: string; address: string }>()
 
   addressOf(file: string): string {
     const { mtimeMs, size } = statSync(file)
     const stamp = `${mtimeMs} ${size}`
-    const known = this.known.get(file)
+    const known = this.#known.get(file)
     if (known?.stamp === stamp) return known.address
     const hash = hashOf(readFileSync(file))
     const place = `${PREFIX}${hash}/`
     const address = place + path.basename(file)
-    this.known.set(file, { stamp, address })
-    this.contents.set(address, [{ file, hash }])
-    this.folders.set(place, path.dirname(file))
+    this.#known.set(file, { stamp, address })
+    this.#contents.set(address, [{ file, hash }])
+    this.#folders.set(place, path.dirname(file))
     return address
   }
 
   /** One address for the scripts of several, in their order. */
   addressOfAll(addresses: readonly string[]): string {
     const address = `${PREFIX}${hashOf(Buffer.from(addresses.join('\n')))}/client.js`
-    const contents = addresses.flatMap((one) => this.contents.get(one)!)
-    this.contents.set(address, contents)
+    const contents = addresses.flatMap((one) => this.#contents.get(one)!)
+    this.#contents.set(address, contents)
     return address
   }
 
@@ -54,11 +54,11 @@ export class FileShelf {
   }
 
   has(address: string): boolean {
-    return this.contents.has(address)
+    return this.#contents.has(address)
   }
 
   async serve(address: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const wanted = this.contents.get(address) ?? this.later(address)
+    const wanted = this.#contents.get(address) ?? this.#later(address)
     if (!wanted || (request.method !== 'GET' && request.method !== 'HEAD')) {
       response.writeHead(wanted ? 405 : 404).end()
       return
@@ -82,9 +82,9 @@ export class FileShelf {
       .end(request.method === 'HEAD' ? undefined : content)
   }
 
-  private later(address: string): Content[] | undefined {
+  #later(address: string): Content[] | undefined {
     const [, place = '', name = ''] = LATER.exec(address) ?? []
-    const folder = this.folders.get(place)
+    const folder = this.#folders.get(place)
     return folder ? [{ file: path.join(folder, 'later', name) }] : undefined
   }
 }

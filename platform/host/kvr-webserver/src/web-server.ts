@@ -42,11 +42,11 @@ export class WebServer extends Service {
   })
 
   protected readonly config: WebServerConfig
-  private server: Server | undefined
-  private readonly routes = new Map<string, Route>()
-  private readonly upgrades = new Map<string, UpgradeHandler>()
-  private readonly upgraded = new Set<Duplex>()
-  private readonly files = new FileShelf()
+  #server: Server | undefined
+  readonly #routes = new Map<string, Route>()
+  readonly #upgrades = new Map<string, UpgradeHandler>()
+  readonly #upgraded = new Set<Duplex>()
+  readonly #files = new FileShelf()
 
   constructor(ctx: Context, config: WebServerConfig) {
     super(ctx, 'webServer')
@@ -59,7 +59,7 @@ export class WebServer extends Service {
 
   /** The bound port; 0 while the server does not listen. */
   get port(): number {
-    return (this.server?.address() as AddressInfo | null | undefined)?.port ?? 0
+    return (this.#server?.address() as AddressInfo | null | undefined)?.port ?? 0
   }
 
   /** The origin of every page that this server shows. */
@@ -70,37 +70,37 @@ export class WebServer extends Service {
 
   register(route: Route): () => void {
     const key = `${route.kind} ${route.path}`
-    if (this.routes.has(key)) throw new Error(`a route for ${route.path} is already registered`)
-    this.routes.set(key, route)
+    if (this.#routes.has(key)) throw new Error(`a route for ${route.path} is already registered`)
+    this.#routes.set(key, route)
     return () => {
-      if (this.routes.get(key) === route) this.routes.delete(key)
+      if (this.#routes.get(key) === route) this.#routes.delete(key)
     }
   }
 
   /** Whether there is a route for exactly this path. */
   serves(path: string): boolean {
-    return this.routes.has(`exact ${path}`)
+    return this.#routes.has(`exact ${path}`)
   }
 
   /** Takes over the requests at `path` that ask for another protocol. */
   registerUpgrade(path: string, handler: UpgradeHandler): () => void {
-    if (this.upgrades.has(path)) throw new Error(`an upgrade for ${path} is already registered`)
-    this.upgrades.set(path, handler)
+    if (this.#upgrades.has(path)) throw new Error(`an upgrade for ${path} is already registered`)
+    this.#upgrades.set(path, handler)
     return () => {
-      if (this.upgrades.get(path) === handler) this.upgrades.delete(path)
+      if (this.#upgrades.get(path) === handler) this.#upgrades.delete(path)
     }
   }
 
   /** The address of a file. It changes with the content, so browsers keep what they have fetched. */
   addressOf(file: string): string {
-    return this.files.addressOf(file)
+    return this.#files.addressOf(file)
   }
 
   /** Answers the index page, made anew for each request. */
   serveIndex(response: ServerResponse): void {
     const rows: IndexRow[] = []
     this.ctx.emit('webserver/index-inject', rows)
-    const page = renderIndexPage(rows, this.files)
+    const page = renderIndexPage(rows, this.#files)
     const headers = {
       'content-type': 'text/html; charset=utf-8',
       'cache-control': 'no-store',
@@ -111,10 +111,10 @@ export class WebServer extends Service {
   }
 
   override async [Service.start](): Promise<void> {
-    const server = createServer((request, response) => void this.answer(request, response))
-    server.on('upgrade', (request, socket, head) => void this.upgrade(request, socket, head))
+    const server = createServer((request, response) => void this.#answer(request, response))
+    server.on('upgrade', (request, socket, head) => void this.#upgrade(request, socket, head))
     boundStrangers(server)
-    this.server = server
+    this.#server = server
     await new Promise<void>((resolve, reject) => {
       server.once('error', reject)
       server.listen(this.config.port, this.config.host, () => {
@@ -125,22 +125,22 @@ export class WebServer extends Service {
   }
 
   override async [Service.stop](): Promise<void> {
-    const server = this.server
-    this.server = undefined
+    const server = this.#server
+    this.#server = undefined
     if (!server?.listening) return
     const closed = new Promise<void>((resolve) => server.close(() => resolve()))
-    for (const socket of this.upgraded) socket.destroy()
+    for (const socket of this.#upgraded) socket.destroy()
     server.closeAllConnections()
     await closed
   }
 
-  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
       if (!isLoopbackName(request.headers.host)) {
         response.writeHead(403).end('forbidden host')
         return
       }
-      await this.handlerOf(pathOf(request))(request, response)
+      await this.#handlerOf(pathOf(request))(request, response)
     } catch (error) {
       this.ctx.logger.error(`${request.method} ${pathOf(request)}:`, error)
       if (response.headersSent) response.destroy()
@@ -148,11 +148,11 @@ export class WebServer extends Service {
     }
   }
 
-  private handlerOf(path: string): RouteHandler {
-    const exact = this.routes.get(`exact ${path}`)
+  #handlerOf(path: string): RouteHandler {
+    const exact = this.#routes.get(`exact ${path}`)
     if (exact) return exact.handler
-    if (this.files.holds(path)) return (request, response) => this.files.serve(path, request, response)
-    const [longest] = [...this.routes.values()]
+    if (this.#files.holds(path)) return (request, response) => this.#files.serve(path, request, response)
+    const [longest] = [...this.#routes.values()]
       .filter((route) => route.kind === 'prefix' && path.startsWith(route.path))
       .sort((left, right) => right.path.length - left.path.length)
     if (longest) return longest.handler
@@ -160,12 +160,12 @@ export class WebServer extends Service {
     return (_request, response) => response.writeHead(404).end()
   }
 
-  private async upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
+  async #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     // Without a listener, a peer that goes away would end the process.
     socket.on('error', () => socket.destroy())
-    socket.once('close', () => this.upgraded.delete(socket))
-    this.upgraded.add(socket)
-    const handler = isLoopbackName(request.headers.host) ? this.upgrades.get(pathOf(request)) : undefined
+    socket.once('close', () => this.#upgraded.delete(socket))
+    this.#upgraded.add(socket)
+    const handler = isLoopbackName(request.headers.host) ? this.#upgrades.get(pathOf(request)) : undefined
     try {
       if (handler) await handler(request, socket, head)
       else refuseUpgrade(socket, '404 Not Found')

@@ -43,31 +43,31 @@ const State = z.object({ items: z.array(Item), pinnedSessionIds: z.array(text), 
 
 /** The registry as one file of the host's home, which other hosts of the same home change too. */
 export class WorkspaceFile implements WorkspaceRegistry {
-  private readonly ctx: Context
-  private readonly file: string
-  private state: WorkspaceList
+  readonly #ctx: Context
+  readonly #file: string
+  #state: WorkspaceList
 
   constructor(ctx: Context, file: string) {
-    this.ctx = ctx
-    this.file = file
-    this.state = this.read()
+    this.#ctx = ctx
+    this.#file = file
+    this.#state = this.#read()
   }
 
   list(): Workspace[] {
-    return this.state.items.map((item) => this.workspace(item))
+    return this.#state.items.map((item) => this.#workspace(item))
   }
 
   describe(): WorkspaceList {
-    return this.state
+    return this.#state
   }
 
   async create(folder: string, title?: string): Promise<Workspace> {
     const directory = path.resolve(folder)
     const info = await stat(directory).catch(() => undefined)
     if (!info?.isDirectory()) throw new Error(`There is no folder ${directory}.`)
-    const known = await this.ctx.sessions.list()
+    const known = await this.#ctx.sessions.list()
     let created: WorkspaceListItem | undefined
-    await this.change((state) => {
+    await this.#change((state) => {
       created = state.items.find((item) => samePath(item.path, directory))
       if (created) return
       // A folder that comes back brings its conversations along.
@@ -82,25 +82,25 @@ export class WorkspaceFile implements WorkspaceRegistry {
       }
       state.items.push(created)
     })
-    return this.workspace(created!)
+    return this.#workspace(created!)
   }
 
   rename(id: string, title: string): Promise<void> {
     const text = title.trim()
     if (!text) throw new Error('A workspace needs a title.')
-    return this.changeItem(id, (item) => {
+    return this.#changeItem(id, (item) => {
       item.title = text
     })
   }
 
   delete(id: string): Promise<void> {
-    return this.change((state) => {
+    return this.#change((state) => {
       state.items = state.items.filter((item) => item.workspaceId !== id)
     })
   }
 
   insertBefore(id: string, anchor?: string): Promise<void> {
-    return this.change((state) => {
+    return this.#change((state) => {
       const moved = state.items.filter((item) => item.workspaceId === id)
       const others = state.items.filter((item) => item.workspaceId !== id)
       const at = others.findIndex((item) => item.workspaceId === anchor)
@@ -110,7 +110,7 @@ export class WorkspaceFile implements WorkspaceRegistry {
   }
 
   forgetSession(id: string): Promise<void> {
-    return this.change((state) => {
+    return this.#change((state) => {
       state.pinnedSessionIds = without(state.pinnedSessionIds, id)
       state.archivedSessionIds = without(state.archivedSessionIds, id)
       for (const item of state.items) item.sessionIds = without(item.sessionIds, id)
@@ -118,41 +118,41 @@ export class WorkspaceFile implements WorkspaceRegistry {
   }
 
   pinSession(id: string): Promise<void> {
-    return this.change((state) => {
+    return this.#change((state) => {
       state.pinnedSessionIds = [id, ...without(state.pinnedSessionIds, id)]
     })
   }
 
   unpinSession(id: string): Promise<void> {
-    return this.change((state) => {
+    return this.#change((state) => {
       state.pinnedSessionIds = without(state.pinnedSessionIds, id)
     })
   }
 
   archiveSession(id: string): Promise<void> {
-    return this.change((state) => {
+    return this.#change((state) => {
       state.archivedSessionIds = [id, ...without(state.archivedSessionIds, id)]
     })
   }
 
   unarchiveSession(id: string): Promise<void> {
-    return this.change((state) => {
+    return this.#change((state) => {
       state.archivedSessionIds = without(state.archivedSessionIds, id)
     })
   }
 
-  private workspace({ workspaceId: id, path, title, sessionIds }: WorkspaceListItem): Workspace {
+  #workspace({ workspaceId: id, path, title, sessionIds }: WorkspaceListItem): Workspace {
     return {
       id,
       path,
       title,
       sessionIds,
       attachSession: (session) =>
-        this.changeItem(id, (item) => {
+        this.#changeItem(id, (item) => {
           item.sessionIds = [session, ...without(item.sessionIds, session)]
         }),
       detachSession: (session) =>
-        this.change((state) => {
+        this.#change((state) => {
           // Also right when the workspace went away meanwhile.
           for (const item of state.items) {
             if (item.workspaceId === id) item.sessionIds = without(item.sessionIds, session)
@@ -161,39 +161,39 @@ export class WorkspaceFile implements WorkspaceRegistry {
     }
   }
 
-  private changeItem(id: string, work: (item: WorkspaceListItem) => void): Promise<void> {
-    return this.change((state) => {
+  #changeItem(id: string, work: (item: WorkspaceListItem) => void): Promise<void> {
+    return this.#change((state) => {
       const item = state.items.find(({ workspaceId }) => workspaceId === id)
       if (!item) throw new Error('This workspace no longer exists.')
       work(item)
     })
   }
 
-  private async change(work: (state: WorkspaceList) => void): Promise<void> {
-    await withFileLock(this.file, async () => {
-      const state = this.read()
+  async #change(work: (state: WorkspaceList) => void): Promise<void> {
+    await withFileLock(this.#file, async () => {
+      const state = this.#read()
       const before = JSON.stringify(state)
       work(state)
       if (JSON.stringify(state) !== before) {
         const text = `${JSON.stringify(State.parse(state), null, 2)}\n`
-        await writeFileAtomic(this.file, text, { mode: 0o600, dirMode: 0o700 })
+        await writeFileAtomic(this.#file, text, { mode: 0o600, dirMode: 0o700 })
       }
-      this.state = state
+      this.#state = state
     })
-    this.ctx.emit('workspaces/changed')
+    this.#ctx.emit('workspaces/changed')
   }
 
-  private read(): WorkspaceList {
+  #read(): WorkspaceList {
     let text: string
     try {
-      text = readFileSync(this.file, 'utf8')
+      text = readFileSync(this.#file, 'utf8')
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
       return { items: [], pinnedSessionIds: [], archivedSessionIds: [] }
     }
     const { state, isWhole } = readState(text)
     // The conversations are elsewhere, so the application can start without what is missing here.
-    if (!isWhole) setAside(this.file)
+    if (!isWhole) setAside(this.#file)
     return state
   }
 }

@@ -51,13 +51,13 @@ declare module '@kestrove-ai/ravlin' {
 /** The service `loader`: turns composed rows into running plugins. */
 export class Loader {
   readonly entries: LoaderEntry[] = []
-  private readonly ctx: Context
-  private readonly root: URL
-  private readonly switching = new WeakMap<LoaderEntry, Promise<void>>()
+  readonly #ctx: Context
+  readonly #root: URL
+  readonly #switching = new WeakMap<LoaderEntry, Promise<void>>()
 
   constructor(ctx: Context, options: LoaderOptions) {
-    this.ctx = ctx
-    this.root = pathToFileURL(options.rootConfig)
+    this.#ctx = ctx
+    this.#root = pathToFileURL(options.rootConfig)
     ctx.effect(() => resolvePackagesFrom(options.bareModuleBaseUrl), 'loader: package resolution')
     ctx.provide('loader', this)
   }
@@ -66,19 +66,19 @@ export class Loader {
   async load(rows: readonly LoaderRow[]): Promise<void> {
     const added = flatten(rows)
     this.entries.push(...added)
-    await this.run(added, this.ctx)
+    await this.#run(added, this.#ctx)
     for (const { id, fiber } of added) {
-      const missing = fiber?.inject.filter((name) => !this.ctx.has(name)) ?? []
-      if (missing.length) this.ctx.logger.info(`loader: ${id} waits for ${missing.join(', ')}`)
+      const missing = fiber?.inject.filter((name) => !this.#ctx.has(name)) ?? []
+      if (missing.length) this.#ctx.logger.info(`loader: ${id} waits for ${missing.join(', ')}`)
     }
-    this.ctx.emit('loader/changed')
+    this.#ctx.emit('loader/changed')
   }
 
   /** Loads rows into another context, with which they end: all of them or none. They are no entries. */
   async loadInto(ctx: Context, rows: readonly LoaderRow[]): Promise<void> {
     const added = flatten(rows)
     try {
-      await this.run(added, ctx)
+      await this.#run(added, ctx)
     } catch (error) {
       for (const { fiber } of added.reverse()) await fiber?.dispose()
       throw error
@@ -100,23 +100,23 @@ export class Loader {
 
   /** Switches a row on or off, one request after the other. One that fails to start stays off. */
   setDisabled(entry: LoaderEntry, disabled: boolean): Promise<void> {
-    const before = this.switching.get(entry) ?? Promise.resolve()
-    const done = before.then(() => this.switch(entry, disabled))
-    this.switching.set(
+    const before = this.#switching.get(entry) ?? Promise.resolve()
+    const done = before.then(() => this.#switch(entry, disabled))
+    this.#switching.set(
       entry,
       done.catch(() => undefined),
     )
     return done
   }
 
-  private async switch(entry: LoaderEntry, disabled: boolean): Promise<void> {
+  async #switch(entry: LoaderEntry, disabled: boolean): Promise<void> {
     if (disabled === entry.disabled) return
     if (disabled) {
       await entry.fiber?.dispose()
       entry.fiber = undefined
     } else {
-      await this.import(entry)
-      this.start(entry, this.ctx)
+      await this.#import(entry)
+      this.#start(entry, this.#ctx)
       try {
         await entry.fiber?.await()
       } catch (error) {
@@ -126,18 +126,18 @@ export class Loader {
       }
     }
     entry.disabled = disabled
-    this.ctx.emit('loader/changed')
+    this.#ctx.emit('loader/changed')
   }
 
-  private async run(added: readonly LoaderEntry[], ctx: Context): Promise<void> {
+  async #run(added: readonly LoaderEntry[], ctx: Context): Promise<void> {
     const enabled = added.filter((entry) => !entry.disabled)
     const failures = new Map<LoaderEntry, unknown>()
     const failed = (entry: LoaderEntry) => (error: unknown) => void failures.set(entry, error)
-    await Promise.all(enabled.map((entry) => this.import(entry).catch(failed(entry))))
+    await Promise.all(enabled.map((entry) => this.#import(entry).catch(failed(entry))))
     if (!failures.size) {
       for (const entry of enabled) {
         try {
-          this.start(entry, ctx)
+          this.#start(entry, ctx)
         } catch (error) {
           failures.set(entry, error)
         }
@@ -148,28 +148,28 @@ export class Loader {
         await Promise.allSettled(fibers.map(({ inertia, failure }) => Promise.race([inertia, failure.promise])))
       for (const entry of enabled) if (entry.fiber?.error !== undefined) failed(entry)(entry.fiber.error)
     }
-    if (failures.size) throw new LoadError(await Promise.all([...failures].map((failure) => this.located(...failure))))
+    if (failures.size) throw new LoadError(await Promise.all([...failures].map((failure) => this.#located(...failure))))
   }
 
-  private async located(entry: LoaderEntry, error: unknown) {
-    const importAgain = () => this.import(entry)
+  async #located(entry: LoaderEntry, error: unknown) {
+    const importAgain = () => this.#import(entry)
     return { id: entry.id, error, place: await placeOf({ error, packageDir: entry.package?.dir, importAgain }) }
   }
 
-  private packageOf(name: string): PluginPackage | undefined {
-    const packages = this.ctx.get('pluginPackages')
-    return packages ? packages.packageOf(name, this.root) : findPackage(name, this.root)
+  #packageOf(name: string): PluginPackage | undefined {
+    const packages = this.#ctx.get('pluginPackages')
+    return packages ? packages.packageOf(name, this.#root) : findPackage(name, this.#root)
   }
 
-  private async import(entry: LoaderEntry): Promise<void> {
+  async #import(entry: LoaderEntry): Promise<void> {
     const { name } = entry.options
     if (!name) throw new Error('the row names no module')
-    if (packageNameOf(name) === name) entry.package = this.packageOf(name)
+    if (packageNameOf(name) === name) entry.package = this.#packageOf(name)
     const manifest = entry.package?.manifest
     const hasPageModule = Boolean((manifest?.kvr as { client?: unknown } | undefined)?.client)
     if (hasPageModule && !hasRootModule(manifest?.exports)) return
     entry.importing = true
-    const module = await import(this.address(name)).finally(() => {
+    const module = await import(this.#address(name)).finally(() => {
       entry.importing = false
     })
     const plugin = 'apply' in module ? module : module.default
@@ -178,12 +178,12 @@ export class Loader {
     else if (!hasPageModule) throw new Error(`${name} is no plugin`)
   }
 
-  private address(name: string): string {
-    if (name.startsWith('.')) return new URL(name, this.root).href
+  #address(name: string): string {
+    if (name.startsWith('.')) return new URL(name, this.#root).href
     return path.isAbsolute(name) ? pathToFileURL(name).href : name
   }
 
-  private start(entry: LoaderEntry, ctx: Context): void {
+  #start(entry: LoaderEntry, ctx: Context): void {
     const { plugin, id, options } = entry
     if (!plugin) return
     // A class or function has a name of its own, which says less than the row's.

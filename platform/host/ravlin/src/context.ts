@@ -56,34 +56,34 @@ class Core {
   readonly fibers = new Set<Fiber>()
 
   /** By name: the service in place, and behind one that is leaving the next. */
-  private readonly offers = new Map<string, Offer[]>()
-  private postponing = false
+  readonly #offers = new Map<string, Offer[]>()
+  #postponing = false
 
   service(name: string): Offer | undefined {
-    return this.offers.get(name)?.[0]
+    return this.#offers.get(name)?.[0]
   }
 
   offer(name: string, value: unknown): Offer {
-    const before = this.offers.get(name) ?? []
+    const before = this.#offers.get(name) ?? []
     if (before.some((other) => !other.leaving)) throw new Error(`service ${name} is already provided`)
     const offer = { value, leaving: false }
-    this.offers.set(name, [...before, offer])
+    this.#offers.set(name, [...before, offer])
     return offer
   }
 
   /** A service came or went: every plugin looks again whether it can run. */
   changed(): void {
-    if (this.postponing) return
+    if (this.#postponing) return
     for (const fiber of [...this.fibers]) fiber.refresh()
   }
 
   /** Runs `work` and tells of the services that it changed a moment later. */
   postponed(work: () => void): void {
-    this.postponing = true
+    this.#postponing = true
     try {
       work()
     } finally {
-      this.postponing = false
+      this.#postponing = false
       queueMicrotask(() => this.changed())
     }
   }
@@ -96,9 +96,9 @@ class Core {
       this.changed()
       await Promise.all(users.map((fiber) => fiber.inertia?.catch(() => undefined)))
     }
-    const rest = this.offers.get(name)!.filter((other) => other !== offer)
-    if (rest.length) this.offers.set(name, rest)
-    else this.offers.delete(name)
+    const rest = this.#offers.get(name)!.filter((other) => other !== offer)
+    if (rest.length) this.#offers.set(name, rest)
+    else this.#offers.delete(name)
     if (this.service(name)) this.changed()
   }
 
@@ -118,7 +118,8 @@ export class Context {
   readonly fiber: Fiber
   readonly core: Core
   readonly scope: object
-  private readonly overrides: Record<string, unknown>
+  // No private field: methods run on the proxy below, which has none.
+  readonly overrides: Readonly<Record<string, unknown>>
 
   constructor(
     name = 'root',
@@ -137,7 +138,7 @@ export class Context {
     this.core = parent?.core ?? new Core()
     this.scope = parts.scope ?? parent?.scope ?? this.core
     this.overrides = { ...parent?.overrides, ...parts.overrides }
-    this.fiber = parts.fiber?.(self) ?? parent?.fiber ?? new Fiber(self, name)
+    this.fiber = parts.fiber?.(self) ?? parent?.fiber ?? new Fiber(self, { name })
     // biome-ignore lint/correctness/noConstructorReturn: services are read as properties.
     return self
   }
@@ -184,7 +185,7 @@ export class Context {
   /** Runs `work` with a child context once all services exist; what it registers ends when one of them goes away. */
   inject(names: readonly Name[], work: (ctx: Context) => unknown): () => Promise<void> {
     const name = `inject ${names.join(', ')}`
-    const fiber = this.spawn(name, names, work)
+    const fiber = spawn(this, { name, inject: names, body: work })
     return () => fiber.dispose()
   }
 
@@ -199,7 +200,7 @@ export class Context {
 
   /** Starts a child plugin and answers its instance at once. */
   load<C>(plugin: Plugin<C>, config?: C, name = ('name' in plugin && plugin.name) || 'anonymous'): Fiber {
-    return this.spawn(name, plugin.inject ?? [], plugin as Plugin, config)
+    return spawn(this, { name, inject: plugin.inject ?? [], body: plugin as Plugin, raw: config })
   }
 
   /**
@@ -275,16 +276,19 @@ export class Context {
 
   /** A child with events and a life of its own, such as one agent. */
   isolate(name: string): Context {
-    return new Context(name, this, { scope: {}, fiber: (ctx) => new Fiber(ctx, name, this.fiber) })
+    return new Context(name, this, { scope: {}, fiber: (ctx) => new Fiber(ctx, { name, parent: this.fiber }) })
   }
+}
 
-  private spawn(name: string, inject: readonly string[], body: Plugin, config?: unknown): Fiber {
-    const { fiber } = new Context(name, this, {
-      fiber: (ctx) => new Fiber(ctx, name, this.fiber, inject, body, config),
-    })
-    this.core.fibers.add(fiber)
-    this.emit('internal/plugin', fiber)
-    fiber.refresh()
-    return fiber
-  }
+function spawn(
+  parent: Context,
+  plugin: { name: string; inject: readonly string[]; body: Plugin; raw?: unknown },
+): Fiber {
+  const { fiber } = new Context(plugin.name, parent, {
+    fiber: (ctx) => new Fiber(ctx, { ...plugin, parent: parent.fiber }),
+  })
+  parent.core.fibers.add(fiber)
+  parent.emit('internal/plugin', fiber)
+  fiber.refresh()
+  return fiber
 }

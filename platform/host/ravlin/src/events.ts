@@ -9,21 +9,21 @@ interface Entry {
 }
 
 export class EventBus {
-  private readonly entries = new Map<string, Entry[]>()
+  readonly #entries = new Map<string, Entry[]>()
 
   add(event: string, listener: Listener, scope: object, options: ListenerOptions): () => void {
     const entry: Entry = { listener, scope, global: options.global ?? false }
-    const list = this.entries.get(event) ?? []
-    this.entries.set(event, options.prepend ? [entry, ...list] : [...list, entry])
+    const list = this.#entries.get(event) ?? []
+    this.#entries.set(event, options.prepend ? [entry, ...list] : [...list, entry])
     return () => {
-      const rest = (this.entries.get(event) ?? []).filter((other) => other !== entry)
-      if (rest.length) this.entries.set(event, rest)
-      else this.entries.delete(event)
+      const rest = (this.#entries.get(event) ?? []).filter((other) => other !== entry)
+      if (rest.length) this.#entries.set(event, rest)
+      else this.#entries.delete(event)
     }
   }
 
   listeners(event: string, scope: object): Listener[] {
-    return (this.entries.get(event) ?? [])
+    return (this.#entries.get(event) ?? [])
       .filter((entry) => entry.global || entry.scope === scope)
       .map((entry) => entry.listener)
   }

@@ -35,42 +35,46 @@ export class Fiber {
   readonly inject: readonly string[]
   readonly runtime: { name: string }
 
-  private readonly ctx: Context
-  private readonly body: Plugin | undefined
-  private readonly parent: Fiber | undefined
-  private held: Held[] = []
-  private raw: unknown
-  private follow: ((next: unknown) => boolean) | undefined
-  private service: Service | undefined
-  private offered: string | undefined
-  private stopped = false
-  private busy = false
-  private readonly leave: () => void
+  readonly #ctx: Context
+  readonly #body: Plugin | undefined
+  readonly #parent: Fiber | undefined
+  #held: Held[] = []
+  #raw: unknown
+  #follow: ((next: unknown) => boolean) | undefined
+  #service: Service | undefined
+  #offered: string | undefined
+  #stopped = false
+  #busy = false
+  readonly #leave: () => void
 
   constructor(
     ctx: Context,
-    name: string,
-    parent?: Fiber,
-    inject: readonly string[] = [],
-    body?: Plugin,
-    raw?: unknown,
+    {
+      name,
+      parent,
+      inject = [],
+      body,
+      raw,
+    }: { name: string; parent?: Fiber; inject?: readonly string[]; body?: Plugin; raw?: unknown },
   ) {
-    this.ctx = ctx
+    this.#ctx = ctx
     this.name = name
     this.runtime = { name }
-    this.parent = parent
+    this.#parent = parent
     this.inject = inject
-    this.body = body
-    this.raw = raw
+    this.#body = body
+    this.#raw = raw
     if (!body) this.state = FiberState.active
     const held: Held = { label: name, release: () => this.dispose(), vital: true }
-    this.leave = () => parent?.drop(held)
-    parent?.keep(held)
+    this.#leave = () => {
+      if (parent) parent.#drop(held)
+    }
+    if (parent) parent.#keep(held)
   }
 
   /** Whether this is `other` or was loaded, directly or not, by it. */
   isWithin(other: Fiber): boolean {
-    return this === other || (this.parent?.isWithin(other) ?? false)
+    return this === other || (this.#parent?.isWithin(other) ?? false)
   }
 
   /** Settles when the work under way has ended; fails when the plugin failed. */
@@ -81,22 +85,22 @@ export class Fiber {
 
   /** Applies a new configuration: live fields follow in place, anything else loads the plugin anew. */
   async update(raw: unknown, forced = false): Promise<void> {
-    const former = this.raw
-    this.raw = raw
+    const former = this.#raw
+    this.#raw = raw
     try {
       const isRunning = this.state === FiberState.active || this.state === FiberState.loading
-      if (isRunning && !forced && this.follow?.(this.resolveConfig())) return
+      if (isRunning && !forced && this.#follow?.(this.#resolveConfig())) return
     } catch (error) {
       // The plugin goes on with what it has, also when it loads again later.
-      this.raw = former
+      this.#raw = former
       throw error
     }
     // What is on its way out loads with the new one anyway, and its last words may be what brings it.
     if (this.state === FiberState.unloading) return
     while (this.inertia) await this.inertia
     if (this.state === FiberState.active || this.state === FiberState.failed) {
-      await this.run(async () => {
-        await this.unload()
+      await this.#run(async () => {
+        await this.#unload()
       })
     }
     this.refresh()
@@ -106,24 +110,24 @@ export class Fiber {
   /** Keeps one thing to release with the fiber; the answer releases it now, once. */
   hold(label: string, release: Disposer): () => Promise<void> {
     const held: Held = { label, release, vital: false }
-    this.keep(held)
+    this.#keep(held)
     return async () => {
-      if (this.drop(held)) await release()
+      if (this.#drop(held)) await release()
     }
   }
 
   /** What a plugin's unfinished work brings after the plugin has ended is undone at once. */
-  private keep(held: Held): void {
+  #keep(held: Held): void {
     if (IDLE.includes(this.state)) {
-      void this.release(held)
+      void this.#release(held)
       throw new Error(`${this.name} has ended and cannot hold ${held.label}`)
     }
-    this.held.push(held)
+    this.#held.push(held)
   }
 
-  private drop(held: Held): boolean {
-    const index = this.held.indexOf(held)
-    if (index >= 0) this.held.splice(index, 1)
+  #drop(held: Held): boolean {
+    const index = this.#held.indexOf(held)
+    if (index >= 0) this.#held.splice(index, 1)
     return index >= 0
   }
 
@@ -133,55 +137,55 @@ export class Fiber {
    * hears of it only after its constructor has returned.
    */
   offer(service: Service, name: string): void {
-    this.service ??= service
-    if (isServiceClass(this.body)) this.offered = name
-    else this.ctx.core.postponed(() => this.ctx.provide(name, service))
+    this.#service ??= service
+    if (isServiceClass(this.#body)) this.#offered = name
+    else this.#ctx.core.postponed(() => this.#ctx.provide(name, service))
   }
 
   /** Looks again whether the plugin can run, and loads or unloads it. */
   refresh(): void {
-    if (!this.body || this.busy || this.settled()) return
-    void this.run(async () => {
-      while (!this.settled()) {
-        if (this.ready()) await this.load()
-        else await this.unload()
+    if (!this.#body || this.#busy || this.#settled()) return
+    void this.#run(async () => {
+      while (!this.#settled()) {
+        if (this.#ready()) await this.#load()
+        else await this.#unload()
       }
     })
   }
 
   async dispose(): Promise<void> {
-    this.stopped = true
+    this.#stopped = true
     while (this.inertia) await this.inertia
     if (this.state === FiberState.disposed) return
-    await this.run(async () => {
-      const failures = await this.unload()
+    await this.#run(async () => {
+      const failures = await this.#unload()
       if (failures.length) throw new AggregateError(failures, `${this.name} did not stop`)
       this.state = FiberState.disposed
       this.uid = null
-      this.leave()
-      this.ctx.core.forget(this)
-      this.ctx.emit('internal/plugin', this)
+      this.#leave()
+      this.#ctx.core.forget(this)
+      this.#ctx.emit('internal/plugin', this)
     })
   }
 
-  private ready(): boolean {
+  #ready(): boolean {
     return (
-      !this.stopped && this.parent?.state !== FiberState.unloading && this.inject.every((name) => this.ctx.has(name))
+      !this.#stopped && this.#parent?.state !== FiberState.unloading && this.inject.every((name) => this.#ctx.has(name))
     )
   }
 
-  private settled(): boolean {
-    if (this.stopped || this.state === FiberState.disposed) return true
-    return this.ready()
+  #settled(): boolean {
+    if (this.#stopped || this.state === FiberState.disposed) return true
+    return this.#ready()
       ? this.state === FiberState.active || this.state === FiberState.failed
       : this.state === FiberState.pending
   }
 
   /** One piece of work at a time; `busy` also covers the part that runs before the promise exists. */
-  private run(work: () => Promise<void>): Promise<void> {
-    this.busy = true
+  #run(work: () => Promise<void>): Promise<void> {
+    this.#busy = true
     const task = work().finally(() => {
-      this.busy = false
+      this.#busy = false
       this.inertia = undefined
       // A service may have come or gone while the work ran.
       this.refresh()
@@ -192,87 +196,87 @@ export class Fiber {
     return task
   }
 
-  private async load(): Promise<void> {
+  async #load(): Promise<void> {
     this.state = FiberState.loading
     if (this.error !== undefined) this.failure = Promise.withResolvers()
     this.error = undefined
     try {
-      const waiting = this.apply()
+      const waiting = this.#apply()
       if (waiting) await waiting
       this.state = FiberState.active
     } catch (error) {
       // Not after it has unloaded, which may never end.
-      this.ctx.logger.error(`${this.name}:`, error)
+      this.#ctx.logger.error(`${this.name}:`, error)
       this.error = error ?? new Error('the plugin has thrown nothing')
       this.failure.resolve()
-      await this.unload()
+      await this.#unload()
       this.state = FiberState.failed
     }
   }
 
-  private apply(): Promise<void> | undefined {
-    const body = this.body!
-    this.config = this.bindConfig(body, this.resolveConfig())
+  #apply(): Promise<void> | undefined {
+    const body = this.#body!
+    this.config = this.#bindConfig(body, this.#resolveConfig())
     if (isServiceClass(body)) {
-      const service = new body(this.ctx, this.config)
-      this.service = service
+      const service = new body(this.#ctx, this.config)
+      this.#service = service
       const starting = service[Service.start]?.()
       const offer = () => {
-        if (this.offered) this.ctx.provide(this.offered, service)
-        this.offered = undefined
+        if (this.#offered) this.#ctx.provide(this.#offered, service)
+        this.#offered = undefined
       }
       if (starting) return Promise.resolve(starting).then(offer)
       offer()
       return undefined
     }
-    const result = typeof body === 'function' ? body(this.ctx, this.config) : body.apply(this.ctx, this.config)
+    const result = typeof body === 'function' ? body(this.#ctx, this.config) : body.apply(this.#ctx, this.config)
     return result instanceof Promise ? result.then(() => undefined) : undefined
   }
 
-  private resolveConfig(): unknown {
-    return this.ctx.waterfall('internal/config', this, () => this.raw)
+  #resolveConfig(): unknown {
+    return this.#ctx.waterfall('internal/config', this, () => this.#raw)
   }
 
-  private bindConfig(body: Plugin, raw: unknown): unknown {
-    this.follow = undefined
+  #bindConfig(body: Plugin, raw: unknown): unknown {
+    this.#follow = undefined
     const schema = (body as { Config?: unknown }).Config
     if (schema instanceof ConfigSchema || isSchemaLike(schema)) {
       const bound = (schema as ConfigSchema<any>).bind(raw)
-      this.follow = bound.follow
+      this.#follow = bound.follow
       return bound.config
     }
     return raw
   }
 
   /** Releases everything in reverse order and answers the failures that mean something still runs. */
-  private async unload(): Promise<unknown[]> {
+  async #unload(): Promise<unknown[]> {
     this.state = FiberState.unloading
     const failures: unknown[] = []
     const kept: Held[] = []
-    if (this.service?.[Service.stop]) {
-      const service = this.service
-      this.held.unshift({ label: `${this.name}: stop`, release: () => service[Service.stop]?.(), vital: true })
+    if (this.#service?.[Service.stop]) {
+      const service = this.#service
+      this.#held.unshift({ label: `${this.name}: stop`, release: () => service[Service.stop]?.(), vital: true })
     }
-    this.service = undefined
-    this.offered = undefined
-    while (this.held.length) {
-      const held = this.held.pop()!
-      const failure = await this.release(held)
+    this.#service = undefined
+    this.#offered = undefined
+    while (this.#held.length) {
+      const held = this.#held.pop()!
+      const failure = await this.#release(held)
       if (!failure || !held.vital) continue
       failures.push(failure.error)
       kept.unshift(held)
     }
-    this.held = kept
+    this.#held = kept
     this.state = FiberState.pending
     return failures
   }
 
-  private async release({ label, release }: Held): Promise<{ error: unknown } | undefined> {
+  async #release({ label, release }: Held): Promise<{ error: unknown } | undefined> {
     try {
       await release()
       return undefined
     } catch (error) {
-      this.ctx.logger.error(`${label}: release failed:`, error)
+      this.#ctx.logger.error(`${label}: release failed:`, error)
       return { error }
     }
   }

@@ -1,4 +1,4 @@
-export type LogType = 'error' | 'warn' | 'info' | 'debug'
+type LogType = 'error' | 'warn' | 'info' | 'debug'
 
 export interface LogRecord {
   type: LogType
@@ -33,13 +33,13 @@ export function formatRecord(record: LogRecord, exporter: Pick<LogExporter, 'max
 }
 
 export class LogHub {
-  private readonly exporters = new Set<LogExporter>()
+  readonly #exporters = new Set<LogExporter>()
 
   logger(name: string): Logger {
     const write =
       (type: LogType) =>
       (...content: unknown[]) =>
-        this.write({ type, name, ts: Date.now(), content })
+        this.#write({ type, name, ts: Date.now(), content })
     return {
       error: write('error'),
       warn: write('warn'),
@@ -47,20 +47,20 @@ export class LogHub {
       debug: write('debug'),
       named: (other) => this.logger(other),
       exporter: (exporter) => {
-        this.exporters.add(exporter)
+        this.#exporters.add(exporter)
         return () => {
-          if (this.exporters.delete(exporter)) exporter.close?.()
+          if (this.#exporters.delete(exporter)) exporter.close?.()
         }
       },
     }
   }
 
-  private write(record: LogRecord): void {
+  #write(record: LogRecord): void {
     // Until something takes the records, the serious ones must not vanish.
-    if (!this.exporters.size && (record.type === 'error' || record.type === 'warn')) {
+    if (!this.#exporters.size && (record.type === 'error' || record.type === 'warn')) {
       console[record.type](`[${record.name}]`, ...record.content)
     }
-    for (const exporter of this.exporters) {
+    for (const exporter of this.#exporters) {
       try {
         exporter.export(record)
       } catch (error) {
