@@ -1,4 +1,4 @@
-import type { Cookie, Notice, Window } from 'desktop-webview'
+import type { Cookie, Notice, Release, Window } from 'desktop-webview'
 import {
   app,
   beep,
@@ -43,6 +43,8 @@ import { DesktopShellGeneration } from './shell-generation.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
 import type { DesktopTrayItem } from './tray-menu.ts'
 import { DesktopMenus } from './tray-menu.ts'
+import type { FindUnfinished, Interruption } from './unfinished-work.ts'
+import { UnfinishedWork } from './unfinished-work.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {
@@ -75,6 +77,11 @@ export class DesktopRuntime {
   readonly #terminal: ProfileTerminal
   readonly #folderOpen: DesktopFolderOpenQueue
   readonly #workspaces: DesktopWorkspaceAdmission
+  readonly #unfinished = new UnfinishedWork({
+    window: () => this.#mainWindow,
+    locale: () => this.#currentLocale,
+    logError: (text) => this.logError(text),
+  })
   /** The operator's own, laid over a part of the main window. */
   readonly browser = new DesktopBrowserManager(() => this.#mainWindow)
   /** Pages that agents drive, in the same place. */
@@ -312,6 +319,16 @@ export class DesktopRuntime {
 
   // ---- the end
 
+  /** Whoever does something that the user would miss says so here, and is asked before it is broken off. */
+  registerUnfinishedWork(find: FindUnfinished): Release {
+    return this.#unfinished.register(find)
+  }
+
+  /** To be asked before anything changes: asks the user where something would be lost. */
+  async mayInterrupt(by: Interruption): Promise<boolean> {
+    return await this.#unfinished.mayInterrupt(by)
+  }
+
   async requestRestart(): Promise<void> {
     await this.#options.restart()
   }
@@ -341,15 +358,19 @@ export class DesktopRuntime {
     this.#shell?.releases.add(() => this.tabwright.destroy())
     this.#shell?.releases.add(() => this.agentBrowser.destroy())
     this.#shell?.releases.add(() => this.browser.destroy())
+    const quit = async () => {
+      if (await this.mayInterrupt('quit')) spec.requestQuit(0)
+    }
     const generation = new DesktopShellGeneration({
       spec,
+      quit,
       strategy: this.#strategy,
       isQuitting: () => this.#quitting,
       buildTrayTemplate: () =>
         this.#menus.tray(this.#currentLocale, this.#trayConversations, {
           productName: spec.productName,
           show: () => this.show(),
-          quit: () => spec.requestQuit(0),
+          quit,
           dispatch: (action) => generation.dispatchTrayConversationAction(action),
         }),
       buildApplicationMenuItems: () => this.#menus.application(),

@@ -35,6 +35,8 @@ export interface DesktopShellGenerationOptions {
   spec: DesktopShellSpec
   strategy: DesktopPlatformStrategy
   isQuitting(): boolean
+  /** The user wants the application to end. */
+  quit(): void
   buildTrayTemplate(): MenuItem[]
   buildApplicationMenuItems(): MenuItem[]
   bridge: Omit<WindowBridgeOptions, 'origin' | 'showWindow' | 'logError'>
@@ -235,7 +237,7 @@ export class DesktopShellGeneration {
       ...this.#keepAdmission(window.page),
       ...answerWindowBridge(window, { ...this.#options.bridge, origin, logError, showWindow: () => this.show() }),
       ...guardNavigation(window.page, spec.url, logError),
-      ...handleWindowKeys(window.page, platform, () => spec.requestQuit(0)),
+      ...handleWindowKeys(window.page, platform, () => this.#options.quit()),
       () => attention.clear(),
     ]
     for (const part of parts) this.#windowReleases.add(part)
@@ -289,7 +291,7 @@ export class DesktopShellGeneration {
     if (this.#hasOfferedToQuit || !tray || (await tray.isShown())) return
     this.#hasOfferedToQuit = true
     const locale = options.spec.readLocalePreference() ?? desktopLocaleFromLanguageTag(app.locale)
-    if (await asksToQuit(locale, options.spec.productName)) options.spec.requestQuit(0)
+    if (await asksToQuit(locale, options.spec.productName)) options.quit()
   }
 
   #watchPage(page: Page): Release[] {
