@@ -63,7 +63,8 @@ test('files dropped anywhere are added or refused, and never open in place of th
 
 test('the sign of a drag goes with the drag, also where elements vanish or others take the files', () => {
   const { onAddFiles } = show()
-  const [outer, inner] = [place(), document.createElement('i')]
+  const outer = place()
+  const inner = document.createElement('i')
   outer.append(inner)
   drag('dragenter', outer)
   drag('dragenter', inner)

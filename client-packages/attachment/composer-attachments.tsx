@@ -9,7 +9,7 @@ import { FileCard, fileCardLabels } from './file-card.tsx'
 import { ImageThumbnail } from './image-thumbnail.tsx'
 
 /** What the composer gives to the component that shows its attachments. */
-export interface ComposerAttachmentsOwner {
+interface ComposerAttachmentsOwner {
   attachments: readonly DraftAttachment[]
   uploads: ReadonlyMap<string, UploadRecord>
   canAcceptDrop: boolean

@@ -37,7 +37,7 @@ export function AppFrame({
   const geometry = frameGeometry(info, { windowsTitlebar, macos, folded: useFoldedLandscape() })
   const { columns, drawer, centred, collapsed, sidebarWidth, rightbarWidth } = geometry
   const drawerOpen = drawer && !collapsed
-  const motion = useFrameMotion(frame, geometry, rightbarTrack, viewportWidth)
+  const motion = useFrameMotion({ frame, geometry, rightbarTrack, viewportWidth })
 
   useFrameWidth(frame, actions.setViewportWidth)
   useDrawerKeyboard(sidebar, drawerOpen, actions.toggleSidebar)

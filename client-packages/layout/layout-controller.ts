@@ -7,42 +7,42 @@ type Panels = ReturnType<typeof layoutStore.create>['actions']
 /** The service `layout`: what the rest of the page may do with the frame. */
 export class LayoutController implements Layout {
   readonly panelInfo: ExternalStore<PanelInfo>
-  private readonly panels: Panels
-  private readonly hasMainPanel: (key: string) => boolean
-  private navigation = new AbortController()
+  readonly #panels: Panels
+  readonly #hasMainPanel: (key: string) => boolean
+  #navigation = new AbortController()
 
   constructor(store: Store<LayoutState, Panels>, hasMainPanel: (key: string) => boolean) {
-    this.panels = store.actions
-    this.hasMainPanel = hasMainPanel
+    this.#panels = store.actions
+    this.#hasMainPanel = hasMainPanel
     this.panelInfo = { getSnapshot: () => store.getSnapshot().panelInfo, subscribe: store.subscribe }
   }
 
   selectPanel(panelId: string | null): void {
-    if (panelId !== null && !this.hasMainPanel(panelId))
+    if (panelId !== null && !this.#hasMainPanel(panelId))
       throw new Error(`layout.selectPanel: main panel "${panelId}" is not registered`)
-    this.navigation.abort()
-    this.panels.selectPanel(panelId)
+    this.#navigation.abort()
+    this.#panels.selectPanel(panelId)
   }
 
   beginNavigation(): AbortSignal {
-    this.navigation.abort()
-    this.navigation = new AbortController()
-    return this.navigation.signal
+    this.#navigation.abort()
+    this.#navigation = new AbortController()
+    return this.#navigation.signal
   }
 
   toggleSidebar(): void {
-    this.panels.toggleSidebar()
+    this.#panels.toggleSidebar()
   }
 
   openRightbar(track: boolean, fullscreen: boolean): void {
-    this.panels.openRightbar(track, fullscreen)
+    this.#panels.openRightbar(track, fullscreen)
   }
 
   closeRightbar(): void {
-    this.panels.closeRightbar()
+    this.#panels.closeRightbar()
   }
 
   dispose(): void {
-    this.navigation.abort()
+    this.#navigation.abort()
   }
 }

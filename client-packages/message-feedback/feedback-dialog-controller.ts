@@ -23,81 +23,83 @@ const CLOSED = { target: null, category: null, text: '', submitting: false, fail
 /** What keeps the user from sending anything now, as a code; nothing when nothing does. */
 export type Obstacle = () => string | undefined
 
+type Send = (target: FeedbackTarget, entry: FeedbackEntry) => Promise<OperationResult>
+
 /** One conversation's dialog: what the user is writing, and how sending it went. */
 export class FeedbackDialogController {
-  private readonly store = createSnapshotStore<FeedbackDialogState>({ ...CLOSED, toast: 0 })
-  private readonly send: (target: FeedbackTarget, entry: FeedbackEntry) => Promise<OperationResult>
-  private readonly obstacle: Obstacle
+  readonly #store = createSnapshotStore<FeedbackDialogState>({ ...CLOSED, toast: 0 })
+  readonly #send: Send
+  readonly #obstacle: Obstacle
   /** What was written and not sent, by what it is about. */
-  private readonly drafts = new Map<string, FeedbackDraft>()
+  readonly #drafts = new Map<string, FeedbackDraft>()
   /** Tells whether the dialog is still the one that sent something. */
-  private generation = 0
-  private thanks = 0
+  #generation = 0
+  #thanks = 0
 
-  constructor(send: FeedbackDialogController['send'], obstacle: Obstacle = () => undefined) {
-    this.send = send
-    this.obstacle = obstacle
+  constructor(send: Send, obstacle: Obstacle = () => undefined) {
+    this.#send = send
+    this.#obstacle = obstacle
   }
 
   get state(): ExternalStore<FeedbackDialogState> {
-    return this.store
+    return this.#store
   }
 
   /** Says at once what would keep the feedback from being sent, before anybody writes it. */
   open(target: FeedbackTarget): void {
     this.dismiss()
-    const failure = this.obstacle()
-    this.change(failure ? { failure, toast: 0 } : { ...this.drafts.get(placeOf(target)), target })
+    const failure = this.#obstacle()
+    this.#change(failure ? { failure, toast: 0 } : { ...this.#drafts.get(placeOf(target)), target })
   }
 
   /** What was written is there again when the dialog comes back. */
   dismiss(): void {
-    const { target, category, text } = this.store.getSnapshot()
-    if (target) this.drafts.set(placeOf(target), { category, text })
-    this.close()
+    const { target, category, text } = this.#store.getSnapshot()
+    if (target) this.#drafts.set(placeOf(target), { category, text })
+    this.#close()
   }
 
   edit(draft: FeedbackDraft): void {
-    const { target, submitting } = this.store.getSnapshot()
-    if (target && !submitting) this.change(draft)
+    const { target, submitting } = this.#store.getSnapshot()
+    if (target && !submitting) this.#change(draft)
   }
 
   async submitDraft(): Promise<void> {
-    const { target, category, text, submitting } = this.store.getSnapshot()
+    const { target, category, text, submitting } = this.#store.getSnapshot()
     if (!target || submitting) return
-    const { generation } = this
-    this.change({ submitting: true, failure: null })
-    const result = await this.send(target, { text: text.trim() || undefined, category: category ?? undefined })
-    const isOpen = generation === this.generation
+    const generation = this.#generation
+    this.#change({ submitting: true, failure: null })
+    const result = await this.#send(target, { text: text.trim() || undefined, category: category ?? undefined })
+    const isOpen = generation === this.#generation
     if (result.ok) {
-      if (isOpen) this.close()
-      this.drafts.delete(placeOf(target))
-      this.thanks += 1
-      this.change({ toast: this.thanks })
-    } else if (isOpen) this.change({ submitting: false, failure: result.error.code, toast: 0 })
+      if (isOpen) this.#close()
+      this.#drafts.delete(placeOf(target))
+      this.#thanks += 1
+      this.#change({ toast: this.#thanks })
+    } else if (isOpen) this.#change({ submitting: false, failure: result.error.code, toast: 0 })
   }
 
   dismissFailure(): void {
-    this.change({ failure: null })
+    this.#change({ failure: null })
   }
 
   dismissToast(seq: number): void {
-    if (this.store.getSnapshot().toast === seq) this.change({ toast: 0 })
+    if (this.#store.getSnapshot().toast === seq) this.#change({ toast: 0 })
   }
 
   dispose(): void {
-    this.close()
-    this.drafts.clear()
-    this.change({ toast: 0 })
+    this.#close()
+    this.#drafts.clear()
+    this.#change({ toast: 0 })
   }
 
-  private close(): void {
-    this.generation += 1
-    this.change(CLOSED)
+  #close(): void {
+    this.#generation += 1
+    this.#change(CLOSED)
   }
 
-  private change(part: Partial<FeedbackDialogState>): void {
-    this.store.set({ ...this.store.getSnapshot(), ...part })
+  #change(part: Partial<FeedbackDialogState>): void {
+    this.#store.set({ ...this.#store.getSnapshot(), ...part })
   }
 }
 

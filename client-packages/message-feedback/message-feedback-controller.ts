@@ -18,113 +18,115 @@ const DISPOSED: OperationResult = Object.freeze({
 
 /** The ratings of one conversation. They are loaded when somebody is about to need them, and changed one at a time. */
 export class MessageFeedbackController implements ExternalStore<SessionFeedbackView> {
-  private readonly sessionId: string
-  private readonly remote: MessageFeedbackRemote
-  private readonly listeners = new Set<() => void>()
-  private view = INITIAL_VIEW
-  private loading: Promise<OperationResult> | undefined
-  private lastTurn: Promise<unknown> = Promise.resolve()
-  private disposed = false
+  readonly #sessionId: string
+  readonly #remote: MessageFeedbackRemote
+  readonly #listeners = new Set<() => void>()
+  #view = INITIAL_VIEW
+  #loading: Promise<OperationResult> | undefined
+  #lastTurn: Promise<unknown> = Promise.resolve()
+  #disposed = false
 
   constructor(sessionId: string, remote: MessageFeedbackRemote) {
-    this.sessionId = sessionId
-    this.remote = remote
+    this.#sessionId = sessionId
+    this.#remote = remote
   }
 
   getSnapshot(): SessionFeedbackView {
-    return this.view
+    return this.#view
   }
 
   subscribe(listener: () => void): () => void {
-    this.listeners.add(listener)
-    return () => void this.listeners.delete(listener)
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
   }
 
   async ensure(): Promise<OperationResult> {
-    return this.view.status === 'ready' ? OK : this.refresh()
+    return this.#view.status === 'ready' ? OK : this.#refresh()
   }
 
   rate(messageId: string, rating: Rating, { text, category }: FeedbackEntry): Promise<OperationResult> {
-    const { sessionId, remote } = this
-    return this.inTurn(async () => {
-      const ifVersion = this.view.items.get(messageId)?.version ?? null
+    const sessionId = this.#sessionId
+    const remote = this.#remote
+    return this.#inTurn(async () => {
+      const ifVersion = this.#view.items.get(messageId)?.version ?? null
       const answer = await remote.put({ sessionId, messageId, rating, note: text, category, ifVersion })
-      return this.settle(messageId, resultOf(answer))
+      return this.#settle(messageId, resultOf(answer))
     })
   }
 
   /** Takes the rating back, if it still is what the user saw. */
   retract(messageId: string, rating: Rating): Promise<OperationResult> {
-    const { sessionId, remote } = this
-    return this.inTurn(async () => {
-      const item = this.view.items.get(messageId)
+    const sessionId = this.#sessionId
+    const remote = this.#remote
+    return this.#inTurn(async () => {
+      const item = this.#view.items.get(messageId)
       if (item?.rating !== rating) return OK
       const result = resultOf(await remote.delete({ sessionId, messageId, ifVersion: item.version }))
-      return this.settle(messageId, result.ok ? { ok: true, value: null } : result)
+      return this.#settle(messageId, result.ok ? { ok: true, value: null } : result)
     })
   }
 
   /** Loads again what may have changed unseen. */
   resync(): Promise<OperationResult> {
-    return this.inTurn(() => this.refresh(), false)
+    return this.#inTurn(() => this.#refresh(), false)
   }
 
   dispose(): void {
-    this.disposed = true
-    this.listeners.clear()
+    this.#disposed = true
+    this.#listeners.clear()
   }
 
   /** Each change sees what the one before has left, so that it names the right version. */
-  private inTurn(work: () => Promise<OperationResult>, needsItems = true): Promise<OperationResult> {
-    const turn = this.lastTurn.then(async () => {
-      if (this.disposed) return DISPOSED
+  #inTurn(work: () => Promise<OperationResult>, needsItems = true): Promise<OperationResult> {
+    const turn = this.#lastTurn.then(async () => {
+      if (this.#disposed) return DISPOSED
       const loaded = needsItems ? await this.ensure() : OK
       if (!loaded.ok) return loaded
-      return this.disposed ? DISPOSED : work()
+      return this.#disposed ? DISPOSED : work()
     })
-    this.lastTurn = turn.catch(() => undefined)
+    this.#lastTurn = turn.catch(() => undefined)
     return turn
   }
 
-  private refresh(): Promise<OperationResult> {
-    this.loading ??= this.load().finally(() => {
-      this.loading = undefined
+  #refresh(): Promise<OperationResult> {
+    this.#loading ??= this.#load().finally(() => {
+      this.#loading = undefined
     })
-    return this.loading
+    return this.#loading
   }
 
-  private async load(): Promise<OperationResult> {
-    this.publish({ status: 'loading', items: this.view.items, error: null })
-    const result = resultOf(await this.remote.list({ sessionId: this.sessionId }))
-    if (this.disposed) return OK
+  async #load(): Promise<OperationResult> {
+    this.#publish({ status: 'loading', items: this.#view.items, error: null })
+    const result = resultOf(await this.#remote.list({ sessionId: this.#sessionId }))
+    if (this.#disposed) return OK
     if (result.ok) {
       const items = new Map(result.value.items.map((item) => [item.messageId, item]))
-      this.publish({ status: 'ready', items, error: null })
+      this.#publish({ status: 'ready', items, error: null })
       return OK
     }
-    this.publish({ status: 'error', items: this.view.items, error: result.error.message })
+    this.#publish({ status: 'error', items: this.#view.items, error: result.error.message })
     return { ok: false, error: result.error }
   }
 
-  private settle(messageId: string, result: ReturnType<typeof resultOf<FeedbackItem | null>>): OperationResult {
+  #settle(messageId: string, result: ReturnType<typeof resultOf<FeedbackItem | null>>): OperationResult {
     if (result.ok) {
-      this.commit(messageId, result.value)
+      this.#commit(messageId, result.value)
       return OK
     }
-    if (result.current !== undefined) this.commit(messageId, result.current)
+    if (result.current !== undefined) this.#commit(messageId, result.current)
     return { ok: false, error: result.error }
   }
 
-  private commit(messageId: string, item: FeedbackItem | null): void {
-    const items = new Map(this.view.items)
+  #commit(messageId: string, item: FeedbackItem | null): void {
+    const items = new Map(this.#view.items)
     if (item) items.set(messageId, item)
     else items.delete(messageId)
-    this.publish({ status: 'ready', items, error: null })
+    this.#publish({ status: 'ready', items, error: null })
   }
 
-  private publish(view: SessionFeedbackView): void {
-    this.view = Object.freeze(view)
-    for (const listener of [...this.listeners]) {
+  #publish(view: SessionFeedbackView): void {
+    this.#view = Object.freeze(view)
+    for (const listener of [...this.#listeners]) {
       try {
         listener()
       } catch (error) {

@@ -2,11 +2,11 @@ import type { SlotProps } from '@kestrove-ai/kvr-client'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draw, hook } from '../workspace/model/test-page.tsx'
-import { dictionaries } from './dictionaries.ts'
 import { FeedbackDialog } from './FeedbackDialog.tsx'
 import { createFeedbackSurface } from './feedback-surface.ts'
 import { MessageFeedbackActions } from './MessageFeedbackActions.tsx'
 import { AWAY, feedbackHost, rated } from './test-host.ts'
+import { dictionaries } from './texts.ts'
 
 const t: SlotProps['t'] = (key) => (dictionaries.en as Record<string, string>)[key] ?? key
 

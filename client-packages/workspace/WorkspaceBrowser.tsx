@@ -30,7 +30,13 @@ export function WorkspaceBrowser(props: BrowserProps) {
     () => ({ pinnedSessionIds, archivedSessionIds, archivedFilter }),
     [pinnedSessionIds, archivedSessionIds, archivedFilter],
   )
-  const orders = useSessionOrders(sessions, workspaceList, rowState, view, actions)
+  const orders = useSessionOrders({
+    sessions,
+    workspaces: workspaceList,
+    orderState: rowState,
+    view,
+    actions,
+  })
   const workspaces = useMemo(
     () => items.map((item) => ({ ...item, title: workspaceDisplayTitle(item.title, t('workspace.defaultName')) })),
     [items, t],

@@ -13,11 +13,16 @@ const alert = page.getByRole('alert')
 /** The dialogs of a sidebar with two workspaces, one of which is being renamed or deleted. */
 function dialogsFor(action: WorkspaceActionRequest['action']) {
   const request = { action, workspaceId: 'a', displayTitle: 'Default workspace', storedTitle: 'default-workspace' }
-  const [renameWorkspace, deleteWorkspace] = [vi.fn(), vi.fn()]
+  const renameWorkspace = vi.fn()
+  const deleteWorkspace = vi.fn()
   const settled = vi.fn(() => show(null))
   const sidebar = (...workspaces: { workspaceId: string; title: string }[]) => (
     <WorkspaceDialogs
-      {...{ request, workspaces, renameWorkspace, deleteWorkspace, t }}
+      request={request}
+      workspaces={workspaces}
+      renameWorkspace={renameWorkspace}
+      deleteWorkspace={deleteWorkspace}
+      t={t}
       settleWorkspaceAction={settled}
     />
   )

@@ -2,7 +2,6 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import { createSnapshotStore, derive } from '@kestrove-ai/kvr-client-store'
-import { dictionaries } from './dictionaries.ts'
 import { registerMenuIcons } from './kit/menu-icons.tsx'
 import {
   type Notify,
@@ -21,6 +20,7 @@ import { registerSurfaces } from './register-surfaces.ts'
 import { registerSessionMenus } from './sessions/session-menu-items.tsx'
 import { registerToasts } from './sessions/toasts.tsx'
 import { fileManagers } from './texts/file-managers.ts'
+import { dictionaries } from './texts.ts'
 
 export type { SessionArchiveRequest, WorkspaceActionRequest, WorkspaceToastNotice } from './model/requests.ts'
 export { NS }

@@ -15,7 +15,7 @@ export interface DesktopWechatCallback {
   code: string
 }
 
-export interface DesktopWechatBindingBridge {
+interface DesktopWechatBindingBridge {
   begin(state: string): Promise<void>
   cancel(state: string): Promise<void>
   onCallback(listener: (callback: DesktopWechatCallback) => void): () => void

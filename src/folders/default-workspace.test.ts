@@ -51,7 +51,8 @@ test('the page has it brought back, once for everybody who asks at the same time
   const workspaces = registry('/other')
   ctx.provide('workspaceRegistry', workspaces)
   const home = testFolder()
-  const [validateDirectory, reportError] = [vi.fn(allow), vi.fn()]
+  const validateDirectory = vi.fn(allow)
+  const reportError = vi.fn()
   applyDefaultWorkspaceRoute(ctx, { home, validateDirectory, reportError })
 
   const { origin } = ctx.webServer

@@ -35,48 +35,48 @@ export interface FolderLaunchesOptions {
 
 /** Gives the page the folders that the system has handed over, one by one, and tells of those that did not open. */
 export class FolderLaunches {
-  private readonly options: FolderLaunchesOptions
-  private readonly texts: (typeof TEXTS)['en']
+  readonly #options: FolderLaunchesOptions
+  readonly #texts: (typeof TEXTS)['en']
 
   constructor(options: FolderLaunchesOptions) {
-    this.options = options
-    this.texts = TEXTS[options.chinese ? 'zh' : 'en']
+    this.#options = options
+    this.#texts = TEXTS[options.chinese ? 'zh' : 'en']
   }
 
   async next(): Promise<DesktopFolderLaunch | null> {
-    const { queue, showWindow } = this.options
+    const { queue, showWindow } = this.#options
     const request = queue.take()
     if (!request) return null
     const { id, paths } = request
     try {
       showWindow()
-      return { id, path: await this.admit(paths) }
+      return { id, path: await this.#admit(paths) }
     } catch (error) {
       return { id, error: messageOf(error) }
     }
   }
 
   async complete(id: unknown, error: unknown): Promise<void> {
-    const { queue, showError } = this.options
+    const { queue, showError } = this.#options
     if (error !== undefined && (typeof error !== 'string' || error.length > MAX_ERROR_LENGTH))
       throw new Error('Invalid folder-open error')
     queue.complete(id)
-    if (error !== undefined) await showError(this.texts.failed, error)
+    if (error !== undefined) await showError(this.#texts.failed, error)
   }
 
   /** The page has gone, and with it the answer whether it had opened the folder. */
   interrupt(): void {
-    const { queue, showError, logError } = this.options
+    const { queue, showError, logError } = this.#options
     if (!queue.interrupt()) return
-    showError(this.texts.failed, this.texts.interrupted).catch((error) =>
+    showError(this.#texts.failed, this.#texts.interrupted).catch((error) =>
       logError(`kvr-plugin-desktop: the interrupted folder could not be told of: ${messageOf(error)}`),
     )
   }
 
-  private async admit([folder = '', ...more]: readonly string[]): Promise<string> {
-    if (more.length) throw new Error(this.texts.several)
-    if (!(await existingDirectoryPaths([folder])).length) throw new Error(this.texts.missing)
-    if (!(await this.options.validate(folder))) throw new Error(this.texts.refused)
+  async #admit([folder = '', ...more]: readonly string[]): Promise<string> {
+    if (more.length) throw new Error(this.#texts.several)
+    if (!(await existingDirectoryPaths([folder])).length) throw new Error(this.#texts.missing)
+    if (!(await this.#options.validate(folder))) throw new Error(this.#texts.refused)
     return folder
   }
 }

@@ -51,7 +51,9 @@ function application() {
 
 test('macOS hands over one by one what belongs together', () => {
   vi.useFakeTimers()
-  const [app, queue, cancel] = [application(), new DesktopFolderOpenQueue('darwin'), vi.fn()]
+  const app = application()
+  const queue = new DesktopFolderOpenQueue('darwin')
+  const cancel = vi.fn()
   const remove = installNativeFolderOpen(app, queue, 'darwin', false)
   for (const folder of ['/a', '/b', '/c']) {
     app.tell('openFile', { path: folder, cancel })
@@ -84,7 +86,8 @@ test('a second start hands its folders to the first one, on Windows alone', () =
   ).toEqual(['/site'])
 
   for (const platform of ['win32', 'linux']) {
-    const [app, queue] = [application(), new DesktopFolderOpenQueue(platform)]
+    const app = application()
+    const queue = new DesktopFolderOpenQueue(platform)
     installNativeFolderOpen(app, queue, platform, false)
     const folderPaths = [path.join(folder, 'site'), path.join(folder, 'site/file.txt'), path.join(folder, 'gone')]
     app.tell('secondInstance', { ...second, data: { folderPaths } })

@@ -132,11 +132,13 @@ async function loadSystemVolumeQuery(): Promise<WindowsVolumeQuery> {
     'uint32_t',
   ])
   // On a thread of their own: a network drive that has gone may take half a minute to say so.
-  const [askDriveType, askInformation] = [promisify(driveTypeOf.async), promisify(informationOf.async)]
+  const askDriveType = promisify(driveTypeOf.async)
+  const askInformation = promisify(informationOf.async)
   return async (file) => {
     const root = volumeRoot(file)
     const length = 260
-    const [volumeName, fileSystemName] = [Buffer.alloc(length * 2), Buffer.alloc(length * 2)]
+    const volumeName = Buffer.alloc(length * 2)
+    const fileSystemName = Buffer.alloc(length * 2)
     const numbers = [0, 1, 2].map(() => Buffer.alloc(4))
     if (!(await askInformation(root, volumeName, length, ...numbers, fileSystemName, length)))
       throw new Error(`GetVolumeInformationW failed for ${root}`)

@@ -54,26 +54,26 @@ const BOXES = {
 
 /** Decides which folders may become workspaces, and lets the user choose one. */
 export class DesktopWorkspaceAdmission {
-  private readonly options: DesktopWorkspaceAdmissionOptions
-  private picking: Promise<PickedDirectory | null> | undefined
+  readonly #options: DesktopWorkspaceAdmissionOptions
+  #picking: Promise<PickedDirectory | null> | undefined
 
   constructor(options: DesktopWorkspaceAdmissionOptions) {
-    this.options = options
+    this.#options = options
   }
 
   /** One dialog at a time: a caller who asks meanwhile gets its answer too. The choice is not validated. */
   async pickDirectory(): Promise<PickedDirectory | null> {
-    const { canPickDirectory, platform } = this.options
+    const { canPickDirectory, platform } = this.#options
     if (!canPickDirectory) throw new Error(`kvr-plugin-desktop: native workspace picker is unavailable on ${platform}`)
-    this.picking ??= this.pick().finally(() => {
-      this.picking = undefined
+    this.#picking ??= this.#pick().finally(() => {
+      this.#picking = undefined
     })
-    return await this.picking
+    return await this.#picking
   }
 
   /** Whether the folder may be stored as a workspace. May ask the user, or tell them why not. */
   async validateDirectory(folder: string): Promise<boolean> {
-    const { platform, locale, logError, showMessageBox, volumeQuery } = this.options
+    const { platform, locale, logError, showMessageBox, volumeQuery } = this.#options
     const decision = await evaluateWindowsWorkspaceVolume(platform, folder, volumeQuery)
     if (decision.action === 'allow') return true
     const { action, concern } = decision
@@ -92,8 +92,8 @@ export class DesktopWorkspaceAdmission {
     return confirmed
   }
 
-  private async pick(): Promise<PickedDirectory | null> {
-    const { locale, platform, showOpenDialog } = this.options
+  async #pick(): Promise<PickedDirectory | null> {
+    const { locale, platform, showOpenDialog } = this.#options
     const { cancelled, paths } = await showOpenDialog({ title: PICKER_TITLE[locale()], folders: true })
     const [chosen] = paths
     if (cancelled || chosen === undefined) return null

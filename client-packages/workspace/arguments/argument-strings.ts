@@ -28,46 +28,46 @@ const SIMPLE_ESCAPES: Readonly<Record<string, string>> = {
 export class ArgumentStrings {
   /** Some read has come to something that is no escape. */
   foundInvalid = false
-  private readonly scanner: ArgumentScanner
-  private readonly cursors = new WeakMap<StringEntry, Cursors>()
+  readonly #scanner: ArgumentScanner
+  readonly #cursors = new WeakMap<StringEntry, Cursors>()
 
   constructor(scanner: ArgumentScanner) {
-    this.scanner = scanner
+    this.#scanner = scanner
   }
 
   /** Stops counting soon after the limit. */
   length(entry: StringEntry, limit: number): number {
-    const cursors = this.cursorsOf(entry)
+    const cursors = this.#cursorsOf(entry)
     if (cursors.text && cursors.text.at === entry.end) return cursors.text.length
     cursors.length ??= begin(entry)
-    return this.advance(entry, cursors.length, limit, false).length
+    return this.#advance(entry, cursors.length, limit, false).length
   }
 
   text(entry: StringEntry): string {
-    const cursors = this.cursorsOf(entry)
+    const cursors = this.#cursorsOf(entry)
     if (!cursors.text && entry.end >= 0 && entry.needsDecoding && entry.invalidAt === undefined) {
-      const text = parseString(this.scanner.slice(entry.start, entry.end))
+      const text = parseString(this.#scanner.slice(entry.start, entry.end))
       if (text !== undefined) cursors.text = { at: entry.end, length: text.length, text }
     }
     cursors.text ??= begin(entry)
-    return this.advance(entry, cursors.text, Number.POSITIVE_INFINITY, true).text
+    return this.#advance(entry, cursors.text, Number.POSITIVE_INFINITY, true).text
   }
 
   prefix(entry: StringEntry, limit: number): string {
-    const { prefixes } = this.cursorsOf(entry)
+    const { prefixes } = this.#cursorsOf(entry)
     const cursor = prefixes.get(limit) ?? begin(entry)
     prefixes.set(limit, cursor)
-    return this.advance(entry, cursor, limit, true).text
+    return this.#advance(entry, cursor, limit, true).text
   }
 
-  private cursorsOf(entry: StringEntry): Cursors {
-    const cursors = this.cursors.get(entry) ?? { prefixes: new Map() }
-    this.cursors.set(entry, cursors)
+  #cursorsOf(entry: StringEntry): Cursors {
+    const cursors = this.#cursors.get(entry) ?? { prefixes: new Map() }
+    this.#cursors.set(entry, cursors)
     return cursors
   }
 
-  private advance(entry: StringEntry, cursor: Cursor, limit: number, withText: boolean): Cursor {
-    const { scanner } = this
+  #advance(entry: StringEntry, cursor: Cursor, limit: number, withText: boolean): Cursor {
+    const scanner = this.#scanner
     const end = Math.min(
       entry.end < 0 ? scanner.consumed : entry.end,
       entry.invalidAt ?? Number.POSITIVE_INFINITY,
@@ -80,7 +80,7 @@ export class ArgumentStrings {
     }
     while (cursor.at < end && cursor.length < limit) {
       const most = Math.min(end, cursor.at + limit - cursor.length)
-      const plain = entry.needsDecoding ? this.plainEnd(cursor.at, most) : most
+      const plain = entry.needsDecoding ? this.#plainEnd(cursor.at, most) : most
       if (plain > cursor.at) {
         take(plain)
         continue
@@ -100,9 +100,10 @@ export class ArgumentStrings {
   }
 
   /** Up to the next character that means something else, or the end of its chunk. */
-  private plainEnd(from: number, most: number): number {
-    const index = this.scanner.chunkAt(from)
-    const [chunk, start] = [this.scanner.chunks[index]!, this.scanner.startOf(index)]
+  #plainEnd(from: number, most: number): number {
+    const index = this.#scanner.chunkAt(from)
+    const chunk = this.#scanner.chunks[index]!
+    const start = this.#scanner.startOf(index)
     const end = Math.min(chunk.length, most - start)
     let at = from - start
     while (at < end && chunk[at] !== '\\' && chunk[at]! >= ' ') at += 1

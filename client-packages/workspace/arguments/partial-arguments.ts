@@ -20,10 +20,10 @@ export class PartialArguments {
   readonly object?: Readonly<Record<string, unknown>>
   /** No more text comes. */
   sealed = false
-  private readonly scanner = new ArgumentScanner()
-  private readonly strings = new ArgumentStrings(this.scanner)
-  private readonly reads = new Map<string, RecordedRead>()
-  private foundInvalid = false
+  readonly #scanner = new ArgumentScanner()
+  readonly #strings = new ArgumentStrings(this.#scanner)
+  readonly #reads = new Map<string, RecordedRead>()
+  #foundInvalid = false
 
   constructor(object?: Readonly<Record<string, unknown>>) {
     this.object = object
@@ -43,7 +43,7 @@ export class PartialArguments {
   }
 
   get chunks(): readonly string[] {
-    return this.scanner.chunks
+    return this.#scanner.chunks
   }
 
   get isSealed(): boolean {
@@ -51,28 +51,28 @@ export class PartialArguments {
   }
 
   get invalid(): boolean {
-    this.scanner.scan()
-    return this.scanner.invalidAt !== undefined || this.strings.foundInvalid || this.foundInvalid
+    this.#scanner.scan()
+    return this.#scanner.invalidAt !== undefined || this.#strings.foundInvalid || this.#foundInvalid
   }
 
   append(fragment: string): void {
     if (this.sealed) throw new Error('PartialArguments: cannot append to a sealed view')
-    this.scanner.append(fragment)
+    this.#scanner.append(fragment)
   }
 
   /** Ends the stream with its whole text, and answers the view to go on with. */
   settle(text: string): PartialArguments {
-    if (this.object || text.length !== this.scanner.size || !this.isText(text)) return PartialArguments.fromText(text)
-    this.scanner.join(text)
+    if (this.object || text.length !== this.#scanner.size || !this.#isText(text)) return PartialArguments.fromText(text)
+    this.#scanner.join(text)
     this.sealed = true
     return this
   }
 
   /** Whether something that was asked before has another answer now. */
   refresh(): boolean {
-    if (!this.reads.size) return false
-    this.scanner.scan()
-    const reads = [...this.reads.values()]
+    if (!this.#reads.size) return false
+    this.#scanner.scan()
+    const reads = [...this.#reads.values()]
     const ordered = [...reads.filter((read) => !read.isCompletion), ...reads.filter((read) => read.isCompletion)]
     let changed = false
     for (const read of ordered) {
@@ -80,16 +80,16 @@ export class PartialArguments {
       changed ||= !Object.is(answer, read.last)
       read.last = answer
     }
-    if (this.sealed) this.reads.clear()
+    if (this.sealed) this.#reads.clear()
     return changed
   }
 
   closed(): boolean {
-    return this.remember('closed', '', () => this.closedNow())
+    return this.#remember('closed', '', () => this.closedNow())
   }
 
   keys(): readonly string[] {
-    return this.remember(
+    return this.#remember(
       'keys',
       '',
       () => this.keysNow(),
@@ -98,17 +98,17 @@ export class PartialArguments {
   }
 
   has(key: string): boolean {
-    return this.remember('has', key, () => this.hasNow(key))
+    return this.#remember('has', key, () => this.hasNow(key))
   }
 
   complete(key: string): boolean {
-    return this.remember('complete', key, () => this.completeNow(key))
+    return this.#remember('complete', key, () => this.completeNow(key))
   }
 
   /** With a step, only every so many characters count as a change. */
   stringLength(key: string, { step = 1, offset = 0 }: { step?: number; offset?: number } = {}): number | undefined {
     const size = Math.max(1, Math.trunc(step))
-    return this.remember(
+    return this.#remember(
       `length:${size}:${offset}`,
       key,
       () => this.lengthNow(key),
@@ -118,92 +118,92 @@ export class PartialArguments {
 
   stringExceeds(key: string, maxLength: number): boolean {
     const limit = Math.max(0, Math.trunc(maxLength))
-    return this.remember(`exceeds:${limit}`, key, () => (this.lengthNow(key, limit + 1) ?? 0) > limit)
+    return this.#remember(`exceeds:${limit}`, key, () => (this.lengthNow(key, limit + 1) ?? 0) > limit)
   }
 
   text(key: string): string | undefined {
-    return this.remember('text', key, () => this.textNow(key))
+    return this.#remember('text', key, () => this.textNow(key))
   }
 
   textPrefix(key: string, maxLength: number): string | undefined {
     const limit = Math.max(1, Math.trunc(maxLength))
-    return this.remember(`prefix:${limit}`, key, () => this.textPrefixNow(key, limit))
+    return this.#remember(`prefix:${limit}`, key, () => this.textPrefixNow(key, limit))
   }
 
   value(key: string): unknown {
-    return this.remember('value', key, () => this.valueNow(key))
+    return this.#remember('value', key, () => this.valueNow(key))
   }
 
   closedNow(): boolean {
-    this.scanner.scan()
-    return this.sealed || this.scanner.isClosed
+    this.#scanner.scan()
+    return this.sealed || this.#scanner.isClosed
   }
 
   /** The keys whose values have begun, in that order. */
   keysNow(): readonly string[] {
-    this.scanner.scan()
-    return this.object ? Object.keys(this.object) : this.scanner.order
+    this.#scanner.scan()
+    return this.object ? Object.keys(this.object) : this.#scanner.order
   }
 
   hasNow(key: string): boolean {
-    return this.object ? Object.hasOwn(this.object, key) : this.entry(key) !== undefined
+    return this.object ? Object.hasOwn(this.object, key) : this.#entry(key) !== undefined
   }
 
   completeNow(key: string): boolean {
     if (this.object) return Object.hasOwn(this.object, key)
-    const entry = this.entry(key)
+    const entry = this.#entry(key)
     if (!entry || entry.end < 0) return false
     return entry.kind === 'string' ? entry.invalidAt === undefined : !entry.invalid
   }
 
   lengthNow(key: string, limit = Number.POSITIVE_INFINITY): number | undefined {
-    if (this.object) return this.ownText(key)?.length
-    const entry = this.entry(key)
-    return entry?.kind === 'string' ? this.strings.length(entry, limit) : undefined
+    if (this.object) return this.#ownText(key)?.length
+    const entry = this.#entry(key)
+    return entry?.kind === 'string' ? this.#strings.length(entry, limit) : undefined
   }
 
   textNow(key: string): string | undefined {
-    if (this.object) return this.ownText(key)
-    const entry = this.entry(key)
-    return entry?.kind === 'string' ? this.strings.text(entry) : undefined
+    if (this.object) return this.#ownText(key)
+    const entry = this.#entry(key)
+    return entry?.kind === 'string' ? this.#strings.text(entry) : undefined
   }
 
   textPrefixNow(key: string, maxLength: number): string | undefined {
-    if (this.object) return this.ownText(key)?.slice(0, maxLength)
-    const entry = this.entry(key)
-    return entry?.kind === 'string' ? this.strings.prefix(entry, maxLength) : undefined
+    if (this.object) return this.#ownText(key)?.slice(0, maxLength)
+    const entry = this.#entry(key)
+    return entry?.kind === 'string' ? this.#strings.prefix(entry, maxLength) : undefined
   }
 
   /** A value that is no string, once it is whole; the same object each time. */
   valueNow(key: string): unknown {
-    if (this.object) return this.hasNow(key) && this.ownText(key) === undefined ? this.object[key] : undefined
-    const entry = this.entry(key)
+    if (this.object) return this.hasNow(key) && this.#ownText(key) === undefined ? this.object[key] : undefined
+    const entry = this.#entry(key)
     if (entry?.kind !== 'value' || entry.end < 0 || entry.invalid) return undefined
     if (!entry.isParsed) {
       try {
-        entry.parsed = JSON.parse(this.scanner.slice(entry.start, entry.end))
+        entry.parsed = JSON.parse(this.#scanner.slice(entry.start, entry.end))
         entry.isParsed = true
       } catch {
         entry.invalid = true
-        this.foundInvalid = true
+        this.#foundInvalid = true
       }
     }
     return entry.parsed
   }
 
-  private entry(key: string) {
-    this.scanner.scan()
-    return this.scanner.entries.get(key)
+  #entry(key: string) {
+    this.#scanner.scan()
+    return this.#scanner.entries.get(key)
   }
 
-  private ownText(key: string): string | undefined {
+  #ownText(key: string): string | undefined {
     const value = Object.hasOwn(this.object!, key) ? this.object![key] : undefined
     return typeof value === 'string' ? value : undefined
   }
 
-  private isText(text: string): boolean {
+  #isText(text: string): boolean {
     let offset = 0
-    return this.scanner.chunks.every((chunk) => {
+    return this.#scanner.chunks.every((chunk) => {
       const isThere = text.startsWith(chunk, offset)
       offset += chunk.length
       return isThere
@@ -211,11 +211,11 @@ export class PartialArguments {
   }
 
   /** `compare` makes of the answer what has to differ to count as a change. */
-  private remember<T>(kind: string, key: string, read: () => T, compare: (answer: T) => unknown = (same) => same): T {
+  #remember<T>(kind: string, key: string, read: () => T, compare: (answer: T) => unknown = (same) => same): T {
     const answer = read()
     const id = `${kind}/${key}`
-    if (!this.sealed && !this.reads.has(id))
-      this.reads.set(id, { isCompletion: kind === 'complete', answer: () => compare(read()), last: compare(answer) })
+    if (!this.sealed && !this.#reads.has(id))
+      this.#reads.set(id, { isCompletion: kind === 'complete', answer: () => compare(read()), last: compare(answer) })
     return answer
   }
 }

@@ -11,24 +11,24 @@ const HOLDER = { source: 'mainView' }
 
 /** The session that the main view shows is the one that it retains: there everybody on the page looks for it. */
 export class MainView {
-  private readonly sessions: Sessions
-  private readonly selection = createSnapshotStore<Selection>({}, { persist: 'kvr.sessions.current' })
-  private reference: SessionReference | undefined
+  readonly #sessions: Sessions
+  readonly #selection = createSnapshotStore<Selection>({}, { persist: 'kvr.sessions.current' })
+  #reference: SessionReference | undefined
 
   constructor(sessions: Sessions) {
-    this.sessions = sessions
+    this.#sessions = sessions
   }
 
   get sessionId(): string | undefined {
-    return this.reference?.sessionId
+    return this.#reference?.sessionId
   }
 
   get lastSelection(): Selection {
-    return this.selection.getSnapshot()
+    return this.#selection.getSnapshot()
   }
 
   show(target: string | SubagentAddress): void {
-    this.take(this.sessions.retain(target, HOLDER), target)
+    this.#take(this.#sessions.retain(target, HOLDER), target)
   }
 
   /** Shows the session after `prepare`, unless the user has gone elsewhere by then. Answers whether it did. */
@@ -37,7 +37,7 @@ export class MainView {
     prepare: (sessionId: string) => unknown,
     navigation: AbortSignal,
   ): Promise<boolean> {
-    const reference = this.sessions.retain(sessionId, HOLDER)
+    const reference = this.#sessions.retain(sessionId, HOLDER)
     try {
       const preparing = prepare(reference.sessionId)
       // Without a pause the page shows both changes, of this session and of the one before, at once.
@@ -47,28 +47,28 @@ export class MainView {
       throw error
     }
     if (navigation.aborted) reference.release()
-    else this.take(reference, sessionId)
+    else this.#take(reference, sessionId)
     return !navigation.aborted
   }
 
   clear(): void {
-    const before = this.reference
-    this.reference = undefined
-    this.selection.set({})
+    const before = this.#reference
+    this.#reference = undefined
+    this.#selection.set({})
     before?.release()
   }
 
   /** Leaves the page without forgetting what was shown. */
   release(): void {
-    this.reference?.release()
-    this.reference = undefined
+    this.#reference?.release()
+    this.#reference = undefined
   }
 
-  private take(reference: SessionReference, target: string | SubagentAddress): void {
-    const before = this.reference
-    this.reference = reference
-    const subagentAddress = typeof target === 'string' ? this.sessions.subagentAddress(target) : target
-    this.selection.set({ sessionId: reference.sessionId, ...(subagentAddress && { subagentAddress }) })
+  #take(reference: SessionReference, target: string | SubagentAddress): void {
+    const before = this.#reference
+    this.#reference = reference
+    const subagentAddress = typeof target === 'string' ? this.#sessions.subagentAddress(target) : target
+    this.#selection.set({ sessionId: reference.sessionId, ...(subagentAddress && { subagentAddress }) })
     before?.release()
   }
 }

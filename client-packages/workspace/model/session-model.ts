@@ -231,7 +231,8 @@ export function deriveGroups(
   statuses: SessionStatuses,
   view: { expandedGroups: ReadonlySet<string>; ungroupedOrder?: readonly string[] },
 ): WorkspaceGroup[] {
-  const [pinned, archived] = [new Set(pinnedSessionIds), new Set(archivedSessionIds)]
+  const pinned = new Set(pinnedSessionIds)
+  const archived = new Set(archivedSessionIds)
   const lists = { sessions, statuses, pinned, archived }
   const current = mainSessionId(sessions)
   const currentKey = current === undefined ? undefined : owningGroupKey(workspaces, current)
@@ -266,47 +267,47 @@ class LookedUpNode implements SessionNode {
   readonly id: string
   readonly blank: boolean
   readonly updatedAt: number
-  private readonly summary: SessionSummary
-  private readonly lists: Lists
+  readonly #summary: SessionSummary
+  readonly #lists: Lists
 
   constructor(summary: SessionSummary, lists: Lists) {
     this.id = summary.id
     this.blank = summary.blank
     this.updatedAt = summary.updatedAt
-    this.summary = summary
-    this.lists = lists
+    this.#summary = summary
+    this.#lists = lists
   }
 
   get title() {
-    return sessionTitle(this.summary)
+    return sessionTitle(this.#summary)
   }
   get cwd() {
-    return this.summary.cwd || undefined
+    return this.#summary.cwd || undefined
   }
   get archived() {
-    return this.lists.archived.has(this.id)
+    return this.#lists.archived.has(this.id)
   }
   get pinned() {
-    return this.lists.pinned.has(this.id) && !this.archived
+    return this.#lists.pinned.has(this.id) && !this.archived
   }
   get running() {
-    return this.activity.running
+    return this.#activity.running
   }
   get runningSubagentCount() {
-    return this.activity.runningSubagentCount
+    return this.#activity.runningSubagentCount
   }
   get completed() {
-    return this.activity.completed
+    return this.#activity.completed
   }
   get failed() {
-    return this.activity.failed
+    return this.#activity.failed
   }
   get pendingInteraction() {
-    return this.activity.pendingInteraction
+    return this.#activity.pendingInteraction
   }
 
-  private get activity() {
-    return activity(this.summary, this.lists.sessions, this.lists.statuses)
+  get #activity() {
+    return activity(this.#summary, this.#lists.sessions, this.#lists.statuses)
   }
 }
 
@@ -316,7 +317,8 @@ export function deriveFlat(
   { pinnedSessionIds, archivedSessionIds, archivedFilter }: RowState,
   statuses: SessionStatuses,
 ): SessionNode[] {
-  const [pinned, archived] = [new Set(pinnedSessionIds), new Set(archivedSessionIds)]
+  const pinned = new Set(pinnedSessionIds)
+  const archived = new Set(archivedSessionIds)
   const lists = { sessions, statuses, pinned, archived }
   const members = visibleAmong(orderedIds, sessions, archived, archivedFilter)
   return sectionMembers(members, pinned, archived).map((summary) => sessionNode(summary, lists))

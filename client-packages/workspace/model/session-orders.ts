@@ -21,14 +21,18 @@ export interface ActiveOrders {
   all(): Record<string, string[]>
 }
 
+interface Shown {
+  sessions: SessionList
+  workspaces: WorkspacesState
+  orderState: OrderState
+  view: WorkspaceView
+  actions: Pick<BrowserProps['actions'], 'retainAccountKeys' | 'syncSessionOrders'>
+}
+
 /** Also keeps the saved orders up with the workspaces, and with what is about to be written. */
-export function useSessionOrders(
-  sessions: SessionList,
-  { items, phase, state }: WorkspacesState,
-  orderState: OrderState,
-  { orderBy, sessionOrderByAccount: saved }: WorkspaceView,
-  actions: Pick<BrowserProps['actions'], 'retainAccountKeys' | 'syncSessionOrders'>,
-): ActiveOrders {
+export function useSessionOrders({ sessions, workspaces, orderState, view, actions }: Shown): ActiveOrders {
+  const { items, phase, state } = workspaces
+  const { orderBy, sessionOrderByAccount: saved } = view
   const currentId = mainSessionId(sessions)
   const blankId = currentId !== undefined && sessions.byId[currentId]?.blank ? currentId : undefined
   const orders = useMemo(() => {

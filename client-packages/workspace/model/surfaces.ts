@@ -19,7 +19,7 @@ import type { viewStore } from './view-store.ts'
 type Ids = ReadonlySet<string>
 
 /** What the sidebar says to the section that it leaves to us. */
-export interface SidebarSection {
+interface SidebarSection {
   /** False while the sidebar is a narrow rail. */
   wide: boolean
   expandSidebar: () => void
@@ -65,11 +65,11 @@ export type BrowserProps = SlotProps &
 
 export type CreateWorkspace = (input: { path: string; title?: string }) => Promise<WorkspaceListItem>
 
-export interface PickerActions {
+interface PickerActions {
   createWorkspace: CreateWorkspace
 }
 
-export type PickerHooks = Pick<BrowserHooks, 'directoryFlow'>
+type PickerHooks = Pick<BrowserHooks, 'directoryFlow'>
 export type PickerProps = SlotProps & PickerActions & HooksOf<PickerHooks>
 
 /** What can be done to a session from its row and its menu. None of these fails: what goes wrong is told elsewhere. */

@@ -19,7 +19,7 @@ import { isWorkspaceGone } from './workspace-availability.ts'
 export type StartOptions = Preset & DraftOptions
 
 /** The host's remote of this name. */
-export interface DirectoryPicker {
+interface DirectoryPicker {
   /** Null when the user thinks better of it. */
   pick(): Promise<RemoteAnswer<string | null>>
   list(path?: string, signal?: AbortSignal): Promise<RemoteAnswer>
@@ -46,29 +46,29 @@ interface Parts {
 
 /** The service `uiWorkspace`: it alone decides which session the main view shows. The newest wish counts. */
 export class UiWorkspaceService extends Service implements UiWorkspace {
-  private readonly page: PageContext
-  private readonly parts: Parts
-  private readonly mainView: MainView
-  private readonly blanks: BlankSessions
-  private readonly lifetime = new AbortController()
-  private archivedPreviewOwners = 0
-  private restoration: 'waiting' | 'connecting' | 'done' = 'waiting'
+  readonly #page: PageContext
+  readonly #parts: Parts
+  readonly #mainView: MainView
+  readonly #blanks: BlankSessions
+  readonly #lifetime = new AbortController()
+  #archivedPreviewOwners = 0
+  #restoration: 'waiting' | 'connecting' | 'done' = 'waiting'
   /** Once it is aborted, the user has chosen for himself. */
-  private restorationNavigation = new AbortController().signal
+  #restorationNavigation = new AbortController().signal
 
   constructor(ctx: PageContext, parts: Parts) {
     super(ctx as unknown as Context, 'uiWorkspace')
-    this.page = ctx
-    this.parts = parts
-    this.mainView = new MainView(parts.sessions)
-    this.blanks = new BlankSessions(parts.sessions, parts.workspaces)
-    ctx.effect(() => this.followLists(), 'ui-workspace: Workspace navigation policy')
+    this.#page = ctx
+    this.#parts = parts
+    this.#mainView = new MainView(parts.sessions)
+    this.#blanks = new BlankSessions(parts.sessions, parts.workspaces)
+    ctx.effect(() => this.#followLists(), 'ui-workspace: Workspace navigation policy')
   }
 
   openSession(target: string | SubagentAddress): void {
-    this.lifetime.signal.throwIfAborted()
-    this.mainView.show(target)
-    this.reveal()
+    this.#lifetime.signal.throwIfAborted()
+    this.#mainView.show(target)
+    this.#reveal()
   }
 
   /** Shows a blank session of the workspace; `beforeOpen` runs when it is there and not seen yet. */
@@ -77,25 +77,25 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
     beforeOpen: (sessionId: string) => unknown = () => undefined,
     preset: Preset = {},
   ): Promise<void> {
-    const navigation = this.beginNavigation()
+    const navigation = this.#beginNavigation()
     holdLetters()
     let sessionId: string
     try {
       sessionId = await this.connectWorkspace(workspaceId, preset)
     } catch (error) {
       if (!navigation.aborted) {
-        this.parts.notify({ kind: 'createFailed', message: creationMessage(error) })
+        this.#parts.notify({ kind: 'createFailed', message: creationMessage(error) })
         focusComposer()
       }
       throw error
     }
     if (navigation.aborted) return
-    if (await this.mainView.showPrepared(sessionId, beforeOpen, navigation)) this.reveal()
+    if (await this.#mainView.showPrepared(sessionId, beforeOpen, navigation)) this.#reveal()
   }
 
   /** The id of a blank session, which is not shown. */
   connectWorkspace(workspaceId: string, preset: Preset = {}): Promise<string> {
-    return this.blanks.connect(workspaceId, preset)
+    return this.#blanks.connect(workspaceId, preset)
   }
 
   /** A new conversation in the given workspace, else where the user is or was last. */
@@ -103,15 +103,15 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
     const { agentPreset, ...draft } = options ?? {}
     const { prompt, clearPreviousDraft, whenDraftExists = clearPreviousDraft ? 'replace' : 'keep' } = draft
     const hasDraft = prompt !== undefined || whenDraftExists === 'replace'
-    const target = workspaceId ?? this.currentWorkspace()
+    const target = workspaceId ?? this.#currentWorkspace()
     if (target === undefined) {
-      if (hasDraft) this.parts.notify({ kind: 'createFailed', message: this.text('draft.workspaceRequired') })
-      else this.clearMainView()
+      if (hasDraft) this.#parts.notify({ kind: 'createFailed', message: this.#text('draft.workspaceRequired') })
+      else this.#clearMainView()
       return
     }
     const prepare = (sessionId: string) => {
-      const binding = this.parts.sessions.binding(sessionId)
-      if (!binding) throw this.draftFailure()
+      const binding = this.#parts.sessions.binding(sessionId)
+      if (!binding) throw this.#draftFailure()
       this.prepareDraft(binding, draft)
     }
     try {
@@ -122,8 +122,8 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
   }
 
   prepareDraft({ scope }: SessionBinding, options: DraftOptions): void {
-    const input = this.page.get('conversation')?.input(scope)
-    if (!input || input.requestDraftInitialization(options) === 'blocked') throw this.draftFailure()
+    const input = this.#page.get('conversation')?.input(scope)
+    if (!input || input.requestDraftInitialization(options) === 'blocked') throw this.#draftFailure()
   }
 
   forkSession(
@@ -131,20 +131,20 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
     onCreated?: (childId: string) => void,
     options: { allowMigration?: boolean } = {},
   ): Promise<string> {
-    return this.parts.sessions.fork({ sessionId, increaseTitle: true, ...(onCreated && { onCreated }), ...options })
+    return this.#parts.sessions.fork({ sessionId, increaseTitle: true, ...(onCreated && { onCreated }), ...options })
   }
 
   async archiveSession(sessionId: string, options?: { stopActivity?: boolean }): Promise<void> {
-    await this.parts.workspaces.archiveSession(sessionId, options)
-    if (this.mainView.sessionId === sessionId && !this.archivedPreviewOwners) this.clearMainView()
+    await this.#parts.workspaces.archiveSession(sessionId, options)
+    if (this.#mainView.sessionId === sessionId && !this.#archivedPreviewOwners) this.#clearMainView()
   }
 
   async unarchiveSession(sessionId: string): Promise<void> {
-    await this.parts.workspaces.unarchiveSession(sessionId)
+    await this.#parts.workspaces.unarchiveSession(sessionId)
   }
 
   async pinSession(sessionId: string): Promise<void> {
-    const { workspaces, sessions, view } = this.parts
+    const { workspaces, sessions, view } = this.#parts
     await workspaces.pinSession(sessionId)
     const { items, ...rowState } = workspaces.list.getSnapshot()
     const source = pinOrderSource(items, sessions.list.getSnapshot(), rowState)
@@ -152,149 +152,149 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
   }
 
   async unpinSession(sessionId: string): Promise<void> {
-    await this.parts.workspaces.unpinSession(sessionId)
+    await this.#parts.workspaces.unpinSession(sessionId)
   }
 
   async pickDirectory(): Promise<string | null> {
-    const answer = await this.parts.directoryPicker.pick()
+    const answer = await this.#parts.directoryPicker.pick()
     if (!answer.ok) throw new Error(`directory picker failed: ${answer.error.message}`)
     return answer.value
   }
 
   async listDirectory(path?: string, signal?: AbortSignal): Promise<unknown> {
-    return browsed(await this.parts.directoryPicker.list(path, signal))
+    return browsed(await this.#parts.directoryPicker.list(path, signal))
   }
 
   async createDirectory(parent: string, name: string): Promise<string> {
-    return browsed(await this.parts.directoryPicker.createDirectory(parent, name))
+    return browsed(await this.#parts.directoryPicker.createDirectory(parent, name))
   }
 
   whenAccess(workspaceId: string, action: string, work: () => unknown): () => void {
-    const access = this.page.get('remoteAccess')
+    const access = this.#page.get('remoteAccess')
     if (!access) throw new Error('ui-workspace: whenAccess requires the remoteAccess service')
     return access.whenResourceAccess('workspace', workspaceId, action, work)
   }
 
   /** Until the answer is called, an archived session may stay in the main view. */
   enableArchivedSessionPreview(): () => void {
-    this.archivedPreviewOwners += 1
+    this.#archivedPreviewOwners += 1
     let active = true
     return () => {
       if (!active) return
       active = false
-      this.archivedPreviewOwners -= 1
-      this.keepArchivedOut()
+      this.#archivedPreviewOwners -= 1
+      this.#keepArchivedOut()
     }
   }
 
   /** Empties the main view, also of what would come back after a reload. */
   clearSession(): void {
-    this.restorationNavigation = AbortSignal.abort()
-    this.clearMainView()
+    this.#restorationNavigation = AbortSignal.abort()
+    this.#clearMainView()
   }
 
-  private followLists(): () => void {
-    const { sessions, workspaces } = this.parts
-    const follow = () => this.followList()
+  #followLists(): () => void {
+    const { sessions, workspaces } = this.#parts
+    const follow = () => this.#followList()
     const releases = [workspaces.list.subscribe(follow), sessions.list.subscribe(follow)]
     follow()
     return () => {
       for (const release of releases) release()
-      this.lifetime.abort()
-      this.mainView.release()
+      this.#lifetime.abort()
+      this.#mainView.release()
     }
   }
 
-  private followList(): void {
-    if (this.lifetime.signal.aborted || this.keepArchivedOut()) return
-    if (this.restoration !== 'waiting' || this.restorationNavigation.aborted || !this.areListsReady()) return
-    if (this.mainView.sessionId !== undefined || mainSessionId(this.parts.sessions.list.getSnapshot())) {
-      this.restoration = 'done'
+  #followList(): void {
+    if (this.#lifetime.signal.aborted || this.#keepArchivedOut()) return
+    if (this.#restoration !== 'waiting' || this.#restorationNavigation.aborted || !this.#areListsReady()) return
+    if (this.#mainView.sessionId !== undefined || mainSessionId(this.#parts.sessions.list.getSnapshot())) {
+      this.#restoration = 'done'
       return
     }
-    this.restoration = 'connecting'
-    this.restore().then(
+    this.#restoration = 'connecting'
+    this.#restore().then(
       () => {
-        this.restoration = 'done'
+        this.#restoration = 'done'
       },
       (error) => {
-        if (this.lifetime.signal.aborted) return
-        this.restoration = 'waiting'
+        if (this.#lifetime.signal.aborted) return
+        this.#restoration = 'waiting'
         console.warn('initial Session restoration failed:', error)
       },
     )
   }
 
   /** Shows what was shown last, else a blank session where the user worked last. The panel in front stays. */
-  private async restore(): Promise<void> {
-    const { sessions, workspaces } = this.parts
-    const { sessionId = '', subagentAddress } = this.mainView.lastSelection
-    if (subagentAddress) return this.mainView.show(subagentAddress)
+  async #restore(): Promise<void> {
+    const { sessions, workspaces } = this.#parts
+    const { sessionId = '', subagentAddress } = this.#mainView.lastSelection
+    if (subagentAddress) return this.#mainView.show(subagentAddress)
     const { items, archivedSessionIds } = workspaces.list.getSnapshot()
     const { ids, byId } = sessions.list.getSnapshot()
     const last = byId[sessionId]
     const home = last && items.find(({ sessionIds }) => sessionIds.includes(sessionId))
-    if (last && !(last.blank && home)) return this.mainView.show(sessionId)
+    if (last && !(last.blank && home)) return this.#mainView.show(sessionId)
 
-    const navigation = this.beginNavigation()
-    this.restorationNavigation = navigation
+    const navigation = this.#beginNavigation()
+    this.#restorationNavigation = navigation
     // Meanwhile the user can write. What is found out about it may still replace it, until he has sent something.
     const isShownAtOnce = last && last.cwd === home?.path && !archivedSessionIds.includes(sessionId)
-    if (isShownAtOnce) this.mainView.show(sessionId)
-    const isSettled = () => navigation.aborted || (isShownAtOnce && this.hasMessage(sessionId))
+    if (isShownAtOnce) this.#mainView.show(sessionId)
+    const isSettled = () => navigation.aborted || (isShownAtOnce && this.#hasMessage(sessionId))
     // With one workspace there is nothing to choose.
     if (items.length > 1) await globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__?.refresh()
-    let target = home && !isWorkspaceGone(home) ? home : this.recentWorkspace()
+    let target = home && !isWorkspaceGone(home) ? home : this.#recentWorkspace()
     const isReusable = last && last.cwd === target?.path && !archivedSessionIds.includes(sessionId)
-    if (!target && !items.length && !ids.length) target = await this.createDefaultWorkspace(navigation)
+    if (!target && !items.length && !ids.length) target = await this.#createDefaultWorkspace(navigation)
     if (!target || isSettled()) return
     const blank = isReusable
-      ? await this.blanks.restore(target.workspaceId, sessionId)
+      ? await this.#blanks.restore(target.workspaceId, sessionId)
       : await this.connectWorkspace(target.workspaceId)
-    if (!isSettled()) this.mainView.show(blank)
+    if (!isSettled()) this.#mainView.show(blank)
   }
 
   /** Also one that is still on its way. The list of sessions hears of both later. */
-  private hasMessage(sessionId: string): boolean {
-    const binding = this.parts.sessions.binding(sessionId)
+  #hasMessage(sessionId: string): boolean {
+    const binding = this.#parts.sessions.binding(sessionId)
     if (!binding) return false
-    const input = this.page.get('conversation')?.input(binding.scope)
+    const input = this.#page.get('conversation')?.input(binding.scope)
     const isSending = input?.state.getSnapshot().phase === 'sending'
     return isSending || binding.session.getSnapshot().events.some(({ type }) => type === 'inbox/inserted')
   }
 
-  private async createDefaultWorkspace(navigation: AbortSignal): Promise<WorkspaceListItem | undefined> {
+  async #createDefaultWorkspace(navigation: AbortSignal): Promise<WorkspaceListItem | undefined> {
     try {
-      return await this.parts.workspaces.initializeDefault(navigation)
+      return await this.#parts.workspaces.initializeDefault(navigation)
     } catch {
-      if (!navigation.aborted) this.parts.notify({ kind: 'defaultWorkspaceFailed' })
+      if (!navigation.aborted) this.#parts.notify({ kind: 'defaultWorkspaceFailed' })
       return undefined
     }
   }
 
   /** Answers whether it had to go. */
-  private keepArchivedOut(): boolean {
-    const { sessionId } = this.mainView
-    const { archivedSessionIds } = this.parts.workspaces.list.getSnapshot()
-    if (this.archivedPreviewOwners || sessionId === undefined || !archivedSessionIds.includes(sessionId)) return false
-    this.clearMainView()
+  #keepArchivedOut(): boolean {
+    const { sessionId } = this.#mainView
+    const { archivedSessionIds } = this.#parts.workspaces.list.getSnapshot()
+    if (this.#archivedPreviewOwners || sessionId === undefined || !archivedSessionIds.includes(sessionId)) return false
+    this.#clearMainView()
     return true
   }
 
-  private currentWorkspace(): string | undefined {
-    const { items } = this.parts.workspaces.list.getSnapshot()
-    const { sessionId = '' } = this.mainView
+  #currentWorkspace(): string | undefined {
+    const { items } = this.#parts.workspaces.list.getSnapshot()
+    const { sessionId = '' } = this.#mainView
     const current = items.find(({ sessionIds }) => sessionIds.includes(sessionId))
-    return (current ?? (this.areListsReady() ? this.recentWorkspace() : undefined))?.workspaceId
+    return (current ?? (this.#areListsReady() ? this.#recentWorkspace() : undefined))?.workspaceId
   }
 
   /**
    * The one with the newest session; one without sessions is as old as itself. Where a folder is gone nothing can
    * begin, so such a workspace counts only when there is no other.
    */
-  private recentWorkspace(): WorkspaceListItem | undefined {
-    const { byId } = this.parts.sessions.list.getSnapshot()
-    const { items } = this.parts.workspaces.list.getSnapshot()
+  #recentWorkspace(): WorkspaceListItem | undefined {
+    const { byId } = this.#parts.sessions.list.getSnapshot()
+    const { items } = this.#parts.workspaces.list.getSnapshot()
     const there = items.filter((item) => !isWorkspaceGone(item))
     let recent: { item: WorkspaceListItem; time: number } | undefined
     for (const item of there.length ? there : items) {
@@ -305,33 +305,33 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
     return recent?.item
   }
 
-  private areListsReady(): boolean {
-    const { sessions, workspaces } = this.parts
+  #areListsReady(): boolean {
+    const { sessions, workspaces } = this.#parts
     return sessions.list.getSnapshot().phase === 'ready' && workspaces.list.getSnapshot().phase === 'ready'
   }
 
-  private beginNavigation(): AbortSignal {
-    return AbortSignal.any([this.page.layout.beginNavigation(), this.lifetime.signal])
+  #beginNavigation(): AbortSignal {
+    return AbortSignal.any([this.#page.layout.beginNavigation(), this.#lifetime.signal])
   }
 
-  private clearMainView(): void {
-    this.mainView.clear()
-    this.page.layout.selectPanel(null)
+  #clearMainView(): void {
+    this.#mainView.clear()
+    this.#page.layout.selectPanel(null)
   }
 
-  private reveal(): void {
-    this.page.layout.selectPanel(null)
+  #reveal(): void {
+    this.#page.layout.selectPanel(null)
     focusComposer()
   }
 
-  private draftFailure(): Error {
-    const message = this.text('draft.initializationFailed')
-    this.parts.notify({ kind: 'createFailed', message })
+  #draftFailure(): Error {
+    const message = this.#text('draft.initializationFailed')
+    this.#parts.notify({ kind: 'createFailed', message })
     return new Error(message)
   }
 
-  private text(key: string): string {
-    return this.page.locale.bind(NS)(key)
+  #text(key: string): string {
+    return this.#page.locale.bind(NS)(key)
   }
 }
 

@@ -13,10 +13,10 @@ import {
   type WorkspaceListItem,
 } from './session-model.ts'
 
-export type GroupBy = 'workspace' | 'workspace-tree' | 'flat'
-export type OrderBy = 'updated' | 'manual'
+type GroupBy = 'workspace' | 'workspace-tree' | 'flat'
+type OrderBy = 'updated' | 'manual'
 /** The ids of each list in their order, by the list's key. */
-export type SessionOrders = Readonly<Record<string, readonly string[]>>
+type SessionOrders = Readonly<Record<string, readonly string[]>>
 
 export interface WorkspaceView {
   groupBy: GroupBy

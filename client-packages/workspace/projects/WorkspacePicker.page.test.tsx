@@ -18,7 +18,8 @@ function picker(items: Listed[], options: { phase?: string; addOnly?: boolean; c
   const list = createSnapshotStore({ phase: options.phase ?? 'ready', items })
   const canBrowse = createSnapshotStore(options.canBrowse ?? true)
   const createWorkspace = vi.fn(async ({ path }: { path: string }) => workspace(`made of ${path}`))
-  const [onPick, onBusyChange] = [vi.fn(), vi.fn()]
+  const onPick = vi.fn()
+  const onBusyChange = vi.fn()
   const anchorRef = createRef<HTMLButtonElement>()
   let owner!: DirectoryFlowOwner
   const surface = (open: boolean) => (
@@ -27,7 +28,12 @@ function picker(items: Listed[], options: { phase?: string; addOnly?: boolean; c
         Where
       </button>
       <WorkspacePickFlow
-        {...{ t, open, anchorRef, createWorkspace, onPick, onBusyChange }}
+        t={t}
+        open={open}
+        anchorRef={anchorRef}
+        createWorkspace={createWorkspace}
+        onPick={onPick}
+        onBusyChange={onBusyChange}
         useWorkspaces={hook(list) as never}
         useDirectoryFlow={hook(canBrowse)}
         renderDirectoryFlow={(given) => {

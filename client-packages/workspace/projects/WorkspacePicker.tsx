@@ -63,12 +63,18 @@ export function WorkspacePickerFactory(props: PickerProps & PickerOwner) {
 }
 
 function surfaceFlow({ renderSlot, ...props }: PickerProps & PickerOwner, directoryFlow: string) {
-  const { t, open, anchorRef, useWorkspaces, createWorkspace, useDirectoryFlow } = props
-  const { selectedId, addOnly, onPick, onClose } = props
   return (
     <WorkspacePickFlow
-      {...{ t, open, anchorRef, useWorkspaces, createWorkspace, useDirectoryFlow }}
-      {...{ selectedId, addOnly, onPick, onClose }}
+      t={props.t}
+      open={props.open}
+      anchorRef={props.anchorRef}
+      useWorkspaces={props.useWorkspaces}
+      createWorkspace={props.createWorkspace}
+      useDirectoryFlow={props.useDirectoryFlow}
+      selectedId={props.selectedId}
+      addOnly={props.addOnly}
+      onPick={props.onPick}
+      onClose={props.onClose}
       renderDirectoryFlow={(owner) => renderSlot(directoryFlow, { ...owner })}
     />
   )
@@ -130,7 +136,16 @@ export function WorkspacePickFlow(props: PickFlowProps) {
         <WorkspaceMenu
           // The focus would stay behind when the first workspaces come.
           key={String(listsWorkspaces)}
-          {...{ t, useWorkspaces, listsWorkspaces, canAdd, busy, selectedId, anchorRef, side, onPick, onClose }}
+          t={t}
+          useWorkspaces={useWorkspaces}
+          listsWorkspaces={listsWorkspaces}
+          canAdd={canAdd}
+          busy={busy}
+          selectedId={selectedId}
+          anchorRef={anchorRef}
+          side={side}
+          onPick={onPick}
+          onClose={onClose}
           onAdd={add}
         />
       )}
@@ -197,7 +212,13 @@ function WorkspaceMenu(props: MenuProps) {
     const reason = desktopWorkspaceReason(folders, id)
     return {
       id,
-      label: reason ? `${title} · ${reason}` : suffix ? <Disambiguated {...{ title, path, suffix }} /> : title,
+      label: reason ? (
+        `${title} · ${reason}`
+      ) : suffix ? (
+        <Disambiguated title={title} path={path} suffix={suffix} />
+      ) : (
+        title
+      ),
       text: title,
       icon: <Folder size={16} aria-hidden />,
       selected: id === selectedId,

@@ -18,7 +18,8 @@ export function registerWorkspaceMenu(ctx: PageContext, request: (request: Works
   const t = locale.bind(NS)
   const rightTo = (action: WorkspaceActionRequest['action']) => (target: Target) =>
     remoteAccess.source('workspace', target.value.workspaceId, `workspace/${action}`)
-  const [renaming, deleting] = [rightTo('rename'), rightTo('delete')]
+  const renaming = rightTo('rename')
+  const deleting = rightTo('delete')
 
   const ask = (action: WorkspaceActionRequest['action'], target: Target) => {
     const { workspaceId, displayTitle } = target.value

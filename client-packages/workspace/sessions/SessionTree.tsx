@@ -64,7 +64,8 @@ export function SessionTree(props: SessionTreeProps) {
   )
   const ungroupedOrder = orders.of(UNGROUPED_KEY)
   const keyOf = (id: string | undefined) => (id === undefined || !isReady ? undefined : owningGroupKey(workspaces, id))
-  const [currentKey, revealKey] = [keyOf(currentId), keyOf(revealId)]
+  const currentKey = keyOf(currentId)
+  const revealKey = keyOf(revealId)
   const groups = useMemo(
     () => deriveGroups(sessions, workspaces, rowState, statuses, { expandedGroups, ungroupedOrder }),
     [sessions, workspaces, rowState, statuses, expandedGroups, ungroupedOrder],
@@ -79,7 +80,10 @@ export function SessionTree(props: SessionTreeProps) {
   const inSight = [...baselines].filter(([key]) => ancestorsOf(key, parents).every((one) => expandedGroups.has(one)))
   const raised = raiseWatermarks(watermarks, new Map(inSight))
   if (raised !== watermarks) setWatermarks(raised)
-  const branches = useMemo(() => growBranches(groups, parents, baselines, raised), [groups, parents, baselines, raised])
+  const branches = useMemo(
+    () => growBranches({ groups, parents, baselines, watermarks: raised }),
+    [groups, parents, baselines, raised],
+  )
   const rowKeys = useMemo(() => (branches.length ? rowKeysOf(branches) : ['empty']), [branches])
 
   useEffect(() => {

@@ -14,6 +14,15 @@ interface Target {
   value: { sessionId: string; displayTitle: string }
 }
 
+interface Entry {
+  name: string
+  order: number
+  /** What its user has to be allowed. */
+  rights?: readonly string[]
+  observed?: ReturnType<NonNullable<ContextMenuSource['observe']>>
+  resolve: ContextMenuSource['resolve']
+}
+
 /** The menu of a conversation. What its user may not do is not in it. */
 export function registerSessionMenus(ctx: PageContext, actions: SessionActions): void {
   const { contextMenus, locale, remoteAccess, slots, workspaces } = ctx
@@ -23,13 +32,7 @@ export function registerSessionMenus(ctx: PageContext, actions: SessionActions):
   const isIn = (list: 'pinnedSessionIds' | 'archivedSessionIds', { value }: Target) =>
     workspaces.list.getSnapshot()[list].includes(value.sessionId)
 
-  const register = (
-    name: string,
-    order: number,
-    rights: readonly string[],
-    resolve: ContextMenuSource['resolve'],
-    ...observed: ReturnType<NonNullable<ContextMenuSource['observe']>>
-  ) =>
+  const register = ({ name, order, rights = [], observed = [], resolve }: Entry) =>
     ctx.effect(
       () =>
         contextMenus.register({
@@ -42,11 +45,12 @@ export function registerSessionMenus(ctx: PageContext, actions: SessionActions):
       `ui-workspace: ${name} menu`,
     )
 
-  register(
-    'pin',
-    100,
-    ['workspace/pinSession', 'workspace/unpinSession'],
-    (target: Target) => {
+  register({
+    name: 'pin',
+    order: 100,
+    rights: ['workspace/pinSession', 'workspace/unpinSession'],
+    observed: [{ subscribe: (listener) => slots.subscribe(SESSION_MENU_ITEM, listener) }],
+    resolve: (target: Target) => {
       // Another package may bring a pin of its own.
       if (slots.entriesOfSlot(SESSION_MENU_ITEM).some(({ options }) => options.id === 'pin')) return []
       const step = isIn('pinnedSessionIds', target) ? 'unpin' : 'pin'
@@ -60,58 +64,74 @@ export function registerSessionMenus(ctx: PageContext, actions: SessionActions):
         },
       ]
     },
-    { subscribe: (listener) => slots.subscribe(SESSION_MENU_ITEM, listener) },
-  )
-  register('rename', 200, ['session/rename'], (target: Target) =>
-    allowed(target, 'session/rename')
-      ? [
-          {
-            id: 'rename',
-            label: t('rename'),
-            icon: { key: 'workspace.rename' },
-            commandId: 'session.rename',
-            run: () => actions.requestSessionRename(target.value.sessionId, target.value.displayTitle),
-          },
-        ]
-      : [],
-  )
-  register('fork', 300, ['session/fork'], (target: Target) =>
-    allowed(target, 'session/fork')
-      ? [
-          {
-            id: 'fork',
-            label: t('menu.fork'),
-            icon: { key: 'workspace.fork' },
-            commandId: 'session.fork',
-            run: () => actions.forkSession(target.value.sessionId),
-          },
-        ]
-      : [],
-  )
-  register('id', 450, [], ({ value }: Target) => [
-    {
-      id: 'copy',
-      label: t('menu.sessionId'),
-      icon: { key: 'workspace.copy' },
-      separatorBefore: true,
-      run: () => actions.copySessionId(value.sessionId),
-    },
-  ])
-  register('archive', 600, ['workspace/archiveSession', 'workspace/unarchiveSession'], (target: Target) => {
-    const step = isIn('archivedSessionIds', target) ? 'unarchive' : 'archive'
-    if (!allowed(target, `workspace/${step}Session`)) return []
-    return [
+  })
+  register({
+    name: 'rename',
+    order: 200,
+    rights: ['session/rename'],
+    resolve: (target: Target) =>
+      allowed(target, 'session/rename')
+        ? [
+            {
+              id: 'rename',
+              label: t('rename'),
+              icon: { key: 'workspace.rename' },
+              commandId: 'session.rename',
+              run: () => actions.requestSessionRename(target.value.sessionId, target.value.displayTitle),
+            },
+          ]
+        : [],
+  })
+  register({
+    name: 'fork',
+    order: 300,
+    rights: ['session/fork'],
+    resolve: (target: Target) =>
+      allowed(target, 'session/fork')
+        ? [
+            {
+              id: 'fork',
+              label: t('menu.fork'),
+              icon: { key: 'workspace.fork' },
+              commandId: 'session.fork',
+              run: () => actions.forkSession(target.value.sessionId),
+            },
+          ]
+        : [],
+  })
+  register({
+    name: 'id',
+    order: 450,
+    resolve: ({ value }: Target) => [
       {
-        id: 'archive',
-        label: t(`menu.${step}Session`),
-        icon: { key: `workspace.${step}` },
-        // The shortcut only archives.
-        commandId: step === 'archive' ? 'session.archive' : undefined,
+        id: 'copy',
+        label: t('menu.sessionId'),
+        icon: { key: 'workspace.copy' },
         separatorBefore: true,
-        afterContent: true,
-        run: () => actions[`${step}Session`](target.value.sessionId),
+        run: () => actions.copySessionId(value.sessionId),
       },
-    ]
+    ],
+  })
+  register({
+    name: 'archive',
+    order: 600,
+    rights: ['workspace/archiveSession', 'workspace/unarchiveSession'],
+    resolve: (target: Target) => {
+      const step = isIn('archivedSessionIds', target) ? 'unarchive' : 'archive'
+      if (!allowed(target, `workspace/${step}Session`)) return []
+      return [
+        {
+          id: 'archive',
+          label: t(`menu.${step}Session`),
+          icon: { key: `workspace.${step}` },
+          // The shortcut only archives.
+          commandId: step === 'archive' ? 'session.archive' : undefined,
+          separatorBefore: true,
+          afterContent: true,
+          run: () => actions[`${step}Session`](target.value.sessionId),
+        },
+      ]
+    },
   })
 }
 

@@ -50,13 +50,15 @@ export function baselinesOf(
   )
 }
 
+interface Shown {
+  groups: readonly WorkspaceGroup[]
+  parents: Parents
+  baselines: Watermarks
+  watermarks: Watermarks
+}
+
 /** Puts each group below its nearest ancestor that is shown. */
-export function growBranches(
-  groups: readonly WorkspaceGroup[],
-  parents: Parents,
-  baselines: Watermarks,
-  watermarks: Watermarks,
-): Branch[] {
+export function growBranches({ groups, parents, baselines, watermarks }: Shown): Branch[] {
   const shownKeys = new Set(groups.map(({ key }) => key))
   const below = Map.groupBy(groups, ({ key }) => ancestorsOf(key, parents).find((ancestor) => shownKeys.has(ancestor)))
   const grow = (group: WorkspaceGroup): Branch => {

@@ -53,7 +53,7 @@ export function DesktopAccountUsage({ authSnapshot }: { authSnapshot: VelquarinA
   )
 }
 
-export function UsageDetails({ usage }: { usage: Usage }) {
+function UsageDetails({ usage }: { usage: Usage }) {
   const id = useId()
   const packages = usage.packageDetails.filter(({ categoryCode }) => !HIDDEN_PACKAGES.includes(categoryCode))
   return (

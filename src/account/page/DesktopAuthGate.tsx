@@ -132,7 +132,10 @@ export function DesktopAuthGate({ authClient }: { authClient: VelquarinAuthClien
             <DesktopRegistration auth={auth} busy={busy} onRequest={send} />
           ) : (
             <SignInMethods
-              {...{ auth, authClient, busy, form }}
+              auth={auth}
+              authClient={authClient}
+              busy={busy}
+              form={form}
               onChange={(change) => setForm((before) => ({ ...before, ...change }))}
               onRequest={send}
             />

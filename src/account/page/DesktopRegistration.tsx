@@ -62,7 +62,7 @@ export function DesktopRegistration({ auth, busy, onRequest }: Props) {
   )
 }
 
-export function AccountSetup({ busy, warning, onRequest }: Step) {
+function AccountSetup({ busy, warning, onRequest }: Step) {
   const [username, setUsername] = useState('')
   const [password, setPassword] = useState('')
   const [confirmation, setConfirmation] = useState('')
@@ -318,7 +318,7 @@ interface PasswordFieldProps {
   onChange(value: string): void
 }
 
-export function PasswordField({ label, value, onChange }: PasswordFieldProps) {
+function PasswordField({ label, value, onChange }: PasswordFieldProps) {
   const [isVisible, setVisible] = useState(false)
   const action = isVisible ? '隐藏' : '显示'
   return (

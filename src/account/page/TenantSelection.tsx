@@ -54,7 +54,10 @@ export function TenantSelection({ tenants, busy, warning, onSelect, onCancel, on
   if (creating) {
     return (
       <TenantForm
-        {...{ busy, warning, draft, notice }}
+        busy={busy}
+        warning={warning}
+        draft={draft}
+        notice={notice}
         onChange={(change) => setDraft((before) => ({ ...before, ...change }))}
         onRefuse={setNotice}
         onCreate={create}

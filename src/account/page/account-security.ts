@@ -33,15 +33,22 @@ export interface SecurityState extends Progress {
 
 const EMPTY = { code: '', password: '', confirmPassword: '', isMismatch: false, error: '', notice: '' }
 
+interface Account {
+  accountId: string
+  tenantId: string
+}
+
+type Client = Pick<VelquarinAuthClient, 'refresh'>
+
 /** The password of an account and the WeChat that is bound to it, for the user who changes them. */
 export class AccountSecurity extends WechatFlow<SecurityState, Answer> {
-  private readonly account: { accountId: string; tenantId: string }
-  private readonly client: Pick<VelquarinAuthClient, 'refresh'>
+  readonly #account: Account
+  readonly #client: Client
 
-  constructor(account: AccountSecurity['account'], client: AccountSecurity['client']) {
+  constructor(account: Account, client: Client) {
     super({ ...EMPTY, phase: 'ready', isPasswordOpen: false })
-    this.account = account
-    this.client = client
+    this.#account = account
+    this.#client = client
   }
 
   /** Until the answer is called. */
@@ -55,13 +62,13 @@ export class AccountSecurity extends WechatFlow<SecurityState, Answer> {
   }
 
   async load(): Promise<void> {
-    await this.run('load', () => this.request('load'))
+    await this.run('load', () => this.#request('load'))
   }
 
   async startWechat(): Promise<void> {
     await this.run('wechat-start', async () => {
       if (!window.kvrDesktopWechatBinding) throw new Error('请重启更新后的客户端，再使用微信扫码绑定')
-      return this.request('start-wechat-binding')
+      return this.#request('start-wechat-binding')
     })
   }
 
@@ -79,20 +86,20 @@ export class AccountSecurity extends WechatFlow<SecurityState, Answer> {
     const { wechat } = this.state
     await this.run('sms', () =>
       wechat?.status === 'wechat-phone'
-        ? this.request('request-wechat-code', { state: wechat.state })
-        : this.request('request-password-code'),
+        ? this.#request('request-wechat-code', { state: wechat.state })
+        : this.#request('request-password-code'),
     )
   }
 
   async confirmWechat(): Promise<void> {
     const { wechat, code } = this.state
-    await this.run('wechat-confirm', () => this.request('confirm-wechat-binding', { state: wechat!.state, code }))
+    await this.run('wechat-confirm', () => this.#request('confirm-wechat-binding', { state: wechat!.state, code }))
   }
 
   async changePassword(): Promise<void> {
     const { code, password: newPassword, confirmPassword } = this.state
     if (newPassword === confirmPassword) {
-      await this.run('password', () => this.request('change-password', { code, newPassword, confirmPassword }))
+      await this.run('password', () => this.#request('change-password', { code, newPassword, confirmPassword }))
     } else this.change({ isMismatch: true })
   }
 
@@ -102,14 +109,14 @@ export class AccountSecurity extends WechatFlow<SecurityState, Answer> {
 
   protected async authorize({ state, code }: DesktopWechatCallback): Promise<void> {
     await this.run('wechat-authorize', async () => {
-      const answer = await this.request('authorize-wechat', { state, code })
+      const answer = await this.#request('authorize-wechat', { state, code })
       if (answer.status === 'wechat-phone' || answer.status === 'wechat-bound') return answer
       throw new Error('微信授权返回异常，请重新扫码')
     })
   }
 
   protected withdraw(state: string): Promise<unknown> {
-    return this.request('cancel-wechat-binding', { state })
+    return this.#request('cancel-wechat-binding', { state })
   }
 
   protected apply(answer: Answer): Partial<SecurityState> | undefined {
@@ -129,7 +136,7 @@ export class AccountSecurity extends WechatFlow<SecurityState, Answer> {
         return { ...EMPTY, wechat: undefined, phase: 'ready', details: bound, notice: '微信绑定成功。' }
       }
       case 'password-changed':
-        this.client.refresh().catch(() => undefined)
+        this.#client.refresh().catch(() => undefined)
         return { ...EMPTY, isPasswordOpen: false, notice: '密码修改成功，请重新登录。' }
     }
   }
@@ -139,14 +146,14 @@ export class AccountSecurity extends WechatFlow<SecurityState, Answer> {
     this.change({ error: message, phase: busy === 'wechat-authorize' ? 'failed' : phase })
   }
 
-  private async request(action: string, fields: Record<string, string> = {}): Promise<Answer> {
+  async #request(action: string, fields: Record<string, string> = {}): Promise<Answer> {
     let isDone: boolean
     let answer: Answer | { status: 'error'; message?: string }
     try {
       const response = await fetch(VELQUARIN_ACCOUNT_ROUTE, {
         method: 'POST',
         headers: { 'content-type': 'application/json' },
-        body: JSON.stringify({ action, ...fields, ...this.account }),
+        body: JSON.stringify({ action, ...fields, ...this.#account }),
         signal: AbortSignal.timeout(TIMEOUT_MS),
       })
       isDone = response.ok

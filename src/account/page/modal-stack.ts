@@ -1,7 +1,7 @@
 import type { RefObject } from 'react'
 import { useLayoutEffect, useRef } from 'react'
 
-export interface ModalEntry {
+interface ModalEntry {
   root: HTMLElement
   close(): void
   busy(): boolean

@@ -11,7 +11,7 @@ import { installComposerFolderPicker } from './composer-folder-picker.ts'
 import { folderReferenceSource } from './composer-references.ts'
 import { addDropped, type DropPlace } from './dropped-files.ts'
 
-export const LOCALE = 'desktop.composer.folder'
+const LOCALE = 'desktop.composer.folder'
 
 const TEXTS = {
   zh: {

@@ -36,7 +36,7 @@ export async function addDropped(
     // A folder can't be sent.
     if ([...directories].some((file) => !folders.has(paths.get(file)!))) throw new Error('a folder lies nowhere')
     if (!isCurrent()) return
-    const added = !draft.isStale() && available() && addReferences(input, files, paths, folders)
+    const added = !draft.isStale() && available() && addReferences({ input, files, paths, folders })
     if (!added) return input.notify('error', notice('stale'))
     if (added.folders) input.notify('info', notice('added', added.folders))
     // Last: what it says of a file that it refuses has to stay.
@@ -48,13 +48,15 @@ export async function addDropped(
   }
 }
 
+interface Dropped {
+  input: ConversationInput
+  files: readonly File[]
+  paths: ReadonlyMap<File, string>
+  folders: ReadonlySet<string>
+}
+
 /** Answers how many folders the text speaks of now, and what is left; nothing when the text takes no more. */
-function addReferences(
-  input: ConversationInput,
-  files: readonly File[],
-  paths: ReadonlyMap<File, string>,
-  folders: ReadonlySet<string>,
-): { folders: number; others: File[] } | undefined {
+function addReferences({ input, files, paths, folders }: Dropped): { folders: number; others: File[] } | undefined {
   const handled = new Set<string>()
   const added = { folders: 0, others: [] as File[] }
   for (const file of files) {

@@ -24,7 +24,11 @@ export async function resolveSessionCwd(
 ): Promise<string> {
   if (known) return known
   const options = { headers: { 'content-type': 'application/json' }, body: JSON.stringify({ sessionId }) }
-  return ask(request, '/sidebar/api/session.cwd', options, 'cwd', '无法确定当前工作区')
+  return ask(request, '/sidebar/api/session.cwd', {
+    options,
+    member: 'cwd',
+    failure: '无法确定当前工作区',
+  })
 }
 
 export async function uploadWorkspaceFile(
@@ -34,12 +38,22 @@ export async function uploadWorkspaceFile(
 ): Promise<{ path: string }> {
   const query = new URLSearchParams({ sessionId, cwd, dir: cwd, relativePath })
   const options = { headers: { 'content-type': 'application/octet-stream' }, body: file }
-  const path = await ask(request, `/sidebar/upload?${query}`, options, 'path', `上传 ${relativePath} 失败`)
+  const path = await ask(request, `/sidebar/upload?${query}`, {
+    options,
+    member: 'path',
+    failure: `上传 ${relativePath} 失败`,
+  })
   return { path }
 }
 
+interface Wish {
+  options: RequestInit
+  member: string
+  failure: string
+}
+
 /** One member of what the host answers. Fails in the host's own words, where it has some. */
-async function ask(request: Request, path: string, options: RequestInit, member: string, failure: string) {
+async function ask(request: Request, path: string, { options, member, failure }: Wish) {
   const response = await request(path, { method: 'POST', ...options })
   const answer: unknown = await response.json().catch(() => undefined)
   if (!isRecord(answer)) throw new Error(failure)

@@ -31,7 +31,7 @@ export function installDesktopCreateProjectBridge(folders = SYSTEM): () => void 
 }
 
 /** One dialog at a time. A caller who asks for a second one gets nothing. */
-export function createProjectDialog(folders: ProjectFolders): DesktopCreateProject & { dispose(): void } {
+function createProjectDialog(folders: ProjectFolders): DesktopCreateProject & { dispose(): void } {
   const portal = document.createElement('div')
   portal.dataset.kvrDesktopProjectPortal = ''
   let root: Root | undefined
@@ -59,7 +59,9 @@ export function createProjectDialog(folders: ProjectFolders): DesktopCreateProje
         <WorkspaceProjectDialog
           key={openings}
           {...folders}
-          {...{ returnFocusTo, commit, finish }}
+          returnFocusTo={returnFocusTo}
+          commit={commit}
+          finish={finish}
           closed={closing.signal}
         />,
       )

@@ -33,7 +33,7 @@ export function installDesktopFolderOpen(ctx: Services & Pick<PageContext, 'load
 }
 
 /** Takes one folder after the other while the host can be reached; each gets an answer. */
-export function takeFolderLaunches(ctx: Services): () => void {
+function takeFolderLaunches(ctx: Services): () => void {
   const { connection } = ctx
   const bridge = window.kvrDesktopFolderOpen
   if (!bridge) return () => undefined

@@ -14,7 +14,7 @@ const ERROR_MS = 3000
 /** A sidebar that is folded has no room for words. */
 const NARROW_PX = 120
 
-const COPY = {
+const TEXTS = {
   en: {
     ready: 'Drop to add workspace',
     busy: 'Adding workspace…',
@@ -51,9 +51,9 @@ export function installWorkspaceFolderDrop(actions: WorkspaceFolderDropActions):
     const data = event.dataTransfer!
     const isAcceptable = !busy && mayContainSingleDroppedDirectory(data)
     data.dropEffect = isAcceptable ? 'copy' : 'none'
-    if (isAcceptable) feedback.show(target, 'ready', copy().ready)
+    if (isAcceptable) feedback.show(target, 'ready', texts().ready)
     // Said now: the browser sends no drop that it was to refuse.
-    else if (!busy) feedback.fail(target, copy().invalid)
+    else if (!busy) feedback.fail(target, texts().invalid)
   }
 
   const dragLeave = ({ target, relatedTarget }: DragEvent) => {
@@ -71,12 +71,12 @@ export function installWorkspaceFolderDrop(actions: WorkspaceFolderDropActions):
     event.stopPropagation()
     if (busy) return
     const folder = singleDroppedDirectory(event.dataTransfer!, { allowAmbiguous: Boolean(actions.validateDirectory) })
-    if (!folder) return feedback.fail(target, copy().invalid)
+    if (!folder) return feedback.fail(target, texts().invalid)
     busy = true
-    feedback.show(target, 'busy', copy().busy)
+    feedback.show(target, 'busy', texts().busy)
     try {
       const path = await pathOfDropped(folder)
-      if (!path.trim()) throw new Error(copy().unavailable)
+      if (!path.trim()) throw new Error(texts().unavailable)
       await adoptWorkspaceFolder(path, actions)
       feedback.hide()
     } catch (error) {
@@ -155,6 +155,6 @@ function targetOf({ target, dataTransfer }: DragEvent): HTMLElement | undefined 
   return (target instanceof Element && target.closest<HTMLElement>(TARGET)) || undefined
 }
 
-function copy(): (typeof COPY)['en'] {
-  return COPY[/^zh/i.test(document.documentElement.lang || navigator.language) ? 'zh' : 'en']
+function texts(): (typeof TEXTS)['en'] {
+  return TEXTS[/^zh/i.test(document.documentElement.lang || navigator.language) ? 'zh' : 'en']
 }

@@ -7,7 +7,7 @@ import type { DesktopUpdatesView } from '../updates-contract.ts'
 import { DesktopUpdateIndicator } from './DesktopUpdateIndicator.tsx'
 import { DesktopUpdatesSection } from './DesktopUpdatesSection.tsx'
 import { createDesktopUpdatesApi } from './desktop-updates-api.ts'
-import { desktopUpdatesDictionaries } from './desktop-updates-locales.ts'
+import { desktopUpdatesDictionaries } from './texts.ts'
 
 const t: SlotProps['t'] = (key) => (desktopUpdatesDictionaries.en as Record<string, string>)[key]!
 

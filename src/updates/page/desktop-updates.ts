@@ -5,7 +5,7 @@ import { DesktopUpdateIndicator } from './DesktopUpdateIndicator.tsx'
 import { DesktopUpdatesSection } from './DesktopUpdatesSection.tsx'
 import css from './desktop-updates.css?inline'
 import { createDesktopUpdatesApi } from './desktop-updates-api.ts'
-import { DESKTOP_UPDATES_LOCALE_NAMESPACE, desktopUpdatesDictionaries } from './desktop-updates-locales.ts'
+import { DESKTOP_UPDATES_LOCALE_NAMESPACE, desktopUpdatesDictionaries } from './texts.ts'
 
 /** The page for updates in the settings, and the mark in the sidebar that tells of one. */
 export function applyDesktopUpdates(ctx: PageContext, request?: typeof fetch): void {

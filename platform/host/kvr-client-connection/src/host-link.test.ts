@@ -78,7 +78,8 @@ test('what every page shows first has come before anybody on the page asks for i
   const hear = (frame: object) => socket.onmessage!({ data: JSON.stringify(frame) } as MessageEvent)
   hear({ type: 'host', host: {}, remotes: [] })
   hear({ type: 'event', id: -1, data: 'all' })
-  const [first, second] = [vi.fn(), vi.fn()]
+  const first = vi.fn()
+  const second = vi.fn()
   const stop = link.watch('workspaces', 'list', [], first)
   await vi.waitFor(() => expect(first).toHaveBeenCalledWith('all'))
   expect(sent).toEqual([])

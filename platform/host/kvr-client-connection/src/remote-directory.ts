@@ -5,28 +5,28 @@ import type { HostLink } from './host-link.ts'
 
 /** Keeps the service `remote`, and one service for each remote, as the host has them. */
 export class RemoteDirectory {
-  private readonly ctx: PageContext
-  private readonly offered = new Map<string, () => Promise<void>>()
-  private remote: Remote | undefined
+  readonly #ctx: PageContext
+  readonly #offered = new Map<string, () => Promise<void>>()
+  #remote: Remote | undefined
 
   constructor(ctx: PageContext) {
-    this.ctx = ctx
+    this.#ctx = ctx
   }
 
   update(link: HostLink, host: HostInformation, names: readonly string[]): void {
-    const remote = this.remote ?? ({ $watch: link.watch.bind(link) } as Partial<Remote> as Remote)
+    const remote = this.#remote ?? ({ $watch: link.watch.bind(link) } as Partial<Remote> as Remote)
     Object.assign(remote, { $host: host })
-    for (const [name, release] of this.offered) {
+    for (const [name, release] of this.#offered) {
       if (names.includes(name)) continue
-      this.offered.delete(name)
+      this.#offered.delete(name)
       delete remote[name]
       void release()
     }
-    const added = names.filter((name) => !this.offered.has(name))
+    const added = names.filter((name) => !this.#offered.has(name))
     for (const name of added) remote[name] = remoteNamed(name, link)
-    if (!this.remote) this.ctx.provide('remote', remote)
-    this.remote = remote
-    for (const name of added) this.offered.set(name, this.ctx.provide(`remote.${name}`, remote[name]))
+    if (!this.#remote) this.#ctx.provide('remote', remote)
+    this.#remote = remote
+    for (const name of added) this.#offered.set(name, this.#ctx.provide(`remote.${name}`, remote[name]))
   }
 }
 

@@ -18,19 +18,19 @@ declare module '@kestrove-ai/ravlin' {
 export class ClientModules extends Service {
   static readonly inject = ['loader', 'webServer']
 
-  private readonly listeners = new Set<() => void>()
-  private current: ClientGraph = { modules: [] }
+  readonly #listeners = new Set<() => void>()
+  #current: ClientGraph = { modules: [] }
 
   constructor(ctx: Context) {
     super(ctx, 'clientModules')
   }
 
   override [Service.start](): void {
-    this.current = this.read()
-    this.ctx.on('loader/changed', () => this.refresh())
+    this.#current = this.#read()
+    this.ctx.on('loader/changed', () => this.#refresh())
     this.ctx.on('webserver/index-inject', (rows) => {
-      rows.push({ kind: 'global', name: '__KVR_CLIENT_GRAPH__', value: this.current })
-      const scripts = new Set(this.current.modules.map((module) => module.url))
+      rows.push({ kind: 'global', name: '__KVR_CLIENT_GRAPH__', value: this.#current })
+      const scripts = new Set(this.#current.modules.map((module) => module.url))
       rows.push(...[...scripts].map((url) => ({ kind: 'module', url }) as const))
     })
     this.ctx.inject(['remotes'], (ctx) => {
@@ -42,40 +42,40 @@ export class ClientModules extends Service {
   }
 
   graph(): ClientGraph {
-    return this.current
+    return this.#current
   }
 
   /** Calls `listener` after every change of the graph. */
   onGraphChanged(listener: () => void): () => void {
     const entry = () => listener()
-    this.listeners.add(entry)
-    return () => void this.listeners.delete(entry)
+    this.#listeners.add(entry)
+    return () => void this.#listeners.delete(entry)
   }
 
-  private refresh(): void {
-    const next = this.read()
-    if (JSON.stringify(next) === JSON.stringify(this.current)) return
-    this.current = next
-    for (const listener of [...this.listeners]) listener()
+  #refresh(): void {
+    const next = this.#read()
+    if (JSON.stringify(next) === JSON.stringify(this.#current)) return
+    this.#current = next
+    for (const listener of [...this.#listeners]) listener()
   }
 
-  private read(): ClientGraph {
-    return { modules: this.ctx.loader.entries.flatMap((entry) => this.moduleOf(entry) ?? []) }
+  #read(): ClientGraph {
+    return { modules: this.ctx.loader.entries.flatMap((entry) => this.#moduleOf(entry) ?? []) }
   }
 
-  private moduleOf({ id, disabled, package: owner }: LoaderEntry): ClientModule | undefined {
+  #moduleOf({ id, disabled, package: owner }: LoaderEntry): ClientModule | undefined {
     const manifest = owner?.manifest as Manifest | undefined
     const file = manifest?.exports?.['./client']?.default
     if (!owner || disabled || !manifest?.kvr?.client || !file) return undefined
     return {
       name: owner.name,
       row: id,
-      url: this.addressOf(path.join(owner.dir, file)),
+      url: this.#addressOf(path.join(owner.dir, file)),
       inject: manifest.kvr.client.inject ?? [],
     }
   }
 
-  private addressOf(file: string): string {
+  #addressOf(file: string): string {
     try {
       return this.ctx.webServer.addressOf(file)
     } catch {

@@ -14,12 +14,12 @@ import { Composer } from './composer/composer.tsx'
 import type { ComposerInputs } from './composer/composer-input.ts'
 import { WaitingMessage } from './composer/waiting-message.tsx'
 import type { UiConversation } from './services.ts'
-import { Texts } from './texts.tsx'
 import { wantedWords } from './timeline/found-words.ts'
 import { Timeline } from './timeline/lazy-timeline.tsx'
 import type { TimelineHandle } from './timeline/timeline.tsx'
 import type { TurnActions } from './timeline/turn.tsx'
 import { Sources } from './timeline/user-message.tsx'
+import { Texts } from './use-texts.ts'
 
 export interface PanelServices {
   binding: (sessionId: string) => SessionBinding | undefined

@@ -2,9 +2,9 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
-import { dictionaries } from './dictionaries.ts'
 import css from './directory-flow.css?inline'
 import { DirectoryFlow } from './directory-flow.tsx'
+import { dictionaries } from './texts.ts'
 
 /** Where someone adds a workspace. */
 const SURFACES = [

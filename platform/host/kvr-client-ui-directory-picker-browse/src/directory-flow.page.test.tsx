@@ -5,7 +5,7 @@ import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { apply } from './client.ts'
-import { dictionaries } from './dictionaries.ts'
+import { dictionaries } from './texts.ts'
 
 const failed = (message: string, code = 'odd'): RemoteAnswer<never> => ({ ok: false, error: { code, message } })
 

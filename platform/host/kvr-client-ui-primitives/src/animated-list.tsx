@@ -28,57 +28,58 @@ const MOTION = { id: 'kvr-list', duration: 180, easing: 'cubic-bezier(0.4, 0, 0.
  * is its neighbour's.
  */
 export class AnimatedList extends Component<AnimatedListProps> {
-  private readonly list = createRef<HTMLDivElement>()
+  readonly #list = createRef<HTMLDivElement>()
 
   override getSnapshotBeforeUpdate({ rowKeys, ready, resetKey }: AnimatedListProps): Before | null {
     const now = this.props
     if (sameOrder(rowKeys, now.rowKeys)) return null
-    const focused = this.rows().find((row) => row.contains(document.activeElement))?.dataset.rowKey
+    const focused = this.#rows().find((row) => row.contains(document.activeElement))?.dataset.rowKey
     const isCalm = ready && now.ready && resetKey === now.resetKey
     const isShort = Math.max(rowKeys.length, now.rowKeys.length) <= MOST_ROWS
     const glides = isCalm && isShort && !matchMedia('(prefers-reduced-motion: reduce)').matches
-    return { focused, places: glides ? this.places() : undefined }
+    return { focused, places: glides ? this.#places() : undefined }
   }
 
   override componentDidUpdate({ rowKeys }: AnimatedListProps, _state: unknown, before: Before | null): void {
-    if (before?.focused && !this.props.rowKeys.includes(before.focused)) this.focusNeighbour(rowKeys, before.focused)
-    if (before?.places) this.glide(before.places)
+    if (before?.focused && !this.props.rowKeys.includes(before.focused)) this.#focusNeighbour(rowKeys, before.focused)
+    if (before?.places) this.#glide(before.places)
   }
 
   override render() {
     const { rowKeys, ready, resetKey, ...rest } = this.props
-    return <div {...rest} ref={this.list} />
+    return <div {...rest} ref={this.#list} />
   }
 
-  private focusNeighbour(before: readonly string[], gone: string): void {
+  #focusNeighbour(before: readonly string[], gone: string): void {
     const { rowKeys } = this.props
     const kindOf = (key = '') => key.split(':', 1)[0]
     const place = Math.min(before.indexOf(gone), rowKeys.length - 1)
     const near = [rowKeys[place], rowKeys[place - 1]]
     const neighbour = near.find((key) => kindOf(key) === kindOf(gone)) ?? near[0]
-    const row = this.rows().find(({ dataset }) => dataset.rowKey === neighbour)
+    const row = this.#rows().find(({ dataset }) => dataset.rowKey === neighbour)
     row?.focus()
   }
 
-  private glide(before: Places): void {
-    for (const row of this.rows())
+  #glide(before: Places): void {
+    for (const row of this.#rows())
       for (const motion of row.getAnimations()) if (motion.id === MOTION.id) motion.cancel()
-    const now = this.places()
-    for (const row of this.rows()) {
-      const [from, to] = [before.get(row.dataset.rowKey!), now.get(row.dataset.rowKey!)!]
+    const now = this.#places()
+    for (const row of this.#rows()) {
+      const from = before.get(row.dataset.rowKey!)
+      const to = now.get(row.dataset.rowKey!)!
       if (from === undefined) row.animate({ opacity: [0, 1] }, MOTION)
       else if (from !== to) row.animate({ translate: [`0 ${from - to}px`, '0'] }, MOTION)
     }
   }
 
-  private rows(): HTMLElement[] {
-    return [...this.list.current!.querySelectorAll<HTMLElement>('[data-row-key]')]
+  #rows(): HTMLElement[] {
+    return [...this.#list.current!.querySelectorAll<HTMLElement>('[data-row-key]')]
   }
 
   /** Within the list, so that scrolling counts for nothing. */
-  private places(): Places {
-    const { top } = this.list.current!.getBoundingClientRect()
-    return new Map(this.rows().map((row) => [row.dataset.rowKey!, row.getBoundingClientRect().top - top]))
+  #places(): Places {
+    const { top } = this.#list.current!.getBoundingClientRect()
+    return new Map(this.#rows().map((row) => [row.dataset.rowKey!, row.getBoundingClientRect().top - top]))
   }
 }
 

@@ -3,9 +3,9 @@ import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
-import { dictionaries } from './dictionaries.ts'
 import css from './sidebar.css?inline'
 import { LeadingButton, Sidebar, type SidebarServices } from './sidebar.tsx'
+import { dictionaries } from './texts.ts'
 
 export interface SidebarHooks {
   shortcuts: ExternalStore<readonly ShortcutRow[]>

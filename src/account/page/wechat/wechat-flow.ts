@@ -22,10 +22,10 @@ export const CODE_SENT = '验证码已发送，请查看手机短信。'
  */
 export abstract class WechatFlow<State extends Progress, Answer extends { status: string }> {
   readonly store: SnapshotStore<State>
-  private generation = 0
+  #generation = 0
   /** By which the one scan is known that is waited for. */
-  private awaited: string | undefined
-  private callback: DesktopWechatCallback | undefined
+  #awaited: string | undefined
+  #callback: DesktopWechatCallback | undefined
 
   constructor(initial: State) {
     this.store = createSnapshotStore(initial)
@@ -49,23 +49,23 @@ export abstract class WechatFlow<State extends Progress, Answer extends { status
   /** Hears of scans until the answer is called. */
   protected listen(): () => void {
     const stop = window.kvrDesktopWechatBinding?.onCallback((callback) => {
-      if (callback.state !== this.awaited) return
-      this.awaited = undefined
-      this.callback = callback
+      if (callback.state !== this.#awaited) return
+      this.#awaited = undefined
+      this.#callback = callback
       this.change({ phase: 'authorizing' })
-      this.goOn()
+      this.#goOn()
     })
     return stop ?? (() => undefined)
   }
 
   protected async run(name: string, ask: () => Promise<Answer>): Promise<void> {
     if (this.state.busy) return
-    const { generation } = this
-    const isLeft = () => generation !== this.generation
+    const generation = this.#generation
+    const isLeft = () => generation !== this.#generation
     this.change({ busy: name, error: '', notice: '' })
     try {
       const answer = await ask()
-      if ('url' in answer) await this.awaitScan(answer as unknown as { state: string; url: string }, isLeft)
+      if ('url' in answer) await this.#awaitScan(answer as unknown as { state: string; url: string }, isLeft)
       const changes = isLeft() ? undefined : await this.apply(answer)
       if (!isLeft()) this.change(changes)
     } catch (cause) {
@@ -73,14 +73,14 @@ export abstract class WechatFlow<State extends Progress, Answer extends { status
     }
     if (isLeft()) return
     this.change({ busy: undefined })
-    this.goOn()
+    this.#goOn()
   }
 
   /** The user does something else. */
   protected leave(state: string | undefined): void {
-    this.generation += 1
-    this.awaited = undefined
-    this.callback = undefined
+    this.#generation += 1
+    this.#awaited = undefined
+    this.#callback = undefined
     this.change({ busy: undefined, error: '', notice: '' })
     if (state) this.drop(state)
   }
@@ -95,15 +95,15 @@ export abstract class WechatFlow<State extends Progress, Answer extends { status
     window.kvrDesktopWechatBinding?.cancel(state).catch(() => undefined)
   }
 
-  private async awaitScan({ state, url }: { state: string; url: string }, isLeft: () => boolean): Promise<void> {
+  async #awaitScan({ state, url }: { state: string; url: string }, isLeft: () => boolean): Promise<void> {
     if (isLeft()) return this.drop(state)
-    this.callback = undefined
-    this.awaited = state
+    this.#callback = undefined
+    this.#awaited = state
     try {
       if (!isForeignPage(url)) throw new Error(`no page to scan from: ${url}`)
       await window.kvrDesktopWechatBinding!.begin(state)
     } catch (cause) {
-      this.awaited = undefined
+      this.#awaited = undefined
       this.drop(state)
       throw new Error('无法打开微信扫码，请重启客户端后重试', { cause })
     }
@@ -111,10 +111,10 @@ export abstract class WechatFlow<State extends Progress, Answer extends { status
   }
 
   /** A scan that came while something else was asked for has waited. */
-  private goOn(): void {
-    const { callback } = this
+  #goOn(): void {
+    const callback = this.#callback
     if (!callback || this.state.busy) return
-    this.callback = undefined
+    this.#callback = undefined
     void this.authorize(callback)
   }
 }

@@ -34,11 +34,11 @@ const INITIAL: WechatLoginState = {
 
 /** Signs in with a code that is scanned with WeChat. */
 export class WechatLogin extends WechatFlow<WechatLoginState, Answer> {
-  private readonly client: VelquarinAuthClient
+  readonly #client: VelquarinAuthClient
 
   constructor(client: VelquarinAuthClient) {
     super(INITIAL)
-    this.client = client
+    this.#client = client
   }
 
   /** Shows a code to scan, until the answer is called. */
@@ -106,7 +106,7 @@ export class WechatLogin extends WechatFlow<WechatLoginState, Answer> {
       case 'code-sent':
         return { notice: CODE_SENT, cooldownUntil: answer.cooldownUntil }
       case 'continue':
-        return this.followSignIn()
+        return this.#followSignIn()
     }
   }
 
@@ -116,11 +116,11 @@ export class WechatLogin extends WechatFlow<WechatLoginState, Answer> {
     this.change({ error: message || '微信登录失败，请重试', phase: flow?.status === 'phone' ? phase : 'failed' })
   }
 
-  private async followSignIn(): Promise<undefined> {
+  async #followSignIn(): Promise<undefined> {
     const { flow } = this.state
     if (flow) this.disarm(flow.state)
     this.change({ flow: undefined, phone: '', code: '', isContinuing: true, phase: 'authorizing' })
-    const next = await this.client.refresh().catch(() => undefined)
+    const next = await this.#client.refresh().catch(() => undefined)
     if (!next || !SIGNED_IN.includes(next.status)) {
       throw new Error(next?.warning ?? '登录状态更新失败，请重试进入客户端')
     }

@@ -1,4 +1,4 @@
-import type { UpdatesTexts } from '../desktop-updates-locales.ts'
+import type { UpdatesTexts } from '../texts.ts'
 
 export const ru: UpdatesTexts = {
   nav: 'Обновления',

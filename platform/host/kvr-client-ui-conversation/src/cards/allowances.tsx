@@ -2,7 +2,7 @@ import { legible } from '@kestrove-ai/kvr-api-remotes'
 import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { Allowance } from '@kestrove-ai/kvr-session'
 import { useEffect, useState } from 'react'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 
 export interface AllowanceActions {
   watch(sessionId: string, hear: (allowances: readonly Allowance[]) => void): () => void

@@ -2,7 +2,7 @@ import { legible } from '@kestrove-ai/kvr-api-remotes'
 import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ApprovalDecision, UserRequest } from '@kestrove-ai/kvr-session'
 import { type MouseEvent, type RefObject, useEffect, useRef, useState } from 'react'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 import { reasonBeside } from './request-reason.ts'
 
 interface PermissionCardProps {

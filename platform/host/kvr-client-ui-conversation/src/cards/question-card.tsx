@@ -1,7 +1,7 @@
 import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { UserQuestion, UserRequest } from '@kestrove-ai/kvr-session'
 import { useId, useState } from 'react'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 
 interface Given {
   /** Options by their labels. */

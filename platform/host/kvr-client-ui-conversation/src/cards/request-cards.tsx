@@ -3,7 +3,7 @@ import type { UserAnswer, UserRequest } from '@kestrove-ai/kvr-session'
 import MessageCircleQuestion from 'lucide-react/icons/message-circle-question-mark'
 import ShieldAlert from 'lucide-react/icons/shield-alert'
 import { type MouseEvent, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 import { PermissionCard } from './permission-card.tsx'
 import { QuestionCard } from './question-card.tsx'
 

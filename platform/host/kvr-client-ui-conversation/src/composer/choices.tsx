@@ -5,7 +5,7 @@ import type { ModelCatalog, ModelChoice, WorkspaceListItem } from '@kestrove-ai/
 import ChevronDown from 'lucide-react/icons/chevron-down'
 import Folder from 'lucide-react/icons/folder'
 import { useRef, useState } from 'react'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 
 /** Where a new conversation works. The menu belongs to whoever fills the slot. */
 export function WorkspaceChoice({

@@ -32,7 +32,8 @@ export function ComposerField({ input, writing, field, onCaret, ...rest }: Compo
 
   const follow = (area: HTMLTextAreaElement) => {
     const [startBefore, endBefore] = selection.current
-    let [start, end] = [area.selectionStart, area.selectionEnd]
+    let start = area.selectionStart
+    let end = area.selectionEnd
     const isCaret = start === end
     end = outsideReferences(pieces, end, endBefore)
     start = isCaret ? end : outsideReferences(pieces, start, startBefore)

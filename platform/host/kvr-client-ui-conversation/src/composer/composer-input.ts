@@ -47,62 +47,62 @@ export interface Notice {
 /** The composers of all conversations. What is written in one stays while the user looks elsewhere. */
 export class ComposerInputs {
   readonly attachments: DraftAttachments
-  private readonly sources: ExternalStore<readonly InputSource[]>
-  private readonly inputs = new Map<string, ComposerInput>()
-  private readonly scopes = new WeakMap<object, ComposerInput>()
-  private sessions: SessionList['byId'] = {}
+  readonly #sources: ExternalStore<readonly InputSource[]>
+  readonly #inputs = new Map<string, ComposerInput>()
+  readonly #scopes = new WeakMap<object, ComposerInput>()
+  #sessions: SessionList['byId'] = {}
 
   constructor(attachments: DraftAttachments, sources: ExternalStore<readonly InputSource[]>) {
     this.attachments = attachments
-    this.sources = sources
+    this.#sources = sources
     let before = attachments.uploads.getSnapshot()
     attachments.uploads.subscribe(() => {
       const now = attachments.uploads.getSnapshot()
       const isNew = [...now].some(([id, { status }]) => status === 'ready' && before.get(id)?.status !== 'ready')
       before = now
       // What is still on its way tells of that many times a second.
-      if (isNew) for (const input of this.inputs.values()) input.keep()
+      if (isNew) for (const input of this.#inputs.values()) input.keep()
     })
   }
 
   /** The composer of an open conversation. */
   of({ sessionId, scope }: Pick<SessionBinding, 'sessionId' | 'scope'>): ComposerInput {
-    const input = this.find(sessionId)
-    if (!this.scopes.has(scope)) {
-      this.scopes.set(scope, input)
+    const input = this.#find(sessionId)
+    if (!this.#scopes.has(scope)) {
+      this.#scopes.set(scope, input)
       scope.on('slash/input-insert-reference', ({ span, reference }) => input.insertReference(reference, span))
     }
     return input
   }
 
   at(scope: object): ComposerInput | undefined {
-    return this.scopes.get(scope)
+    return this.#scopes.get(scope)
   }
 
   /** In a conversation without a message the draft of another such goes on: another folder, the same words. */
   begin(sessionId: string): void {
     const other = draftIds().find((id) => id !== sessionId && readDraft(id)?.isNew)
-    const from = other && this.sessions[other]?.cwd
-    const isElsewhere = from !== this.sessions[sessionId]?.cwd
-    this.find(sessionId).begin(other ? this.find(other) : undefined, isElsewhere ? from : undefined)
+    const from = other && this.#sessions[other]?.cwd
+    const isElsewhere = from !== this.#sessions[sessionId]?.cwd
+    this.#find(sessionId).begin(other ? this.#find(other) : undefined, isElsewhere ? from : undefined)
   }
 
   /** A draft goes with its conversation. */
   follow(list: ExternalStore<Pick<SessionList, 'byId'>>): () => void {
-    this.sessions = list.getSnapshot().byId
+    this.#sessions = list.getSnapshot().byId
     return list.subscribe(() => {
       const { byId } = list.getSnapshot()
-      for (const id of draftIds().filter((id) => this.sessions[id] && !byId[id])) {
-        this.find(id).clear()
-        this.inputs.delete(id)
+      for (const id of draftIds().filter((id) => this.#sessions[id] && !byId[id])) {
+        this.#find(id).clear()
+        this.#inputs.delete(id)
       }
-      this.sessions = byId
+      this.#sessions = byId
     })
   }
 
-  private find(sessionId: string): ComposerInput {
-    const input = this.inputs.get(sessionId) ?? new ComposerInput(sessionId, this.attachments, this.sources)
-    this.inputs.set(sessionId, input)
+  #find(sessionId: string): ComposerInput {
+    const input = this.#inputs.get(sessionId) ?? new ComposerInput(sessionId, this.attachments, this.#sources)
+    this.#inputs.set(sessionId, input)
     return input
   }
 }
@@ -113,77 +113,78 @@ export class ComposerInput implements ConversationInput {
   readonly writing: ExternalStore<Writing>
   /** Set while the field is on the page: edits it as typing does, or answers false. */
   editField: ((start: number, end: number, text: string) => boolean) | undefined
-  private readonly sessionId: string
-  private readonly sources: ExternalStore<readonly InputSource[]>
-  private readonly store
-  private isNew: boolean
-  private isPrepared = false
+  readonly #sessionId: string
+  readonly #sources: ExternalStore<readonly InputSource[]>
+  readonly #store
+  #isNew: boolean
+  #isPrepared = false
   /** The text that is to be sent as soon as the message on its way has arrived. */
-  private next: { rev: number; deliver: Deliver } | undefined
+  #next: { rev: number; deliver: Deliver } | undefined
 
   constructor(sessionId: string, attachments: DraftAttachments, sources: ExternalStore<readonly InputSource[]>) {
     const draft = readDraft(sessionId)
-    this.sessionId = sessionId
+    this.#sessionId = sessionId
     this.attachments = attachments
-    this.sources = sources
-    this.isNew = draft?.isNew ?? false
-    this.store = createSnapshotStore<Writing>({
+    this.#sources = sources
+    this.#isNew = draft?.isNew ?? false
+    this.#store = createSnapshotStore<Writing>({
       phase: 'editing',
       text: draft?.text ?? '',
       rev: 0,
       references: draft?.references ?? {},
       attachmentIds: (draft?.attachments ?? []).map((stored) => attachments.restore(stored, sessionId).id),
     })
-    this.writing = this.store
-    this.state = derive(this.store, (writing) => this.describe(writing))
+    this.writing = this.#store
+    this.state = derive(this.#store, (writing) => this.#describe(writing))
   }
 
   /** `folder` is that of the other conversation, where it is not the same. */
   begin(other: ComposerInput | undefined, folder?: string): void {
-    this.isNew = true
-    const isFree = this.isEmpty() && !this.isPrepared
-    this.isPrepared = false
+    this.#isNew = true
+    const isFree = this.#isEmpty() && !this.#isPrepared
+    this.#isPrepared = false
     if (!other || !isFree) return
-    const { phase, text, references, attachmentIds } = other.store.getSnapshot()
+    const { phase, text, references, attachmentIds } = other.#store.getSnapshot()
     // Its images are part of the message that is on its way.
     if (phase === 'sending') return
-    other.change({ text: '', attachmentIds: [] })
-    this.change({ text, references: folder ? seenFrom(folder, references) : references, attachmentIds })
+    other.#change({ text: '', attachmentIds: [] })
+    this.#change({ text, references: folder ? seenFrom(folder, references) : references, attachmentIds })
   }
 
   write(text: string): void {
-    this.change({ text })
+    this.#change({ text })
   }
 
   /** Changes a piece of the text; places as in the field. */
   replace(start: number, end: number, words: string): void {
     if (this.editField?.(start, end, words)) return
-    const { text } = this.store.getSnapshot()
-    this.change({ text: text.slice(0, start) + words + text.slice(end) })
+    const { text } = this.#store.getSnapshot()
+    this.#change({ text: text.slice(0, start) + words + text.slice(end) })
   }
 
   /** A piece of the field as others name it. */
   spanOf(start: number, end: number): InputSpan {
-    const { text, rev, references } = this.store.getSnapshot()
+    const { text, rev, references } = this.#store.getSnapshot()
     const pieces = piecesOf(text, references)
     return { start: countedPlace(pieces, start), end: countedPlace(pieces, end), draftRev: rev }
   }
 
   /** A piece of the text for the clipboard. */
   wordsBetween(start: number, end: number): string {
-    const { text, references } = this.store.getSnapshot()
-    return wordsOf(piecesOf(text.slice(start, end), references), (reference) => this.words(reference, 'clipboardText'))
+    const { text, references } = this.#store.getSnapshot()
+    return wordsOf(piecesOf(text.slice(start, end), references), (reference) => this.#words(reference, 'clipboardText'))
   }
 
   insertReference(reference: InputReference | { clipboardText: string }, span: InputSpan): boolean {
-    const { text, rev, references, phase } = this.store.getSnapshot()
+    const { text, rev, references, phase } = this.#store.getSnapshot()
     if (span.draftRev !== rev || phase === 'sending') return false
     const pieces = piecesOf(text, references)
-    const [start, end] = [fieldPlace(pieces, span.start), fieldPlace(pieces, span.end)]
+    const start = fieldPlace(pieces, span.start)
+    const end = fieldPlace(pieces, span.end)
     let words = reference.clipboardText
     if ('label' in reference) {
       words = signOf(reference, references)
-      this.change({ references: { ...references, [words]: reference } })
+      this.#change({ references: { ...references, [words]: reference } })
     }
     if (words) {
       // Read as text, it begins and ends at a blank.
@@ -195,45 +196,45 @@ export class ComposerInput implements ConversationInput {
   }
 
   notify(kind: Notice['kind'], text: string): void {
-    const { notice } = this.store.getSnapshot()
-    this.change({ notice: { kind, text, serial: (notice?.serial ?? 0) + 1 } })
+    const { notice } = this.#store.getSnapshot()
+    this.#change({ notice: { kind, text, serial: (notice?.serial ?? 0) + 1 } })
   }
 
   dismiss(): void {
-    this.change({ notice: undefined })
+    this.#change({ notice: undefined })
   }
 
   requestDraftInitialization({ prompt = '', whenDraftExists, clearPreviousDraft }: DraftOptions) {
-    if (this.store.getSnapshot().phase === 'sending') return 'blocked'
-    this.isPrepared = true
+    if (this.#store.getSnapshot().phase === 'sending') return 'blocked'
+    this.#isPrepared = true
     const replaces = (whenDraftExists ?? (clearPreviousDraft ? 'replace' : 'keep')) === 'replace'
-    if (!replaces && !this.isEmpty()) return 'kept'
+    if (!replaces && !this.#isEmpty()) return 'kept'
     this.clear(prompt)
     return 'initialized'
   }
 
   clear(text = ''): void {
-    for (const id of this.store.getSnapshot().attachmentIds) this.attachments.drop(id)
-    this.change({ text, attachmentIds: [] })
+    for (const id of this.#store.getSnapshot().attachmentIds) this.attachments.drop(id)
+    this.#change({ text, attachmentIds: [] })
   }
 
   /** Answers why some of the files can't be added. */
   addFiles(files: readonly File[]): Refusal | undefined {
-    const { attachmentIds } = this.store.getSnapshot()
+    const { attachmentIds } = this.#store.getSnapshot()
     const { admitted, refusal } = admitFiles(files, this.attachments.resolve(attachmentIds))
-    const added = admitted.map((file) => this.attachments.add(file, this.sessionId).id)
-    if (added.length) this.change({ attachmentIds: [...attachmentIds, ...added] })
+    const added = admitted.map((file) => this.attachments.add(file, this.#sessionId).id)
+    if (added.length) this.#change({ attachmentIds: [...attachmentIds, ...added] })
     return refusal
   }
 
   removeAttachment(id: string): void {
     this.attachments.drop(id)
-    this.change({ attachmentIds: this.store.getSnapshot().attachmentIds.filter((other) => other !== id) })
+    this.#change({ attachmentIds: this.#store.getSnapshot().attachmentIds.filter((other) => other !== id) })
   }
 
   /** Takes up a message that was not sent after all. */
   takeUp({ content, attached = [] }: SentMessage): void {
-    const { text, attachmentIds, references: before } = this.store.getSnapshot()
+    const { text, attachmentIds, references: before } = this.#store.getSnapshot()
     const references = { ...before }
     const write = ({ text, reference }: Piece) => {
       if (!reference) return text
@@ -244,12 +245,12 @@ export class ComposerInput implements ConversationInput {
       return sign
     }
     const words = content.flatMap((part) =>
-      part.type === 'text' ? sentPieces(part.text, this.sources.getSnapshot()).map(write).join('') : [],
+      part.type === 'text' ? sentPieces(part.text, this.#sources.getSnapshot()).map(write).join('') : [],
     )
     const images = content.flatMap((part) =>
-      part.type === 'image' ? this.attachments.restore(part.attachment, this.sessionId).id : [],
+      part.type === 'image' ? this.attachments.restore(part.attachment, this.#sessionId).id : [],
     )
-    this.change({
+    this.#change({
       text: [...words, text].filter(Boolean).join('\n'),
       references,
       attachmentIds: [...images, ...attachmentIds],
@@ -258,74 +259,74 @@ export class ComposerInput implements ConversationInput {
 
   /** What is typed while the message is on its way belongs to the next one; if it can't be sent, both stay. */
   async send(deliver: Deliver): Promise<void> {
-    const { phase, text, rev, references, attachmentIds } = this.store.getSnapshot()
+    const { phase, text, rev, references, attachmentIds } = this.#store.getSnapshot()
     if (phase === 'sending') {
-      this.next = text.trim() ? { rev, deliver } : undefined
+      this.#next = text.trim() ? { rev, deliver } : undefined
       return
     }
     const pieces = piecesOf(text, references)
-    const message = wordsOf(pieces, (reference) => this.words(reference, 'serialize'))
+    const message = wordsOf(pieces, (reference) => this.#words(reference, 'serialize'))
     const stored = this.attachments.stored(attachmentIds)
-    const files = stored.flatMap((attachment) => ('path' in attachment ? pathOf(attachment, this.sessionId) : []))
-    this.change({ phase: 'sending', text: '', notice: undefined })
+    const files = stored.flatMap((attachment) => ('path' in attachment ? pathOf(attachment, this.#sessionId) : []))
+    this.#change({ phase: 'sending', text: '', notice: undefined })
     try {
       await deliver(
         [...files.map(mentionOf), message.trim()].filter(Boolean).join('\n'),
         stored.flatMap((attachment) => ('attachmentId' in attachment ? attachment.attachmentId : [])),
         [...files, ...pieces.flatMap(({ reference }) => reference?.attachedPath ?? [])],
       )
-      this.isNew = false
-      const added = this.store.getSnapshot().attachmentIds.filter((id) => !attachmentIds.includes(id))
-      this.change({ phase: 'editing', attachmentIds: added })
+      this.#isNew = false
+      const added = this.#store.getSnapshot().attachmentIds.filter((id) => !attachmentIds.includes(id))
+      this.#change({ phase: 'editing', attachmentIds: added })
       for (const id of attachmentIds) this.attachments.drop(id)
     } catch (error) {
-      const next = this.store.getSnapshot().text
-      this.change({ phase: 'editing', text: [text, next].filter(Boolean).join('\n') })
+      const next = this.#store.getSnapshot().text
+      this.#change({ phase: 'editing', text: [text, next].filter(Boolean).join('\n') })
       this.notify('error', error instanceof Error ? error.message : String(error))
     }
-    const { next } = this
-    this.next = undefined
-    if (next?.rev === this.store.getSnapshot().rev && this.isReady()) await this.send(next.deliver)
+    const next = this.#next
+    this.#next = undefined
+    if (next?.rev === this.#store.getSnapshot().rev && this.isReady()) await this.send(next.deliver)
   }
 
   /** Whether there is a message, and the host has all that it carries. */
   isReady(): boolean {
-    const { attachmentIds, phase } = this.store.getSnapshot()
+    const { attachmentIds, phase } = this.#store.getSnapshot()
     return (
-      phase === 'editing' && !this.isEmpty() && this.attachments.stored(attachmentIds).length === attachmentIds.length
+      phase === 'editing' && !this.#isEmpty() && this.attachments.stored(attachmentIds).length === attachmentIds.length
     )
   }
 
   /** For the next start of the page. A message on its way is kept until it has arrived. */
   keep(): void {
-    const { phase, text, references, attachmentIds } = this.store.getSnapshot()
+    const { phase, text, references, attachmentIds } = this.#store.getSnapshot()
     if (phase === 'sending') return
     const attachments = this.attachments.stored(attachmentIds)
     const used = Object.fromEntries(Object.entries(references).filter(([sign]) => text.includes(sign)))
-    const draft = { text, references: used, attachments, isNew: this.isNew }
-    keepDraft(this.sessionId, text || attachments.length ? draft : undefined)
+    const draft = { text, references: used, attachments, isNew: this.#isNew }
+    keepDraft(this.#sessionId, text || attachments.length ? draft : undefined)
   }
 
-  private isEmpty(): boolean {
-    const { text, attachmentIds } = this.store.getSnapshot()
+  #isEmpty(): boolean {
+    const { text, attachmentIds } = this.#store.getSnapshot()
     return !text.trim() && !attachmentIds.length
   }
 
-  private change(change: Partial<Writing>): void {
-    const before = this.store.getSnapshot()
+  #change(change: Partial<Writing>): void {
+    const before = this.#store.getSnapshot()
     const isOther = change.text !== undefined && change.text !== before.text
-    this.store.set({ ...before, ...change, rev: before.rev + (isOther ? 1 : 0) })
+    this.#store.set({ ...before, ...change, rev: before.rev + (isOther ? 1 : 0) })
     if (isOther || change.attachmentIds || change.phase) this.keep()
   }
 
-  private words(reference: InputReference, kind: 'serialize' | 'clipboardText'): string {
-    const source = this.sources.getSnapshot().find(({ name }) => name === reference.source)
+  #words(reference: InputReference, kind: 'serialize' | 'clipboardText'): string {
+    const source = this.#sources.getSnapshot().find(({ name }) => name === reference.source)
     return source?.codec?.[kind](reference.ref) ?? reference.clipboardText
   }
 
-  private describe({ phase, text, rev, references, attachmentIds }: Writing): InputState {
+  #describe({ phase, text, rev, references, attachmentIds }: Writing): InputState {
     const pieces = piecesOf(text, references)
-    const write = (reference: InputReference) => this.words(reference, 'clipboardText')
+    const write = (reference: InputReference) => this.#words(reference, 'clipboardText')
     return {
       phase,
       draft: wordsOf(pieces, write),

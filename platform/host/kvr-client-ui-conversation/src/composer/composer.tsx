@@ -17,7 +17,7 @@ import Square from 'lucide-react/icons/square'
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { knownSentences } from '../known-sentences.ts'
 import { REFUSALS } from '../texts/en.ts'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 import { ComposerField } from './composer-field.tsx'
 import type { ComposerInput, Deliver } from './composer-input.ts'
 import { useStrayKeys } from './stray-keys.ts'
@@ -78,7 +78,7 @@ export function Composer(props: ComposerProps) {
   const attachments = input.attachments.resolve(writing.attachmentIds)
   const ready = reachable && input.isReady()
   const triggers = [...new Set(sources.map((source) => source.trigger))]
-  const menu = useTriggerMenu(session, sources, triggerAt(text, caret, triggers), input)
+  const menu = useTriggerMenu({ session, sources, at: triggerAt(text, caret, triggers), input })
   const write = () => field.current?.focus({ preventScroll: true })
   useStrayKeys(field)
 

@@ -49,24 +49,24 @@ interface Entry {
 
 /** The attachments of all drafts, on their way to the host. They stay while the user looks elsewhere. */
 export class DraftAttachments {
-  private readonly records = createSnapshotStore<ReadonlyMap<string, UploadRecord>>(new Map())
-  private readonly entries = new Map<string, Entry>()
-  private readonly sending = new Map<string, AbortController>()
-  private readonly send: Upload
+  readonly #records = createSnapshotStore<ReadonlyMap<string, UploadRecord>>(new Map())
+  readonly #entries = new Map<string, Entry>()
+  readonly #sending = new Map<string, AbortController>()
+  readonly #send: Upload
 
   constructor(send: Upload = upload) {
-    this.send = send
+    this.#send = send
   }
 
   get uploads(): ExternalStore<ReadonlyMap<string, UploadRecord>> {
-    return this.records
+    return this.#records
   }
 
   add(file: File, sessionId: string): DraftAttachment {
     const attachment = createAttachment(file, isImage(file) ? URL.createObjectURL(file) : undefined)
     const entry = { attachment, sessionId }
-    this.entries.set(attachment.id, entry)
-    void this.start(entry)
+    this.#entries.set(attachment.id, entry)
+    void this.#start(entry)
     return attachment
   }
 
@@ -77,56 +77,56 @@ export class DraftAttachments {
     const file = Object.defineProperty(new File([], name), 'size', { value: bytes })
     const preview = 'attachmentId' in stored ? `${ATTACHMENTS_PATH}?id=${stored.attachmentId}` : undefined
     const attachment = createAttachment(file, preview)
-    this.entries.set(attachment.id, { attachment, sessionId, stored })
-    this.record(attachment.id, { status: 'ready' })
+    this.#entries.set(attachment.id, { attachment, sessionId, stored })
+    this.#record(attachment.id, { status: 'ready' })
     return attachment
   }
 
   resolve(ids: readonly string[]): DraftAttachment[] {
-    return ids.flatMap((id) => this.entries.get(id)?.attachment ?? [])
+    return ids.flatMap((id) => this.#entries.get(id)?.attachment ?? [])
   }
 
   /** What the host calls them; nothing for those that are not there. */
   stored(ids: readonly string[]): StoredAttachment[] {
-    return ids.flatMap((id) => this.entries.get(id)?.stored ?? [])
+    return ids.flatMap((id) => this.#entries.get(id)?.stored ?? [])
   }
 
   retry(id: string): void {
-    const entry = this.entries.get(id)
-    if (entry) void this.start(entry)
+    const entry = this.#entries.get(id)
+    if (entry) void this.#start(entry)
   }
 
   drop(id: string): void {
-    const entry = this.entries.get(id)
+    const entry = this.#entries.get(id)
     if (!entry) return
-    this.entries.delete(id)
-    this.sending.get(id)?.abort()
+    this.#entries.delete(id)
+    this.#sending.get(id)?.abort()
     URL.revokeObjectURL(entry.attachment.previewUrl)
-    this.records.set(new Map([...this.records.getSnapshot()].filter(([other]) => other !== id)))
+    this.#records.set(new Map([...this.#records.getSnapshot()].filter(([other]) => other !== id)))
   }
 
-  private async start(entry: Entry): Promise<void> {
+  async #start(entry: Entry): Promise<void> {
     const { attachment, sessionId } = entry
     const { id } = attachment
     const way = new AbortController()
-    this.sending.set(id, way)
-    this.record(id, { status: 'uploading' })
+    this.#sending.set(id, way)
+    this.#record(id, { status: 'uploading' })
     try {
-      const answer = await this.send(attachment, sessionId, way.signal, (progress) =>
-        this.record(id, { status: 'uploading', ...progress }),
+      const answer = await this.#send(attachment, sessionId, way.signal, (progress) =>
+        this.#record(id, { status: 'uploading', ...progress }),
       )
-      if ('message' in answer) return this.record(id, { status: 'failed', reason: answer.message })
+      if ('message' in answer) return this.#record(id, { status: 'failed', reason: answer.message })
       entry.stored = answer
-      this.record(id, { status: 'ready' })
+      this.#record(id, { status: 'ready' })
     } catch {
-      this.record(id, { status: 'failed' })
+      this.#record(id, { status: 'failed' })
     } finally {
-      this.sending.delete(id)
+      this.#sending.delete(id)
     }
   }
 
-  private record(id: string, upload: UploadRecord): void {
-    if (this.entries.has(id)) this.records.set(new Map(this.records.getSnapshot()).set(id, upload))
+  #record(id: string, upload: UploadRecord): void {
+    if (this.#entries.has(id)) this.#records.set(new Map(this.#records.getSnapshot()).set(id, upload))
   }
 }
 

@@ -29,13 +29,15 @@ interface Entry {
   candidate: InputCandidate
 }
 
+interface Writing {
+  session: SessionBinding
+  sources: readonly InputSource[]
+  at: Trigger | undefined
+  input: ComposerInput
+}
+
 /** What the sources offer for the word under the caret. The focus stays in the text. */
-export function useTriggerMenu(
-  session: SessionBinding,
-  sources: readonly InputSource[],
-  at: Trigger | undefined,
-  input: ComposerInput,
-) {
+export function useTriggerMenu({ session, sources, at, input }: Writing) {
   const id = useId()
   const [entries, setEntries] = useState<readonly Entry[]>([])
   const [active, setActive] = useState(0)

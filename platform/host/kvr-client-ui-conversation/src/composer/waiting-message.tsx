@@ -4,8 +4,8 @@ import ArrowUp from 'lucide-react/icons/arrow-up'
 import Clock from 'lucide-react/icons/clock'
 import Pencil from 'lucide-react/icons/pencil'
 import X from 'lucide-react/icons/x'
-import { useTexts } from '../texts.tsx'
 import { UserMessageView } from '../timeline/user-message.tsx'
+import { useTexts } from '../use-texts.ts'
 
 interface WaitingMessageProps {
   message: UserMessage

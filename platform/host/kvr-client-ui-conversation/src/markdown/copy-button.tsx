@@ -2,7 +2,7 @@ import { IconButton, writeClipboard } from '@kestrove-ai/kvr-client-ui-primitive
 import Check from 'lucide-react/icons/check'
 import Copy from 'lucide-react/icons/copy'
 import { useEffect, useState } from 'react'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 
 export function CopyButton({ text }: { text: string }) {
   const t = useTexts()

@@ -66,7 +66,7 @@ function sectionsOf(text: string): { sections: Section[]; complete: boolean; has
 
 /** Stops at the depth above, and reads formulas as formulas. */
 class BoundedLexer extends Lexer {
-  private depth = 0
+  #depth = 0
 
   constructor(text: string) {
     // For each that ends a paragraph, all of the text behind it is looked through.
@@ -86,30 +86,30 @@ class BoundedLexer extends Lexer {
   }
 
   override blockTokens(text: string, tokens: any = [], clipped?: boolean): any {
-    return this.deeper(text, tokens, () => super.blockTokens(text, tokens, clipped))
+    return this.#deeper(text, tokens, () => super.blockTokens(text, tokens, clipped))
   }
 
   override inlineTokens(text: string, tokens: Token[] = []): Token[] {
-    if (this.depth > 0) return this.deeper(text, tokens, () => super.inlineTokens(text, tokens))
+    if (this.#depth > 0) return this.#deeper(text, tokens, () => super.inlineTokens(text, tokens))
     for (const line of linesOf(text)) {
       const shielded = shield(line)
-      const read = this.deeper(line, [], () => super.inlineTokens(shielded?.text ?? line))
+      const read = this.#deeper(line, [], () => super.inlineTokens(shielded?.text ?? line))
       shielded?.restore(read)
       for (const token of read) tokens.push(token)
     }
     return tokens
   }
 
-  private deeper(text: string, tokens: Token[], read: () => Token[]): Token[] {
-    if (this.depth === DEEPEST) {
+  #deeper(text: string, tokens: Token[], read: () => Token[]): Token[] {
+    if (this.#depth === DEEPEST) {
       tokens.push({ type: 'text', raw: text, text })
       return tokens
     }
-    this.depth += 1
+    this.#depth += 1
     try {
       return read()
     } finally {
-      this.depth -= 1
+      this.#depth -= 1
     }
   }
 }

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import { reasonIn } from '../cards/request-reason.ts'
 import type { Chat } from '../chat.ts'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 
 /** Longer answers are better read in the conversation itself. */
 const MOST_CHARACTERS = 1500

@@ -15,13 +15,15 @@ const HIGHLIGHT = 'kvr-found'
 /** What is drawn on the way to the words may move them, and is drawn anew itself. */
 const MOST_FRAMES = 30
 
+interface Searched {
+  words: string | undefined
+  pages: readonly (readonly ChatTurn[])[]
+  content: RefObject<HTMLElement | null>
+  leaveEnd: () => void
+}
+
 /** Brings the words in sight, and marks them until others are looked for. */
-export function useFoundWords(
-  words: string | undefined,
-  pages: readonly (readonly ChatTurn[])[],
-  content: RefObject<HTMLElement | null>,
-  leaveEnd: () => void,
-): void {
+export function useFoundWords({ words, pages, content, leaveEnd }: Searched): void {
   useEffect(() => {
     const wanted = words?.trim().toLowerCase()
     if (!wanted) return
@@ -57,7 +59,7 @@ function center(range: Range, scroller: HTMLElement): void {
 }
 
 /** The first place where an element says this, across all that stands for bold or coloured words. */
-export function rangeOf(element: Element, words: string): Range | undefined {
+function rangeOf(element: Element, words: string): Range | undefined {
   const nodes: { node: Node; start: number }[] = []
   let text = ''
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
@@ -69,7 +71,8 @@ export function rangeOf(element: Element, words: string): Range | undefined {
   if (start < 0) return undefined
   const range = document.createRange()
   const at = (place: number) => nodes.findLast((one) => one.start <= place)!
-  const [first, last] = [at(start), at(start + words.length - 1)]
+  const first = at(start)
+  const last = at(start + words.length - 1)
   range.setStart(first.node, start - first.start)
   range.setEnd(last.node, start + words.length - last.start)
   return range

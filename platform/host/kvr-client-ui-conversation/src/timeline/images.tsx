@@ -3,7 +3,7 @@ import { DraggableImage, ImageLightbox } from '@kestrove-ai/kvr-client-ui-primit
 import type { ContentPart, ImageAttachment } from '@kestrove-ai/kvr-session'
 import { useState } from 'react'
 import { fileDrag } from '../composer/file-drag.ts'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 
 interface ImagesProps {
   content: readonly ContentPart[]

@@ -2,7 +2,7 @@ import { legible } from '@kestrove-ai/kvr-api-remotes'
 import { Button, FileTypeIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useState } from 'react'
 import type { ChatNode } from '../chat.ts'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 
 /** As many as are seen at a glance. */
 const MOST = 6

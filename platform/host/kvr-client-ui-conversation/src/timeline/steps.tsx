@@ -5,7 +5,7 @@ import Brain from 'lucide-react/icons/brain'
 import ChevronRight from 'lucide-react/icons/chevron-right'
 import { memo, type ReactNode, useState } from 'react'
 import { Markdown } from '../markdown/markdown.tsx'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 
 /** What the model thought, folded away. */
 export const ReasoningStep = memo(function ReasoningStep({ text, running }: { text: string; running: boolean }) {

@@ -5,7 +5,7 @@ import requests from '../cards/request-cards.css?inline'
 import { Requests } from '../cards/request-cards.tsx'
 import type { Chat, ChatTurn } from '../chat.ts'
 import markdown from '../markdown/markdown.css?inline'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 import { Announcer } from './announcer.tsx'
 import { copySelection } from './copy-selection.ts'
 import { failureText } from './failure-text.ts'
@@ -41,7 +41,7 @@ export function TimelineView({ chat, actions, handle, wanted, children }: Timeli
   const pages = useMemo(() => pagesOf(chat), [chat])
   const last = chat.order.at(-1)!
   const { atEnd, follow, leaveEnd } = useFollowing(scroller, content, `${last} ${chat.turns[last]?.end}`)
-  useFoundWords(wanted, pages, content, leaveEnd)
+  useFoundWords({ words: wanted, pages, content, leaveEnd })
   useImperativeHandle(handle, () => ({ follow }), [follow])
 
   // Whoever is near the end sees what he is asked; everyone else is told, and left where he reads.

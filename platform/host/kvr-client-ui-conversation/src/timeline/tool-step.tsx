@@ -10,7 +10,7 @@ import Wrench from 'lucide-react/icons/wrench'
 import { memo, useEffect, useState } from 'react'
 import { AnsweredQuestions, answeredIn } from '../cards/answered-questions.tsx'
 import type { ToolNode } from '../chat.ts'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 import { Images } from './images.tsx'
 import { Step } from './steps.tsx'
 import { describeInput } from './tool-input.ts'
@@ -132,7 +132,8 @@ function Output({ text, leftOutAt, failed, readWhole }: OutputProps) {
   const lines = text.split('\n')
   const fits = leftOutAt === undefined && lines.length <= MOST_LINES && text.length <= MOST_CHARACTERS
   if (fits || whole !== undefined) return <pre data-failed={failed || undefined}>{whole ?? text}</pre>
-  const [beginning, end] = [text.slice(0, leftOutAt), text.slice(leftOutAt)]
+  const beginning = text.slice(0, leftOutAt)
+  const end = text.slice(leftOutAt)
   return (
     <div className="kvr-step-folded">
       <pre>{beginning.split('\n').slice(0, 6).join('\n').slice(0, 1000)}</pre>

@@ -4,7 +4,7 @@ import type { ContentPart } from '@kestrove-ai/kvr-session'
 import { createContext, type ReactNode, useContext, useState } from 'react'
 import { sentPieces } from '../composer/draft-text.ts'
 import { ReferenceIcon } from '../composer/reference-icon.tsx'
-import { useTexts } from '../texts.tsx'
+import { useTexts } from '../use-texts.ts'
 import { Images } from './images.tsx'
 import { heightOf } from './text-height.ts'
 

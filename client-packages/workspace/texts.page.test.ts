@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { dictionaries } from './dictionaries.ts'
 import { en } from './texts/en.ts'
+import { dictionaries } from './texts.ts'
 
 const places = (text: string) => [...text.matchAll(/\{\w+\}/g)].map(String).sort()
 
