@@ -14,7 +14,8 @@ export async function measureFirstKey(runs, showEmptyPage) {
   try {
     const [number] = await once(screen.stdout, 'data')
     process.env.DISPLAY = `:${String(number).trim()}`
-    const [typed, empty] = [[], []]
+    const typed = []
+    const empty = []
     for (let run = 0; run < runs; run += 1) {
       empty.push(await showEmptyPage(`display-${run}`))
       typed.push(await startAndType())

@@ -86,7 +86,8 @@ function copyPackage(place: string, archive: string): void {
 }
 
 function copy(name: string, archive: string): void {
-  const [source, target] = [path.join(root, name), path.join(archive, name)]
+  const source = path.join(root, name)
+  const target = path.join(archive, name)
   if (statSync(source).isDirectory()) {
     mkdirSync(target, { recursive: true })
     for (const entry of readdirSync(source)) copy(path.join(name, entry), archive)

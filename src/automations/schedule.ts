@@ -1,8 +1,9 @@
 import { z } from 'zod'
+import { DESKTOP_SETTINGS_NAMESPACE } from '../common/desktop-shell-contract.ts'
 import { isRecord } from '../common/records.ts'
 
 /** The settings in which the tasks are kept; they belong to the desktop's shell. */
-export const DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE = 'desktop-shell'
+export const DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE = DESKTOP_SETTINGS_NAMESPACE
 
 /** `runs` is where runs were kept before they had a database. */
 export const DesktopAutomationSettingsSchema = z

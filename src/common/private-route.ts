@@ -29,7 +29,7 @@ export function registerPrivateRoute(ctx: Context, path: string, label: string, 
 }
 
 /** What one method of a private route does. */
-export interface PrivateOperation<T> {
+interface PrivateOperation<T> {
   /** Reads the body; nothing means that its shape is wrong. Without it, no body is read. */
   body?: { maxBytes: number; parse(value: unknown): T | undefined; invalid: string }
   run(input: T): Promise<PrivateAnswer> | PrivateAnswer

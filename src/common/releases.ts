@@ -7,46 +7,46 @@ export type Release = () => unknown
  * one that fails does not stop the others, and is tried again by the next release.
  */
 export class Releases {
-  private readonly owner: string
-  private readonly kept = new Set<Release>()
-  private releasing: Promise<void> | undefined
+  readonly #owner: string
+  readonly #kept = new Set<Release>()
+  #releasing: Promise<void> | undefined
 
   constructor(owner: string) {
-    this.owner = owner
+    this.#owner = owner
   }
 
   /** The answer releases this one earlier; it is safe to call twice. */
   add(release: Release): Release {
     let underWay: Promise<unknown> | undefined
     const once = () => {
-      if (underWay || !this.kept.has(once)) return underWay
+      if (underWay || !this.#kept.has(once)) return underWay
       const outcome = release()
       if (!(outcome instanceof Promise)) {
-        this.kept.delete(once)
+        this.#kept.delete(once)
         return undefined
       }
       underWay = outcome
-        .then(() => void this.kept.delete(once))
+        .then(() => void this.#kept.delete(once))
         .finally(() => {
           underWay = undefined
         })
       return underWay
     }
-    this.kept.add(once)
+    this.#kept.add(once)
     return once
   }
 
   /** Settles when everything has had its turn; failures are thrown together. */
   all(): Promise<void> {
-    this.releasing ??= this.releaseAll().finally(() => {
-      this.releasing = undefined
+    this.#releasing ??= this.#releaseAll().finally(() => {
+      this.#releasing = undefined
     })
-    return this.releasing
+    return this.#releasing
   }
 
-  private async releaseAll(): Promise<void> {
+  async #releaseAll(): Promise<void> {
     const failures: unknown[] = []
-    for (const release of [...this.kept].reverse()) {
+    for (const release of [...this.#kept].reverse()) {
       try {
         await release()
       } catch (error) {
@@ -55,7 +55,7 @@ export class Releases {
     }
     if (failures.length) {
       const causes = failures.map(messageOf).join('; ')
-      throw new AggregateError(failures, `kvr-plugin-desktop: ${this.owner} could not be released: ${causes}`)
+      throw new AggregateError(failures, `kvr-plugin-desktop: ${this.#owner} could not be released: ${causes}`)
     }
   }
 }

@@ -12,22 +12,22 @@ export interface DesktopLogger {
 
 /** The main process's own log: every message is masked and goes to the log files, if there are any, and to standard error. */
 export class DesktopStderrLogger implements DesktopLogger {
-  private readonly sink: Pick<LogFileSink, 'write'> | undefined
-  private readonly stderr: { write(text: string): unknown }
+  readonly #sink: Pick<LogFileSink, 'write'> | undefined
+  readonly #stderr: { write(text: string): unknown }
 
   constructor(sink?: Pick<LogFileSink, 'write'>, stderr: { write(text: string): unknown } = process.stderr) {
-    this.sink = sink
-    this.stderr = stderr
+    this.#sink = sink
+    this.#stderr = stderr
   }
 
   error(message: string): void {
     const text = escapeControls(maskSecrets(message))
     try {
-      this.sink?.write('error', text)
+      this.#sink?.write('error', text)
     } catch {
       // A full disk must not stop the code that logs, and standard error is still there.
     }
-    this.stderr.write(`${text}\n`)
+    this.#stderr.write(`${text}\n`)
   }
 
   errorCause(cause: unknown): void {

@@ -1,5 +1,6 @@
 import type { Context, LogExporter, LogRecord } from '@kestrove-ai/ravlin'
 import { formatRecord } from '@kestrove-ai/ravlin'
+import { DESKTOP_SETTINGS_NAMESPACE } from '../common/desktop-shell-contract.ts'
 import type { LogFileSink } from './log-file-sink.ts'
 import { shouldEmit } from './log-file-sink.ts'
 
@@ -12,42 +13,42 @@ export class FileExporter implements LogExporter {
   readonly maxLength = 10_240
   readonly levels = { default: 3 }
 
-  private readonly sink: Pick<LogFileSink, 'write' | 'close'>
-  private threshold: string
+  readonly #sink: Pick<LogFileSink, 'write' | 'close'>
+  #threshold: string
 
   constructor(sink: Pick<LogFileSink, 'write' | 'close'>, threshold = 'info') {
-    this.sink = sink
-    this.threshold = threshold
+    this.#sink = sink
+    this.#threshold = threshold
   }
 
   setThreshold(level: string): void {
-    this.threshold = level
+    this.#threshold = level
   }
 
   export(record: LogRecord): void {
     const { type, name, ts } = record
-    if (!shouldEmit(type, this.threshold)) return
+    if (!shouldEmit(type, this.#threshold)) return
     const text = formatRecord(record, this)
     const body = name === 'session-title-service' ? titleFailure(text) : text
-    this.sink.write(type, `${localTimestamp(ts)} [${type[0]!.toUpperCase()}] [${name}] ${body}`)
+    this.#sink.write(type, `${localTimestamp(ts)} [${type[0]!.toUpperCase()}] [${name}] ${body}`)
   }
 
   close(): void {
-    this.sink.close()
+    this.#sink.close()
   }
 }
 
 /** Takes the threshold from the desktop's settings, now and whenever they change. */
 export function followLogLevel(host: Context, exporter: FileExporter): void {
   const follow = (ns: string) => {
-    if (ns !== 'desktop-shell') return
+    if (ns !== DESKTOP_SETTINGS_NAMESPACE) return
     const level = host
       .get('settings')
       ?.describe()
       .find((row) => row.ns === ns)?.value.logLevel
     exporter.setThreshold(typeof level === 'string' ? level : 'info')
   }
-  follow('desktop-shell')
+  follow(DESKTOP_SETTINGS_NAMESPACE)
   host.on('settings/document-updated', follow)
 }
 

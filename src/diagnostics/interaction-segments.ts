@@ -23,43 +23,43 @@ interface Segment {
 
 /** Small files of lines, bounded in number, size and age. None is ever opened again. */
 export class InteractionSegments {
-  private readonly directory: string
-  private segment: Segment | undefined
+  readonly #directory: string
+  #segment: Segment | undefined
 
   constructor(directory: string) {
-    this.directory = directory
+    this.#directory = directory
   }
 
   async append(lines: readonly string[]): Promise<void> {
     const bytes = Buffer.from(lines.join(''))
     const now = new Date()
-    if (this.segment?.day !== dayOf(now) || this.segment.bytes + bytes.length > SEGMENT_BYTES) {
+    if (this.#segment?.day !== dayOf(now) || this.#segment.bytes + bytes.length > SEGMENT_BYTES) {
       await this.rotate(now).catch(async (error) => {
         if (!PASSING.includes(error.code)) throw error
         await pause(RETRY_MS)
         await this.rotate(now)
       })
     }
-    const segment = this.segment!
+    const segment = this.#segment!
     await segment.file.appendFile(bytes)
     segment.bytes += bytes.length
   }
 
   async rotate(now: Date): Promise<void> {
     await this.close()
-    makePrivateFolder(this.directory, 'Invalid interaction directory')
-    await this.makeRoom()
-    this.segment = { file: await this.create(now), day: dayOf(now), bytes: 0 }
+    makePrivateFolder(this.#directory, 'Invalid interaction directory')
+    await this.#makeRoom()
+    this.#segment = { file: await this.#create(now), day: dayOf(now), bytes: 0 }
   }
 
   async close(): Promise<void> {
-    const { segment } = this
-    this.segment = undefined
+    const segment = this.#segment
+    this.#segment = undefined
     await segment?.file.close()
   }
 
-  private async makeRoom(): Promise<void> {
-    const files = await this.files()
+  async #makeRoom(): Promise<void> {
+    const files = await this.#files()
     let count = files.length
     let bytes = files.reduce((total, { size }) => total + size, SEGMENT_BYTES)
     const isFull = () => count >= MAX_FILES || bytes > DIRECTORY_BYTES
@@ -80,11 +80,11 @@ export class InteractionSegments {
   }
 
   /** Oldest first. */
-  private async files() {
-    const names = (await readdir(this.directory)).filter(isDesktopLogFileName)
+  async #files() {
+    const names = (await readdir(this.#directory)).filter(isDesktopLogFileName)
     const found = await Promise.all(
       names.map(async (name) => {
-        const file = path.join(this.directory, name)
+        const file = path.join(this.#directory, name)
         const stats: Stats | undefined = await lstat(file).catch(() => undefined)
         return stats?.isFile() ? [{ file, size: stats.size, mtimeMs: stats.mtimeMs }] : []
       }),
@@ -92,10 +92,10 @@ export class InteractionSegments {
     return found.flat().sort((a, b) => a.mtimeMs - b.mtimeMs)
   }
 
-  private async create(now: Date): Promise<FileHandle> {
+  async #create(now: Date): Promise<FileHandle> {
     for (let number = now.getTime(); ; number += 1) {
       try {
-        return await open(path.join(this.directory, logFileName(now, false, number)), 'ax', PRIVATE_FILE)
+        return await open(path.join(this.#directory, logFileName(now, false, number)), 'ax', PRIVATE_FILE)
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
       }

@@ -57,13 +57,13 @@ export function isDesktopLogFileName(name: string): boolean {
 export class LogFileSink {
   readonly directory: string
 
-  private readonly maxFileBytes: number
-  private readonly maxDirectoryBytes: number
-  private readonly now: () => Date
-  private currentDate: string | undefined
-  private full: Segment = { number: 0, bytes: 0 }
-  private error: Segment = { number: 0, bytes: 0 }
-  private directoryBytes = 0
+  readonly #maxFileBytes: number
+  readonly #maxDirectoryBytes: number
+  readonly #now: () => Date
+  #currentDate: string | undefined
+  #full: Segment = { number: 0, bytes: 0 }
+  #error: Segment = { number: 0, bytes: 0 }
+  #directoryBytes = 0
 
   constructor(directory: string, { maxFileBytes, maxDirectoryBytes, now = () => new Date() }: LogFileSinkOptions) {
     if (!(maxFileBytes >= 2 && maxDirectoryBytes >= 1)) {
@@ -73,66 +73,66 @@ export class LogFileSink {
     if (found?.isSymbolicLink()) throw new Error('kvr-plugin-desktop: refusing linked log directory')
     if (found && !found.isDirectory()) throw new Error('kvr-plugin-desktop: log path is not a directory')
     this.directory = directory
-    this.maxFileBytes = maxFileBytes
-    this.maxDirectoryBytes = maxDirectoryBytes
-    this.now = now
-    this.survey()
+    this.#maxFileBytes = maxFileBytes
+    this.#maxDirectoryBytes = maxDirectoryBytes
+    this.#now = now
+    this.#survey()
   }
 
   /** A failure, as of a full disk, reaches the caller. */
   write(level: LogLevel, line: string, reportId?: string): void {
     const masked = escapeControls(maskSecrets(line))
-    this.append(reportId && REPORT_ID.test(reportId) ? `${masked} reportId=${reportId}` : masked, isErrorType(level))
+    this.#append(reportId && REPORT_ID.test(reportId) ? `${masked} reportId=${reportId}` : masked, isErrorType(level))
   }
 
   /** Only for what the application itself has put together: it isn't masked. */
   writeHeader(line: string): void {
-    this.append(line, false)
+    this.#append(line, false)
   }
 
   purgeOlderThan(days: number): void {
-    const oldest = this.now().getTime() - days * DAY_MS
-    for (const { file, mtimeMs } of this.ownedFiles()) if (mtimeMs < oldest) remove(file)
-    this.survey()
+    const oldest = this.#now().getTime() - days * DAY_MS
+    for (const { file, mtimeMs } of this.#ownedFiles()) if (mtimeMs < oldest) remove(file)
+    this.#survey()
   }
 
   clear(): void {
-    for (const { file } of this.ownedFiles()) remove(file)
+    for (const { file } of this.#ownedFiles()) remove(file)
     this.close()
-    this.survey()
+    this.#survey()
   }
 
   /** The next line looks for its file anew. */
   close(): void {
-    this.currentDate = undefined
+    this.#currentDate = undefined
   }
 
   enforceDirectoryCap(): void {
-    const oldestFirst = this.ownedFiles().sort((a, b) => a.mtimeMs - b.mtimeMs || a.segment - b.segment)
+    const oldestFirst = this.#ownedFiles().sort((a, b) => a.mtimeMs - b.mtimeMs || a.segment - b.segment)
     let total = sizeOf(oldestFirst)
     for (const { file, size } of oldestFirst) {
-      if (total <= this.maxDirectoryBytes) break
+      if (total <= this.#maxDirectoryBytes) break
       if (remove(file)) total -= size
     }
-    this.survey()
+    this.#survey()
   }
 
-  private append(line: string, alsoError: boolean): void {
-    const date = localDate(this.now())
-    if (date !== this.currentDate) this.survey(date)
-    const bytes = lineOf(line, this.maxFileBytes)
-    this.appendTo(this.full, date, false, bytes)
-    if (alsoError) this.appendTo(this.error, date, true, bytes)
-    if (this.directoryBytes > this.maxDirectoryBytes) this.enforceDirectoryCap()
+  #append(line: string, alsoError: boolean): void {
+    const date = localDate(this.#now())
+    if (date !== this.#currentDate) this.#survey(date)
+    const bytes = lineOf(line, this.#maxFileBytes)
+    this.#appendTo(this.#full, date, false, bytes)
+    if (alsoError) this.#appendTo(this.#error, date, true, bytes)
+    if (this.#directoryBytes > this.#maxDirectoryBytes) this.enforceDirectoryCap()
   }
 
-  private appendTo(used: Segment, date: string, error: boolean, bytes: Buffer): void {
+  #appendTo(used: Segment, date: string, error: boolean, bytes: Buffer): void {
     const fileOf = () => path.join(this.directory, nameOf(date, error, used.number))
     const next = () => {
       used.number += 1
       used.bytes = 0
     }
-    if (used.bytes + bytes.length > this.maxFileBytes) next()
+    if (used.bytes + bytes.length > this.#maxFileBytes) next()
     // Nothing is written through a link.
     while (lookAt(fileOf())?.isFile() === false) next()
     try {
@@ -144,25 +144,25 @@ export class LogFileSink {
       appendFileSync(fileOf(), bytes)
     }
     used.bytes += bytes.length
-    this.directoryBytes += bytes.length
+    this.#directoryBytes += bytes.length
   }
 
   /** Measures what is there, and finds the newest files of the day, in which the log goes on. */
-  private survey(date = this.currentDate): void {
+  #survey(date = this.#currentDate): void {
     mkdirSync(this.directory, { recursive: true })
-    const files = this.ownedFiles()
-    this.directoryBytes = sizeOf(files)
+    const files = this.#ownedFiles()
+    this.#directoryBytes = sizeOf(files)
     const newest = (error: boolean): Segment => {
       const ofDay = files.filter((file) => file.date === date && file.error === error)
       const { segment, size } = ofDay.sort((a, b) => b.segment - a.segment)[0] ?? { segment: 0, size: 0 }
       return { number: segment, bytes: size }
     }
-    this.full = newest(false)
-    this.error = newest(true)
-    this.currentDate = date
+    this.#full = newest(false)
+    this.#error = newest(true)
+    this.#currentDate = date
   }
 
-  private ownedFiles(): OwnedFile[] {
+  #ownedFiles(): OwnedFile[] {
     return readdirSync(this.directory).flatMap((name) => {
       const parts = OWNED_NAME.exec(name)
       if (!parts) return []

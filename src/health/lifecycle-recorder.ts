@@ -35,79 +35,79 @@ type More = { stageId?: DesktopStartupStage; since?: number; details?: object }
 
 /** Writes down the stages of one start and how it ended. Never fails: a start goes on without its trace. */
 export class DesktopLifecycleRecorder {
-  private readonly logger: DesktopLifecycleRecorderOptions['logger']
-  private readonly now: () => number
-  private readonly monotonicNow: () => number
-  private readonly runId: string
-  private readonly operationId: string
-  private readonly createdAt: number
-  private readonly checkpoints: DesktopLifecycleEvent[] = []
+  readonly #logger: DesktopLifecycleRecorderOptions['logger']
+  readonly #now: () => number
+  readonly #monotonicNow: () => number
+  readonly #runId: string
+  readonly #operationId: string
+  readonly #createdAt: number
+  readonly #checkpoints: DesktopLifecycleEvent[] = []
   /** Absent once anything about it has failed. */
-  private evidence: LifecycleEvidence | undefined
-  private stage: { id: DesktopStartupStage; since: number } | undefined
-  private rendererSince: number | undefined
-  private rendererSettled = false
-  private settled = false
+  #evidence: LifecycleEvidence | undefined
+  #stage: { id: DesktopStartupStage; since: number } | undefined
+  #rendererSince: number | undefined
+  #rendererSettled = false
+  #settled = false
 
   constructor(options: DesktopLifecycleRecorderOptions) {
     const { now = Date.now, monotonicNow = () => performance.now(), randomId = randomUUID } = options
-    this.logger = options.logger
-    this.now = now
-    this.monotonicNow = monotonicNow
-    this.runId = randomId()
-    this.operationId = randomId()
-    this.createdAt = monotonicNow()
+    this.#logger = options.logger
+    this.#now = now
+    this.#monotonicNow = monotonicNow
+    this.#runId = randomId()
+    this.#operationId = randomId()
+    this.#createdAt = monotonicNow()
     const { appVersion, platform, arch } = options
-    this.attempt(() => {
-      const first = this.event('startup.run.started', { details: { appVersion, platform, arch } })
-      this.evidence = new LifecycleEvidence(desktopLifecycleEvidencePath(options.userDataDir), JSON.stringify(first))
+    this.#attempt(() => {
+      const first = this.#event('startup.run.started', { details: { appVersion, platform, arch } })
+      this.#evidence = new LifecycleEvidence(desktopLifecycleEvidencePath(options.userDataDir), JSON.stringify(first))
     })
   }
 
   startStartup(stage: DesktopStartupStage): void {
-    if (!this.stage) this.enter(stage)
+    if (!this.#stage) this.#enter(stage)
   }
 
   transitionStartupStage(stage: DesktopStartupStage): void {
-    if (this.settled || this.stage?.id === stage) return
-    this.leave('startup.stage.completed')
-    this.enter(stage)
+    if (this.#settled || this.#stage?.id === stage) return
+    this.#leave('startup.stage.completed')
+    this.#enter(stage)
   }
 
   startRendererBoot(): void {
-    if (this.rendererSettled || this.rendererSince !== undefined) return
-    this.rendererSince = this.monotonicNow()
-    this.record('renderer.boot.started')
+    if (this.#rendererSettled || this.#rendererSince !== undefined) return
+    this.#rendererSince = this.#monotonicNow()
+    this.#record('renderer.boot.started')
   }
 
   finishRendererBoot(report: RendererBootReport, reason: DesktopStartupFailureReason = 'renderer-failed'): void {
     if (report.status === 'healthy') {
-      this.settleRenderer('renderer.boot.completed', { rendererStatus: 'healthy' })
+      this.#settleRenderer('renderer.boot.completed', { rendererStatus: 'healthy' })
       return
     }
     const { plugins } = report
-    this.failRenderer(reason, {
+    this.#failRenderer(reason, {
       pluginCount: plugins.length,
       pluginIds: plugins.filter(isPluginId).slice(0, MAX_PLUGIN_IDS),
     })
   }
 
   failRendererBootIfPending(reason: DesktopStartupFailureReason): void {
-    if (this.rendererSince !== undefined) this.failRenderer(reason)
+    if (this.#rendererSince !== undefined) this.#failRenderer(reason)
   }
 
   completeStartup(finalStage: DesktopStartupStage, { status }: RendererBootReport): void {
-    this.settle('startup.stage.completed', 'startup.run.completed', { finalStage, rendererStatus: status })
+    this.#settle('startup.stage.completed', 'startup.run.completed', { finalStage, rendererStatus: status })
   }
 
   failStartup(finalStage: DesktopStartupStage, failureReason: DesktopStartupFailureReason): void {
-    this.settle('startup.stage.failed', 'startup.run.failed', { finalStage, failureReason })
+    this.#settle('startup.stage.failed', 'startup.run.failed', { finalStage, failureReason })
   }
 
   /** What happened shortly before a moment, in short lines; the newest event always. */
   incidentLogs(time: number): string[] {
-    const newest = this.checkpoints.at(-1)
-    return this.checkpoints
+    const newest = this.#checkpoints.at(-1)
+    return this.#checkpoints
       .filter((event) => event === newest || Date.parse(event.timestamp) >= time - RECENT_MS)
       .map((event) => {
         const stage = event.stageId ?? event.details.finalStage
@@ -116,77 +116,74 @@ export class DesktopLifecycleRecorder {
       })
   }
 
-  private enter(id: DesktopStartupStage): void {
-    this.stage = { id, since: this.monotonicNow() }
-    this.record('startup.stage.started', { stageId: id })
+  #enter(id: DesktopStartupStage): void {
+    this.#stage = { id, since: this.#monotonicNow() }
+    this.#record('startup.stage.started', { stageId: id })
   }
 
-  private leave(eventName: Name): void {
-    if (this.stage) this.record(eventName, { stageId: this.stage.id, since: this.stage.since })
-    this.stage = undefined
+  #leave(eventName: Name): void {
+    if (this.#stage) this.#record(eventName, { stageId: this.#stage.id, since: this.#stage.since })
+    this.#stage = undefined
   }
 
-  private settle(ofStage: Name, ofRun: Name, details: object): void {
-    if (this.settled) return
-    this.settled = true
-    this.leave(ofStage)
-    this.record(ofRun, { since: this.createdAt, details })
+  #settle(ofStage: Name, ofRun: Name, details: object): void {
+    if (this.#settled) return
+    this.#settled = true
+    this.#leave(ofStage)
+    this.#record(ofRun, { since: this.#createdAt, details })
   }
 
-  private failRenderer(
-    reason: DesktopStartupFailureReason,
-    plugins?: { pluginCount: number; pluginIds: string[] },
-  ): void {
+  #failRenderer(reason: DesktopStartupFailureReason, plugins?: { pluginCount: number; pluginIds: string[] }): void {
     const [eventName, rendererStatus, failureReason] =
       reason === 'renderer-timeout'
         ? (['renderer.boot.timeout', 'timeout', reason] as const)
         : (['renderer.boot.failed', 'failed', 'renderer-failed'] as const)
-    this.settleRenderer(eventName, { rendererStatus, failureReason, ...plugins })
+    this.#settleRenderer(eventName, { rendererStatus, failureReason, ...plugins })
   }
 
-  private settleRenderer(eventName: Name, details: object): void {
-    if (this.rendererSettled) return
-    this.rendererSettled = true
-    this.record(eventName, { since: this.rendererSince, details })
+  #settleRenderer(eventName: Name, details: object): void {
+    if (this.#rendererSettled) return
+    this.#rendererSettled = true
+    this.#record(eventName, { since: this.#rendererSince, details })
   }
 
-  private record(eventName: Name, more: More = {}): void {
-    this.attempt(() => {
-      const event = this.event(eventName, more)
-      this.checkpoints.push(event)
-      if (this.checkpoints.length > CHECKPOINTS) this.checkpoints.shift()
-      this.evidence?.append(JSON.stringify(event))
+  #record(eventName: Name, more: More = {}): void {
+    this.#attempt(() => {
+      const event = this.#event(eventName, more)
+      this.#checkpoints.push(event)
+      if (this.#checkpoints.length > CHECKPOINTS) this.#checkpoints.shift()
+      this.#evidence?.append(JSON.stringify(event))
     })
   }
 
-  private event(eventName: Name, { stageId, since, details = {} }: More): DesktopLifecycleEvent {
+  #event(eventName: Name, { stageId, since, details = {} }: More): DesktopLifecycleEvent {
     return parseDesktopLifecycleEvent({
       schemaVersion: 1,
-      timestamp: new Date(this.now()).toISOString(),
-      monotonicMs: this.elapsed(this.createdAt) ?? 0,
-      durationMs: this.elapsed(since),
-      runId: this.runId,
-      operationId: this.operationId,
+      timestamp: new Date(this.#now()).toISOString(),
+      monotonicMs: this.#elapsed(this.#createdAt) ?? 0,
+      durationMs: this.#elapsed(since),
+      runId: this.#runId,
+      operationId: this.#operationId,
       eventName,
       stageId,
       details,
     })
   }
 
-  private elapsed(since: number | undefined): number | undefined {
-    const elapsed = since === undefined ? Number.NaN : this.monotonicNow() - since
+  #elapsed(since: number | undefined): number | undefined {
+    const elapsed = since === undefined ? Number.NaN : this.#monotonicNow() - since
     return Number.isFinite(elapsed) && elapsed >= 0 ? Math.round(elapsed * 1000) / 1000 : undefined
   }
 
-  private attempt(work: () => void): void {
+  #attempt(work: () => void): void {
     try {
       work()
     } catch (error) {
-      this.evidence = undefined
+      this.#evidence = undefined
       const { code } = error as NodeJS.ErrnoException
       // The message may name files and contents.
       const reason = typeof code === 'string' ? ` (${code})` : ''
-      this.logger.error(`kvr-plugin-desktop: failed to persist lifecycle evidence${reason}`)
+      this.#logger.error(`kvr-plugin-desktop: failed to persist lifecycle evidence${reason}`)
     }
   }
 }

@@ -45,18 +45,18 @@ interface NetworkFailure {
 
 /** Puts together what the page and the browser know of a sign-in request that failed. */
 export class LoginFailures {
-  private readonly origin: string
-  private latest: NetworkFailure | undefined
+  readonly #origin: string
+  #latest: NetworkFailure | undefined
 
   constructor(origin: string) {
-    this.origin = origin
+    this.#origin = origin
   }
 
   /** As the browser tells it: pages themselves never learn why a request failed. */
   requestFailed(address: string, method: string, error: string): void {
     const { origin, pathname: route } = new URL(address)
-    if (origin !== this.origin || !LOGIN_ROUTES.some((known) => known === route) || !NETWORK_ERROR.test(error)) return
-    this.latest = { time: Date.now(), route, method, error }
+    if (origin !== this.#origin || !LOGIN_ROUTES.some((known) => known === route) || !NETWORK_ERROR.test(error)) return
+    this.#latest = { time: Date.now(), route, method, error }
   }
 
   /** Nothing for what is no failed sign-in. */
@@ -66,7 +66,7 @@ export class LoginFailures {
     const { route, action, method, httpStatus: sentStatus, stackTrace } = data
     const context = safeReportContext(data)
     const { httpStatus, durationMs, requestId } = context
-    const network = httpStatus === null ? this.take(route, method) : undefined
+    const network = httpStatus === null ? this.#take(route, method) : undefined
     const error = network?.error ?? ''
     const message = [method, route, data.message.slice(0, 512), error].filter(Boolean).join(' ')
     const time = Date.now()
@@ -91,10 +91,10 @@ export class LoginFailures {
   }
 
   /** One failure of the network explains one failure of a sign-in. */
-  private take(route: string, method: string): NetworkFailure | undefined {
-    const { latest } = this
+  #take(route: string, method: string): NetworkFailure | undefined {
+    const latest = this.#latest
     if (latest?.route !== route || latest.method !== method || Date.now() - latest.time >= MATCH_MS) return undefined
-    this.latest = undefined
+    this.#latest = undefined
     return latest
   }
 }

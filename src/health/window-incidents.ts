@@ -103,209 +103,209 @@ interface MonitorOptions {
 
 /** What one window goes through. All that befalls one document, until it is of use again, is one incident. */
 export class WindowIncidents {
-  private readonly options: MonitorOptions
-  private readonly logins: LoginFailures
-  private key = randomUUID()
-  private observations = new WindowObservations()
-  private shown: 'unknown' | 'login' | 'workspace' = 'unknown'
+  readonly #options: MonitorOptions
+  readonly #logins: LoginFailures
+  #key = randomUUID()
+  #observations = new WindowObservations()
+  #shown: 'unknown' | 'login' | 'workspace' = 'unknown'
   /** There is nothing in sight that could be used. */
-  private isEmpty = true
-  private isStuck = false
-  private isReported = false
-  private isLoaded = false
+  #isEmpty = true
+  #isStuck = false
+  #isReported = false
+  #isLoaded = false
   /** The first one says most: others often follow from it. */
-  private error: { message: string; stack: string; time: number } | undefined
-  private interruptions = 0
-  private check: ReturnType<typeof setTimeout> | undefined
+  #error: { message: string; stack: string; time: number } | undefined
+  #interruptions = 0
+  #check: ReturnType<typeof setTimeout> | undefined
 
   constructor(options: MonitorOptions) {
-    this.options = options
-    this.logins = new LoginFailures(options.origin)
+    this.#options = options
+    this.#logins = new LoginFailures(options.origin)
   }
 
   /** The window goes on to another document. */
   begin(): void {
     this.clear()
-    this.key = randomUUID()
-    this.observations = new WindowObservations()
-    this.shown = 'unknown'
-    this.isEmpty = true
-    this.isStuck = false
-    this.isReported = false
-    this.isLoaded = false
-    this.error = undefined
-    this.interruptions = 0
-    this.observations.note('主文档开始导航')
+    this.#key = randomUUID()
+    this.#observations = new WindowObservations()
+    this.#shown = 'unknown'
+    this.#isEmpty = true
+    this.#isStuck = false
+    this.#isReported = false
+    this.#isLoaded = false
+    this.#error = undefined
+    this.#interruptions = 0
+    this.#observations.note('主文档开始导航')
   }
 
   documentLoaded(): void {
-    this.isLoaded = true
-    this.observations.note('主文档加载完成')
+    this.#isLoaded = true
+    this.#observations.note('主文档加载完成')
     this.visibility()
   }
 
   loadFailed(code: number, description: string): void {
-    if (this.canReportStartup()) this.blank(`主文档加载失败 ${code} ${description}`)
+    if (this.#canReportStartup()) this.#blank(`主文档加载失败 ${code} ${description}`)
   }
 
   /** What the page tells of itself. */
   evidence(value: unknown): void {
     const { data } = Evidence.safeParse(value)
-    if (data?.event === 'error') this.heardError(data.message, data.stack)
-    else if (data?.surface === 'empty') this.vanished()
-    else if (data) this.appeared(data.surface)
+    if (data?.event === 'error') this.#heardError(data.message, data.stack)
+    else if (data?.surface === 'empty') this.#vanished()
+    else if (data) this.#appeared(data.surface)
   }
 
   /** Gives a window that is of no use some time, as long as its user looks at it. */
   visibility(): void {
-    const { isInForeground, startupMs } = this.options
+    const { isInForeground, startupMs } = this.#options
     if (!isInForeground()) {
-      if (!this.check) return
-      this.interruptions += 1
-      this.observations.noteForeground('interrupted', `窗口离开前台，白屏计时中断 count=${this.interruptions}`)
+      if (!this.#check) return
+      this.#interruptions += 1
+      this.#observations.noteForeground('interrupted', `窗口离开前台，白屏计时中断 count=${this.#interruptions}`)
       this.clear()
       return
     }
-    if (!this.isLoaded || !this.isUseless() || this.isReported || this.check) return
-    const threshold = this.shown === 'unknown' ? startupMs : PATIENCE_MS
-    this.observations.noteForeground('started', `开始前台白屏检查 thresholdMs=${threshold}`)
+    if (!this.#isLoaded || !this.#isUseless() || this.#isReported || this.#check) return
+    const threshold = this.#shown === 'unknown' ? startupMs : PATIENCE_MS
+    this.#observations.noteForeground('started', `开始前台白屏检查 thresholdMs=${threshold}`)
     const began = Date.now()
-    this.check = setTimeout(() => {
-      this.check = undefined
-      if (!isInForeground() || !this.isUseless()) return
-      const surface = this.isStuck ? 'unresponsive' : 'empty'
+    this.#check = setTimeout(() => {
+      this.#check = undefined
+      if (!isInForeground() || !this.#isUseless()) return
+      const surface = this.#isStuck ? 'unresponsive' : 'empty'
       const elapsed = Date.now() - began
-      this.observations.note(
-        `前台检查 page=${this.shown} surface=${surface} elapsedMs=${elapsed} thresholdMs=${threshold}`,
+      this.#observations.note(
+        `前台检查 page=${this.#shown} surface=${surface} elapsedMs=${elapsed} thresholdMs=${threshold}`,
       )
-      this.blank(`可见窗口连续 ${threshold}ms ${this.isStuck ? '没有响应' : '没有登录页或工作区'}`)
+      this.#blank(`可见窗口连续 ${threshold}ms ${this.#isStuck ? '没有响应' : '没有登录页或工作区'}`)
     }, threshold)
   }
 
   /** The page does nothing any more, whatever it shows. */
   stoppedAnswering(): void {
-    this.isStuck = true
-    this.observations.note('页面停止响应')
+    this.#isStuck = true
+    this.#observations.note('页面停止响应')
     this.visibility()
   }
 
   answers(): void {
-    if (!this.isStuck) return
-    this.isStuck = false
-    this.observations.note('页面恢复响应')
-    if (!this.isEmpty) this.usableAgain()
+    if (!this.#isStuck) return
+    this.#isStuck = false
+    this.#observations.note('页面恢复响应')
+    if (!this.#isEmpty) this.#usableAgain()
   }
 
   /** The page's plugins have started, or not. */
   boot(report: RendererBootReport): void {
-    this.observations.note(`Loader ${report.status}`)
-    if (report.status !== 'failed' || !this.isEmpty || !this.canReportStartup()) return
-    for (const { id, message } of report.failures ?? []) this.observations.note(`模块 ${id} ${message}`)
-    this.blank(report.error || 'Renderer Loader 未完成启动')
+    this.#observations.note(`Loader ${report.status}`)
+    if (report.status !== 'failed' || !this.#isEmpty || !this.#canReportStartup()) return
+    for (const { id, message } of report.failures ?? []) this.#observations.note(`模块 ${id} ${message}`)
+    this.#blank(report.error || 'Renderer Loader 未完成启动')
   }
 
   gone(reason: string, exitCode: number): void {
     this.clear()
-    const wasLoaded = this.isLoaded
-    this.isLoaded = false
-    this.isStuck = false
+    const wasLoaded = this.#isLoaded
+    this.#isLoaded = false
+    this.#isStuck = false
     if (!unexpectedProcessExit(reason)) return
     const detail = `reason=${reason} exitCode=${formatDesktopExitCode(exitCode)}`
-    this.observations.note(`退出前 page=${this.shown} documentLoaded=${wasLoaded} empty=${this.isEmpty}`)
-    this.observations.note(`desktop-webview render-process-gone ${detail}`)
-    this.isReported = true
-    const { error } = this
-    this.capture({
+    this.#observations.note(`退出前 page=${this.#shown} documentLoaded=${wasLoaded} empty=${this.#isEmpty}`)
+    this.#observations.note(`desktop-webview render-process-gone ${detail}`)
+    this.#isReported = true
+    const error = this.#error
+    this.#capture({
       kind: 'crash',
       stage: 'renderer',
       message: `renderer process gone ${detail}`,
-      stackTrace: error && (this.isEmpty || !isOld(error)) ? error.stack : '',
+      stackTrace: error && (this.#isEmpty || !isOld(error)) ? error.stack : '',
     })
   }
 
   /** A request of the page has come to its end. */
   requested({ url, method, frame, type, status = 0, error }: RequestOutcome): void {
     if (error === ABORTED_REQUEST) return
-    if (error) this.logins.requestFailed(url, method, error)
+    if (error) this.#logins.requestFailed(url, method, error)
     if (!frame.isMain) return
     const outcome = error ? `failed ${error}` : `${status < 400 ? 'loaded' : 'failed'} HTTP ${status}`
     const file = new URL(url).pathname.split('/').at(-1)!
-    if (type === 'document') this.observations.noteDocument(outcome)
+    if (type === 'document') this.#observations.noteDocument(outcome)
     else if (['script', 'stylesheet'].includes(type) && FILE_NAME.test(file))
-      this.observations.noteResource(file, outcome)
+      this.#observations.noteResource(file, outcome)
   }
 
   /** A sign-in request of the page got no usable answer. */
   login(failure: unknown): void {
-    const incident = this.logins.incidentOf(failure)
-    if (incident) this.options.capture({ ...incident, currentPage: this.shown })
+    const incident = this.#logins.incidentOf(failure)
+    if (incident) this.#options.capture({ ...incident, currentPage: this.#shown })
   }
 
   /** Nothing is reported any more that hasn't happened yet. */
   clear(): void {
-    clearTimeout(this.check)
-    this.check = undefined
+    clearTimeout(this.#check)
+    this.#check = undefined
   }
 
-  private heardError(message: string, stack: string): void {
-    if (this.error && (this.isEmpty || !isOld(this.error))) return
-    this.error = {
+  #heardError(message: string, stack: string): void {
+    if (this.#error && (this.#isEmpty || !isOld(this.#error))) return
+    this.#error = {
       message: technicalText(message.slice(0, 1024)),
       stack: technicalText(stack.slice(0, 8192)),
       time: Date.now(),
     }
-    this.observations.note(`首个页面 JS 错误 ${this.error.message}`)
+    this.#observations.note(`首个页面 JS 错误 ${this.#error.message}`)
   }
 
-  private appeared(surface: 'login' | 'workspace'): void {
-    if (this.isEmpty || surface !== this.shown) this.error = undefined
-    this.shown = surface
-    this.isEmpty = false
-    this.usableAgain()
-    this.observations.note(`显示 ${surface}`)
+  #appeared(surface: 'login' | 'workspace'): void {
+    if (this.#isEmpty || surface !== this.#shown) this.#error = undefined
+    this.#shown = surface
+    this.#isEmpty = false
+    this.#usableAgain()
+    this.#observations.note(`显示 ${surface}`)
   }
 
-  private vanished(): void {
-    if (!this.isEmpty) {
-      if (this.error && isOld(this.error)) this.error = undefined
-      this.observations.note('页面可见内容消失')
+  #vanished(): void {
+    if (!this.#isEmpty) {
+      if (this.#error && isOld(this.#error)) this.#error = undefined
+      this.#observations.note('页面可见内容消失')
     }
-    this.isEmpty = true
+    this.#isEmpty = true
     this.visibility()
   }
 
   /** The next failure is another one. */
-  private usableAgain(): void {
-    if (this.isReported) this.key = randomUUID()
-    this.isReported = false
+  #usableAgain(): void {
+    if (this.#isReported) this.#key = randomUUID()
+    this.#isReported = false
     this.clear()
   }
 
-  private isUseless(): boolean {
-    return this.isEmpty || this.isStuck
+  #isUseless(): boolean {
+    return this.#isEmpty || this.#isStuck
   }
 
-  private canReportStartup(): boolean {
-    const { canReportStartup, isInForeground } = this.options
+  #canReportStartup(): boolean {
+    const { canReportStartup, isInForeground } = this.#options
     return (canReportStartup ?? isInForeground)()
   }
 
-  private blank(reason: string): void {
-    if (this.isReported) return
+  #blank(reason: string): void {
+    if (this.#isReported) return
     this.clear()
-    this.isReported = true
-    const { error } = this
-    this.capture({
+    this.#isReported = true
+    const error = this.#error
+    this.#capture({
       kind: 'blank',
-      stage: this.shown === 'unknown' ? 'renderer-startup' : 'renderer-runtime',
+      stage: this.#shown === 'unknown' ? 'renderer-startup' : 'renderer-runtime',
       message: error ? `${reason}｜${error.message}` : reason,
       stackTrace: error?.stack ?? '',
     })
   }
 
-  private capture(incident: DesktopIncident): void {
-    const recentLogs = this.observations.lines(this.options.startupMs)
-    this.options.capture({ ...incident, key: this.key, currentPage: this.shown, recentLogs })
+  #capture(incident: DesktopIncident): void {
+    const recentLogs = this.#observations.lines(this.#options.startupMs)
+    this.#options.capture({ ...incident, key: this.#key, currentPage: this.#shown, recentLogs })
   }
 }
 

@@ -99,166 +99,166 @@ export function isInForeground({ destroyed, visible, minimized, focused }: Windo
 }
 
 class InteractionProbe {
-  private readonly window: Window
-  private readonly page: Page
-  private readonly write: RecordInteraction
-  private isLoaded = false
-  private lastId = 0
-  private pending: Probe | undefined
-  private lastTick = 0
+  readonly #window: Window
+  readonly #page: Page
+  readonly #write: RecordInteraction
+  #isLoaded = false
+  #lastId = 0
+  #pending: Probe | undefined
+  #lastTick = 0
   /** What the last sample showed; empty when the next one is to be recorded whatever it shows. */
-  private signature = ''
-  private lastState = ''
-  private lastSample = 0
-  private input = { nativeKey: false, nativeClick: false }
-  private interval: ReturnType<typeof setInterval> | undefined
+  #signature = ''
+  #lastState = ''
+  #lastSample = 0
+  #input = { nativeKey: false, nativeClick: false }
+  #interval: ReturnType<typeof setInterval> | undefined
 
   constructor(window: Window, write: RecordInteraction) {
-    this.window = window
-    this.page = window.page
-    this.write = write
+    this.#window = window
+    this.#page = window.page
+    this.#write = write
   }
 
   record(event: string, details?: Record<string, unknown>): void {
-    this.write(event, { window: this.window.id, ...details })
+    this.#write(event, { window: this.#window.id, ...details })
   }
 
   loaded(): void {
-    this.pause()
-    this.isLoaded = true
-    this.resume()
+    this.#pause()
+    this.#isLoaded = true
+    this.#resume()
   }
 
   unloaded(): void {
-    this.isLoaded = false
-    this.pause()
+    this.#isLoaded = false
+    this.#pause()
   }
 
   sawInput(kind: 'nativeKey' | 'nativeClick'): void {
-    this.input[kind] = true
+    this.#input[kind] = true
   }
 
   windowChanged(event: keyof typeof WINDOW_EVENTS): void {
-    const { destroyed, enabled, focused } = this.window
+    const { destroyed, enabled, focused } = this.#window
     if (destroyed) return
     this.record(`window-${WINDOW_EVENTS[event]}`, { enabled, focused })
-    if (CHANGING.includes(event)) this.recordState()
-    if (LEAVING.includes(event) || !isInForeground(this.window)) this.pause()
-    else this.resume()
+    if (CHANGING.includes(event)) this.#recordState()
+    if (LEAVING.includes(event) || !isInForeground(this.#window)) this.#pause()
+    else this.#resume()
   }
 
   hear(id: unknown, value: unknown): void {
-    const { pending } = this
-    if (!pending || id !== pending.id || !isInForeground(this.window)) return
+    const pending = this.#pending
+    if (!pending || id !== pending.id || !isInForeground(this.#window)) return
     const { success, data: reply } = Reply.safeParse(value)
     if (!success) return
     const delayMs = Date.now() - pending.sentAt
     if (pending.timedOut) this.record('renderer-probe-recovered', { delayMs })
-    this.pending = undefined
+    this.#pending = undefined
     if (reply === 'heartbeat') return
-    if (reply && 'center' in reply) this.heardSample(reply, pending, delayMs)
-    else this.heardNothing(reply, pending, delayMs)
+    if (reply && 'center' in reply) this.#heardSample(reply, pending, delayMs)
+    else this.#heardNothing(reply, pending, delayMs)
   }
 
-  private heardSample(sample: InteractionSnapshot, { nativeKey, nativeClick }: Probe, delayMs: number): void {
+  #heardSample(sample: InteractionSnapshot, { nativeKey, nativeClick }: Probe, delayMs: number): void {
     const { lastPointer, lastPointerDialog, keyDown, ...shape } = sample
     const signature = JSON.stringify(shape)
     const hasInput = keyDown || lastPointer !== 'none' || nativeClick || nativeKey
     const missesInput = (nativeClick && lastPointer === 'none') || (nativeKey && !keyDown)
     const meetsBlocker = hasInput && (isBlocking(sample) || isBlocker(lastPointer))
-    if (!this.isNews(signature) && !missesInput && !meetsBlocker) return
+    if (!this.#isNews(signature) && !missesInput && !meetsBlocker) return
     const input = { lastPointer, lastPointerDialog, keyDown, nativeKey, nativeClick }
-    this.recordSample('renderer-responded', signature, { ...shape, ...input, delayMs })
+    this.#recordSample('renderer-responded', signature, { ...shape, ...input, delayMs })
   }
 
-  private heardNothing(reply: InteractionNoFrame | null, { nativeKey, nativeClick }: Probe, delayMs: number): void {
+  #heardNothing(reply: InteractionNoFrame | null, { nativeKey, nativeClick }: Probe, delayMs: number): void {
     const hasInput = nativeKey || nativeClick || (reply && (reply.keyDown || reply.lastPointer !== 'none'))
-    if (!this.isNews('unavailable') && !hasInput) return
-    this.recordSample('renderer-sample-unavailable', 'unavailable', { delayMs, ...reply, nativeKey, nativeClick })
+    if (!this.#isNews('unavailable') && !hasInput) return
+    this.#recordSample('renderer-sample-unavailable', 'unavailable', { delayMs, ...reply, nativeKey, nativeClick })
   }
 
-  private isNews(signature: string): boolean {
-    return signature !== this.signature || Date.now() - this.lastSample >= RECORD_MS
+  #isNews(signature: string): boolean {
+    return signature !== this.#signature || Date.now() - this.#lastSample >= RECORD_MS
   }
 
-  private recordSample(event: string, signature: string, details: Record<string, unknown>): void {
-    this.signature = signature
-    this.lastSample = Date.now()
+  #recordSample(event: string, signature: string, details: Record<string, unknown>): void {
+    this.#signature = signature
+    this.#lastSample = Date.now()
     this.record(event, details)
   }
 
-  private recordState(): void {
-    const { enabled, focused, children, views } = this.window
+  #recordState(): void {
+    const { enabled, focused, children, views } = this.#window
     const state = {
       enabled,
       focused,
       modalChildren: children.filter(({ visible, modal }) => visible && modal).length,
-      embeddedViews: views.filter(({ visible, page }) => visible && page !== this.page).length,
+      embeddedViews: views.filter(({ visible, page }) => visible && page !== this.#page).length,
     }
     const text = JSON.stringify(state)
-    if (text === this.lastState) return
-    this.lastState = text
+    if (text === this.#lastState) return
+    this.#lastState = text
     this.record('window-state', state)
   }
 
-  private resume(): void {
-    if (!this.isLoaded || this.interval || !isInForeground(this.window)) return
-    this.lastTick = Date.now()
-    this.interval = setInterval(() => this.tick(), INTERVAL_MS)
-    ;(this.interval as unknown as NodeJS.Timeout).unref()
-    this.tick()
+  #resume(): void {
+    if (!this.#isLoaded || this.#interval || !isInForeground(this.#window)) return
+    this.#lastTick = Date.now()
+    this.#interval = setInterval(() => this.#tick(), INTERVAL_MS)
+    ;(this.#interval as unknown as NodeJS.Timeout).unref()
+    this.#tick()
   }
 
-  private pause(): void {
-    clearInterval(this.interval)
-    this.interval = undefined
-    this.reset()
+  #pause(): void {
+    clearInterval(this.#interval)
+    this.#interval = undefined
+    this.#reset()
   }
 
-  private reset(): void {
-    this.pending = undefined
-    this.input = { nativeKey: false, nativeClick: false }
-    this.signature = ''
-    this.lastTick = Date.now()
+  #reset(): void {
+    this.#pending = undefined
+    this.#input = { nativeKey: false, nativeClick: false }
+    this.#signature = ''
+    this.#lastTick = Date.now()
   }
 
-  private tick(): void {
+  #tick(): void {
     const now = Date.now()
-    const gapMs = now - this.lastTick
-    this.lastTick = now
-    if (!this.isLoaded || this.page.destroyed || !isInForeground(this.window)) {
-      this.pause()
+    const gapMs = now - this.#lastTick
+    this.#lastTick = now
+    if (!this.#isLoaded || this.#page.destroyed || !isInForeground(this.#window)) {
+      this.#pause()
       return
     }
-    this.recordState()
+    this.#recordState()
     if (gapMs > TIMEOUT_MS || gapMs < 0) {
       // The machine has slept, and the page with it.
       this.record('main-timer-gap', { gapMs })
-      this.reset()
+      this.#reset()
     }
-    if (!this.pending) this.send(now)
-    else if (!this.pending.timedOut && now - this.pending.sentAt >= TIMEOUT_MS) this.timeOut(this.pending, now)
+    if (!this.#pending) this.#send(now)
+    else if (!this.#pending.timedOut && now - this.#pending.sentAt >= TIMEOUT_MS) this.#timeOut(this.#pending, now)
   }
 
-  private send(now: number): void {
-    this.lastId += 1
-    const probe = { id: this.lastId, sentAt: now, timedOut: false, ...this.input }
-    this.pending = probe
-    this.input = { nativeKey: false, nativeClick: false }
+  #send(now: number): void {
+    this.#lastId += 1
+    const probe = { id: this.#lastId, sentAt: now, timedOut: false, ...this.#input }
+    this.#pending = probe
+    this.#input = { nativeKey: false, nativeClick: false }
     try {
-      this.page.send(INTERACTION_PROBE, probe.id, probe.nativeClick, probe.nativeKey, this.signature === '')
+      this.#page.send(INTERACTION_PROBE, probe.id, probe.nativeClick, probe.nativeKey, this.#signature === '')
     } catch {
       this.unloaded()
       this.record('probe-send-failed')
     }
   }
 
-  private timeOut(probe: Probe, now: number): void {
+  #timeOut(probe: Probe, now: number): void {
     probe.timedOut = true
     this.record('renderer-probe-timeout', {
       waitedMs: now - probe.sentAt,
-      nativeKey: probe.nativeKey || this.input.nativeKey,
-      nativeClick: probe.nativeClick || this.input.nativeClick,
+      nativeKey: probe.nativeKey || this.#input.nativeKey,
+      nativeClick: probe.nativeClick || this.#input.nativeClick,
     })
   }
 }

@@ -7,46 +7,46 @@ const TIME_LENGTH = 24
 
 /** What happened to one document of the window, in few lines without secrets. */
 export class WindowObservations {
-  private readonly recent: string[] = []
+  readonly #recent: string[] = []
   /** They may come often, and would leave no room for anything else. */
-  private readonly foreground = new Map<'started' | 'interrupted', string>()
-  private document: string | undefined
-  private lastResource: string | undefined
-  private firstFailedResource: string | undefined
-  private resources = 0
-  private failedResources = 0
+  readonly #foreground = new Map<'started' | 'interrupted', string>()
+  #document: string | undefined
+  #lastResource: string | undefined
+  #firstFailedResource: string | undefined
+  #resources = 0
+  #failedResources = 0
 
   note(text: string): string {
     const line = lineOf(text)
-    this.recent.push(line)
-    if (this.recent.length > MAX_RECENT) this.recent.shift()
+    this.#recent.push(line)
+    if (this.#recent.length > MAX_RECENT) this.#recent.shift()
     return line
   }
 
   /** The outcome of the document's own request. */
   noteDocument(outcome: string): void {
-    this.document = this.note(`主文档 ${outcome}`)
+    this.#document = this.note(`主文档 ${outcome}`)
   }
 
   noteResource(file: string, outcome: string): void {
     const hasFailed = outcome.startsWith('failed ')
-    this.resources += 1
-    if (hasFailed) this.failedResources += 1
-    const counted = `observed=${this.resources} failed=${this.failedResources}`
-    this.lastResource = this.note(`资源 ${file} ${outcome} ${counted}`)
-    if (hasFailed) this.firstFailedResource ??= this.lastResource
+    this.#resources += 1
+    if (hasFailed) this.#failedResources += 1
+    const counted = `observed=${this.#resources} failed=${this.#failedResources}`
+    this.#lastResource = this.note(`资源 ${file} ${outcome} ${counted}`)
+    if (hasFailed) this.#firstFailedResource ??= this.#lastResource
   }
 
   noteForeground(kind: 'started' | 'interrupted', text: string): void {
-    this.foreground.set(kind, lineOf(text))
+    this.#foreground.set(kind, lineOf(text))
   }
 
   /** Oldest first: how the document was loaded, and the newest of the rest that is no older than that. */
   lines(maxAgeMs: number): string[] {
     const oldest = new Date(Date.now() - maxAgeMs).toISOString()
-    const loading = [this.document, this.firstFailedResource, this.lastResource].filter((line) => line !== undefined)
+    const loading = [this.#document, this.#firstFailedResource, this.#lastResource].filter((line) => line !== undefined)
     const kept = new Set(loading)
-    const others = [...this.recent, ...this.foreground.values()]
+    const others = [...this.#recent, ...this.#foreground.values()]
       .filter((line) => !kept.has(line) && timeOf(line) >= oldest)
       .sort(byTime)
     return [...kept, ...others.slice(kept.size - MAX_LINES)].sort(byTime)

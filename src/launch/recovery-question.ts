@@ -6,27 +6,28 @@ import type { DesktopStartupRecoveryWindow } from './recovery-window/startup-rec
 import type { Startup } from './startup.ts'
 
 /** "left" to the next start, as the host of this one is in the way. */
+type FailingStart = Pick<Startup, 'progress' | 'generation' | 'runtime' | 'end' | 'logger'>
 type Answer = 'restart' | 'quit' | 'left'
 
 /** Asks the user what follows when a start fails or a host breaks: once for the whole process, whatever asks. */
 export class RecoveryQuestion {
-  private readonly start: Pick<Startup, 'progress' | 'generation' | 'runtime' | 'end' | 'logger'>
-  private asked: Promise<Answer> | undefined
-  private window: DesktopStartupRecoveryWindow | undefined
+  readonly #start: FailingStart
+  #asked: Promise<Answer> | undefined
+  #window: DesktopStartupRecoveryWindow | undefined
 
-  constructor(start: RecoveryQuestion['start']) {
-    this.start = start
+  constructor(start: FailingStart) {
+    this.#start = start
   }
 
   /** Brings the question forward; false when there is none in a window. */
   show(): boolean {
-    this.window?.show()
-    return this.window !== undefined
+    this.#window?.show()
+    return this.#window !== undefined
   }
 
   /** Answers whether the host is stopped, so that the profile can be changed. */
   stopHost(): Promise<boolean> {
-    const { progress, generation } = this.start
+    const { progress, generation } = this.#start
     // Its window goes with it, and perhaps the browser, which starts again for the question.
     progress.healthy = false
     return generation.quiesceForRecovery()
@@ -43,26 +44,26 @@ export class RecoveryQuestion {
   }
 
   async ask(detail: string, hostStopped: boolean, stage?: DesktopStartupStage): Promise<Answer> {
-    const { end, logger, progress } = this.start
+    const { end, logger, progress } = this.#start
     // Without a browser there is nothing to ask in.
     if (end.requested || !app.isReady()) return 'quit'
-    this.asked ??= this.present({ detail, stage: stage ?? progress.stage }, hostStopped).catch((error) => {
+    this.#asked ??= this.#present({ detail, stage: stage ?? progress.stage }, hostStopped).catch((error) => {
       logger.error(`kvr-plugin-desktop: the recovery could not be shown: ${messageOf(error)}`)
       return 'quit'
     })
-    return this.asked
+    return this.#asked
   }
 
   async follow(answer: Answer): Promise<void> {
-    const { end, progress } = this.start
+    const { end, progress } = this.#start
     if (end.requested) return
     progress.recovery?.controller.dispose()
     if (answer === 'quit') await end.fail()
     else await end.restart(answer === 'left' ? 1 : 0)
   }
 
-  private async present(failed: FailedStart, hostStopped: boolean): Promise<Answer> {
-    const { logger, progress, runtime } = this.start
+  async #present(failed: FailedStart, hostStopped: boolean): Promise<Answer> {
+    const { logger, progress, runtime } = this.#start
     if (!hostStopped && progress.recovery) {
       logger.error(`kvr-plugin-desktop: the next start asks what follows (${failed.stage}): ${failed.detail}`)
       leaveToNextStart(failed)
@@ -76,7 +77,7 @@ export class RecoveryQuestion {
       openTerminal: runtime.canOpenTerminal ? () => runtime.openTerminal() : undefined,
       logger,
       opened: (window) => {
-        this.window = window
+        this.#window = window
       },
     })
   }

@@ -21,32 +21,32 @@ export interface DesktopStartupStateCommitOptions {
 
 /** Keeps the order in which one start changes what the next one will read. */
 export class DesktopStartupStateCommit {
-  private readonly options: DesktopStartupStateCommitOptions
-  private verifying: DesktopInstallRecoveryTransaction | undefined
-  private verifiedToClear: DesktopInstallRecoveryTransaction | undefined
+  readonly #options: DesktopStartupStateCommitOptions
+  #verifying: DesktopInstallRecoveryTransaction | undefined
+  #verifiedToClear: DesktopInstallRecoveryTransaction | undefined
 
   constructor(options: DesktopStartupStateCommitOptions) {
-    this.options = options
+    this.#options = options
   }
 
   observeInstallRecoveryClaim(claim: DesktopInstallRecoveryClaim): void {
-    if (claim.action === 'verify') this.verifying = claim.transaction
-    if (claim.action === 'terminal' && claim.transaction.phase === 'verified') this.verifiedToClear = claim.transaction
+    if (claim.action === 'verify') this.#verifying = claim.transaction
+    if (claim.action === 'terminal' && claim.transaction.phase === 'verified') this.#verifiedToClear = claim.transaction
   }
 
   /** Confirms the install first, so that a profile is never promoted with an install that isn't. */
   async commitHealthy(): Promise<void> {
-    const { profile, userData, installRecovery, logger } = this.options
-    if (this.verifying) {
-      this.verifiedToClear = await installRecovery.markHealthy(this.verifying.transactionId)
-      this.verifying = undefined
+    const { profile, userData, installRecovery, logger } = this.#options
+    if (this.#verifying) {
+      this.#verifiedToClear = await installRecovery.markHealthy(this.#verifying.transactionId)
+      this.#verifying = undefined
     }
     markDesktopProfileHealthy(userData, profile.profileName)
-    const verified = this.verifiedToClear
+    const verified = this.#verifiedToClear
     if (!verified) return
     try {
       await installRecovery.clear(verified.transactionId)
-      this.verifiedToClear = undefined
+      this.#verifiedToClear = undefined
     } catch (error) {
       logger.error(`kvr-plugin-desktop: failed to clear verified plugin install recovery state: ${messageOf(error)}`)
     }
@@ -57,13 +57,13 @@ export class DesktopStartupStateCommit {
     appReady: boolean
     failureReason: DesktopStartupFailureReason
   }): Promise<{ route: DesktopStartupFailureRoute; recoveryActionsSafe: boolean }> {
-    const { installRecovery, logger } = this.options
-    const { verifying } = this
+    const { installRecovery, logger } = this.#options
+    const verifying = this.#verifying
     const route = routeDesktopStartupFailure({
       appReady: failure.appReady,
       verifyingProtectedInstall: verifying !== undefined,
     })
-    if (!(await this.options.quiesceForRecovery())) return { route, recoveryActionsSafe: false }
+    if (!(await this.#options.quiesceForRecovery())) return { route, recoveryActionsSafe: false }
     if (route === 'protected-install-recovery' && verifying) {
       const { packageName, transactionId } = verifying
       logger.error(
@@ -82,6 +82,6 @@ export class DesktopStartupStateCommit {
 
   /** Makes the last good profile the one that starts next; the caller has stopped the host. */
   restoreLastKnownGoodProfile(): string {
-    return markDesktopProfileFailed(this.options.userData, this.options.profile.profileName).active
+    return markDesktopProfileFailed(this.#options.userData, this.#options.profile.profileName).active
   }
 }

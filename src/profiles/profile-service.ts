@@ -21,86 +21,86 @@ export interface DesktopProfileBootstrap {
 
 /** The profiles, seen from the one that runs. A switch is recorded first and restarts the application then. */
 export class DesktopProfileService extends Service {
-  private readonly bootstrap: DesktopProfileBootstrap
-  private readonly running: Readonly<{ name: string; dir: string }>
-  private disposed = false
-  private operation: { name: string; done: Promise<void> } | undefined
+  readonly #bootstrap: DesktopProfileBootstrap
+  readonly #running: Readonly<{ name: string; dir: string }>
+  #disposed = false
+  #operation: { name: string; done: Promise<void> } | undefined
   /** The recorded choice: no other can follow before the restart. */
-  private committed: string | undefined
-  private restarted = false
+  #committed: string | undefined
+  #restarted = false
 
   constructor(ctx: Context, bootstrap: DesktopProfileBootstrap) {
     super(ctx, 'desktopProfiles')
-    this.bootstrap = bootstrap
-    this.running = Object.freeze({ ...bootstrap.current })
+    this.#bootstrap = bootstrap
+    this.#running = Object.freeze({ ...bootstrap.current })
   }
 
   get current(): Readonly<{ name: string; dir: string }> {
-    this.assertLive()
-    return this.running
+    this.#assertLive()
+    return this.#running
   }
 
   create(name: string): DesktopProfileSummary {
-    this.assertLive()
-    if (!this.bootstrap.create) throw new Error('kvr-plugin-desktop: profile creation is unavailable')
-    return this.bootstrap.create(name)
+    this.#assertLive()
+    if (!this.#bootstrap.create) throw new Error('kvr-plugin-desktop: profile creation is unavailable')
+    return this.#bootstrap.create(name)
   }
 
   list(): DesktopProfileSummary[] {
-    this.assertLive()
-    return this.bootstrap.list()
+    this.#assertLive()
+    return this.#bootstrap.list()
   }
 
   /** Callers that want the same profile share one answer. */
   select(name: string): Promise<void> {
-    if (this.disposed) return Promise.reject(disposedError())
-    if (name === this.running.name) return Promise.resolve()
-    if (this.operation) {
-      const { name: other, done } = this.operation
+    if (this.#disposed) return Promise.reject(disposedError())
+    if (name === this.#running.name) return Promise.resolve()
+    if (this.#operation) {
+      const { name: other, done } = this.#operation
       const again = () => this.select(name)
       return name === other ? done : done.then(again, again)
     }
-    const done = this.switchTo(name).finally(() => {
-      this.operation = undefined
+    const done = this.#switchTo(name).finally(() => {
+      this.#operation = undefined
     })
-    this.operation = { name, done }
+    this.#operation = { name, done }
     return done
   }
 
   canDelete(name: string): boolean {
-    this.assertLive()
-    return this.bootstrap.canDelete?.(name) ?? false
+    this.#assertLive()
+    return this.#bootstrap.canDelete?.(name) ?? false
   }
 
   async delete(name: string): Promise<void> {
-    this.assertLive()
-    if (!this.bootstrap.delete) throw new Error('kvr-plugin-desktop: profile deletion is unavailable')
-    await this.bootstrap.delete(name)
-    this.assertLive()
+    this.#assertLive()
+    if (!this.#bootstrap.delete) throw new Error('kvr-plugin-desktop: profile deletion is unavailable')
+    await this.#bootstrap.delete(name)
+    this.#assertLive()
   }
 
   override [Service.stop](): void {
-    this.disposed = true
+    this.#disposed = true
   }
 
-  private async switchTo(name: string): Promise<void> {
-    if (this.committed === undefined) {
-      await this.bootstrap.persistSelection(name)
-      this.committed = name
-    } else if (this.committed !== name) {
-      const [committed, refused] = [this.committed, name].map((text) => JSON.stringify(text))
+  async #switchTo(name: string): Promise<void> {
+    if (this.#committed === undefined) {
+      await this.#bootstrap.persistSelection(name)
+      this.#committed = name
+    } else if (this.#committed !== name) {
+      const [committed, refused] = [this.#committed, name].map((text) => JSON.stringify(text))
       throw new Error(
         `kvr-plugin-desktop: profile ${committed} is already pending; cannot select ${refused} before restart`,
       )
     }
-    if (this.restarted) return
-    this.assertLive()
-    await this.bootstrap.requestRestart()
-    this.restarted = true
+    if (this.#restarted) return
+    this.#assertLive()
+    await this.#bootstrap.requestRestart()
+    this.#restarted = true
   }
 
-  private assertLive(): void {
-    if (this.disposed) throw disposedError()
+  #assertLive(): void {
+    if (this.#disposed) throw disposedError()
   }
 }
 

@@ -5,31 +5,31 @@ import { makePrivateFolder } from '../common/private-file.ts'
 
 /** The folders beside an install log: for each install its files from before, and what a rollback has set aside. */
 export class BackupFolders {
-  private readonly root: string
+  readonly #root: string
 
   constructor(statePath: string) {
-    this.root = path.join(path.dirname(statePath), 'backups')
+    this.#root = path.join(path.dirname(statePath), 'backups')
   }
 
   before(transactionId: string): string {
-    return path.join(this.root, transactionId)
+    return path.join(this.#root, transactionId)
   }
 
   /** Outlasts the install and its record: it is for the user. */
   setAside(transactionId: string): string {
-    return path.join(this.root, `changed-${transactionId}`)
+    return path.join(this.#root, `changed-${transactionId}`)
   }
 
   make(folder: string): string {
     const refusal = 'kvr-plugin-desktop: plugin install recovery backup directory must be a real directory'
-    for (const each of [this.root, folder]) makePrivateFolder(each, refusal)
+    for (const each of [this.#root, folder]) makePrivateFolder(each, refusal)
     return folder
   }
 
   /** Removes what processes that died before their record was written, or after it was gone, have left. */
   async removeAbandoned(): Promise<void> {
-    for (const name of namesIn(this.root)) {
-      if (/^[0-9a-f]{8}-/.test(name)) await rm(path.join(this.root, name), { recursive: true, force: true })
+    for (const name of namesIn(this.#root)) {
+      if (/^[0-9a-f]{8}-/.test(name)) await rm(path.join(this.#root, name), { recursive: true, force: true })
     }
   }
 

@@ -46,35 +46,35 @@ interface StoreOptions {
  * Every writer of the profile takes the manifest's lock first and the log's then.
  */
 export class DesktopInstallRecoveryStore {
-  private readonly statePath: string
-  private readonly profileName: string
-  private readonly profileDir: string
-  private readonly profileIdentity: string
-  private readonly generationId: string
-  private readonly now: () => number
-  private readonly backups: BackupFolders
+  readonly #statePath: string
+  readonly #profileName: string
+  readonly #profileDir: string
+  readonly #profileIdentity: string
+  readonly #generationId: string
+  readonly #now: () => number
+  readonly #backups: BackupFolders
 
   constructor({ userData, profileName, profileDir, generationId, now = Date.now }: StoreOptions) {
-    this.statePath = inUserData(resolveAbsolute(userData, 'user data directory'), 'installRecovery')
-    this.backups = new BackupFolders(this.statePath)
+    this.#statePath = inUserData(resolveAbsolute(userData, 'user data directory'), 'installRecovery')
+    this.#backups = new BackupFolders(this.#statePath)
     assertDesktopProfileName(profileName)
-    this.profileName = profileName
-    this.profileDir = resolveAbsolute(profileDir, 'plugin install recovery profile directory')
-    this.profileIdentity = createHash('sha256').update(this.profileDir).digest('hex')
+    this.#profileName = profileName
+    this.#profileDir = resolveAbsolute(profileDir, 'plugin install recovery profile directory')
+    this.#profileIdentity = createHash('sha256').update(this.#profileDir).digest('hex')
     assertOpaqueId(generationId, 'generation id')
-    this.generationId = generationId
-    this.now = now
+    this.#generationId = generationId
+    this.#now = now
   }
 
   /** Takes no lock: who acts on the answer does it through the other operations, which look again. */
   read(): Promise<DesktopInstallRecoveryTransaction | undefined> {
-    return readInstallRecord(this.statePath)
+    return readInstallRecord(this.#statePath)
   }
 
   /** Whether an install could begin: none is in the log, and the profile's files are of a kind that it can keep. */
   async isFree(): Promise<boolean> {
     try {
-      readImages(this.profileDir)
+      readImages(this.#profileDir)
       return (await this.read()) === undefined
     } catch {
       return false
@@ -95,35 +95,35 @@ export class DesktopInstallRecoveryStore {
       throw new Error('kvr-plugin-desktop: invalid plugin install recovery package version')
     }
     assertOpaqueId(receiptId, 'receipt id')
-    return this.locked(async (found) => {
+    return this.#locked(async (found) => {
       if (found) throw new Error('kvr-plugin-desktop: another plugin install recovery transaction is pending')
-      if (!(await lstat(this.profileDir)).isDirectory()) {
+      if (!(await lstat(this.#profileDir)).isDirectory()) {
         throw new Error('kvr-plugin-desktop: plugin install recovery profile directory must be a real directory')
       }
-      await this.backups.removeAbandoned()
+      await this.#backups.removeAbandoned()
       const transactionId = randomUUID()
-      const backupDir = this.backups.before(transactionId)
-      this.backups.make(backupDir)
+      const backupDir = this.#backups.before(transactionId)
+      this.#backups.make(backupDir)
       try {
-        const files = await backUpProfile(this.profileDir, backupDir)
+        const files = await backUpProfile(this.#profileDir, backupDir)
         await noteInstaller(backupDir)
         // Last, so that a record always has all of its backups.
-        return await this.write({
+        return await this.#write({
           version: 1,
           transactionId,
-          profileName: this.profileName,
-          profileIdentity: this.profileIdentity,
+          profileName: this.#profileName,
+          profileIdentity: this.#profileIdentity,
           packageName,
           packageVersion,
           receiptId,
-          createdByGeneration: this.generationId,
-          createdAt: this.time(),
+          createdByGeneration: this.#generationId,
+          createdAt: this.#time(),
           phase: 'prepared',
           files,
         })
       } catch (error) {
         // The record may stand there although its write has failed, and must not outlive its backups.
-        await rm(this.statePath, { force: true })
+        await rm(this.#statePath, { force: true })
           .then(() => rm(backupDir, { recursive: true, force: true }))
           .catch(() => undefined)
         throw error
@@ -133,18 +133,18 @@ export class DesktopInstallRecoveryStore {
 
   /** The install succeeded: the next start verifies it. */
   seal(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
-    return this.change(transactionId, async (record) => {
+    return this.#change(transactionId, async (record) => {
       if (record.phase === 'awaiting-restart') return record
-      if (record.phase !== 'prepared' || record.createdByGeneration !== this.generationId) {
+      if (record.phase !== 'prepared' || record.createdByGeneration !== this.#generationId) {
         throw new Error(
           `kvr-plugin-desktop: plugin install recovery transaction cannot be sealed in phase ${record.phase}`,
         )
       }
-      const sealed = await this.sealed(record)
+      const sealed = await this.#sealed(record)
       if (!sealed.files[0]!.after!.present) {
         throw new Error('kvr-plugin-desktop: installed profile package.json is unavailable')
       }
-      return this.write(sealed)
+      return this.#write(sealed)
     })
   }
 
@@ -158,45 +158,45 @@ export class DesktopInstallRecoveryStore {
     transactionId: string,
     failureReason: DesktopInstallFailureReason,
   ): Promise<DesktopInstallRestoreResult> {
-    return this.changeProfile(transactionId, async (record) => {
-      if (record.phase !== 'prepared') return this.rollBack(record, failureReason)
-      if (record.createdByGeneration !== this.generationId) {
+    return this.#changeProfile(transactionId, async (record) => {
+      if (record.phase !== 'prepared') return this.#rollBack(record, failureReason)
+      if (record.createdByGeneration !== this.#generationId) {
         throw new Error('kvr-plugin-desktop: plugin install recovery belongs to another generation')
       }
-      return this.rollBack(await this.write(await this.sealed(record)), failureReason)
+      return this.#rollBack(await this.#write(await this.#sealed(record)), failureReason)
     })
   }
 
   /** Takes charge of the log at a start. */
   claim(): Promise<DesktopInstallRecoveryClaim> {
-    return this.locked(async (record) => {
+    return this.#locked(async (record) => {
       if (!record) return { action: 'none' }
-      if (!this.owns(record)) return { action: 'deferred', reason: 'profile-mismatch', transaction: record }
+      if (!this.#owns(record)) return { action: 'deferred', reason: 'profile-mismatch', transaction: record }
       if (isTerminal(record)) return { action: 'terminal', transaction: record }
       const { phase } = record
-      const isVerifyingHere = record.verifyingGeneration === this.generationId
+      const isVerifyingHere = record.verifyingGeneration === this.#generationId
       if (phase === 'verifying') {
         if (isVerifyingHere) return { action: 'verify', transaction: record }
-        return prompt(await this.fail(record, 'startup-unconfirmed'))
+        return prompt(await this.#fail(record, 'startup-unconfirmed'))
       }
       if (
-        record.createdByGeneration === this.generationId ||
+        record.createdByGeneration === this.#generationId ||
         (phase === 'retry-requested' && isVerifyingHere) ||
-        (phase === 'prepared' && (await this.isInstalling(record)))
+        (phase === 'prepared' && (await this.#isInstalling(record)))
       ) {
         return { action: 'deferred', reason: 'origin-generation', transaction: record }
       }
       if (phase === 'recovery-pending') return prompt(record)
       // Half of a rollback is nothing that a start could verify.
       if (phase === 'prepared' || phase === 'manual-recovery-required' || record.rollbackStartedAt) {
-        return prompt(await this.fail(record, 'interrupted-install'))
+        return prompt(await this.#fail(record, 'interrupted-install'))
       }
-      const verifying = await this.write({
+      const verifying = await this.#write({
         ...record,
         phase: 'verifying',
         failureReason: undefined,
-        verifyingGeneration: this.generationId,
-        verificationStartedAt: this.time(),
+        verifyingGeneration: this.#generationId,
+        verificationStartedAt: this.#time(),
       })
       return { action: 'verify', transaction: verifying }
     })
@@ -207,42 +207,42 @@ export class DesktopInstallRecoveryStore {
     transactionId: string,
     failureReason: DesktopInstallFailureReason,
   ): Promise<DesktopInstallRecoveryTransaction> {
-    return this.change(transactionId, async (record) => {
+    return this.#change(transactionId, async (record) => {
       if (record.phase === 'recovery-pending') return record
-      this.assertVerifying(record)
-      return this.fail(record, failureReason)
+      this.#assertVerifying(record)
+      return this.#fail(record, failureReason)
     })
   }
 
   /** The user wants to start with the changed profile once more. */
   requestRetry(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
-    return this.change(transactionId, async (record) => {
+    return this.#change(transactionId, async (record) => {
       if (record.phase !== 'recovery-pending') {
         throw new Error('kvr-plugin-desktop: plugin install recovery transaction is not awaiting a recovery choice')
       }
-      return this.write({
+      return this.#write({
         ...record,
         phase: 'retry-requested',
-        verifyingGeneration: this.generationId,
+        verifyingGeneration: this.#generationId,
         rollbackStartedAt: undefined,
       })
     })
   }
 
   markRollbackNotified(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
-    return this.change(transactionId, async (record) => {
+    return this.#change(transactionId, async (record) => {
       if (record.phase !== 'rolled-back') {
         throw new Error('kvr-plugin-desktop: only a rolled-back plugin install can be marked notified')
       }
-      return record.rollbackNotifiedAt ? record : this.write({ ...record, rollbackNotifiedAt: this.time() })
+      return record.rollbackNotifiedAt ? record : this.#write({ ...record, rollbackNotifiedAt: this.#time() })
     })
   }
 
   markHealthy(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
-    return this.change(transactionId, async (record) => {
+    return this.#change(transactionId, async (record) => {
       if (record.phase === 'verified') return record
-      this.assertVerifying(record)
-      return this.write({ ...record, phase: 'verified', verifiedAt: this.time() })
+      this.#assertVerifying(record)
+      return this.#write({ ...record, phase: 'verified', verifiedAt: this.#time() })
     })
   }
 
@@ -251,29 +251,29 @@ export class DesktopInstallRecoveryStore {
    * changed are set aside first.
    */
   restore(transactionId: string, failureReason?: DesktopInstallFailureReason): Promise<DesktopInstallRestoreResult> {
-    return this.changeProfile(transactionId, (record) => this.rollBack(record, failureReason))
+    return this.#changeProfile(transactionId, (record) => this.#rollBack(record, failureReason))
   }
 
   /** The files that a rollback has set aside. They outlast the record. */
   filesSetAside(transactionId: string): string[] {
-    return this.backups.filesSetAside(transactionId)
+    return this.#backups.filesSetAside(transactionId)
   }
 
   /** Forgets an install that has ended well or was taken back. */
   clear(transactionId: string): Promise<void> {
-    return this.change(transactionId, async ({ phase }) => {
+    return this.#change(transactionId, async ({ phase }) => {
       if (phase !== 'verified' && phase !== 'rolled-back') {
         throw new Error('kvr-plugin-desktop: non-terminal plugin install recovery transaction cannot be cleared')
       }
-      await rm(this.statePath)
-      await rm(this.backups.before(transactionId), { recursive: true, force: true })
+      await rm(this.#statePath)
+      await rm(this.#backups.before(transactionId), { recursive: true, force: true })
     })
   }
 
   /** Puts a record that can't be read out of the way of starts and installs; answers its new place. */
   async setRecordAside(): Promise<string> {
-    const place = `${this.statePath}.unreadable`
-    await withFileLock(this.statePath, () => rename(this.statePath, place))
+    const place = `${this.#statePath}.unreadable`
+    await withFileLock(this.#statePath, () => rename(this.#statePath, place))
     return place
   }
 
@@ -284,55 +284,52 @@ export class DesktopInstallRecoveryStore {
    * nobody from a change: what it doesn't know of would be set aside.
    */
   async rewriteProfile<T>(work: () => T | Promise<T>): Promise<T> {
-    const begun = await this.locked(async (record) => {
-      if (!record || !this.owns(record) || isTerminal(record)) return undefined
-      return this.write({ ...record, rewriting: knownFiles(this.profileDir, record.files) })
+    const begun = await this.#locked(async (record) => {
+      if (!record || !this.#owns(record) || isTerminal(record)) return undefined
+      return this.#write({ ...record, rewriting: knownFiles(this.#profileDir, record.files) })
     }).catch(() => undefined)
     if (!begun) return work()
     try {
       return await work()
     } finally {
-      await this.locked(async (record) => {
+      await this.#locked(async (record) => {
         if (record?.transactionId !== begun.transactionId || isTerminal(record)) return
         // A start that used the log meanwhile has settled for half of the change.
-        await this.adoptRewritten({ ...record, rewriting: begun.rewriting })
+        await this.#adoptRewritten({ ...record, rewriting: begun.rewriting })
       }).catch(() => undefined)
     }
   }
 
-  private async locked<T>(work: (record: DesktopInstallRecoveryTransaction | undefined) => Promise<T> | T): Promise<T> {
-    ensureInstallLogFolder(this.statePath)
-    return withFileLock(this.statePath, async () => {
+  async #locked<T>(work: (record: DesktopInstallRecoveryTransaction | undefined) => Promise<T> | T): Promise<T> {
+    ensureInstallLogFolder(this.#statePath)
+    return withFileLock(this.#statePath, async () => {
       const record = await this.read()
       // Left by a process that died while it changed the profile.
-      return work(record?.rewriting && this.owns(record) ? await this.adoptRewritten(record) : record)
+      return work(record?.rewriting && this.#owns(record) ? await this.#adoptRewritten(record) : record)
     })
   }
 
-  private async change<T>(
-    transactionId: string,
-    work: (record: DesktopInstallRecoveryTransaction) => Promise<T>,
-  ): Promise<T> {
+  async #change<T>(transactionId: string, work: (record: DesktopInstallRecoveryTransaction) => Promise<T>): Promise<T> {
     assertOpaqueId(transactionId, 'transaction id')
-    return this.locked((record) => {
+    return this.#locked((record) => {
       if (record?.transactionId !== transactionId) {
         throw new Error('kvr-plugin-desktop: plugin install recovery transaction is unavailable')
       }
-      if (!this.owns(record)) {
+      if (!this.#owns(record)) {
         throw new Error('kvr-plugin-desktop: plugin install recovery transaction belongs to another profile')
       }
       return work(record)
     })
   }
 
-  private changeProfile<T>(
+  #changeProfile<T>(
     transactionId: string,
     work: (record: DesktopInstallRecoveryTransaction) => Promise<T>,
   ): Promise<T> {
-    return withFileLock(manifestPath(this.profileDir), () => this.change(transactionId, work))
+    return withFileLock(manifestPath(this.#profileDir), () => this.#change(transactionId, work))
   }
 
-  private async rollBack(
+  async #rollBack(
     record: DesktopInstallRecoveryTransaction,
     failureReason: DesktopInstallFailureReason | undefined,
   ): Promise<DesktopInstallRestoreResult> {
@@ -341,14 +338,16 @@ export class DesktopInstallRecoveryStore {
       throw new Error('kvr-plugin-desktop: verified plugin install recovery transaction cannot be restored')
     }
     const { transactionId, files } = record
-    const backups = readBackups(this.backups.before(transactionId), files)
-    const begun = await this.write({ ...record, rollbackStartedAt: this.time() })
-    await restoreProfile(this.profileDir, files, backups, () => this.backups.make(this.backups.setAside(transactionId)))
-    const transaction = await this.write({
+    const backups = readBackups(this.#backups.before(transactionId), files)
+    const begun = await this.#write({ ...record, rollbackStartedAt: this.#time() })
+    await restoreProfile(this.#profileDir, files, backups, () =>
+      this.#backups.make(this.#backups.setAside(transactionId)),
+    )
+    const transaction = await this.#write({
       ...begun,
       phase: 'rolled-back',
       rollbackStartedAt: undefined,
-      restoredAt: this.time(),
+      restoredAt: this.#time(),
       failureReason,
       mismatchedFiles: [],
     })
@@ -356,40 +355,40 @@ export class DesktopInstallRecoveryStore {
   }
 
   /** The record with the profile's files as the install has left them. */
-  private async sealed(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
-    const images = readImages(this.profileDir)
+  async #sealed(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
+    const images = readImages(this.#profileDir)
     const files = record.files.map((file, index) => ({ ...file, after: images[index]! }))
-    return { ...record, phase: 'awaiting-restart', files, sealedAt: this.time() }
+    return { ...record, phase: 'awaiting-restart', files, sealedAt: this.#time() }
   }
 
-  private fail(record: DesktopInstallRecoveryTransaction, failureReason: DesktopInstallFailureReason) {
-    return this.write({ ...record, phase: 'recovery-pending', failureReason })
+  #fail(record: DesktopInstallRecoveryTransaction, failureReason: DesktopInstallFailureReason) {
+    return this.#write({ ...record, phase: 'recovery-pending', failureReason })
   }
 
-  private async adoptRewritten(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
-    const files = adoptImages(this.profileDir, record.files, record.rewriting ?? [])
-    return this.write({ ...record, files, rewriting: undefined })
+  async #adoptRewritten(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
+    const files = adoptImages(this.#profileDir, record.files, record.rewriting ?? [])
+    return this.#write({ ...record, files, rewriting: undefined })
   }
 
-  private write(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
-    return writeInstallRecord(this.statePath, record)
+  #write(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
+    return writeInstallRecord(this.#statePath, record)
   }
 
-  private assertVerifying({ phase, verifyingGeneration }: DesktopInstallRecoveryTransaction): void {
-    if (phase === 'verifying' && verifyingGeneration === this.generationId) return
+  #assertVerifying({ phase, verifyingGeneration }: DesktopInstallRecoveryTransaction): void {
+    if (phase === 'verifying' && verifyingGeneration === this.#generationId) return
     throw new Error('kvr-plugin-desktop: plugin install recovery transaction is not verifying in this generation')
   }
 
-  private owns(record: DesktopInstallRecoveryTransaction): boolean {
-    return record.profileName === this.profileName && record.profileIdentity === this.profileIdentity
+  #owns(record: DesktopInstallRecoveryTransaction): boolean {
+    return record.profileName === this.#profileName && record.profileIdentity === this.#profileIdentity
   }
 
-  private isInstalling({ transactionId, createdAt }: DesktopInstallRecoveryTransaction): Promise<boolean> {
-    return isInstallerRunning(this.backups.before(transactionId), this.now() - Date.parse(createdAt))
+  #isInstalling({ transactionId, createdAt }: DesktopInstallRecoveryTransaction): Promise<boolean> {
+    return isInstallerRunning(this.#backups.before(transactionId), this.#now() - Date.parse(createdAt))
   }
 
-  private time(): string {
-    return new Date(this.now()).toISOString()
+  #time(): string {
+    return new Date(this.#now()).toISOString()
   }
 }
 

@@ -73,35 +73,35 @@ const SET_ASIDE = 'changed-'
  */
 export class DesktopProfileCheckpoint {
   readonly snapshotDirectory: string
-  private readonly folder: string
-  private readonly profileDir: string
-  private readonly owner: SnapshotOwner
-  private readonly logger: { error(text: string): void }
-  private readonly now: () => number
-  private readonly platform: NodeJS.Platform
+  readonly #folder: string
+  readonly #profileDir: string
+  readonly #owner: SnapshotOwner
+  readonly #logger: { error(text: string): void }
+  readonly #now: () => number
+  readonly #platform: NodeJS.Platform
 
   constructor(options: DesktopProfileCheckpointOptions) {
     const { profileName = 'desktop', provider = 'unknown', now = Date.now, platform = process.platform } = options
     const userDataDir = realDirectory(options.userDataDir, 'userDataDir')
-    this.profileDir = realDirectory(options.profileDir, 'profileDir')
+    this.#profileDir = realDirectory(options.profileDir, 'profileDir')
     if (!/^[^/\\\0\r\n]{1,255}$/.test(profileName)) throw new Error(`${APP}: invalid profile name`)
     assertIdentifier(provider, 'provider')
-    this.owner = { profileIdentity: digestOf(this.profileDir), profileName, provider }
-    this.folder = checkpointFolder(userDataDir, this.profileDir)
-    this.snapshotDirectory = path.join(this.folder, LATEST)
-    this.logger = options.logger
-    this.now = now
-    this.platform = platform
-    makeCheckpointFolder(path.dirname(this.folder))
+    this.#owner = { profileIdentity: digestOf(this.#profileDir), profileName, provider }
+    this.#folder = checkpointFolder(userDataDir, this.#profileDir)
+    this.snapshotDirectory = path.join(this.#folder, LATEST)
+    this.#logger = options.logger
+    this.#now = now
+    this.#platform = platform
+    makeCheckpointFolder(path.dirname(this.#folder))
   }
 
   /** Keeps the profile as it is now. */
   captureHealthy(): DesktopProfileCheckpointCaptureResult {
-    this.recoverOrphanedLatest()
-    const files = readProfileFiles(this.profileDir)
+    this.#recoverOrphanedLatest()
+    const files = readProfileFiles(this.#profileDir)
     if (!files[0]!.record.present) throw new Error(`${APP}: healthy profile package.json is unavailable`)
     const { snapshotDirectory } = this
-    const former = this.readFormer()
+    const former = this.#readFormer()
     if (former && !differingFiles(files, former.manifest.files).length) {
       rmSync(markerPath(snapshotDirectory), { force: true })
       return { snapshotExists: true, deduplicated: true, snapshotDirectory, manifest: former.manifest }
@@ -109,16 +109,16 @@ export class DesktopProfileCheckpoint {
     const manifest: DesktopProfileCheckpointManifest = {
       version: 1,
       snapshotId: randomUUID(),
-      capturedAt: this.time(),
-      ...this.owner,
+      capturedAt: this.#time(),
+      ...this.#owner,
       files: files.map(({ record }) => record),
     }
-    makeCheckpointFolder(this.folder)
-    removeTransient(this.folder)
-    const staging = path.join(this.folder, `${STAGING}${process.pid}-${manifest.snapshotId}`)
+    makeCheckpointFolder(this.#folder)
+    removeTransient(this.#folder)
+    const staging = path.join(this.#folder, `${STAGING}${process.pid}-${manifest.snapshotId}`)
     try {
       writeSnapshot(staging, { manifest, files })
-      this.replaceLatest(staging)
+      this.#replaceLatest(staging)
     } catch (error) {
       rmSync(staging, { recursive: true, force: true })
       throw error
@@ -128,13 +128,13 @@ export class DesktopProfileCheckpoint {
 
   /** What a restore would do. Changes nothing. */
   inspectRestore(failureGeneration?: string): DesktopProfileCheckpointInspection {
-    this.recoverOrphanedLatest()
+    this.#recoverOrphanedLatest()
     if (failureGeneration !== undefined) assertIdentifier(failureGeneration, 'failure generation')
-    const snapshot = this.readLatest()
+    const snapshot = this.#readLatest()
     if (!snapshot) return { snapshotExists: false, currentDiffers: false, restoreAttempted: false, changedFiles: [] }
     const { manifest } = snapshot
-    const changedFiles = differingFiles(readProfileFiles(this.profileDir), manifest.files)
-    const marker = readMarker(this.snapshotDirectory, this.platform)
+    const changedFiles = differingFiles(readProfileFiles(this.#profileDir), manifest.files)
+    const marker = readMarker(this.snapshotDirectory, this.#platform)
     return {
       snapshotExists: true,
       currentDiffers: changedFiles.length > 0,
@@ -147,41 +147,41 @@ export class DesktopProfileCheckpoint {
 
   /** Puts the kept files back, once for each failure. What they replace is copied first. */
   restoreLatest(failureGeneration: string): DesktopProfileCheckpointRestoreResult {
-    this.recoverOrphanedLatest()
+    this.#recoverOrphanedLatest()
     assertIdentifier(failureGeneration, 'failure generation')
-    const snapshot = this.readLatest()
+    const snapshot = this.#readLatest()
     if (!snapshot) throw new Error(`${APP}: no healthy profile checkpoint exists`)
     if (!snapshot.files.some(({ bytes }) => bytes)) throw new Error(`${APP}: checkpoint contains no restorable files`)
     const { snapshotDirectory } = this
-    if (readMarker(snapshotDirectory, this.platform)?.failureGeneration === failureGeneration) {
-      const changedFiles = differingFiles(readProfileFiles(this.profileDir), snapshot.manifest.files)
+    if (readMarker(snapshotDirectory, this.#platform)?.failureGeneration === failureGeneration) {
+      const changedFiles = differingFiles(readProfileFiles(this.#profileDir), snapshot.manifest.files)
       return { status: 'already-attempted', changedFiles, snapshotDirectory, failureGeneration, filesSetAside: [] }
     }
-    return { status: 'restored', snapshotDirectory, failureGeneration, ...this.restore(snapshot, failureGeneration) }
+    return { status: 'restored', snapshotDirectory, failureGeneration, ...this.#restore(snapshot, failureGeneration) }
   }
 
   /** Whether the profile has not started well since its files were put back: its packages may be others than they name. */
   get wasRestored(): boolean {
-    this.recoverOrphanedLatest()
+    this.#recoverOrphanedLatest()
     return existsSync(markerPath(this.snapshotDirectory))
   }
 
   /** Goes on with a restore that was interrupted. */
   finishRestore(): void {
     if (!this.wasRestored) return
-    const marker = readMarker(this.snapshotDirectory, this.platform)
-    const snapshot = marker?.unfinished ? this.readLatest() : undefined
-    if (marker && snapshot) this.restore(snapshot, marker.failureGeneration)
+    const marker = readMarker(this.snapshotDirectory, this.#platform)
+    const snapshot = marker?.unfinished ? this.#readLatest() : undefined
+    if (marker && snapshot) this.#restore(snapshot, marker.failureGeneration)
   }
 
-  private restore({ files, manifest }: Snapshot, failureGeneration: string) {
-    const current = readProfileFiles(this.profileDir)
+  #restore({ files, manifest }: Snapshot, failureGeneration: string) {
+    const current = readProfileFiles(this.#profileDir)
     const changedFiles = differingFiles(current, manifest.files)
-    const filesSetAside = this.setAside(current.filter(({ record }) => changedFiles.includes(record.name)))
-    const marker = { version: 1, failureGeneration, attemptedAt: this.time() } as const
+    const filesSetAside = this.#setAside(current.filter(({ record }) => changedFiles.includes(record.name)))
+    const marker = { version: 1, failureGeneration, attemptedAt: this.#time() } as const
     writeMarker(this.snapshotDirectory, { ...marker, unfinished: true })
     for (const { record, bytes } of files) {
-      const file = path.join(this.profileDir, record.name)
+      const file = path.join(this.#profileDir, record.name)
       if (record.present) writeCopy(file, bytes!, record.mode)
       else if (changedFiles.includes(record.name)) {
         rmSync(file, { force: true })
@@ -193,18 +193,18 @@ export class DesktopProfileCheckpoint {
   }
 
   /** The profile's patch also holds what the user has set and planned since. */
-  private setAside(files: readonly CheckpointedFile[]): string[] {
+  #setAside(files: readonly CheckpointedFile[]): string[] {
     if (!files.some(({ bytes }) => bytes)) return []
-    const folder = mkdtempSync(path.join(this.folder, SET_ASIDE))
+    const folder = mkdtempSync(path.join(this.#folder, SET_ASIDE))
     try {
       const copies = files.flatMap(({ record, bytes }) =>
         bytes ? [{ file: path.join(folder, record.name), bytes }] : [],
       )
       for (const { file, bytes } of copies) writeCopy(file, bytes)
-      syncFolder(this.folder)
+      syncFolder(this.#folder)
       // The log would take the folder's name between them for a secret.
-      const place = path.join(path.dirname(this.folder), '*', path.basename(folder))
-      this.logger.error(`${APP}: the files that a profile restore replaces were copied to ${place}`)
+      const place = path.join(path.dirname(this.#folder), '*', path.basename(folder))
+      this.#logger.error(`${APP}: the files that a profile restore replaces were copied to ${place}`)
       return copies.map(({ file }) => file)
     } catch (error) {
       rmSync(folder, { recursive: true, force: true })
@@ -213,18 +213,18 @@ export class DesktopProfileCheckpoint {
   }
 
   /** A process that died while it exchanged the snapshots has left the former one under another name. */
-  private recoverOrphanedLatest(): void {
-    if (lstatSync(this.snapshotDirectory, { throwIfNoEntry: false }) || !existsSync(this.folder)) return
-    const former = readdirSync(this.folder, { withFileTypes: true })
+  #recoverOrphanedLatest(): void {
+    if (lstatSync(this.snapshotDirectory, { throwIfNoEntry: false }) || !existsSync(this.#folder)) return
+    const former = readdirSync(this.#folder, { withFileTypes: true })
       .filter((entry) => entry.isDirectory() && entry.name.startsWith(FORMER))
       .map(({ name }) => name)
       .sort()
       .at(-1)
-    if (former !== undefined) renameSync(path.join(this.folder, former), this.snapshotDirectory)
+    if (former !== undefined) renameSync(path.join(this.#folder, former), this.snapshotDirectory)
   }
 
-  private replaceLatest(staging: string): void {
-    const former = path.join(this.folder, `${FORMER}${randomUUID()}`)
+  #replaceLatest(staging: string): void {
+    const former = path.join(this.#folder, `${FORMER}${randomUUID()}`)
     const isReplaced = lstatSync(this.snapshotDirectory, { throwIfNoEntry: false }) !== undefined
     if (isReplaced) renameSync(this.snapshotDirectory, former)
     try {
@@ -233,26 +233,26 @@ export class DesktopProfileCheckpoint {
       if (isReplaced) renameSync(former, this.snapshotDirectory)
       throw error
     }
-    syncFolder(this.folder)
+    syncFolder(this.#folder)
     rmSync(former, { recursive: true, force: true })
   }
 
   /** A damaged snapshot can't be restored, so a good one takes its place. */
-  private readFormer(): Snapshot | undefined {
+  #readFormer(): Snapshot | undefined {
     try {
-      return this.readLatest()
+      return this.#readLatest()
     } catch (error) {
-      this.logger.error(`${APP}: a damaged profile checkpoint is replaced: ${messageOf(error)}`)
+      this.#logger.error(`${APP}: a damaged profile checkpoint is replaced: ${messageOf(error)}`)
       return undefined
     }
   }
 
-  private readLatest(): Snapshot | undefined {
-    return readSnapshot(this.snapshotDirectory, this.owner, this.platform)
+  #readLatest(): Snapshot | undefined {
+    return readSnapshot(this.snapshotDirectory, this.#owner, this.#platform)
   }
 
-  private time(): string {
-    return new Date(this.now()).toISOString()
+  #time(): string {
+    return new Date(this.#now()).toISOString()
   }
 }
 

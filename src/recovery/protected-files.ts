@@ -20,7 +20,7 @@ export interface DesktopInstallFileRecord {
 }
 
 /** Whether the file is as it was before or after the install, so that nobody else has changed it. */
-export function isKnownImage({ before, after }: DesktopInstallFileRecord, image: DesktopInstallFileImage): boolean {
+function isKnownImage({ before, after }: DesktopInstallFileRecord, image: DesktopInstallFileImage): boolean {
   return isSameImage(before, image) || (after !== undefined && isSameImage(after, image))
 }
 

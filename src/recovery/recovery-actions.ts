@@ -41,72 +41,79 @@ export interface PreparedProfileRollback {
   run(): Promise<string[]>
 }
 
+/** The profile that last started well, with the checkpoint that brings its files back. */
+interface RestorableProfile {
+  profileName: string
+  profileDir: string
+  checkpoint: DesktopProfileCheckpoint
+}
+
 const APP = 'kvr-plugin-desktop'
 
 /** What one start can do about which profile the next one runs, and how that profile looks then. */
 export class RecoveryActions {
   /** The recovery window hands it back with the one profile action that this start allows. */
   readonly token = randomUUID()
-  private readonly options: RecoveryActionsOptions
-  private used = false
-  private rollbackPrepared = false
+  readonly #options: RecoveryActionsOptions
+  #used = false
+  #rollbackPrepared = false
 
   constructor(options: RecoveryActionsOptions) {
-    this.options = options
+    this.#options = options
   }
 
   /** Whether there is a profile to go back to. */
   get canRestore(): boolean {
     try {
-      return !this.used && this.restorable() !== undefined
+      return !this.#used && this.#restorable() !== undefined
     } catch {
       return false
     }
   }
 
   list(): DesktopStartupRecoveryProfileEntry[] {
-    return listDesktopProfiles(this.options.home).map(({ name, webCapable, problem }) => ({
+    return listDesktopProfiles(this.#options.home).map(({ name, webCapable, problem }) => ({
       name,
-      current: name === this.options.profileName,
+      current: name === this.#options.profileName,
       selectable: webCapable && problem === undefined,
     }))
   }
 
   switchProfile(name: string, token: string): void {
-    const { home, userData } = this.options
-    this.use(token)
+    const { home, userData } = this.#options
+    this.#use(token)
     assertDesktopProfileName(name)
-    this.lastKnownGood()
+    this.#lastKnownGood()
     if (!isSelectable(home, name)) throw new Error(`${APP}: Profile ${JSON.stringify(name)} is unavailable`)
-    this.setDamagedMarksAside(name)
+    this.#setDamagedMarksAside(name)
     selectDesktopProfile(userData, home, name)
   }
 
   createProfile(name: string): void {
-    const { home, userData } = this.options
+    const { home, userData } = this.#options
     assertDesktopProfileName(name)
-    this.lastKnownGood()
+    this.#lastKnownGood()
     createDesktopWebProfile(home, name)
-    this.setDamagedMarksAside(name)
+    this.#setDamagedMarksAside(name)
     selectDesktopProfile(userData, home, name)
   }
 
   /** From the recovery window. Answers the copies of what was replaced. */
   async restoreLastKnownGoodProfile(token: string): Promise<string[]> {
-    this.use(token)
-    const { generationId, home, userData } = this.options
-    const target = this.restorable()
-    const filesSetAside = await this.restore(target, `manual-${generationId}-${randomUUID()}`)
+    this.#use(token)
+    const { generationId, home, userData } = this.#options
+    const target = this.#restorable()
+    const filesSetAside = await this.#restore(target, `manual-${generationId}-${randomUUID()}`)
     selectDesktopProfile(userData, home, target.profileName)
     return filesSetAside
   }
 
   /** For the settings page. Refuses at once what can't be done. */
   prepareRollback(): PreparedProfileRollback {
-    if (this.rollbackPrepared) throw new Error(`${APP}: a last-known-good Profile restore is already pending`)
-    const { generationId, profileName, userData } = this.options
-    const target = this.restorable()
-    this.rollbackPrepared = true
+    if (this.#rollbackPrepared) throw new Error(`${APP}: a last-known-good Profile restore is already pending`)
+    const { generationId, profileName, userData } = this.#options
+    const target = this.#restorable()
+    this.#rollbackPrepared = true
     return {
       targetProfile: target.profileName,
       run: async () => {
@@ -114,29 +121,29 @@ export class RecoveryActions {
         if (active !== profileName || lastKnownGood !== target.profileName) {
           throw new Error(`${APP}: Profile selection changed before recovery`)
         }
-        return await this.restore(target, `manual-${generationId}`)
+        return await this.#restore(target, `manual-${generationId}`)
       },
     }
   }
 
-  private use(token: string): void {
-    if (token !== this.token || this.used) {
+  #use(token: string): void {
+    if (token !== this.token || this.#used) {
       throw new Error(`${APP}: the Profile recovery action is no longer valid`)
     }
-    this.used = true
+    this.#used = true
   }
 
   /** Nothing is done to a profile that this start does not run. */
-  private lastKnownGood(): string {
-    const { active, lastKnownGood } = readDesktopProfileState(this.options.userData)
-    if (active !== this.options.profileName) throw new Error(`${APP}: active Profile changed before recovery`)
+  #lastKnownGood(): string {
+    const { active, lastKnownGood } = readDesktopProfileState(this.#options.userData)
+    if (active !== this.#options.profileName) throw new Error(`${APP}: active Profile changed before recovery`)
     return lastKnownGood
   }
 
   /** The profile's own files may be what is broken, so they are not asked: a restore mends them. */
-  private restorable() {
-    const { userData, home, logger } = this.options
-    const profileName = this.lastKnownGood()
+  #restorable(): RestorableProfile {
+    const { userData, home, logger } = this.#options
+    const profileName = this.#lastKnownGood()
     const profile = listDesktopProfiles(home).find(({ name }) => name === profileName)
     if (!profile) throw new Error(`${APP}: last-known-good Profile is unavailable`)
     const checkpoint = profile.exists ? profileCheckpoint({ userData, home, profileName, logger }) : undefined
@@ -146,15 +153,12 @@ export class RecoveryActions {
     return { profileName, profileDir: profile.dir, checkpoint }
   }
 
-  private async restore(
-    { profileName, profileDir, checkpoint }: ReturnType<RecoveryActions['restorable']>,
-    attemptId: string,
-  ): Promise<string[]> {
-    const { installation, logger, stopHost } = this.options
+  async #restore({ profileName, profileDir, checkpoint }: RestorableProfile, attemptId: string): Promise<string[]> {
+    const { installation, logger, stopHost } = this.#options
     if (!(await stopHost())) throw new Error(`${APP}: Host could not be stopped safely for Profile recovery`)
-    await this.saveDiagnostics()
-    await this.takeBackInstall(profileName)
-    this.setDamagedMarksAside(profileName)
+    await this.#saveDiagnostics()
+    await this.#takeBackInstall(profileName)
+    this.#setDamagedMarksAside(profileName)
     // The terminal may be installing something.
     const { status, filesSetAside } = await withFileLock(manifestPath(profileDir), () =>
       checkpoint.restoreLatest(attemptId),
@@ -166,13 +170,13 @@ export class RecoveryActions {
   }
 
   /** They would fail whatever profile starts next. */
-  private setDamagedMarksAside(profileName: string): void {
-    const { logger, userData } = this.options
+  #setDamagedMarksAside(profileName: string): void {
+    const { logger, userData } = this.#options
     for (const file of bundleMarkFiles(userData)) setDamagedMarksAside(file, profileName, logger)
   }
 
-  private async saveDiagnostics(): Promise<void> {
-    const { exportDiagnostics, logger } = this.options
+  async #saveDiagnostics(): Promise<void> {
+    const { exportDiagnostics, logger } = this.#options
     if (!exportDiagnostics) return
     try {
       const archive = await exportDiagnostics()
@@ -183,8 +187,8 @@ export class RecoveryActions {
   }
 
   /** The next start would ask about an install whose changes are gone, and could bring back what was before it. */
-  private async takeBackInstall(profileName: string): Promise<void> {
-    const { installRecovery, logger } = this.options
+  async #takeBackInstall(profileName: string): Promise<void> {
+    const { installRecovery, logger } = this.#options
     try {
       const install = await installRecovery.read()
       if (install?.profileName !== profileName || install.phase === 'verified') return

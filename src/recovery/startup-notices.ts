@@ -53,7 +53,7 @@ export function showInstallRollbackNotice(
   options: NoticeOptions,
   filesSetAside: readonly string[] = [],
 ): Promise<boolean> {
-  return showNotice('install rollback', INSTALL_ROLLBACK, packageName, options, filesSetAside)
+  return showNotice({ what: 'install rollback', texts: INSTALL_ROLLBACK, name: packageName, filesSetAside }, options)
 }
 
 /** Settles when the user has closed it. */
@@ -62,16 +62,14 @@ export function showProfileCheckpointRestoreNotice(
   options: NoticeOptions,
   filesSetAside: readonly string[] = [],
 ): Promise<boolean> {
-  return showNotice('profile restore', CHECKPOINT_RESTORE, profileName, options, filesSetAside)
+  return showNotice({ what: 'profile restore', texts: CHECKPOINT_RESTORE, name: profileName, filesSetAside }, options)
 }
 
 async function showNotice(
-  what: string,
-  texts: typeof CHECKPOINT_RESTORE,
-  name: string,
+  restored: { what: string; texts: typeof CHECKPOINT_RESTORE; name: string; filesSetAside: readonly string[] },
   { locale, show, logger }: NoticeOptions,
-  filesSetAside: readonly string[],
 ): Promise<boolean> {
+  const { what, texts, name, filesSetAside } = restored
   const { title, message, detail, setAside, button } = texts[locale]
   try {
     await show({

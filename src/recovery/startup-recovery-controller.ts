@@ -86,15 +86,15 @@ interface InstallAction {
  * names the change, and executing it, once, makes it. Nothing here loads a plugin or reads its files.
  */
 export class DesktopStartupRecoveryController {
-  private readonly options: DesktopStartupRecoveryControllerOptions
-  private readonly profileName: string
-  private readonly bundleIds = new Map<string, string>()
-  private readonly disablePreviews: Confirmations<string>
-  private readonly installPreviews: Confirmations<InstallAction>
+  readonly #options: DesktopStartupRecoveryControllerOptions
+  readonly #profileName: string
+  readonly #bundleIds = new Map<string, string>()
+  readonly #disablePreviews: Confirmations<string>
+  readonly #installPreviews: Confirmations<InstallAction>
   /** A new one voids the one before. */
-  private readonly bulkPreview: Confirmations<true>
-  private operationActive = false
-  private disposed = false
+  readonly #bulkPreview: Confirmations<true>
+  #operationActive = false
+  #disposed = false
 
   constructor(options: DesktopStartupRecoveryControllerOptions) {
     const { pluginState, generationId, now = Date.now } = options
@@ -107,21 +107,21 @@ export class DesktopStartupRecoveryController {
       if (isAbsolutePath(value)) continue
       throw new Error(`kvr-plugin-desktop: startup recovery ${what} must be an absolute path without NUL`)
     }
-    this.options = options
-    this.profileName = pluginState.profileName
-    this.disablePreviews = new Confirmations(now)
-    this.installPreviews = new Confirmations(now)
-    this.bulkPreview = new Confirmations(now, 1)
+    this.#options = options
+    this.#profileName = pluginState.profileName
+    this.#disablePreviews = new Confirmations(now)
+    this.#installPreviews = new Confirmations(now)
+    this.#bulkPreview = new Confirmations(now, 1)
   }
 
   snapshot(): Promise<DesktopStartupRecoverySnapshot> {
-    return this.refusing('state-unavailable', async () => {
-      const inventory = await this.current(() => this.inventory())
-      const managed = await this.managedPackageNames()
-      const install = await this.current(() => this.pendingInstall())
+    return this.#refusing('state-unavailable', async () => {
+      const inventory = await this.#current(() => this.#inventory())
+      const managed = await this.#managedPackageNames()
+      const install = await this.#current(() => this.#pendingInstall())
       return {
-        profileName: this.profileName,
-        bundles: this.projectBundles(inventory, managed),
+        profileName: this.#profileName,
+        bundles: this.#projectBundles(inventory, managed),
         ...(install && { pendingInstall: projectInstall(install) }),
       }
     })
@@ -129,25 +129,25 @@ export class DesktopStartupRecoveryController {
 
   /** Only for a bundle that a snapshot has listed. */
   previewDisable(bundleId: string): Promise<DesktopStartupRecoveryDisablePreview> {
-    return this.refusing('state-unavailable', async () => {
-      this.assertCurrentGeneration()
-      const packageName = [...this.bundleIds].find(([, id]) => id === bundleId)?.[0]
+    return this.#refusing('state-unavailable', async () => {
+      this.#assertCurrentGeneration()
+      const packageName = [...this.#bundleIds].find(([, id]) => id === bundleId)?.[0]
       if (packageName === undefined) throw new DesktopStartupRecoveryControllerError('invalid-target')
-      await this.authorizeDisable(packageName)
-      return { packageName, ...this.disablePreviews.add('disable', packageName) }
+      await this.#authorizeDisable(packageName)
+      return { packageName, ...this.#disablePreviews.add('disable', packageName) }
     })
   }
 
   executeDisable(previewId: string): Promise<DesktopStartupRecoveryActionResult> {
-    return this.refusing('operation-failed', () =>
-      this.execute(this.disablePreviews, previewId, async (packageName) => {
-        await this.authorizeDisable(packageName)
+    return this.#refusing('operation-failed', () =>
+      this.#execute(this.#disablePreviews, previewId, async (packageName) => {
+        await this.#authorizeDisable(packageName)
         // Remote control is switched in the profile's manifest, which the install log watches.
-        await this.options.installRecovery.rewriteProfile(() =>
+        await this.#options.installRecovery.rewriteProfile(() =>
           disableDesktopProfileBundle(
-            this.options.pluginState,
+            this.#options.pluginState,
             packageName,
-            () => this.authorizeDisable(packageName),
+            () => this.#authorizeDisable(packageName),
             'startupRecovery',
           ),
         )
@@ -158,40 +158,40 @@ export class DesktopStartupRecoveryController {
 
   /** The way back to the product's own bundles. Answers the id for `executeDisableAll`. */
   async previewDisableAll(): Promise<string> {
-    await this.authorizeDisableAll()
-    return this.bulkPreview.add('disable', true).previewId
+    await this.#authorizeDisableAll()
+    return this.#bulkPreview.add('disable', true).previewId
   }
 
   /** Answers the folder that keeps the former files. Failures name it too, so they pass unchanged. */
   executeDisableAll(previewId: string): Promise<string> {
-    const { logger, pluginState } = this.options
+    const { logger, pluginState } = this.#options
     const [own, recovery] = bundleMarkFiles(pluginState.userData)
     const work = async () => {
-      setDamagedMarksAside(recovery, this.profileName, logger)
-      const backup = await recoverDesktopProfileBundles(pluginState, () => this.authorizeDisableAll())
+      setDamagedMarksAside(recovery, this.#profileName, logger)
+      const backup = await recoverDesktopProfileBundles(pluginState, () => this.#authorizeDisableAll())
       // No start needs them once all that was added is off.
-      setDamagedMarksAside(own, this.profileName, logger)
+      setDamagedMarksAside(own, this.#profileName, logger)
       return backup
     }
-    return this.execute(this.bulkPreview, previewId, work, 'Another recovery operation is running.')
+    return this.#execute(this.#bulkPreview, previewId, work, 'Another recovery operation is running.')
   }
 
   previewRollback(recoveryId: string): Promise<DesktopStartupRecoveryInstallPreview> {
-    return this.previewInstallAction('rollback', recoveryId)
+    return this.#previewInstallAction('rollback', recoveryId)
   }
 
   previewRetry(recoveryId: string): Promise<DesktopStartupRecoveryInstallPreview> {
-    return this.previewInstallAction('retry', recoveryId)
+    return this.#previewInstallAction('retry', recoveryId)
   }
 
   executeInstallAction(previewId: string): Promise<DesktopStartupRecoveryActionResult> {
-    return this.refusing('operation-failed', () =>
-      this.execute(this.installPreviews, previewId, async ({ action, seen }) => {
+    return this.#refusing('operation-failed', () =>
+      this.#execute(this.#installPreviews, previewId, async ({ action, seen }) => {
         const { transactionId, packageName } = seen
-        const found = await this.requirePendingInstall(transactionId)
+        const found = await this.#requirePendingInstall(transactionId)
         // Another process has gone on with it.
         if (found.phase !== seen.phase) throw new DesktopStartupRecoveryControllerError('preview-expired')
-        const { installRecovery } = this.options
+        const { installRecovery } = this.#options
         if (action === 'retry') {
           await installRecovery.requestRetry(transactionId)
           return { action, packageName, status: 'retry-requested' }
@@ -203,91 +203,91 @@ export class DesktopStartupRecoveryController {
   }
 
   dispose(): void {
-    this.disposed = true
-    this.bundleIds.clear()
-    for (const previews of [this.disablePreviews, this.installPreviews, this.bulkPreview]) previews.clear()
+    this.#disposed = true
+    this.#bundleIds.clear()
+    for (const previews of [this.#disablePreviews, this.#installPreviews, this.#bulkPreview]) previews.clear()
   }
 
-  private previewInstallAction(
+  #previewInstallAction(
     action: InstallAction['action'],
     recoveryId: string,
   ): Promise<DesktopStartupRecoveryInstallPreview> {
-    return this.refusing('state-unavailable', async () => {
-      const seen = await this.requirePendingInstall(recoveryId)
+    return this.#refusing('state-unavailable', async () => {
+      const seen = await this.#requirePendingInstall(recoveryId)
       const { packageName, packageVersion, rollbackAvailable, retryAvailable } = projectInstall(seen)
       if (!(action === 'rollback' ? rollbackAvailable : retryAvailable)) {
         throw new DesktopStartupRecoveryControllerError('invalid-target')
       }
-      return { packageName, packageVersion, action, ...this.installPreviews.add(action, { action, seen }) }
+      return { packageName, packageVersion, action, ...this.#installPreviews.add(action, { action, seen }) }
     })
   }
 
   /** One at a time. From the moment it is taken a confirmation is spent, whatever follows. */
-  private async execute<Change, Result>(
+  async #execute<Change, Result>(
     previews: Confirmations<Change>,
     previewId: string,
     work: (change: Change) => Promise<Result>,
     busy?: string,
   ): Promise<Result> {
-    this.assertCurrentGeneration()
-    if (this.operationActive) throw new DesktopStartupRecoveryControllerError('operation-in-progress', busy)
+    this.#assertCurrentGeneration()
+    if (this.#operationActive) throw new DesktopStartupRecoveryControllerError('operation-in-progress', busy)
     const change = previews.take(previewId)
     if (change === undefined) throw new DesktopStartupRecoveryControllerError('preview-expired')
-    this.operationActive = true
+    this.#operationActive = true
     try {
       return await work(change)
     } finally {
-      this.operationActive = false
+      this.#operationActive = false
     }
   }
 
-  private async authorizeDisable(packageName: string): Promise<void> {
-    const inventory = await this.current(() => this.inventory())
+  async #authorizeDisable(packageName: string): Promise<void> {
+    const inventory = await this.#current(() => this.#inventory())
     const item = inventory.find((other) => other.packageName === packageName)
     if (!item) throw new DesktopStartupRecoveryControllerError('invalid-target')
     if (!item.mutable) throw new DesktopStartupRecoveryControllerError('immutable-target')
     if (item.status === 'disabled') throw new DesktopStartupRecoveryControllerError('already-disabled')
   }
 
-  private async authorizeDisableAll(): Promise<void> {
-    if (!(await this.current(() => this.pendingInstall()))) return
+  async #authorizeDisableAll(): Promise<void> {
+    if (!(await this.#current(() => this.#pendingInstall()))) return
     throw new DesktopStartupRecoveryControllerError(
       'operation-failed',
       'Resolve the protected installation by rollback or retry before resetting third-party plugins.',
     )
   }
 
-  private async requirePendingInstall(recoveryId: string): Promise<DesktopInstallRecoveryTransaction> {
-    const install = await this.current(() => this.pendingInstall())
+  async #requirePendingInstall(recoveryId: string): Promise<DesktopInstallRecoveryTransaction> {
+    const install = await this.#current(() => this.#pendingInstall())
     if (install?.transactionId === recoveryId) return install
     throw new DesktopStartupRecoveryControllerError('invalid-target')
   }
 
-  private async pendingInstall(): Promise<DesktopInstallRecoveryTransaction | undefined> {
-    const record = await this.options.installRecovery.read()
-    if (record?.profileName !== this.profileName) return undefined
+  async #pendingInstall(): Promise<DesktopInstallRecoveryTransaction | undefined> {
+    const record = await this.#options.installRecovery.read()
+    if (record?.profileName !== this.#profileName) return undefined
     return record.phase === 'verified' || record.phase === 'rolled-back' ? undefined : record
   }
 
-  private inventory(): DesktopBundleInventoryItem[] {
-    return readDesktopProfileBundleInventory(this.options.pluginState)
+  #inventory(): DesktopBundleInventoryItem[] {
+    return readDesktopProfileBundleInventory(this.#options.pluginState)
   }
 
   /** Says only whose a bundle is, so a list that can't be used counts as none. */
-  private async managedPackageNames(): Promise<Set<string>> {
-    const names = await this.options.managedPackageNames?.().catch(() => undefined)
+  async #managedPackageNames(): Promise<Set<string>> {
+    const names = await this.#options.managedPackageNames?.().catch(() => undefined)
     const isUsable = names && names.length <= MAX_MANAGED_PACKAGES && names.every(isSafePackageName)
     return new Set(isUsable ? names : [])
   }
 
-  private projectBundles(
+  #projectBundles(
     inventory: readonly DesktopBundleInventoryItem[],
     managed: ReadonlySet<string>,
   ): DesktopStartupRecoveryBundle[] {
     const listed = new Set(inventory.map(({ packageName }) => packageName))
-    for (const packageName of this.bundleIds.keys()) if (!listed.has(packageName)) this.bundleIds.delete(packageName)
+    for (const packageName of this.#bundleIds.keys()) if (!listed.has(packageName)) this.#bundleIds.delete(packageName)
     return inventory.map(({ packageName, status, mutable }) => ({
-      bundleId: this.bundleId(packageName),
+      bundleId: this.#bundleId(packageName),
       packageName,
       status,
       owner: !mutable ? 'core' : managed.has(packageName) ? 'managed' : 'external',
@@ -295,25 +295,25 @@ export class DesktopStartupRecoveryController {
     }))
   }
 
-  private bundleId(packageName: string): string {
-    const id = this.bundleIds.get(packageName) ?? `bundle_${randomBytes(24).toString('base64url')}`
-    this.bundleIds.set(packageName, id)
+  #bundleId(packageName: string): string {
+    const id = this.#bundleIds.get(packageName) ?? `bundle_${randomBytes(24).toString('base64url')}`
+    this.#bundleIds.set(packageName, id)
     return id
   }
 
   /** What was read counts only if this start is the current one before and after. */
-  private async current<T>(read: () => Promise<T> | T): Promise<T> {
-    this.assertCurrentGeneration()
+  async #current<T>(read: () => Promise<T> | T): Promise<T> {
+    this.#assertCurrentGeneration()
     const value = await read()
-    this.assertCurrentGeneration()
+    this.#assertCurrentGeneration()
     return value
   }
 
-  private assertCurrentGeneration(): void {
-    const { currentGeneration, generationId } = this.options
+  #assertCurrentGeneration(): void {
+    const { currentGeneration, generationId } = this.#options
     try {
-      const current = this.disposed ? undefined : currentGeneration()
-      if (current?.profileName === this.profileName && current.generationId === generationId) return
+      const current = this.#disposed ? undefined : currentGeneration()
+      if (current?.profileName === this.#profileName && current.generationId === generationId) return
     } catch {
       // The selection can't be read, so it doesn't tell which start is the current one.
     }
@@ -321,7 +321,7 @@ export class DesktopStartupRecoveryController {
   }
 
   /** Turns every failure into one that can be shown; what that hides stands in the log. */
-  private async refusing<T>(otherwise: keyof typeof MESSAGES, work: () => Promise<T>): Promise<T> {
+  async #refusing<T>(otherwise: keyof typeof MESSAGES, work: () => Promise<T>): Promise<T> {
     try {
       return await work()
     } catch (error) {
@@ -330,7 +330,7 @@ export class DesktopStartupRecoveryController {
         throw new DesktopStartupRecoveryControllerError(error.code as keyof typeof MESSAGES, error.message)
       }
       const cause = error instanceof DesktopPluginsError ? (error.cause ?? error) : error
-      this.options.logger.error(`kvr-plugin-desktop: startup recovery operation failed: ${messageOf(cause)}`)
+      this.#options.logger.error(`kvr-plugin-desktop: startup recovery operation failed: ${messageOf(cause)}`)
       const code = error instanceof DesktopPluginsError ? 'operation-failed' : otherwise
       throw new DesktopStartupRecoveryControllerError(code, undefined, { cause })
     }

@@ -59,12 +59,12 @@ const GRACE_MS = 3_000
 
 /** pnpm and the `kvr plugin` command for the profile of this start, one run at a time. */
 export class DesktopPnpmService extends Service {
-  private readonly bootstrap: DesktopPnpmBootstrap
-  private readonly installRecovery: DesktopInstallRecoveryStore
+  readonly #bootstrap: DesktopPnpmBootstrap
+  readonly #installRecovery: DesktopInstallRecoveryStore
   /** The one operation, until nothing of it is left. */
-  private active: Promise<unknown> | undefined
-  private child: SubprocessHandle | undefined
-  private closed = false
+  #active: Promise<unknown> | undefined
+  #child: SubprocessHandle | undefined
+  #closed = false
 
   constructor(ctx: Context, bootstrap: DesktopPnpmBootstrap) {
     validateBootstrap(bootstrap)
@@ -76,32 +76,32 @@ export class DesktopPnpmService extends Service {
     })
     // No plugin must see a service that its bootstrap can't carry.
     super(ctx, 'desktopPnpm')
-    this.bootstrap = bootstrap
-    this.installRecovery = installRecovery
-    ctx.effect(() => () => this.close(), 'kvr-plugin-desktop: active pnpm operation teardown')
+    this.#bootstrap = bootstrap
+    this.#installRecovery = installRecovery
+    ctx.effect(() => () => this.#close(), 'kvr-plugin-desktop: active pnpm operation teardown')
   }
 
   /** Runs pnpm itself in the profile. */
   run(args: readonly string[], signal?: AbortSignal): DesktopPnpmOperation {
-    const { appExecutable, clearEnvironmentPath, pnpmBinPath, activeProfileDir } = this.bootstrap
+    const { appExecutable, clearEnvironmentPath, pnpmBinPath, activeProfileDir } = this.#bootstrap
     const pnpmArgs = pnpmArguments(validatedArgs(args))
     const command = {
       argv: [appExecutable, '--import', pathToFileURL(clearEnvironmentPath).href, pnpmBinPath, ...pnpmArgs],
       cwd: activeProfileDir,
       signal,
     }
-    if (!isPackageChange(pnpmArgs[0]!)) return this.start(command)
+    if (!isPackageChange(pnpmArgs[0]!)) return this.#start(command)
     // The host's own command takes this lock itself.
-    return this.start(command, (end) =>
-      withFileLock(manifestPath(activeProfileDir), () => this.followed(end)).catch(() => end),
+    return this.#start(command, (end) =>
+      withFileLock(manifestPath(activeProfileDir), () => this.#followed(end)).catch(() => end),
     )
   }
 
   /** Runs `kvr plugin`. Only a market with its own boundary may add a package this way. */
   runPlugin(args: readonly string[], invokingDir: string, signal?: AbortSignal): DesktopPnpmOperation {
     const pluginArgs = validatedArgs(args)
-    if (pluginArgs[0] !== 'add') return this.start(this.pluginCommand(pluginArgs, invokingDir, signal))
-    if (this.bootstrap.externalMarketInstallEnabled) {
+    if (pluginArgs[0] !== 'add') return this.#start(this.#pluginCommand(pluginArgs, invokingDir, signal))
+    if (this.#bootstrap.externalMarketInstallEnabled) {
       return this.runExternalMarketPluginInstall(pluginArgs, invokingDir, signal)
     }
     throw new Error('kvr-plugin-desktop: plugin add must use the recoverable install boundary')
@@ -112,14 +112,14 @@ export class DesktopPnpmService extends Service {
     invokingDir: string,
     signal?: AbortSignal,
   ): DesktopPnpmOperation {
-    if (!this.bootstrap.externalMarketInstallEnabled) {
+    if (!this.#bootstrap.externalMarketInstallEnabled) {
       throw new Error(
         'kvr-plugin-desktop: external Market plugin install is unavailable for the selected Market provider',
       )
     }
     const { pluginArgs, packageName } = validateExternalMarketInstallArgs(args)
-    return this.start(this.pluginCommand(pluginArgs, invokingDir, signal), async (end) => {
-      const added = addPlugins(this.profile, { targets: [packageName] }, () => end.then(isSuccess))
+    return this.#start(this.#pluginCommand(pluginArgs, invokingDir, signal), async (end) => {
+      const added = addPlugins(this.#profile, { targets: [packageName] }, () => end.then(isSuccess))
       // Whatever the profile is like, the command has to end first.
       await Promise.allSettled([added, end])
       await added
@@ -139,7 +139,7 @@ export class DesktopPnpmService extends Service {
   }
 
   async canInstallPlugin(): Promise<boolean> {
-    return !this.closed && !this.active && (await this.installRecovery.read()) === undefined
+    return !this.#closed && !this.#active && (await this.#installRecovery.read()) === undefined
   }
 
   /** Adds one package so that the next start verifies it. A failed install is taken back before `done` settles. */
@@ -150,61 +150,63 @@ export class DesktopPnpmService extends Service {
     assertAbsolutePath(invokingDir, 'plugin invoking directory')
     const recovery = { ...request.recovery }
     const { packageName, packageVersion } = recovery
-    this.admit(signal)
+    this.#admit(signal)
     const started = Promise.withResolvers<SubprocessHandle>()
     const install = async () => {
       let exit: SubprocessExit | undefined
-      await addPlugins(this.profile, { targets: [packageName], receipt: recovery }, async () => {
+      await addPlugins(this.#profile, { targets: [packageName], receipt: recovery }, async () => {
         const args = ['add', ...options, `${packageName}@${packageVersion}`]
-        const child = this.spawn(this.pluginCommand(args, invokingDir, signal))
+        const child = this.#spawn(this.#pluginCommand(args, invokingDir, signal))
         started.resolve(child)
         exit = await endOf(child)
         return isSuccess(exit)
       })
       return exit!
     }
-    const done = this.occupy(install())
+    const done = this.#occupy(install())
     done.catch(started.reject)
     return operationOf(await started.promise, done)
   }
 
   /** Receipts whose install was taken back at a start, for the market to forget. */
   async recoveredInstallReceiptIds(): Promise<string[]> {
-    const transaction = await this.installRecovery.read()
+    const transaction = await this.#installRecovery.read()
     return transaction?.phase === 'rolled-back' ? [transaction.receiptId] : []
   }
 
   async acknowledgeRecoveredInstall(receiptId: string): Promise<void> {
-    const transaction = await this.installRecovery.read()
+    const transaction = await this.#installRecovery.read()
     if (transaction?.phase !== 'rolled-back' || transaction.receiptId !== receiptId) return
-    await this.installRecovery.clear(transaction.transactionId)
+    await this.#installRecovery.clear(transaction.transactionId)
   }
 
   /** Takes back an install of this start that the host has found unfit. False when there is none with this receipt. */
   async rollbackPluginInstall(receiptId: string): Promise<boolean> {
-    const transaction = await this.installRecovery.read()
+    const transaction = await this.#installRecovery.read()
     if (transaction?.receiptId !== receiptId) return false
     const { transactionId, createdByGeneration, phase } = transaction
-    if (createdByGeneration !== this.bootstrap.generationId) {
+    if (createdByGeneration !== this.#bootstrap.generationId) {
       throw new Error('kvr-plugin-desktop: plugin install recovery belongs to another generation')
     }
     if (phase !== 'rolled-back' && phase !== 'prepared' && phase !== 'awaiting-restart') {
       throw new Error(`kvr-plugin-desktop: plugin install recovery cannot roll back phase ${phase}`)
     }
-    await this.installRecovery.takeBack(transactionId)
-    await this.profile.restorePackages()
+    await this.#installRecovery.takeBack(transactionId)
+    await this.#profile.restorePackages()
     return true
   }
 
-  private get profile(): InstallingProfile {
-    const { bootstrap, installRecovery, ctx } = this
+  get #profile(): InstallingProfile {
+    const bootstrap = this.#bootstrap
+    const installRecovery = this.#installRecovery
+    const ctx = this.ctx
     const { activeProfileName: profileName, activeProfileDir: profileDir, userData } = bootstrap
     const restorePackages = () => installRestoredPackages({ ...bootstrap, profileDir }, ctx.logger)
     return { profileName, profileDir, userData, installRecovery, restorePackages }
   }
 
-  private pluginCommand(args: readonly string[], invokingDir: string, signal?: AbortSignal): Command {
-    const { appExecutable, kvrBootstrapPath, activeProfileName } = this.bootstrap
+  #pluginCommand(args: readonly string[], invokingDir: string, signal?: AbortSignal): Command {
+    const { appExecutable, kvrBootstrapPath, activeProfileName } = this.#bootstrap
     assertAbsolutePath(invokingDir, 'plugin invoking directory')
     return {
       argv: [appExecutable, '--expose-internals', kvrBootstrapPath, 'plugin', '--profile', activeProfileName, ...args],
@@ -214,38 +216,38 @@ export class DesktopPnpmService extends Service {
   }
 
   /** Lock and log of a course are ready long before its command can write. */
-  private start(command: Command, course: Course = (end) => this.followed(end)): DesktopPnpmOperation {
-    this.admit(command.signal)
-    const child = this.spawn(command)
-    return operationOf(child, this.occupy(course(endOf(child))))
+  #start(command: Command, course: Course = (end) => this.#followed(end)): DesktopPnpmOperation {
+    this.#admit(command.signal)
+    const child = this.#spawn(command)
+    return operationOf(child, this.#occupy(course(endOf(child))))
   }
 
   /** An earlier install that still awaits its restart is taken back together with what this command changes. */
-  private followed(end: Promise<SubprocessExit>): Promise<SubprocessExit> {
-    return this.installRecovery.rewriteProfile(() => end)
+  #followed(end: Promise<SubprocessExit>): Promise<SubprocessExit> {
+    return this.#installRecovery.rewriteProfile(() => end)
   }
 
   /** Tested and taken without any wait in between, so that only one gets through. */
-  private admit(signal: AbortSignal | undefined): void {
-    if (this.closed) throw new Error('kvr-plugin-desktop: desktop pnpm generation is closed')
-    if (this.active) throw new Error('kvr-plugin-desktop: another desktop pnpm operation is already running')
+  #admit(signal: AbortSignal | undefined): void {
+    if (this.#closed) throw new Error('kvr-plugin-desktop: desktop pnpm generation is closed')
+    if (this.#active) throw new Error('kvr-plugin-desktop: another desktop pnpm operation is already running')
     signal?.throwIfAborted()
   }
 
-  private occupy(operation: Promise<SubprocessExit>): Promise<SubprocessExit> {
+  #occupy(operation: Promise<SubprocessExit>): Promise<SubprocessExit> {
     const done = operation.finally(() => {
-      this.active = undefined
-      this.child = undefined
+      this.#active = undefined
+      this.#child = undefined
     })
     // The caller hears of a failure through the operation, or has lost interest.
     done.catch(() => undefined)
-    this.active = done
+    this.#active = done
     return done
   }
 
-  private spawn({ argv, cwd, signal }: Command): SubprocessHandle {
+  #spawn({ argv, cwd, signal }: Command): SubprocessHandle {
     // An install may have been prepared meanwhile.
-    if (this.closed) throw new Error('kvr-plugin-desktop: desktop pnpm generation is closed')
+    if (this.#closed) throw new Error('kvr-plugin-desktop: desktop pnpm generation is closed')
     signal?.throwIfAborted()
     const child = this.ctx.subprocess.spawn({
       argv,
@@ -254,20 +256,20 @@ export class DesktopPnpmService extends Service {
       graceMs: GRACE_MS,
       signal,
       // The command leaves the install log to this process.
-      env: { ...pnpmEnvironment(this.bootstrap), [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: '' },
+      env: { ...pnpmEnvironment(this.#bootstrap), [DESKTOP_INSTALL_RECOVERY_STATE_ENV]: '' },
     })
     if (!child.stdout || !child.stderr) {
       child.terminate()
       throw new Error('kvr-plugin-desktop: desktop pnpm subprocess did not expose piped output')
     }
-    this.child = child
+    this.#child = child
     return child
   }
 
-  private async close(): Promise<void> {
-    this.closed = true
-    this.child?.terminate()
-    await this.active?.catch(() => undefined)
+  async #close(): Promise<void> {
+    this.#closed = true
+    this.#child?.terminate()
+    await this.#active?.catch(() => undefined)
   }
 }
 

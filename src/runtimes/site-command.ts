@@ -128,49 +128,49 @@ function everything(output: CollectedOutput | undefined): string {
 
 /** Passes new output on while the command runs. A receiver that fails ends the command. */
 class Progress {
-  private readonly child: SubprocessHandle
-  private readonly onOutput: (text: string) => void
-  private readonly timer: NodeJS.Timeout
-  private readonly offsets = { stdout: 0, stderr: 0 }
-  private failure: { error: unknown } | undefined
+  readonly #child: SubprocessHandle
+  readonly #onOutput: (text: string) => void
+  readonly #timer: NodeJS.Timeout
+  readonly #offsets = { stdout: 0, stderr: 0 }
+  #failure: { error: unknown } | undefined
 
   constructor(child: SubprocessHandle, onOutput: (text: string) => void) {
-    this.child = child
-    this.onOutput = onOutput
-    this.timer = setInterval(() => this.tick(), PROGRESS_MS)
+    this.#child = child
+    this.#onOutput = onOutput
+    this.#timer = setInterval(() => this.#tick(), PROGRESS_MS)
   }
 
   /** The last output, once the command has ended. */
   finish(): void {
-    if (this.failure) throw this.failure.error
-    this.read()
+    if (this.#failure) throw this.#failure.error
+    this.#read()
   }
 
   stop(): void {
-    clearInterval(this.timer)
+    clearInterval(this.#timer)
   }
 
-  private tick(): void {
+  #tick(): void {
     try {
-      this.read()
+      this.#read()
     } catch (error) {
-      this.failure = { error }
+      this.#failure = { error }
       this.stop()
       try {
-        this.child.terminate()
+        this.#child.terminate()
       } catch {
         // The run goes on to its own end, and fails then.
       }
     }
   }
 
-  private read(): void {
+  #read(): void {
     for (const stream of ['stdout', 'stderr'] as const) {
-      const output = this.child.collected[stream]
+      const output = this.#child.collected[stream]
       if (!output) continue
-      const { text, nextOffset } = output.readFrom(this.offsets[stream])
-      this.offsets[stream] = nextOffset
-      if (text) this.onOutput(text)
+      const { text, nextOffset } = output.readFrom(this.#offsets[stream])
+      this.#offsets[stream] = nextOffset
+      if (text) this.#onOutput(text)
     }
   }
 }

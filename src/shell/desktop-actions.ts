@@ -13,39 +13,39 @@ export interface DesktopActionsBootstrap {
 
 /** What any plugin of the host may ask of the desktop. */
 export class DesktopActionsService extends Service {
-  private readonly bootstrap: DesktopActionsBootstrap
-  private disposed = false
+  readonly #bootstrap: DesktopActionsBootstrap
+  #disposed = false
   /** Kept when it has succeeded: the application restarts once. */
-  private restart: Promise<void> | undefined
+  #restart: Promise<void> | undefined
 
   constructor(ctx: Context, bootstrap: DesktopActionsBootstrap) {
     super(ctx, 'desktopActions')
-    this.bootstrap = bootstrap
+    this.#bootstrap = bootstrap
   }
 
   openTerminal(): void {
-    this.assertActive()
-    this.bootstrap.openTerminal()
+    this.#assertActive()
+    this.#bootstrap.openTerminal()
   }
 
   /** Callers share one attempt; after a failed one the next call tries again. */
   async requestRestart(): Promise<void> {
-    this.assertActive()
-    this.restart ??= Promise.resolve().then(() => this.bootstrap.requestRestart())
-    const attempt = this.restart
+    this.#assertActive()
+    this.#restart ??= Promise.resolve().then(() => this.#bootstrap.requestRestart())
+    const attempt = this.#restart
     try {
       await attempt
     } catch (error) {
-      if (this.restart === attempt) this.restart = undefined
+      if (this.#restart === attempt) this.#restart = undefined
       throw error
     }
   }
 
   override [Service.stop](): void {
-    this.disposed = true
+    this.#disposed = true
   }
 
-  private assertActive(): void {
-    if (this.disposed) throw new Error('kvr-plugin-desktop: desktopActions service disposed')
+  #assertActive(): void {
+    if (this.#disposed) throw new Error('kvr-plugin-desktop: desktopActions service disposed')
   }
 }

@@ -12,7 +12,7 @@ declare module '@kestrove-ai/ravlin' {
 }
 
 /** Starts the user's own browser, so that agents reach it. */
-export interface BrowserBootstrap {
+interface BrowserBootstrap {
   recover(): Promise<unknown>
   recoverForProvider?(provider: string): Promise<unknown>
 }

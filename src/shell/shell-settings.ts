@@ -2,12 +2,13 @@ import type { ConfigOf, Context } from '@kestrove-ai/ravlin'
 import { defineConfig, live } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
 import { DesktopAutomationSettingsSchema } from '../automations/schedule.ts'
+import { DESKTOP_SETTINGS_NAMESPACE } from '../common/desktop-shell-contract.ts'
 import { stackOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
 import { DESKTOP_DEFAULT_WEB_PORT } from '../profiles/product-bundles.ts'
 
-export const DESKTOP_SETTINGS_NAMESPACE = 'desktop-shell'
+export { DESKTOP_SETTINGS_NAMESPACE }
 
 const fields = {
   mode: z.enum(['compatibility', 'advanced']).default('compatibility'),

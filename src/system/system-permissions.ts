@@ -32,27 +32,27 @@ export type PermissionSystem = typeof webview
 
 /** What the operating system lets the application use. Nothing of it is stored: each answer is the system's own. */
 export class SystemPermissions {
-  private readonly platform: NodeJS.Platform
-  private readonly system: PermissionSystem
+  readonly #platform: NodeJS.Platform
+  readonly #system: PermissionSystem
   /** Two clicks bring up one question. */
-  private readonly pending = new Map<string, Promise<SystemPermissionsAnswer>>()
+  readonly #pending = new Map<string, Promise<SystemPermissionsAnswer>>()
 
   constructor(platform = process.platform, system: PermissionSystem = webview) {
-    this.platform = platform
-    this.system = system
+    this.#platform = platform
+    this.#system = system
   }
 
   async read(): Promise<SystemPermissionsAnswer> {
-    const isMac = this.platform === 'darwin'
+    const isMac = this.#platform === 'darwin'
     const access: { [id in SystemPermission]?: SystemPermissionState['status'] } = isMac
-      ? await this.system.readSystemAccess().catch(() => ({}))
+      ? await this.#system.readSystemAccess().catch(() => ({}))
       : { accessibility: 'not-applicable' }
-    const pages = SETTINGS_PAGES[this.platform] ?? {}
+    const pages = SETTINGS_PAGES[this.#platform] ?? {}
     return {
       permissions: PERMISSION_IDS.map((id) => ({
         id,
         status: access[id] ?? 'unknown',
-        canRequest: isMac || (id === 'notifications' && this.platform === 'win32'),
+        canRequest: isMac || (id === 'notifications' && this.#platform === 'win32'),
         canOpenSettings: pages[id] !== undefined,
       })),
     }
@@ -62,34 +62,34 @@ export class SystemPermissions {
   request(id: SystemPermission): Promise<SystemPermissionsAnswer> {
     const isComputerUse = id === 'accessibility' || id === 'screen-recording'
     const key = isComputerUse ? 'computer-use' : id
-    const asked = this.pending.get(key) ?? this.ask(id, isComputerUse).finally(() => this.pending.delete(key))
-    this.pending.set(key, asked)
+    const asked = this.#pending.get(key) ?? this.#ask(id, isComputerUse).finally(() => this.#pending.delete(key))
+    this.#pending.set(key, asked)
     return asked
   }
 
   /** Opens the system's own page for it. That grants nothing yet. */
   async openSettings(id: SystemPermission): Promise<void> {
-    await openPermissionSettings(id, this.system.openExternal, this.platform)
+    await openPermissionSettings(id, this.#system.openExternal, this.#platform)
   }
 
   /** The page may record sound, and no picture; whatever else the browser asks about is left to it. */
   bind(session: Session, primaryPage: Page, trustedOrigin: string): Release {
     const isGranted = ({ permissions }: SystemPermissionsAnswer) =>
-      this.platform !== 'darwin' || permissions.some(({ id, status }) => id === 'microphone' && status === 'granted')
+      this.#platform !== 'darwin' || permissions.some(({ id, status }) => id === 'microphone' && status === 'granted')
     return session.decidePermissions(async ({ kind, permission, mediaTypes, origin, page }) => {
       if (permission !== 'media') return true
       if (page !== primaryPage || origin !== trustedOrigin || mediaTypes.join() !== 'audio') return false
-      const isUse = kind === 'use' && this.platform === 'darwin'
+      const isUse = kind === 'use' && this.#platform === 'darwin'
       return isGranted(await (isUse ? this.request('microphone') : this.read())) && !page.destroyed
     })
   }
 
-  private async ask(id: SystemPermission, isComputerUse: boolean): Promise<SystemPermissionsAnswer> {
+  async #ask(id: SystemPermission, isComputerUse: boolean): Promise<SystemPermissionsAnswer> {
     // The first notification of an application is what makes the system ask about them.
-    if (id === 'notifications') this.system.showNotification(TEST_NOTICE)
-    else if (this.platform !== 'darwin')
+    if (id === 'notifications') this.#system.showNotification(TEST_NOTICE)
+    else if (this.#platform !== 'darwin')
       throw new Error('请在系统设置中管理权限 / Manage permission in system settings')
-    else await this.system.askForSystemAccess(isComputerUse ? ['accessibility', 'screen-recording'] : ['microphone'])
+    else await this.#system.askForSystemAccess(isComputerUse ? ['accessibility', 'screen-recording'] : ['microphone'])
     return await this.read()
   }
 }

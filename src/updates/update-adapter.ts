@@ -50,25 +50,25 @@ export class DesktopUpdateAdapter {
   readonly automaticCheckEligible: boolean
   readonly currentVersion: string
 
-  private readonly options: DesktopUpdateAdapterOptions
-  private readonly platform: NodeJS.Platform
-  private readonly updater: typeof webview
-  private readonly progressListeners = new Set<(progress: DesktopUpdateProgress) => void>()
+  readonly #options: DesktopUpdateAdapterOptions
+  readonly #platform: NodeJS.Platform
+  readonly #updater: typeof webview
+  readonly #progressListeners = new Set<(progress: DesktopUpdateProgress) => void>()
   /** Ends with the host generation that looks after the updates, and what it has begun ends too. */
-  private generation = new AbortController()
-  private found: { feed: DesktopGenericFeed; update: Update; candidate?: WindowsUpdateCandidate } | undefined
-  private ready: { version: string; download: string } | undefined
-  private restartRequested = false
-  private lastCheck: ReturnType<DesktopUpdateAdapter['checkForUpdate']> | undefined
-  private lastDownload: Promise<void> = Promise.resolve()
+  #generation = new AbortController()
+  #found: { feed: DesktopGenericFeed; update: Update; candidate?: WindowsUpdateCandidate } | undefined
+  #ready: { version: string; download: string } | undefined
+  #restartRequested = false
+  #lastCheck: ReturnType<DesktopUpdateAdapter['checkForUpdate']> | undefined
+  #lastDownload: Promise<void> = Promise.resolve()
 
   constructor(options: DesktopUpdateAdapterOptions) {
-    this.options = options
-    this.platform = options.platform ?? process.platform
-    this.updater = options.updater ?? webview
+    this.#options = options
+    this.#platform = options.platform ?? process.platform
+    this.#updater = options.updater ?? webview
     this.isPackaged = options.isPackaged ?? app.isPackaged
     this.currentVersion = options.currentVersion ?? PRODUCT_VERSION
-    this.automaticCheckEligible = this.isPackaged && this.hasDistribution() && this.readFeed() !== undefined
+    this.automaticCheckEligible = this.isPackaged && this.#hasDistribution() && this.#readFeed() !== undefined
   }
 
   get canDownload(): boolean {
@@ -77,115 +77,117 @@ export class DesktopUpdateAdapter {
 
   /** Forgets what the last one has found and fetched. */
   beginGeneration(): void {
-    this.generation.abort()
-    this.generation = new AbortController()
-    this.found = undefined
-    this.ready = undefined
-    this.restartRequested = false
-    this.lastCheck = undefined
+    this.#generation.abort()
+    this.#generation = new AbortController()
+    this.#found = undefined
+    this.#ready = undefined
+    this.#restartRequested = false
+    this.#lastCheck = undefined
   }
 
   /** Asks whether what is ready may still be installed: when the process ends, the proxy to the feed has gone. */
   endGeneration(): void {
-    if (this.ready && !this.restartRequested)
-      this.lastCheck = this.checkForUpdate(AbortSignal.timeout(EXIT_CHECK_TIMEOUT_MS))
+    if (this.#ready && !this.#restartRequested)
+      this.#lastCheck = this.checkForUpdate(AbortSignal.timeout(EXIT_CHECK_TIMEOUT_MS))
   }
 
   /** Null when that could not be told. */
   async checkForUpdate(cancelled: AbortSignal): Promise<DesktopUpdateCheckResult | null> {
     if (!this.automaticCheckEligible) return null
-    const signal = AbortSignal.any([cancelled, this.generation.signal])
+    const signal = AbortSignal.any([cancelled, this.#generation.signal])
     const failed = (code: DesktopUpdateFailure['code']) => {
       if (!signal.aborted) this.recordFailure({ code })
       return null
     }
-    const feed = this.readFeed()
+    const feed = this.#readFeed()
     if (!feed) return failed('feed')
     let update: Update
     try {
-      update = await this.updater.readUpdateFeed(feed.url, signal)
+      update = await this.#updater.readUpdateFeed(feed.url, signal)
       signal.throwIfAborted()
     } catch {
       return failed('check')
     }
-    const { currentVersion, ready } = this
+    const currentVersion = this.currentVersion
+    const ready = this.#ready
     const { version: latestVersion } = update
     const order = isStableVersion(latestVersion) ? compareSemVerVersions(latestVersion, currentVersion) : null
     if (order === null) return failed('validation')
     if (order <= 0) {
-      this.found = undefined
+      this.#found = undefined
       return { status: 'up-to-date', currentVersion, latestVersion }
     }
-    const candidate = this.platform === 'win32' ? createWindowsUpdateCandidate(update) : undefined
-    if (this.platform === 'win32' && !candidate) return failed('validation')
-    this.found = { feed, update, candidate }
-    if (ready && compareSemVerVersions(latestVersion, ready.version)! > 0) this.ready = undefined
+    const candidate = this.#platform === 'win32' ? createWindowsUpdateCandidate(update) : undefined
+    if (this.#platform === 'win32' && !candidate) return failed('validation')
+    this.#found = { feed, update, candidate }
+    if (ready && compareSemVerVersions(latestVersion, ready.version)! > 0) this.#ready = undefined
     return { status: 'update-available', currentVersion, latestVersion }
   }
 
   /** Settles when the release that the last check has found may be installed. One at a time. */
   downloadUpdate(version: string, cancelled: AbortSignal): Promise<void> {
-    const signal = AbortSignal.any([cancelled, this.generation.signal])
+    const signal = AbortSignal.any([cancelled, this.#generation.signal])
     // One that was cancelled may still hold the file.
-    const download = this.lastDownload.then(() => this.download(version, signal))
-    this.lastDownload = download.catch(() => undefined)
+    const download = this.#lastDownload.then(() => this.#download(version, signal))
+    this.#lastDownload = download.catch(() => undefined)
     return download
   }
 
   onDownloadProgress(listener: (progress: DesktopUpdateProgress) => void): () => void {
-    this.progressListeners.add(listener)
-    return () => void this.progressListeners.delete(listener)
+    this.#progressListeners.add(listener)
+    return () => void this.#progressListeners.delete(listener)
   }
 
   requestInstallAndRestart(): void {
-    if (this.restartRequested) return
-    if (this.options.isQuitting() || !this.ready) throw new Error('No update is ready to install.')
-    this.restartRequested = true
+    if (this.#restartRequested) return
+    if (this.#options.isQuitting() || !this.#ready) throw new Error('No update is ready to install.')
+    this.#restartRequested = true
     try {
-      this.options.quit(0)
+      this.#options.quit(0)
     } catch (error) {
-      this.restartRequested = false
+      this.#restartRequested = false
       throw error
     }
   }
 
   /** For the end of the process. True when the updater ends it. */
   async installUpdateOnExit(): Promise<boolean> {
-    const { ready, restartRequested } = this
+    const ready = this.#ready
+    const restartRequested = this.#restartRequested
     if (!ready) return false
     // It may have been withdrawn since it was fetched.
-    if (!restartRequested && (await this.lastCheck)?.latestVersion !== ready.version) return false
+    if (!restartRequested && (await this.#lastCheck)?.latestVersion !== ready.version) return false
     try {
-      this.updater.installUpdate(ready.download, { relaunch: restartRequested })
-      this.ready = undefined
-      return this.platform === 'darwin'
+      this.#updater.installUpdate(ready.download, { relaunch: restartRequested })
+      this.#ready = undefined
+      return this.#platform === 'darwin'
     } catch {
       this.recordFailure({ code: 'install' })
       // A user who asked for a new start gets one of the old release.
-      if (restartRequested) this.updater.relaunch()
+      if (restartRequested) this.#updater.relaunch()
       return false
     }
   }
 
   notify(notice: Notice): void {
-    this.options.notify(notice)
+    this.#options.notify(notice)
   }
 
   recordFailure({ code }: DesktopUpdateFailure): void {
-    this.options.logError(`kvr-plugin-desktop: automatic update ${code} failed`)
+    this.#options.logError(`kvr-plugin-desktop: automatic update ${code} failed`)
   }
 
-  private async download(version: string, signal: AbortSignal): Promise<void> {
+  async #download(version: string, signal: AbortSignal): Promise<void> {
     signal.throwIfAborted()
-    const { found } = this
+    const found = this.#found
     try {
       if (found?.update.version !== version) throw new DesktopUpdateArtifactError()
       const { feed, update, candidate } = found
-      const onProgress = (progress: DesktopUpdateProgress) => this.tellProgress(progress)
-      const download = await this.updater.downloadUpdate(feed.url, update, { signal, onProgress })
-      if (candidate) await this.validate(download, candidate, signal)
+      const onProgress = (progress: DesktopUpdateProgress) => this.#tellProgress(progress)
+      const download = await this.#updater.downloadUpdate(feed.url, update, { signal, onProgress })
+      if (candidate) await this.#validate(download, candidate, signal)
       signal.throwIfAborted()
-      this.ready = { version, download }
+      this.#ready = { version, download }
     } catch (error) {
       const code = error instanceof DesktopUpdateArtifactError ? 'validation' : 'download'
       if (!signal.aborted) this.recordFailure({ code })
@@ -193,8 +195,8 @@ export class DesktopUpdateAdapter {
     }
   }
 
-  private async validate(installer: string, candidate: WindowsUpdateCandidate, signal: AbortSignal): Promise<void> {
-    const { verifySignature = verifyWindowsUpdateSignature } = this.options
+  async #validate(installer: string, candidate: WindowsUpdateCandidate, signal: AbortSignal): Promise<void> {
+    const { verifySignature = verifyWindowsUpdateSignature } = this.#options
     try {
       await validateWindowsUpdateArtifact(installer, candidate, signal)
       const isSigned = await verifySignature(installer, signal)
@@ -206,20 +208,20 @@ export class DesktopUpdateAdapter {
     }
   }
 
-  private tellProgress(sample: DesktopUpdateProgress): void {
+  #tellProgress(sample: DesktopUpdateProgress): void {
     const progress = sanitizeDesktopUpdateProgress(sample)
-    for (const listener of this.progressListeners) listener(progress)
+    for (const listener of this.#progressListeners) listener(progress)
   }
 
-  private hasDistribution(): boolean {
-    const { readMacDeveloperIdDistribution = desktopMacDeveloperIdDistribution } = this.options
+  #hasDistribution(): boolean {
+    const { readMacDeveloperIdDistribution = desktopMacDeveloperIdDistribution } = this.#options
     return (
-      this.platform === 'win32' || (this.platform === 'darwin' && orNothing(readMacDeveloperIdDistribution) === true)
+      this.#platform === 'win32' || (this.#platform === 'darwin' && orNothing(readMacDeveloperIdDistribution) === true)
     )
   }
 
-  private readFeed(): DesktopGenericFeed | undefined {
-    return orNothing(this.options.readPackagedUpdateFeed ?? packagedUpdateFeed)
+  #readFeed(): DesktopGenericFeed | undefined {
+    return orNothing(this.#options.readPackagedUpdateFeed ?? packagedUpdateFeed)
   }
 }
 

@@ -53,56 +53,56 @@ export function startDesktopUpdateLifecycle(options: DesktopUpdateLifecycleOptio
 
 /** What is known of updates during one host generation, and what becomes of it. */
 export class DesktopUpdateLifecycleOwner {
-  private readonly options: DesktopUpdateLifecycleOptions
-  private readonly life = new AbortController()
-  private readonly trayItem: ReturnType<DesktopUpdateLifecycleOptions['registerTrayItem']>
-  private readonly endProgress: () => void
-  private timer: ReturnType<typeof setTimeout> | undefined
+  readonly #options: DesktopUpdateLifecycleOptions
+  readonly #life = new AbortController()
+  readonly #trayItem: ReturnType<DesktopUpdateLifecycleOptions['registerTrayItem']>
+  readonly #endProgress: () => void
+  #timer: ReturnType<typeof setTimeout> | undefined
 
-  private pluginUpdate: PluginUpdateStatus | undefined
-  private availableVersion: string | undefined
-  private readyVersion: string | undefined
-  private isUpToDate = false
-  private failure: DesktopUpdatesView['failure']
-  private notifiedVersion: string | undefined
-  private installRequested = false
+  #pluginUpdate: PluginUpdateStatus | undefined
+  #availableVersion: string | undefined
+  #readyVersion: string | undefined
+  #isUpToDate = false
+  #failure: DesktopUpdatesView['failure']
+  #notifiedVersion: string | undefined
+  #installRequested = false
 
-  private pluginTask: Promise<void> | undefined
-  private checkTask: Promise<void> | undefined
-  private manualTask: Promise<void> | undefined
-  private installTask: Promise<boolean> | undefined
-  private download: Download | undefined
+  #pluginTask: Promise<void> | undefined
+  #checkTask: Promise<void> | undefined
+  #manualTask: Promise<void> | undefined
+  #installTask: Promise<boolean> | undefined
+  #download: Download | undefined
   /** Also of a download that was cancelled and hasn't let go yet. */
-  private downloadTask: Promise<void> | undefined
-  private disposeTask: Promise<void> | undefined
+  #downloadTask: Promise<void> | undefined
+  #disposeTask: Promise<void> | undefined
 
   constructor(options: DesktopUpdateLifecycleOptions) {
-    this.options = options
+    this.#options = options
     const { adapter, policy } = options
     adapter.beginGeneration()
-    this.endProgress = adapter.onDownloadProgress((progress) => {
-      if (this.download) this.download.progress = progress
+    this.#endProgress = adapter.onDownloadProgress((progress) => {
+      if (this.#download) this.#download.progress = progress
     })
-    this.trayItem = options.registerTrayItem({
+    this.#trayItem = options.registerTrayItem({
       group: 'status',
       order: 10,
-      label: () => this.trayLabel(),
-      invoke: () => this.runManualCheck(),
+      label: () => this.#trayLabel(),
+      invoke: () => this.#runManualCheck(),
     })
-    if (adapter.automaticCheckEligible) this.scheduleBackgroundCheck(policy.initialDelayMs)
+    if (adapter.automaticCheckEligible) this.#scheduleBackgroundCheck(policy.initialDelayMs)
   }
 
   snapshot(): DesktopUpdatesView {
-    const { currentVersion, canDownload } = this.options.adapter
-    const { phase, ...found } = this.state()
-    return { currentVersion, pluginUpdate: this.pluginUpdate, phase, canDownload, ...found }
+    const { currentVersion, canDownload } = this.#options.adapter
+    const { phase, ...found } = this.#state()
+    return { currentVersion, pluginUpdate: this.#pluginUpdate, phase, canDownload, ...found }
   }
 
   /** Settles with what the check has found. Callers share one. */
   async checkNow(): Promise<DesktopUpdatesView> {
-    if (this.options.adapter.automaticCheckEligible && !this.life.signal.aborted) {
-      this.startPluginCheck()
-      if (!this.download) await this.startCheck()
+    if (this.#options.adapter.automaticCheckEligible && !this.#life.signal.aborted) {
+      this.#startPluginCheck()
+      if (!this.#download) await this.#startCheck()
     }
     return this.snapshot()
   }
@@ -110,170 +110,173 @@ export class DesktopUpdateLifecycleOwner {
   /** Settles when the download has ended, in whatever way. */
   async downloadNow(): Promise<DesktopUpdatesView> {
     // It may be about to find something newer.
-    await this.checkTask
-    const { availableVersion } = this
-    if (availableVersion && !this.life.signal.aborted) await this.startDownload(availableVersion)
+    await this.#checkTask
+    const availableVersion = this.#availableVersion
+    if (availableVersion && !this.#life.signal.aborted) await this.#startDownload(availableVersion)
     return this.snapshot()
   }
 
   cancelDownload(): DesktopUpdatesView {
-    if (this.download) {
-      this.download.cancel.abort()
-      this.download = undefined
-      this.trayItem.refresh()
+    if (this.#download) {
+      this.#download.cancel.abort()
+      this.#download = undefined
+      this.#trayItem.refresh()
     }
     return this.snapshot()
   }
 
   /** Whether the application now ends to be replaced. If not, a newer release has turned up and is being fetched. */
   installNow(): Promise<boolean> {
-    this.installTask ??= this.install().finally(() => {
-      this.installTask = undefined
+    this.#installTask ??= this.#install().finally(() => {
+      this.#installTask = undefined
     })
-    return this.installTask
+    return this.#installTask
   }
 
   dispose(): Promise<void> {
-    this.disposeTask ??= this.end()
-    return this.disposeTask
+    this.#disposeTask ??= this.#end()
+    return this.#disposeTask
   }
 
-  private state(): Omit<DesktopUpdatesView, 'currentVersion' | 'canDownload'> {
-    const { download, readyVersion, availableVersion, failure } = this
-    if (!this.options.adapter.automaticCheckEligible) return { phase: 'unavailable' }
+  #state(): Omit<DesktopUpdatesView, 'currentVersion' | 'canDownload'> {
+    const download = this.#download
+    const readyVersion = this.#readyVersion
+    const availableVersion = this.#availableVersion
+    const failure = this.#failure
+    if (!this.#options.adapter.automaticCheckEligible) return { phase: 'unavailable' }
     if (download) return { phase: 'downloading', latestVersion: download.version, progress: download.progress }
-    if (this.checkTask) return { phase: 'checking' }
+    if (this.#checkTask) return { phase: 'checking' }
     if (readyVersion) return { phase: 'ready', latestVersion: readyVersion }
     if (failure) return { phase: 'error', latestVersion: availableVersion, failure }
     if (availableVersion) return { phase: 'available', latestVersion: availableVersion }
-    return { phase: this.isUpToDate ? 'up-to-date' : 'idle' }
+    return { phase: this.#isUpToDate ? 'up-to-date' : 'idle' }
   }
 
-  private startCheck(): Promise<void> {
-    if (!this.checkTask) {
-      this.checkTask = this.check().finally(() => {
-        this.checkTask = undefined
-        this.trayItem.refresh()
+  #startCheck(): Promise<void> {
+    if (!this.#checkTask) {
+      this.#checkTask = this.#check().finally(() => {
+        this.#checkTask = undefined
+        this.#trayItem.refresh()
       })
-      this.trayItem.refresh()
+      this.#trayItem.refresh()
     }
-    return this.checkTask
+    return this.#checkTask
   }
 
-  private async check(): Promise<void> {
-    const { adapter, policy } = this.options
-    this.failure = undefined
+  async #check(): Promise<void> {
+    const { adapter, policy } = this.#options
+    this.#failure = undefined
     const late = AbortSignal.timeout(policy.requestTimeoutMs)
-    const found = await adapter.checkForUpdate(AbortSignal.any([this.life.signal, late]))
-    if (this.life.signal.aborted) return
+    const found = await adapter.checkForUpdate(AbortSignal.any([this.#life.signal, late]))
+    if (this.#life.signal.aborted) return
     if (!found) {
-      this.failure = 'check'
+      this.#failure = 'check'
       return
     }
     const { status, latestVersion } = found
-    if (this.readyVersion) {
-      const order = compareSemVerVersions(latestVersion, this.readyVersion)!
+    if (this.#readyVersion) {
+      const order = compareSemVerVersions(latestVersion, this.#readyVersion)!
       // The release that waits has been withdrawn.
-      if (order < 0) this.failure = 'check'
+      if (order < 0) this.#failure = 'check'
       if (order <= 0) return
-      this.readyVersion = undefined
+      this.#readyVersion = undefined
     }
-    this.isUpToDate = status === 'up-to-date'
-    this.availableVersion = this.isUpToDate ? undefined : latestVersion
+    this.#isUpToDate = status === 'up-to-date'
+    this.#availableVersion = this.#isUpToDate ? undefined : latestVersion
   }
 
-  private startDownload(version: string): Promise<void> {
-    if (!this.download) {
+  #startDownload(version: string): Promise<void> {
+    if (!this.#download) {
       const cancel = new AbortController()
-      const task = this.fetch(version, AbortSignal.any([this.life.signal, cancel.signal]))
-      this.download = { version, cancel, task }
-      this.downloadTask = task
-      this.trayItem.refresh()
+      const task = this.#fetch(version, AbortSignal.any([this.#life.signal, cancel.signal]))
+      this.#download = { version, cancel, task }
+      this.#downloadTask = task
+      this.#trayItem.refresh()
     }
-    return this.download.task
+    return this.#download.task
   }
 
-  private async fetch(version: string, signal: AbortSignal): Promise<void> {
-    this.failure = undefined
-    const isReady = await this.options.adapter.downloadUpdate(version, signal).then(
+  async #fetch(version: string, signal: AbortSignal): Promise<void> {
+    this.#failure = undefined
+    const isReady = await this.#options.adapter.downloadUpdate(version, signal).then(
       () => true,
       () => false,
     )
     if (signal.aborted) return
-    this.download = undefined
+    this.#download = undefined
     if (isReady) {
-      this.readyVersion = version
-      this.availableVersion = undefined
-    } else this.failure = 'download'
-    this.trayItem.refresh()
+      this.#readyVersion = version
+      this.#availableVersion = undefined
+    } else this.#failure = 'download'
+    this.#trayItem.refresh()
   }
 
-  private async install(): Promise<boolean> {
-    if (this.installRequested) return true
-    const version = this.readyVersion
-    if (!version || this.life.signal.aborted) throw new Error('No update is ready to install.')
+  async #install(): Promise<boolean> {
+    if (this.#installRequested) return true
+    const version = this.#readyVersion
+    if (!version || this.#life.signal.aborted) throw new Error('No update is ready to install.')
     await this.checkNow()
-    if (this.failure || this.life.signal.aborted) throw new Error('Update check could not be completed.')
-    if (this.readyVersion !== version) {
-      if (this.availableVersion) void this.startDownload(this.availableVersion)
+    if (this.#failure || this.#life.signal.aborted) throw new Error('Update check could not be completed.')
+    if (this.#readyVersion !== version) {
+      if (this.#availableVersion) void this.#startDownload(this.#availableVersion)
       return false
     }
-    this.options.adapter.requestInstallAndRestart()
-    this.installRequested = true
+    this.#options.adapter.requestInstallAndRestart()
+    this.#installRequested = true
     return true
   }
 
-  private scheduleBackgroundCheck(delayMs: number): void {
-    this.timer = setTimeout(async () => {
-      if (!this.checkTask) await this.checkAndDownload((version) => this.announce(version))
-      if (!this.life.signal.aborted) this.scheduleBackgroundCheck(this.options.policy.intervalMs)
+  #scheduleBackgroundCheck(delayMs: number): void {
+    this.#timer = setTimeout(async () => {
+      if (!this.#checkTask) await this.#checkAndDownload((version) => this.#announce(version))
+      if (!this.#life.signal.aborted) this.#scheduleBackgroundCheck(this.#options.policy.intervalMs)
     }, delayMs).unref()
   }
 
-  private runManualCheck(): Promise<void> {
-    this.manualTask ??= this.checkAndDownload().finally(() => {
-      this.manualTask = undefined
+  #runManualCheck(): Promise<void> {
+    this.#manualTask ??= this.#checkAndDownload().finally(() => {
+      this.#manualTask = undefined
     })
-    return this.manualTask
+    return this.#manualTask
   }
 
-  private async checkAndDownload(announce?: (version: string) => void): Promise<void> {
+  async #checkAndDownload(announce?: (version: string) => void): Promise<void> {
     const { phase, latestVersion } = await this.checkNow()
     if (phase !== 'available' || !latestVersion) return
     announce?.(latestVersion)
     await this.downloadNow()
   }
 
-  private announce(version: string): void {
-    if (version === this.notifiedVersion) return
-    this.notifiedVersion = version
-    const { adapter, locale } = this.options
+  #announce(version: string): void {
+    if (version === this.#notifiedVersion) return
+    this.#notifiedVersion = version
+    const { adapter, locale } = this.#options
     adapter.notify(UPDATE_NOTICES[locale()].available(version))
   }
 
-  private startPluginCheck(): void {
-    const { checkPluginUpdates } = this.options
-    if (this.pluginTask || !checkPluginUpdates) return
-    this.pluginUpdate = 'checking'
-    this.pluginTask = checkPluginUpdates(this.life.signal).then((status) => {
-      this.pluginUpdate = status
-      this.pluginTask = undefined
+  #startPluginCheck(): void {
+    const { checkPluginUpdates } = this.#options
+    if (this.#pluginTask || !checkPluginUpdates) return
+    this.#pluginUpdate = 'checking'
+    this.#pluginTask = checkPluginUpdates(this.#life.signal).then((status) => {
+      this.#pluginUpdate = status
+      this.#pluginTask = undefined
     })
   }
 
-  private trayLabel(): string {
-    const locale = this.options.locale()
-    if (this.download) return desktopTrayLabel(locale, 'downloadingUpdate', this.download.version)
-    if (this.readyVersion) return desktopTrayLabel(locale, 'updateReadyOnExit', this.readyVersion)
-    return desktopTrayLabel(locale, this.checkTask ? 'checkingForUpdates' : 'checkForUpdates')
+  #trayLabel(): string {
+    const locale = this.#options.locale()
+    if (this.#download) return desktopTrayLabel(locale, 'downloadingUpdate', this.#download.version)
+    if (this.#readyVersion) return desktopTrayLabel(locale, 'updateReadyOnExit', this.#readyVersion)
+    return desktopTrayLabel(locale, this.#checkTask ? 'checkingForUpdates' : 'checkForUpdates')
   }
 
-  private async end(): Promise<void> {
-    clearTimeout(this.timer)
-    this.life.abort()
-    this.endProgress()
-    this.trayItem.dispose()
-    this.options.adapter.endGeneration()
-    await Promise.allSettled([this.pluginTask, this.checkTask, this.downloadTask])
+  async #end(): Promise<void> {
+    clearTimeout(this.#timer)
+    this.#life.abort()
+    this.#endProgress()
+    this.#trayItem.dispose()
+    this.#options.adapter.endGeneration()
+    await Promise.allSettled([this.#pluginTask, this.#checkTask, this.#downloadTask])
   }
 }

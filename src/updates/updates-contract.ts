@@ -21,7 +21,7 @@ export const DESKTOP_UPDATE_PHASES = [
   'unavailable',
 ] as const
 
-export type DesktopUpdatePhase = (typeof DESKTOP_UPDATE_PHASES)[number]
+type DesktopUpdatePhase = (typeof DESKTOP_UPDATE_PHASES)[number]
 
 /** How far the updates of the Market's plugins are, which come beside the application's own. */
 export const PLUGIN_UPDATE_STATUSES = ['checking', 'updated', 'waiting-restart', 'up-to-date', 'error'] as const

@@ -34,119 +34,119 @@ interface DeliveryOptions {
 
 /** Sends the reports of the signed-in account, some at a time, until the gateway has taken or refused each of them. */
 export class ExceptionDelivery {
-  private readonly options: DeliveryOptions
-  private closed = false
-  private timer: ReturnType<typeof setTimeout> | undefined
-  private running: Promise<void> | undefined
-  private request: AbortController | undefined
+  readonly #options: DeliveryOptions
+  #closed = false
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #running: Promise<void> | undefined
+  #request: AbortController | undefined
   /** Of the token that the gateway has refused. */
-  private refusedToken: string | undefined
-  private notBefore = 0
-  private batchLimit = BATCH_COUNT
+  #refusedToken: string | undefined
+  #notBefore = 0
+  #batchLimit = BATCH_COUNT
 
   constructor(options: DeliveryOptions) {
-    this.options = options
+    this.#options = options
   }
 
   /** Whatever may have changed when the next report is due. */
   schedule(): void {
-    clearTimeout(this.timer)
-    if (this.closed || this.running || this.options.queue.isOpen === false) return
-    const now = this.options.now()
-    const wait = Math.min(Math.max(this.dueAt(now) - now, 0), LONGEST_SLEEP_MS)
-    this.timer = setTimeout(() => void this.flush(), wait)
-    this.timer.unref()
+    clearTimeout(this.#timer)
+    if (this.#closed || this.#running || this.#options.queue.isOpen === false) return
+    const now = this.#options.now()
+    const wait = Math.min(Math.max(this.#dueAt(now) - now, 0), LONGEST_SLEEP_MS)
+    this.#timer = setTimeout(() => void this.flush(), wait)
+    this.#timer.unref()
   }
 
   /** Sends what is due. */
   async flush(): Promise<void> {
-    if (this.closed) return
-    this.running ??= this.pass()
+    if (this.#closed) return
+    this.#running ??= this.#pass()
       .catch(() => {
-        this.notBefore = this.options.now() + LONGEST_SLEEP_MS
-        this.options.warn()
+        this.#notBefore = this.#options.now() + LONGEST_SLEEP_MS
+        this.#options.warn()
       })
       .finally(() => {
-        this.running = undefined
-        this.request = undefined
+        this.#running = undefined
+        this.#request = undefined
         this.schedule()
       })
-    await this.running
+    await this.#running
   }
 
   /** The account that is signed in now may be another. */
   interrupt(): void {
-    this.request?.abort()
+    this.#request?.abort()
   }
 
   close(): void {
-    this.closed = true
-    clearTimeout(this.timer)
+    this.#closed = true
+    clearTimeout(this.#timer)
     this.interrupt()
   }
 
-  private dueAt(now: number): number {
-    const { queue } = this.options
+  #dueAt(now: number): number {
+    const { queue } = this.#options
     // The reports of earlier runs are read when the start has had its time.
     if (!queue.isOpen) return now + AGGREGATE_MS
-    const waiting = this.waiting(this.sender())
+    const waiting = this.#waiting(this.#sender())
     const [first] = waiting
     if (!first) return now + LONGEST_SLEEP_MS
-    return Math.max(this.notBefore, this.isFull(waiting) ? now : first.nextAt)
+    return Math.max(this.#notBefore, this.#isFull(waiting) ? now : first.nextAt)
   }
 
-  private async pass(): Promise<void> {
-    const { queue, now } = this.options
+  async #pass(): Promise<void> {
+    const { queue, now } = this.#options
     await queue.change(() => queue.prune())
-    if (this.closed || !queue.isOpen || now() < this.notBefore) return
-    const sender = this.sender()
+    if (this.#closed || !queue.isOpen || now() < this.#notBefore) return
+    const sender = this.#sender()
     if (!sender) return
-    const batch = this.nextBatch(sender)
+    const batch = this.#nextBatch(sender)
     if (!batch.size) return
     // Written before anything is sent, so that an attempt whose end this process doesn't live to see counts too.
-    const attempted = await queue.change(() => this.countAttempt([...batch.keys()]))
+    const attempted = await queue.change(() => this.#countAttempt([...batch.keys()]))
     const reports = attempted?.filter((report) => queue.isCurrent(report)) ?? []
-    const { token, owner } = this.sender() ?? {}
-    if (this.closed || !reports.length || token !== sender.token || owner !== sender.owner) return
+    const { token, owner } = this.#sender() ?? {}
+    if (this.#closed || !reports.length || token !== sender.token || owner !== sender.owner) return
     const texts = [...batch].filter(([{ id }]) => reports.some((report) => report.id === id)).map(([, text]) => text)
 
     const request = new AbortController()
-    this.request = request
-    const answer = await this.post(sender.token, bodyOf(texts), request.signal).catch(() => undefined)
-    if (this.closed || (answer && request.signal.aborted)) return
+    this.#request = request
+    const answer = await this.#post(sender.token, bodyOf(texts), request.signal).catch(() => undefined)
+    if (this.#closed || (answer && request.signal.aborted)) return
     await queue.change(async () => {
       const current = reports.filter((report) => queue.isCurrent(report))
-      if (answer) await this.settle(current, { ...answer, sent: reports.length }, sender)
-      else await this.postpone(current)
+      if (answer) await this.#settle(current, { ...answer, sent: reports.length }, sender)
+      else await this.#postpone(current)
     })
   }
 
-  private sender(): ReportSender | undefined {
-    const sender = this.options.sender()
-    return sender && digestOf(sender.token) !== this.refusedToken ? sender : undefined
+  #sender(): ReportSender | undefined {
+    const sender = this.#options.sender()
+    return sender && digestOf(sender.token) !== this.#refusedToken ? sender : undefined
   }
 
   /** What may still be sent, the next ones first. */
-  private waiting(sender: ReportSender | undefined): StoredExceptionReport[] {
+  #waiting(sender: ReportSender | undefined): StoredExceptionReport[] {
     if (!sender) return []
-    const reports = this.options.queue.ofOwner(sender.owner).filter(({ stopped }) => !stopped)
+    const reports = this.#options.queue.ofOwner(sender.owner).filter(({ stopped }) => !stopped)
     return reports.sort((a, b) => a.nextAt - b.nextAt || a.time - b.time)
   }
 
   /** New reports that fill a batch wait for no others. */
-  private isFull(waiting: readonly StoredExceptionReport[]): boolean {
-    return waiting.filter(({ attempts }) => attempts === 0).length >= this.batchLimit
+  #isFull(waiting: readonly StoredExceptionReport[]): boolean {
+    return waiting.filter(({ attempts }) => attempts === 0).length >= this.#batchLimit
   }
 
   /** The reports to send now, each with its text. */
-  private nextBatch(sender: ReportSender): Map<StoredExceptionReport, string> {
-    const now = this.options.now()
-    const waiting = this.waiting(sender)
-    const isFull = this.isFull(waiting)
+  #nextBatch(sender: ReportSender): Map<StoredExceptionReport, string> {
+    const now = this.#options.now()
+    const waiting = this.#waiting(sender)
+    const isFull = this.#isFull(waiting)
     const due = waiting.filter(({ attempts, nextAt }) => nextAt <= now || (isFull && attempts === 0))
     const batch = new Map<StoredExceptionReport, string>()
     let bytes = bodyOf([]).length
-    for (const report of due.slice(0, this.batchLimit)) {
+    for (const report of due.slice(0, this.#batchLimit)) {
       const text = JSON.stringify(toClientReport(report))
       bytes += Buffer.byteLength(text) + 1
       if (bytes > MAX_BATCH_BYTES) break
@@ -155,21 +155,21 @@ export class ExceptionDelivery {
     return batch
   }
 
-  private async countAttempt(reports: readonly StoredExceptionReport[]): Promise<StoredExceptionReport[]> {
-    const { queue, now } = this.options
+  async #countAttempt(reports: readonly StoredExceptionReport[]): Promise<StoredExceptionReport[]> {
+    const { queue, now } = this.#options
     const attempted = reports
       .filter((report) => queue.isCurrent(report))
       .map((report) => {
         const attempts = report.attempts + 1
-        return { ...report, attempts, nextAt: now() + REQUEST_TIMEOUT_MS + this.backoff(attempts) }
+        return { ...report, attempts, nextAt: now() + REQUEST_TIMEOUT_MS + this.#backoff(attempts) }
       })
     await queue.save(...attempted)
     return attempted
   }
 
   /** Fails when no answer comes, or none that can be read. */
-  private async post(token: string, body: string, signal: AbortSignal): Promise<Omit<Answer, 'sent'>> {
-    const response = await this.options.fetch(`${resolveVelquarinBaseUrl()}${REPORT_ENDPOINT}`, {
+  async #post(token: string, body: string, signal: AbortSignal): Promise<Omit<Answer, 'sent'>> {
+    const response = await this.#options.fetch(`${resolveVelquarinBaseUrl()}${REPORT_ENDPOINT}`, {
       method: 'POST',
       headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json', Accept: 'application/json' },
       body,
@@ -182,19 +182,19 @@ export class ExceptionDelivery {
     return { status, retryAfter: headers.get('retry-after'), body: ok ? await readJson(response) : undefined }
   }
 
-  private async settle(reports: readonly StoredExceptionReport[], answer: Answer, sender: ReportSender): Promise<void> {
-    const { queue, now, warn } = this.options
+  async #settle(reports: readonly StoredExceptionReport[], answer: Answer, sender: ReportSender): Promise<void> {
+    const { queue, now, warn } = this.#options
     const { status } = answer
     if (status === 401 || status === 403) {
-      this.refusedToken = digestOf(sender.token)
+      this.#refusedToken = digestOf(sender.token)
       return warn()
     }
     if (status === 413 && answer.sent > 1) {
-      this.batchLimit = Math.floor(answer.sent / 2)
+      this.#batchLimit = Math.floor(answer.sent / 2)
       return queue.save(...reports.map((report) => ({ ...report, nextAt: now() })))
     }
     if (status === 408 || status === 429 || status >= 500) {
-      return this.postpone(reports, timeOf(answer.retryAfter, now()))
+      return this.#postpone(reports, timeOf(answer.retryAfter, now()))
     }
     if (status >= 400) {
       warn()
@@ -207,7 +207,7 @@ export class ExceptionDelivery {
     for (const report of reports) {
       const outcome = results ? outcomeOf(results, clientReportId(report)) : 'later'
       if (outcome === 'taken') taken.push(report)
-      else if (outcome === 'later') changed.push(this.later(report))
+      else if (outcome === 'later') changed.push(this.#later(report))
       else {
         warn(outcome)
         changed.push(stopped(report))
@@ -218,19 +218,19 @@ export class ExceptionDelivery {
   }
 
   /** The gateway is left in peace until the last of them may be sent again. */
-  private async postpone(reports: readonly StoredExceptionReport[], earliest = 0): Promise<void> {
-    const postponed = reports.map((report) => this.later(report, earliest))
-    this.notBefore = Math.max(0, ...postponed.map(({ nextAt }) => nextAt))
-    this.options.warn()
-    await this.options.queue.save(...postponed)
+  async #postpone(reports: readonly StoredExceptionReport[], earliest = 0): Promise<void> {
+    const postponed = reports.map((report) => this.#later(report, earliest))
+    this.#notBefore = Math.max(0, ...postponed.map(({ nextAt }) => nextAt))
+    this.#options.warn()
+    await this.#options.queue.save(...postponed)
   }
 
-  private later(report: StoredExceptionReport, earliest = 0): StoredExceptionReport {
-    return { ...report, nextAt: Math.max(this.options.now() + this.backoff(report.attempts), earliest) }
+  #later(report: StoredExceptionReport, earliest = 0): StoredExceptionReport {
+    return { ...report, nextAt: Math.max(this.#options.now() + this.#backoff(report.attempts), earliest) }
   }
 
-  private backoff(attempts: number): number {
-    return Math.min(MAX_BACKOFF_MS, AGGREGATE_MS * 2 ** Math.min(16, attempts - 1) * (1 + 0.2 * this.options.random()))
+  #backoff(attempts: number): number {
+    return Math.min(MAX_BACKOFF_MS, AGGREGATE_MS * 2 ** Math.min(16, attempts - 1) * (1 + 0.2 * this.#options.random()))
   }
 }
 

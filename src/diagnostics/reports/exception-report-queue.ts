@@ -22,58 +22,58 @@ export class ExceptionReportQueue {
   /** Absent until the reports of earlier runs are read, and false when they can't be. */
   isOpen: boolean | undefined
 
-  private readonly options: QueueOptions
-  private readonly kept = new Map<string, { report: StoredExceptionReport; bytes: number }>()
-  private readonly wanted = Promise.withResolvers<void>()
-  private isWanted = false
-  private salt = ''
-  private last: Promise<unknown>
+  readonly #options: QueueOptions
+  readonly #kept = new Map<string, { report: StoredExceptionReport; bytes: number }>()
+  readonly #wanted = Promise.withResolvers<void>()
+  #isWanted = false
+  #salt = ''
+  #last: Promise<unknown>
 
   /** Reads next to nothing: a thousand reports would hold up the start of the application. */
   constructor(options: QueueOptions) {
-    this.options = options
-    this.last = this.open().catch(() => {
+    this.#options = options
+    this.#last = this.#open().catch(() => {
       this.isOpen = false
       options.failed()
     })
   }
 
   get isSalted(): boolean {
-    return this.salt !== ''
+    return this.#salt !== ''
   }
 
   /** The same text has another digest on every machine, and none before the salt is read. */
   digest(text: string): string {
     if (!this.isSalted) throw new Error('report salt unavailable')
-    return createHmac('sha256', this.salt).update(text).digest('hex')
+    return createHmac('sha256', this.#salt).update(text).digest('hex')
   }
 
   /** Runs a change after those before it. Nothing comes of one that fails, or when the reports can't be read. */
   change<T>(work: () => Promise<T>): Promise<T | undefined> {
-    this.isWanted = true
-    this.wanted.resolve()
+    this.#isWanted = true
+    this.#wanted.resolve()
     return this.changeOnceOpen(work)
   }
 
   /** The same for what can wait until somebody needs the reports. */
   changeOnceOpen<T>(work: () => Promise<T>): Promise<T | undefined> {
-    const done = this.last
+    const done = this.#last
       .then(() => (this.isOpen ? work() : undefined))
       .catch(() => {
-        this.options.failed()
+        this.#options.failed()
         return undefined
       })
-    this.last = done
+    this.#last = done
     return done
   }
 
   /** Settles when everything that anybody waits for is written. */
   async idle(): Promise<void> {
-    if (this.isWanted) await this.last
+    if (this.#isWanted) await this.#last
   }
 
   get(id: string): StoredExceptionReport | undefined {
-    return this.kept.get(id)?.report
+    return this.#kept.get(id)?.report
   }
 
   /** Neither removed nor replaced meanwhile. */
@@ -82,24 +82,24 @@ export class ExceptionReportQueue {
   }
 
   ofOwner(owner: string): StoredExceptionReport[] {
-    return [...this.kept.values()].flatMap(({ report }) => (report.owner === owner ? report : []))
+    return [...this.#kept.values()].flatMap(({ report }) => (report.owner === owner ? report : []))
   }
 
   /** What can't be written, as on a full disk, is kept in memory, and written with its next change. */
   async save(...reports: StoredExceptionReport[]): Promise<void> {
-    for (const report of reports) this.keep(report)
-    for (const report of reports) await this.options.storage.put(report).catch(this.options.failed)
+    for (const report of reports) this.#keep(report)
+    for (const report of reports) await this.#options.storage.put(report).catch(this.#options.failed)
   }
 
   async remove(...reports: StoredExceptionReport[]): Promise<void> {
-    for (const { id } of reports) this.kept.delete(id)
-    for (const { id } of reports) await this.options.storage.remove(id).catch(this.options.failed)
+    for (const { id } of reports) this.#kept.delete(id)
+    for (const { id } of reports) await this.#options.storage.remove(id).catch(this.#options.failed)
   }
 
   /** Removes what is too old, and the oldest of what is too much. */
   async prune(): Promise<void> {
-    const now = this.options.now()
-    const oldestFirst = [...this.kept.values()].sort(
+    const now = this.#options.now()
+    const oldestFirst = [...this.#kept.values()].sort(
       ({ report: a }, { report: b }) => a.time - b.time || (a.id < b.id ? -1 : 1),
     )
     let count = oldestFirst.length
@@ -113,22 +113,22 @@ export class ExceptionReportQueue {
     }
   }
 
-  private async open(): Promise<void> {
-    const { storage, salted, failed } = this.options
-    this.salt = await storage.salt()
+  async #open(): Promise<void> {
+    const { storage, salted, failed } = this.#options
+    this.#salt = await storage.salt()
     salted()
-    await this.wanted.promise
-    for (const report of (await storage.load()).entries) this.keep(report)
+    await this.#wanted.promise
+    for (const report of (await storage.load()).entries) this.#keep(report)
     this.isOpen = true
-    await this.renew().catch(failed)
+    await this.#renew().catch(failed)
   }
 
-  private async renew(): Promise<void> {
+  async #renew(): Promise<void> {
     await this.prune()
-    for (const { report } of [...this.kept.values()]) {
+    for (const { report } of [...this.#kept.values()]) {
       const { version, exceptionType, events } = report
       const snapshotState: ReportSnapshotState = report.snapshotState ?? {
-        online: this.options.isOnline(),
+        online: this.#options.isOnline(),
         retryCount: safeRetryCount(undefined, events),
         reconstructed: true,
       }
@@ -140,7 +140,7 @@ export class ExceptionReportQueue {
     await this.prune()
   }
 
-  private keep(report: StoredExceptionReport): void {
-    this.kept.set(report.id, { report, bytes: Buffer.byteLength(JSON.stringify(report)) })
+  #keep(report: StoredExceptionReport): void {
+    this.#kept.set(report.id, { report, bytes: Buffer.byteLength(JSON.stringify(report)) })
   }
 }

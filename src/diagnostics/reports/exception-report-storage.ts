@@ -13,16 +13,16 @@ const LEFTOVER = /^\.?desktop-[0-9a-f]{64}(?:\.json\.\d+)?\.[0-9a-f-]{36}\.tmp$/
 
 /** Keeps each report in a file of its own, in a private folder. Its callers use it one at a time. */
 export class FileExceptionReportStorage {
-  private readonly directory: string
+  readonly #directory: string
 
   constructor(directory: string) {
-    this.directory = directory
+    this.#directory = directory
   }
 
   /** Random, and the same for as long as the folder lasts. */
   async salt(): Promise<string> {
-    this.directoryReady()
-    const file = path.join(this.directory, 'installation-salt')
+    this.#directoryReady()
+    const file = path.join(this.#directory, 'installation-salt')
     if (!lstatSync(file, { throwIfNoEntry: false })) await replacePrivateFile(file, randomBytes(32).toString('hex'))
     const salt = await read(file, 64)
     if (!SALT.test(salt)) throw new Error('invalid report salt')
@@ -33,8 +33,8 @@ export class FileExceptionReportStorage {
   async load(): Promise<{ salt: string; entries: StoredExceptionReport[] }> {
     const salt = await this.salt()
     const entries: StoredExceptionReport[] = []
-    for (const name of await readdir(this.directory)) {
-      const file = path.join(this.directory, name)
+    for (const name of await readdir(this.#directory)) {
+      const file = path.join(this.#directory, name)
       const id = REPORT_FILE.exec(name)?.[1]
       const report = id && (await readReport(file).catch(() => undefined))
       if (report && report.id === id) entries.push(report)
@@ -44,25 +44,25 @@ export class FileExceptionReportStorage {
   }
 
   async put(report: StoredExceptionReport): Promise<void> {
-    this.directoryReady()
-    const file = this.path(report.id)
+    this.#directoryReady()
+    const file = this.#path(report.id)
     const text = JSON.stringify(report)
     if (Buffer.byteLength(text) > MAX_REPORT_BYTES) throw new Error('report too large')
     await replacePrivateFile(file, text)
   }
 
   async remove(id: string): Promise<void> {
-    this.directoryReady()
-    await removeFile(this.path(id))
+    this.#directoryReady()
+    await removeFile(this.#path(id))
   }
 
-  private directoryReady(): void {
-    makePrivateFolder(this.directory, 'unsafe report directory')
+  #directoryReady(): void {
+    makePrivateFolder(this.#directory, 'unsafe report directory')
   }
 
-  private path(id: string): string {
+  #path(id: string): string {
     if (!REPORT_ID.test(id)) throw new Error('invalid report identifier')
-    return path.join(this.directory, `${id}.json`)
+    return path.join(this.#directory, `${id}.json`)
   }
 }
 

@@ -70,7 +70,7 @@ const LATEST_TIME = 8_640_000_000_000_000
 const CHINA_OFFSET_MS = 8 * 60 * 60 * 1000
 
 export type ReportCode = (typeof CODES)[number]
-export type TurnEvent = (typeof TURN_EVENTS)[number]
+type TurnEvent = (typeof TURN_EVENTS)[number]
 
 export interface ReportClient {
   appName: 'vlq-desktop'

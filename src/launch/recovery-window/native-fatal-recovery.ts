@@ -54,25 +54,25 @@ const MAX_FAILURE = 2000
 
 /** The last resort of a start that failed: a box of the system's, which needs neither a host nor a page. */
 export class NativeFatalRecovery {
-  private readonly operations: NativeFatalRecoveryOperations
-  private outcome: Promise<'restart' | 'quit'> | undefined
+  readonly #operations: NativeFatalRecoveryOperations
+  #outcome: Promise<'restart' | 'quit'> | undefined
 
   constructor(operations: NativeFatalRecoveryOperations) {
-    this.operations = operations
+    this.#operations = operations
   }
 
   /** There is one question. Whatever fails after it shares its answer. */
   run(error: string): Promise<'restart' | 'quit'> {
-    this.outcome ??= this.ask(error)
-    return this.outcome
+    this.#outcome ??= this.#ask(error)
+    return this.#outcome
   }
 
-  private async ask(error: string): Promise<'restart' | 'quit'> {
-    const { locale, show, writeReport } = this.operations
+  async #ask(error: string): Promise<'restart' | 'quit'> {
+    const { locale, show, writeReport } = this.#operations
     const texts = TEXTS[locale]
     const report = await withinTime(writeReport(), REPORT_WAIT_MS).catch(() => undefined)
     const cause = maskSecrets(error).slice(-MAX_CAUSE)
-    const change = this.offeredChange()
+    const change = this.#offeredChange()
     let failure = ''
     for (;;) {
       const answer = await show({
@@ -96,8 +96,8 @@ export class NativeFatalRecovery {
   }
 
   /** The one thing that can be done about the profile. Answers whether it was done. */
-  private offeredChange(): { label: string; run(): Promise<boolean> } | undefined {
-    const { locale, pendingInstall, prepareDisable, show } = this.operations
+  #offeredChange(): { label: string; run(): Promise<boolean> } | undefined {
+    const { locale, pendingInstall, prepareDisable, show } = this.#operations
     const texts = TEXTS[locale]
     if (pendingInstall) {
       return {

@@ -9,12 +9,12 @@ import {
   nativeUiUrl,
   revealApplication,
 } from '../../window/native-page.ts'
-import { RECOVERY_COPY } from './recovery-copy.ts'
 import { parseDesktopStartupRecoveryAction } from './startup-recovery-action.ts'
 import type { DesktopStartupRecoveryPageState } from './startup-recovery-contract.ts'
 import { PAGE_STATE_EVENT, RECOVERY_READY_TITLE } from './startup-recovery-contract.ts'
 import type { RecoveryDesktop, StartupRecoveryWorkOptions } from './startup-recovery-work.ts'
 import { StartupRecoveryWork } from './startup-recovery-work.ts'
+import { RECOVERY_TEXTS } from './texts.ts'
 
 export const RECOVERY_PARTITION = 'kvr-recovery'
 
@@ -38,123 +38,123 @@ export interface DesktopStartupRecoveryWindowOptions extends StartupRecoveryWork
  * given, and answers by the addresses that it turns to.
  */
 export class DesktopStartupRecoveryWindow {
-  private readonly options: DesktopStartupRecoveryWindowOptions
-  private readonly work: StartupRecoveryWork
-  private readonly result = Promise.withResolvers<DesktopRecoveryResult>()
-  private readonly releases: Release[] = []
-  private window: Window | undefined
-  private begun = false
-  private loaded = false
-  private settled = false
-  private failure: string | undefined
+  readonly #options: DesktopStartupRecoveryWindowOptions
+  readonly #work: StartupRecoveryWork
+  readonly #result = Promise.withResolvers<DesktopRecoveryResult>()
+  readonly #releases: Release[] = []
+  #window: Window | undefined
+  #begun = false
+  #loaded = false
+  #settled = false
+  #failure: string | undefined
 
   constructor(options: DesktopStartupRecoveryWindowOptions, desktop?: RecoveryDesktop) {
-    this.options = options
-    this.work = new StartupRecoveryWork(options, () => this.render(), desktop)
+    this.#options = options
+    this.#work = new StartupRecoveryWork(options, () => this.#render(), desktop)
   }
 
   /** Why nobody could be asked. */
   get unavailableReason(): string | undefined {
-    return this.failure
+    return this.#failure
   }
 
   /** Settles when the user has decided what follows. Later calls share the first one's result. */
   run(): Promise<DesktopRecoveryResult> {
-    if (!this.begun) {
-      this.begun = true
-      this.open().catch((error) => this.becomeUnavailable(error))
+    if (!this.#begun) {
+      this.#begun = true
+      this.#open().catch((error) => this.#becomeUnavailable(error))
     }
-    return this.result.promise
+    return this.#result.promise
   }
 
   show(): void {
-    if (this.window && !this.settled) revealApplication(this.window)
+    if (this.#window && !this.#settled) revealApplication(this.#window)
   }
 
-  private async open(): Promise<void> {
-    if (!this.options.hidden && !app.hasDisplay) throw new Error('There is no display.')
-    const late = () => this.becomeUnavailable('Recovery page did not become ready within 10 seconds.')
+  async #open(): Promise<void> {
+    if (!this.#options.hidden && !app.hasDisplay) throw new Error('There is no display.')
+    const late = () => this.#becomeUnavailable('Recovery page did not become ready within 10 seconds.')
     const timer = setTimeout(late, READY_TIMEOUT_MS)
-    this.releases.push(() => clearTimeout(timer))
-    await this.work.refresh()
+    this.#releases.push(() => clearTimeout(timer))
+    await this.#work.refresh()
     const bounds = await desktopStartupRecoveryWindowBounds()
-    if (this.settled) return
+    if (this.#settled) return
     ensureNativeUiProtocol(NATIVE_UI_ROOT, RECOVERY_PARTITION)
-    const { title } = RECOVERY_COPY[this.options.locale]
+    const { title } = RECOVERY_TEXTS[this.#options.locale]
     const window = createWindow({
       ...bounds,
       title,
       background: '#202124',
       page: { partition: RECOVERY_PARTITION },
     })
-    this.window = window
+    this.#window = window
     window.accessibleTitle = title
     window.page.on('titleChanged', (event) => {
       event.cancel()
       if (event.title === RECOVERY_READY_TITLE) clearTimeout(timer)
     })
-    window.page.on('rendererGone', ({ reason }) => this.becomeUnavailable(`Recovery renderer exited: ${reason}`))
+    window.page.on('rendererGone', ({ reason }) => this.#becomeUnavailable(`Recovery renderer exited: ${reason}`))
     window.page.on('willNavigate', (event) => {
       event.cancel()
-      this.handleAddress(event.url)
+      this.#handleAddress(event.url)
     })
-    if (!this.options.hidden) this.revealWhenWanted(window)
+    if (!this.#options.hidden) this.#revealWhenWanted(window)
     let byUser = false
     window.once('close', () => {
       byUser = true
     })
-    window.once('closed', () => (byUser ? this.finish('quit') : this.becomeUnavailable('The browser has ended.')))
-    await this.render()
+    window.once('closed', () => (byUser ? this.#finish('quit') : this.#becomeUnavailable('The browser has ended.')))
+    await this.#render()
     // The user hears of a failure in the window.
-    this.work.saveDiagnostics().catch(() => undefined)
+    this.#work.saveDiagnostics().catch(() => undefined)
   }
 
-  private revealWhenWanted(window: Window): void {
+  #revealWhenWanted(window: Window): void {
     window.once('readyToShow', () => this.show())
-    this.releases.push(
+    this.#releases.push(
       app.on('activated', () => {
         if (applicationNeedsReveal(window)) this.show()
       }),
     )
   }
 
-  private handleAddress(address: string): void {
+  #handleAddress(address: string): void {
     const action = parseDesktopStartupRecoveryAction(address)
     if (!action) return
     if (action.action === 'restart' || action.action === 'quit') {
-      if (!this.work.busy) this.finish(action.action)
-    } else void this.work.handle(action)
+      if (!this.#work.busy) this.#finish(action.action)
+    } else void this.#work.handle(action)
   }
 
   /** Never fails: a page that can't show anything ends the window. */
-  private async render(): Promise<void> {
-    const { window } = this
-    if (!window || this.settled) return
-    const query = `?state=${encodePageState(this.work.pageState)}`
+  async #render(): Promise<void> {
+    const window = this.#window
+    if (!window || this.#settled) return
+    const query = `?state=${encodePageState(this.#work.pageState)}`
     try {
       // Loaded anew, the page would lose the place and the keyboard's focus that its user has in it.
-      if (this.loaded) await window.page.runScript(turnTo(query))
+      if (this.#loaded) await window.page.runScript(turnTo(query))
       else await window.page.load(`${nativeUiUrl(NATIVE_UI_ROOT, RECOVERY_DOCUMENT)}${query}`)
-      this.loaded = true
+      this.#loaded = true
     } catch (error) {
-      this.becomeUnavailable(error)
+      this.#becomeUnavailable(error)
     }
   }
 
-  private becomeUnavailable(cause: unknown): void {
-    if (this.settled) return
+  #becomeUnavailable(cause: unknown): void {
+    if (this.#settled) return
     // A load error's own text has the whole address in it.
-    this.failure = cause instanceof LoadError ? `${cause.description} (${cause.code})` : messageOf(cause)
-    this.finish('unavailable')
+    this.#failure = cause instanceof LoadError ? `${cause.description} (${cause.code})` : messageOf(cause)
+    this.#finish('unavailable')
   }
 
-  private finish(result: DesktopRecoveryResult): void {
-    if (this.settled) return
-    this.settled = true
-    for (const release of this.releases) release()
-    this.work.close()
-    this.window?.destroy()
-    this.result.resolve(result)
+  #finish(result: DesktopRecoveryResult): void {
+    if (this.#settled) return
+    this.#settled = true
+    for (const release of this.#releases) release()
+    this.#work.close()
+    this.#window?.destroy()
+    this.#result.resolve(result)
   }
 }
 
@@ -188,7 +188,8 @@ export async function desktopStartupRecoveryWindowBounds(screen: Screen = { disp
 async function workAreaOf(display: Screen['primaryDisplay']): Promise<{ width: number; height: number } | undefined> {
   try {
     const { workArea } = await display()
-    const [width, height] = [Math.trunc(workArea.width), Math.trunc(workArea.height)]
+    const width = Math.trunc(workArea.width)
+    const height = Math.trunc(workArea.height)
     return width >= 1 && height >= 1 && Number.isFinite(width + height) ? { width, height } : undefined
   } catch {
     return undefined

@@ -9,13 +9,13 @@ import type { DesktopStartupRecoveryController } from '../../recovery/startup-re
 import type { DesktopStartupRecoveryProfileEntry } from '../../recovery/startup-recovery-controller-contract.ts'
 import type { DesktopConfigurationPaths } from './configuration-files.ts'
 import { openConfigurationPath } from './configuration-files.ts'
-import { RECOVERY_COPY } from './recovery-copy.ts'
 import type { DesktopStartupRecoveryAction } from './startup-recovery-action.ts'
 import type {
   DesktopStartupRecoveryConfirmation,
   DesktopStartupRecoveryNotice,
   DesktopStartupRecoveryPageState,
 } from './startup-recovery-contract.ts'
+import { RECOVERY_TEXTS } from './texts.ts'
 
 /** What the launcher lets the recovery do. Whatever is absent isn't offered. */
 export interface StartupRecoveryWorkOptions {
@@ -73,12 +73,12 @@ const MAX_ROWS = 1000
 
 /** What the recovery window shows and does, apart from the window. */
 export class StartupRecoveryWork {
-  private readonly options: StartupRecoveryWorkOptions
+  readonly #options: StartupRecoveryWorkOptions
   /** Shows the state as it is now. */
-  private readonly show: () => Promise<void>
-  private readonly desktop: RecoveryDesktop
-  private readonly closing = new AbortController()
-  private readonly state: Pick<
+  readonly #show: () => Promise<void>
+  readonly #desktop: RecoveryDesktop
+  readonly #closing = new AbortController()
+  readonly #state: Pick<
     DesktopStartupRecoveryPageState,
     | 'snapshot'
     | 'snapshotError'
@@ -90,19 +90,20 @@ export class StartupRecoveryWork {
     | 'busy'
     | 'restartReady'
   >
-  private suspects: string[] = []
-  private archive: Promise<string> | undefined
-  private profileActionUsed = false
+  #suspects: string[] = []
+  #archive: Promise<string> | undefined
+  #profileActionUsed = false
 
   constructor(options: StartupRecoveryWorkOptions, show: () => Promise<void>, desktop = DESKTOP) {
-    this.options = options
-    this.show = show
-    this.desktop = desktop
-    this.state = { diagnostics: { status: 'saving' }, busy: false, restartReady: false }
+    this.#options = options
+    this.#show = show
+    this.#desktop = desktop
+    this.#state = { diagnostics: { status: 'saving' }, busy: false, restartReady: false }
   }
 
   get pageState(): DesktopStartupRecoveryPageState {
-    const { options, state } = this
+    const options = this.#options
+    const state = this.#state
     const { snapshot, profiles } = state
     const { profileActions } = options
     return {
@@ -111,11 +112,11 @@ export class StartupRecoveryWork {
       failureDetail: withinLength(options.failureDetail),
       ...state,
       snapshot: snapshot && { ...snapshot, bundles: snapshot.bundles.slice(0, MAX_ROWS) },
-      suspects: this.suspects,
+      suspects: this.#suspects,
       bulkRecoveryAvailable: options.prepareDisableThirdPartyPlugins !== undefined && !snapshot?.pendingInstall,
       configurationAvailable: options.configurationPaths !== undefined,
       profiles: profiles?.slice(0, MAX_ROWS),
-      profileActionToken: this.profileActionUsed ? undefined : profileActions?.token,
+      profileActionToken: this.#profileActionUsed ? undefined : profileActions?.token,
       terminalAvailable: options.openTerminal && true,
       profileCreatorAvailable: profileActions && true,
       rollbackLastKnownGoodAvailable: options.rollbackLastKnownGood && true,
@@ -123,226 +124,232 @@ export class StartupRecoveryWork {
   }
 
   get busy(): boolean {
-    return this.state.busy
+    return this.#state.busy
   }
 
   /** Looks at what there is to recover. A failure is shown like everything else. */
   async refresh(): Promise<void> {
-    const { controller, homeFiles, profileActions } = this.options
+    const { controller, homeFiles, profileActions } = this.#options
     try {
       const snapshot = await controller?.snapshot()
-      this.state.snapshot = snapshot
-      this.state.snapshotError = undefined
-      this.suspects = (snapshot?.bundles ?? [])
-        .filter(({ owner, packageName }) => owner !== 'core' && this.options.isSuspect?.(packageName))
+      this.#state.snapshot = snapshot
+      this.#state.snapshotError = undefined
+      this.#suspects = (snapshot?.bundles ?? [])
+        .filter(({ owner, packageName }) => owner !== 'core' && this.#options.isSuspect?.(packageName))
         .map(({ packageName }) => packageName)
     } catch (error) {
-      this.state.snapshotError = reasonOf(error)
+      this.#state.snapshotError = reasonOf(error)
     }
     try {
-      this.state.profiles = profileActions?.list()
+      this.#state.profiles = profileActions?.list()
     } catch {
-      this.state.profiles = undefined
+      this.#state.profiles = undefined
     }
-    this.state.homeFiles = homeFiles?.list()
+    this.#state.homeFiles = homeFiles?.list()
   }
 
   /** The archive is written once. After a failure the next call tries again; the user is told of it here. */
   saveDiagnostics(): Promise<string> {
-    this.archive ??= this.export()
-    return this.archive
+    this.#archive ??= this.#export()
+    return this.#archive
   }
 
   /** Carries out what the user has chosen. One change at a time: what comes meanwhile is dropped. */
   async handle(action: DesktopStartupRecoveryAction): Promise<void> {
-    if (this.state.busy || this.closing.signal.aborted) return
+    if (this.#state.busy || this.#closing.signal.aborted) return
     try {
-      await this.carryOut(action)
+      await this.#carryOut(action)
     } catch (error) {
-      this.tell('error', this.copy.title, reasonOf(error))
+      this.#tell('error', this.#texts.title, reasonOf(error))
     }
-    await this.show()
+    await this.#show()
   }
 
   close(): void {
-    this.closing.abort(new DOMException('Recovery window closed.', 'AbortError'))
+    this.#closing.abort(new DOMException('Recovery window closed.', 'AbortError'))
   }
 
-  private async carryOut({ action, id = '', name = '' }: DesktopStartupRecoveryAction): Promise<void> {
-    const { options, state } = this
+  async #carryOut({ action, id = '', name = '' }: DesktopStartupRecoveryAction): Promise<void> {
+    const options = this.#options
+    const state = this.#state
     switch (action) {
       case 'home':
         state.confirmation = undefined
         state.notice = undefined
         return
       case 'preview-disable':
-        return this.confirm({ kind: 'disable', preview: await this.controller.previewDisable(id) })
+        return this.#confirm({ kind: 'disable', preview: await this.#controller.previewDisable(id) })
       case 'preview-rollback':
-        return this.confirm({ kind: 'rollback', preview: await this.controller.previewRollback(id) })
+        return this.#confirm({ kind: 'rollback', preview: await this.#controller.previewRollback(id) })
       case 'preview-retry':
-        return this.confirm({ kind: 'retry', preview: await this.controller.previewRetry(id) })
+        return this.#confirm({ kind: 'retry', preview: await this.#controller.previewRetry(id) })
       case 'confirm-disable':
-        return await this.change(() => this.disable(id))
+        return await this.#change(() => this.#disable(id))
       case 'confirm-rollback':
       case 'confirm-retry':
-        return await this.settleInstall(id)
+        return await this.#settleInstall(id)
       case 'disable-all':
-        return await this.change(() => this.disableAll())
+        return await this.#change(() => this.#disableAll())
       case 'switch-profile':
-        return await this.change(async () => this.switchProfile(name, id))
+        return await this.#change(async () => this.#switchProfile(name, id))
       case 'rollback-last-known-good':
-        return await this.change(() => this.restoreProfile(id))
+        return await this.#change(() => this.#restoreProfile(id))
       case 'export-diagnostics':
         // The failure is shown already.
         await this.saveDiagnostics().catch(() => undefined)
         return
       case 'show-diagnostics':
-        if (this.archive) await this.desktop.reveal(await this.archive)
+        if (this.#archive) await this.#desktop.reveal(await this.#archive)
         return
       case 'open-settings-document':
-        return await this.openConfiguration('settingsDocument')
+        return await this.#openConfiguration('settingsDocument')
       case 'open-profile-patch':
-        return await this.openConfiguration('profilePatch')
+        return await this.#openConfiguration('profilePatch')
       case 'open-profile-manifest':
-        return await this.openConfiguration('profileManifest')
+        return await this.#openConfiguration('profileManifest')
       case 'open-profile-directory':
-        return await this.openConfiguration('profileDirectory')
+        return await this.#openConfiguration('profileDirectory')
       case 'set-file-aside':
-        return await this.change(async () => this.setFileAside(name))
+        return await this.#change(async () => this.#setFileAside(name))
       case 'open-terminal':
         return available(options.openTerminal, 'KVR Terminal is')()
       case 'open-profile-creator':
         return available(options.profileActions, 'Profile creation is').openCreator((created) => {
-          this.profileChosen(created)
-          void this.refresh().then(() => this.show())
+          this.#profileChosen(created)
+          void this.refresh().then(() => this.#show())
         })
     }
   }
 
-  private get controller() {
-    return available(this.options.controller, 'Desktop plugin recovery actions are')
+  get #controller() {
+    return available(this.#options.controller, 'Desktop plugin recovery actions are')
   }
 
-  private get copy() {
-    return RECOVERY_COPY[this.options.locale]
+  get #texts() {
+    return RECOVERY_TEXTS[this.#options.locale]
   }
 
-  private confirm(confirmation: DesktopStartupRecoveryConfirmation): void {
-    this.state.confirmation = confirmation
+  #confirm(confirmation: DesktopStartupRecoveryConfirmation): void {
+    this.#state.confirmation = confirmation
     // It was about something else.
-    this.state.notice = undefined
+    this.#state.notice = undefined
   }
 
-  private async change(work: () => Promise<void>): Promise<void> {
-    this.state.busy = true
+  async #change(work: () => Promise<void>): Promise<void> {
+    this.#state.busy = true
     try {
-      await this.show()
+      await this.#show()
       // Nobody would hear how it ends.
-      this.closing.signal.throwIfAborted()
+      this.#closing.signal.throwIfAborted()
       await work()
     } finally {
       await this.refresh()
-      this.state.busy = false
+      this.#state.busy = false
     }
   }
 
-  private async disable(previewId: string): Promise<void> {
-    const { controller, copy, state } = this
+  async #disable(previewId: string): Promise<void> {
+    const controller = this.#controller
+    const texts = this.#texts
+    const state = this.#state
     const isInstallPending = state.snapshot?.pendingInstall !== undefined
     // Spent, whatever follows.
     state.confirmation = undefined
     const { packageName } = await controller.executeDisable(previewId)
-    this.tell('success', packageName, isInstallPending ? copy.disabledPending : copy.disabledSuccess)
+    this.#tell('success', packageName, isInstallPending ? texts.disabledPending : texts.disabledSuccess)
     state.restartReady = !isInstallPending
   }
 
-  private async settleInstall(previewId: string): Promise<void> {
-    const { copy, state } = this
+  async #settleInstall(previewId: string): Promise<void> {
+    const texts = this.#texts
+    const state = this.#state
     // Takes its time, in which the user can still decide otherwise.
     const isSaved = await this.saveDiagnostics().catch(() => false)
-    if (isSaved === false) return this.tell('error', copy.diagnostics, copy.diagnosticsRequired)
+    if (isSaved === false) return this.#tell('error', texts.diagnostics, texts.diagnosticsRequired)
     if (state.busy || state.confirmation?.preview.previewId !== previewId) return
-    await this.change(async () => {
+    await this.#change(async () => {
       state.confirmation = undefined
-      const result = await this.controller.executeInstallAction(previewId)
+      const result = await this.#controller.executeInstallAction(previewId)
       if (result.action === 'rollback') {
         const { filesSetAside, packageName } = result
         const tone = filesSetAside.length ? 'warning' : 'success'
-        this.tell(tone, packageName, this.withFiles(copy.rollbackSuccess, filesSetAside))
-      } else this.tell('success', result.packageName, copy.retrySuccess)
+        this.#tell(tone, packageName, this.#withFiles(texts.rollbackSuccess, filesSetAside))
+      } else this.#tell('success', result.packageName, texts.retrySuccess)
       state.restartReady = true
     })
   }
 
-  private async disableAll(): Promise<void> {
-    const { copy, state } = this
-    const disable = await this.options.prepareDisableThirdPartyPlugins?.()
+  async #disableAll(): Promise<void> {
+    const texts = this.#texts
+    const state = this.#state
+    const disable = await this.#options.prepareDisableThirdPartyPlugins?.()
     if (!disable) return
-    const box = { ...copy.confirmDisableAll, type: 'warning', defaultId: 0, cancelId: 0 } as const
-    if ((await this.desktop.ask(box)) !== 1) return
+    const box = { ...texts.confirmDisableAll, type: 'warning', defaultId: 0, cancelId: 0 } as const
+    if ((await this.#desktop.ask(box)) !== 1) return
     const backup = await disable()
     // It asked about one of these plugins.
     state.confirmation = undefined
-    this.tell('success', copy.plugins, [copy.disabledSuccess, copy.backup, backup].join('\n'))
+    this.#tell('success', texts.plugins, [texts.disabledSuccess, texts.backup, backup].join('\n'))
     state.restartReady = true
   }
 
-  private switchProfile(name: string, token: string): void {
-    const { switchProfile } = available(this.options.profileActions, 'Profile switching is')
-    this.profileActionUsed = true
+  #switchProfile(name: string, token: string): void {
+    const { switchProfile } = available(this.#options.profileActions, 'Profile switching is')
+    this.#profileActionUsed = true
     switchProfile(name, token)
-    this.profileChosen(name)
+    this.#profileChosen(name)
   }
 
-  private profileChosen(name: string): void {
-    this.tell('success', name, this.copy.profileChosen)
-    this.state.restartReady = true
+  #profileChosen(name: string): void {
+    this.#tell('success', name, this.#texts.profileChosen)
+    this.#state.restartReady = true
   }
 
-  private async restoreProfile(token: string): Promise<void> {
-    const restore = available(this.options.rollbackLastKnownGood, 'Last-known-good Profile recovery is')
-    this.profileActionUsed = true
-    const { title, body } = this.copy.restored
-    this.tell('success', title, this.withFiles(body, await restore(token)))
-    this.state.restartReady = true
+  async #restoreProfile(token: string): Promise<void> {
+    const restore = available(this.#options.rollbackLastKnownGood, 'Last-known-good Profile recovery is')
+    this.#profileActionUsed = true
+    const { title, body } = this.#texts.restored
+    this.#tell('success', title, this.#withFiles(body, await restore(token)))
+    this.#state.restartReady = true
   }
 
-  private setFileAside(name: string): void {
-    const place = available(this.options.homeFiles, 'Desktop home configuration is').setAside(name)
-    this.tell('success', name, [this.copy.fileSetAside, place].join('\n'))
+  #setFileAside(name: string): void {
+    const place = available(this.#options.homeFiles, 'Desktop home configuration is').setAside(name)
+    this.#tell('success', name, [this.#texts.fileSetAside, place].join('\n'))
     // Otherwise the install is to be decided about first.
-    this.state.restartReady ||= !this.state.snapshot?.pendingInstall
+    this.#state.restartReady ||= !this.#state.snapshot?.pendingInstall
   }
 
-  private async openConfiguration(kind: keyof DesktopConfigurationPaths): Promise<void> {
-    const paths = available(this.options.configurationPaths, 'Desktop profile configuration is')
-    await this.desktop.openConfiguration(paths, kind)
+  async #openConfiguration(kind: keyof DesktopConfigurationPaths): Promise<void> {
+    const paths = available(this.#options.configurationPaths, 'Desktop profile configuration is')
+    await this.#desktop.openConfiguration(paths, kind)
   }
 
-  private async export(): Promise<string> {
-    const { options, state } = this
+  async #export(): Promise<string> {
+    const options = this.#options
+    const state = this.#state
     state.diagnostics = { status: 'saving' }
-    await this.show()
+    await this.#show()
     try {
-      const archive = await options.exportDiagnostics(this.closing.signal)
+      const archive = await options.exportDiagnostics(this.#closing.signal)
       state.diagnostics = { status: 'saved', filename: path.basename(archive) }
       return archive
     } catch (error) {
-      this.archive = undefined
+      this.#archive = undefined
       state.diagnostics = { status: 'failed' }
-      this.tell('error', this.copy.diagnostics, reasonOf(error))
+      this.#tell('error', this.#texts.diagnostics, reasonOf(error))
       throw error
     } finally {
-      await this.show()
+      await this.#show()
     }
   }
 
-  private withFiles(text: string, filesSetAside: readonly string[]): string {
-    return filesSetAside.length ? [text, this.copy.filesSetAside, ...filesSetAside].join('\n') : text
+  #withFiles(text: string, filesSetAside: readonly string[]): string {
+    return filesSetAside.length ? [text, this.#texts.filesSetAside, ...filesSetAside].join('\n') : text
   }
 
-  private tell(tone: DesktopStartupRecoveryNotice['tone'], title: string, body: string): void {
-    this.state.notice = { tone, title, body }
+  #tell(tone: DesktopStartupRecoveryNotice['tone'], title: string, body: string): void {
+    this.#state.notice = { tone, title, body }
   }
 }
 

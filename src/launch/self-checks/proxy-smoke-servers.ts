@@ -43,7 +43,8 @@ export async function startProxyServers() {
     await Promise.all(servers.map((server) => once(server.close(), 'close')))
   }
   try {
-    const [originPort, proxyPort] = [await listen(origin, 'origin'), await listen(proxy, 'proxy')]
+    const originPort = await listen(origin, 'origin')
+    const proxyPort = await listen(proxy, 'proxy')
     return {
       originUrl: `http://127.0.0.1:${originPort}/stream`,
       proxyUrl: `http://127.0.0.1:${proxyPort}/`,

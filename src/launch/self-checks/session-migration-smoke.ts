@@ -18,7 +18,8 @@ const FORMER = {
 /** Opens a conversation of an earlier release: it goes on in a log of today's form, and the old one stays as it is. */
 export async function smokeSessionMigration(root: string): Promise<void> {
   const folder = path.join(root, '_no-cwd', ID)
-  const [former, current] = [path.join(folder, 'session.v2.jsonl'), path.join(folder, 'session.v4.jsonl')]
+  const former = path.join(folder, 'session.v2.jsonl')
+  const current = path.join(folder, 'session.v4.jsonl')
   const text = `${JSON.stringify(FORMER)}\n`
   mkdirSync(folder, { recursive: true })
   writeFileSync(former, text)

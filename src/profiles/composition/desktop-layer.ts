@@ -1,4 +1,5 @@
 import { type LoaderPatch, PROFILE_PATCH_FILENAME, type ProfileManifest } from '@kestrove-ai/kvr-app-boot'
+import { DESKTOP_SETTINGS_NAMESPACE } from '../../common/desktop-shell-contract.ts'
 import { packageFile } from '../../common/package-paths.ts'
 import { RETIRED_TEAM_BUNDLE } from '../desktop-profile.ts'
 import { profileSection } from '../profile-manifest.ts'
@@ -24,7 +25,7 @@ export function desktopLayer(
   const layer = loadDesktopOverlayPatches(packageFile(PROFILE_PATCH_FILENAME))
   if (section.desktopScheduleEnabled !== true) layer.push(...WITHOUT_SCHEDULE)
 
-  const shell = composeRows(layer, userPatches).find((row) => row.id === 'desktop-shell')
+  const shell = composeRows(layer, userPatches).find((row) => row.id === DESKTOP_SETTINGS_NAMESPACE)
   const teamByDefault = section.desktopAgentTeamEnabled !== false && !disabledBundles.has(RETIRED_TEAM_BUNDLE)
   const team = rowConfig(shell).agentTeamEnabled ?? teamByDefault
   if (typeof team !== 'boolean') throw new Error('kvr-plugin-desktop: agentTeamEnabled must be a boolean')

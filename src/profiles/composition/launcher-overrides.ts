@@ -2,6 +2,7 @@ import path from 'node:path'
 import { type LoaderPatch, type LoaderRow, PROFILE_PATCH_FILENAME } from '@kestrove-ai/kvr-app-boot'
 import { isJsExpr } from '@kestrove-ai/ravlin-plugin-loader'
 import { defaultShellMode } from 'desktop-webview/constants'
+import { DESKTOP_SETTINGS_NAMESPACE } from '../../common/desktop-shell-contract.ts'
 import { isInsert, rowConfig, rowDisabledOnPlatform } from './loader-rows.ts'
 import {
   DEFAULT_DESKTOP_SHELL_MODE,
@@ -55,7 +56,7 @@ export function launcherOverrides(start: {
 
   const defaultMode = start.usesPlatformDefaults ? defaultShellMode(platform) : DEFAULT_DESKTOP_SHELL_MODE
   const settings = start.userPatches.some(setsStartup)
-    ? startupSettingsOf(rowConfig(rows.get('desktop-shell')), defaultMode)
+    ? startupSettingsOf(rowConfig(rows.get(DESKTOP_SETTINGS_NAMESPACE)), defaultMode)
     : readDesktopStartupSettings({ path: path.join(start.home, 'settings.yaml') }, defaultMode)
 
   patches.push(...replacePresentation(rows), ...replaceSessionTitles(rows))
@@ -70,7 +71,7 @@ export function launcherOverrides(start: {
 }
 
 function setsStartup(patch: LoaderPatch): boolean {
-  if (isInsert(patch) || patch.id !== 'desktop-shell') return false
+  if (isInsert(patch) || patch.id !== DESKTOP_SETTINGS_NAMESPACE) return false
   const { mode, port } = rowConfig(patch)
   return mode !== undefined || port !== undefined
 }
@@ -188,8 +189,8 @@ function switchOffTelemetry(rows: Rows, telemetryDisabled: string | undefined): 
 
 /** The shell compares these values with its live settings to tell when a change needs a restart. */
 function pinDesktopShell(rows: Rows, { mode, port }: DesktopStartupSettings): LoaderPatch {
-  const config = rowConfig(requiredRow(rows, 'desktop-shell'))
-  return { id: 'desktop-shell', disabled: false, config: { ...config, mode: config.mode ?? mode, port } }
+  const config = rowConfig(requiredRow(rows, DESKTOP_SETTINGS_NAMESPACE))
+  return { id: DESKTOP_SETTINGS_NAMESPACE, disabled: false, config: { ...config, mode: config.mode ?? mode, port } }
 }
 
 function requiredRow(rows: Rows, id: string): LoaderRow {

@@ -62,34 +62,34 @@ const CHANGES = { disable: disableDesktopProfileBundle, enable: enableDesktopPro
  * the change, and executing it, once, makes it.
  */
 export class DesktopPluginsService extends Service {
-  private readonly bootstrap: DesktopPluginsBootstrap
-  private readonly bundleIds = new Map<string, string>()
-  private readonly previews: Confirmations<string>
-  private changing = false
-  private disposed = false
+  readonly #bootstrap: DesktopPluginsBootstrap
+  readonly #bundleIds = new Map<string, string>()
+  readonly #previews: Confirmations<string>
+  #changing = false
+  #disposed = false
 
   constructor(ctx: Context, bootstrap: DesktopPluginsBootstrap) {
     assertBootstrap(bootstrap)
     super(ctx, 'desktopPlugins')
-    this.bootstrap = bootstrap
-    this.previews = new Confirmations(bootstrap.now ?? Date.now)
+    this.#bootstrap = bootstrap
+    this.#previews = new Confirmations(bootstrap.now ?? Date.now)
     ctx.effect(
       () => () => {
-        this.disposed = true
-        this.previews.clear()
-        this.bundleIds.clear()
+        this.#disposed = true
+        this.#previews.clear()
+        this.#bundleIds.clear()
       },
       'kvr-plugin-desktop: desktop plugins lifetime',
     )
   }
 
   list(): DesktopBundleRow[] {
-    this.assertLive()
-    return this.inventory().map((item) => ({ bundleId: this.bundleId(item.packageName), ...item }))
+    this.#assertLive()
+    return this.#inventory().map((item) => ({ bundleId: this.#bundleId(item.packageName), ...item }))
   }
 
   isDisabled(packageName: string): boolean {
-    this.assertLive()
+    this.#assertLive()
     if (!isSafePackageName(packageName)) {
       throw new DesktopPluginsError('invalid-target', 'The Desktop plugin package name is invalid.')
     }
@@ -98,60 +98,60 @@ export class DesktopPluginsService extends Service {
 
   /** Every mark of the profile, also on bundles that it no longer lists. */
   disabledPackageNames(): string[] {
-    this.assertLive()
-    const { profileName, userData } = this.bootstrap
+    this.#assertLive()
+    const { profileName, userData } = this.#bootstrap
     return [...switchedOffBundles(userData, profileName)].sort()
   }
 
   previewDisable(bundleId: string): DesktopBundlePreview {
-    return this.preview('disable', bundleId)
+    return this.#preview('disable', bundleId)
   }
 
   previewEnable(bundleId: string): DesktopBundlePreview {
-    return this.preview('enable', bundleId)
+    return this.#preview('enable', bundleId)
   }
 
   executeDisable(previewId: string): Promise<{ packageName: string }> {
-    return this.execute('disable', previewId)
+    return this.#execute('disable', previewId)
   }
 
   executeEnable(previewId: string): Promise<{ packageName: string }> {
-    return this.execute('enable', previewId)
+    return this.#execute('enable', previewId)
   }
 
-  private preview(action: Action, bundleId: string): DesktopBundlePreview {
-    this.assertLive()
+  #preview(action: Action, bundleId: string): DesktopBundlePreview {
+    this.#assertLive()
     if (!BUNDLE_ID_PATTERN.test(bundleId)) throw new DesktopPluginsError('invalid-target')
     const row = this.list().find((other) => other.bundleId === bundleId)
     assertChangeable(action, row)
     const { packageName } = row
-    return { profileName: this.bootstrap.profileName, packageName, ...this.previews.add(action, packageName) }
+    return { profileName: this.#bootstrap.profileName, packageName, ...this.#previews.add(action, packageName) }
   }
 
-  private async execute(action: Action, previewId: string): Promise<{ packageName: string }> {
-    this.assertLive()
+  async #execute(action: Action, previewId: string): Promise<{ packageName: string }> {
+    this.#assertLive()
     if (!PREVIEW_ID_PATTERNS[action].test(previewId)) throw new DesktopPluginsError('preview-expired')
-    if (this.changing) {
+    if (this.#changing) {
       throw new DesktopPluginsError('persistence-failed', 'Another Desktop plugin change is already running.')
     }
-    const packageName = this.previews.take(previewId)
+    const packageName = this.#previews.take(previewId)
     if (packageName === undefined) throw new DesktopPluginsError('preview-expired')
-    this.changing = true
+    this.#changing = true
     try {
-      return await this.persist(action, packageName)
+      return await this.#persist(action, packageName)
     } finally {
-      this.changing = false
+      this.#changing = false
     }
   }
 
-  private async persist(action: Action, packageName: string): Promise<{ packageName: string }> {
+  async #persist(action: Action, packageName: string): Promise<{ packageName: string }> {
     try {
       // Much may have changed since the preview.
-      const row = this.inventory().find((other) => other.packageName === packageName)
+      const row = this.#inventory().find((other) => other.packageName === packageName)
       assertChangeable(action, row)
       // Remote control is switched in the profile's manifest.
-      return await this.bootstrap.installRecovery.rewriteProfile(() =>
-        CHANGES[action](this.bootstrap, packageName, () => this.assertLive()),
+      return await this.#bootstrap.installRecovery.rewriteProfile(() =>
+        CHANGES[action](this.#bootstrap, packageName, () => this.#assertLive()),
       )
     } catch (error) {
       if (error instanceof DesktopPluginsError) throw error
@@ -159,18 +159,18 @@ export class DesktopPluginsService extends Service {
     }
   }
 
-  private inventory(): DesktopBundleInventoryItem[] {
-    return readDesktopProfileBundleInventory(this.bootstrap)
+  #inventory(): DesktopBundleInventoryItem[] {
+    return readDesktopProfileBundleInventory(this.#bootstrap)
   }
 
-  private bundleId(packageName: string): string {
-    const id = this.bundleIds.get(packageName) ?? `bundle_${randomBytes(24).toString('base64url')}`
-    this.bundleIds.set(packageName, id)
+  #bundleId(packageName: string): string {
+    const id = this.#bundleIds.get(packageName) ?? `bundle_${randomBytes(24).toString('base64url')}`
+    this.#bundleIds.set(packageName, id)
     return id
   }
 
-  private assertLive(): void {
-    if (this.disposed) throw new Error('kvr-plugin-desktop: desktopPlugins service disposed')
+  #assertLive(): void {
+    if (this.#disposed) throw new Error('kvr-plugin-desktop: desktopPlugins service disposed')
   }
 }
 

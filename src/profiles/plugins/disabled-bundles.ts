@@ -93,7 +93,7 @@ export function disableDesktopProfileBundle(
       })
     } else {
       const statePath = inUserData(bootstrap.userData, marks)
-      await changeMarkers(bootstrap, statePath, packageName, authorizeNow, (markers) => {
+      await changeMarkers({ bootstrap, statePath, packageName, authorizeNow }, (markers) => {
         if (markers.includes(packageName)) throw new DesktopPluginsError('already-disabled')
         return [...markers, packageName]
       })
@@ -114,7 +114,7 @@ export function enableDesktopProfileBundle(
     const [own, recovery] = bundleMarkFiles(bootstrap.userData)
     const isMarked = (file: string) => readDesktopDisabledBundles(file, bootstrap.profileName).has(packageName)
     const statePath = !isMarked(own) && isMarked(recovery) ? recovery : own
-    await changeMarkers(bootstrap, statePath, packageName, authorizeNow, (markers) => {
+    await changeMarkers({ bootstrap, statePath, packageName, authorizeNow }, (markers) => {
       if (!markers.includes(packageName)) throw new DesktopPluginsError('already-active')
       return markers.filter((name) => name !== packageName)
     })
@@ -186,12 +186,15 @@ async function change<T>(authorize: Authorize, work: (authorizeNow: Authorize) =
 }
 
 async function changeMarkers(
-  bootstrap: DesktopPluginStateBootstrap,
-  statePath: string,
-  packageName: string,
-  authorizeNow: Authorize,
+  change: {
+    bootstrap: DesktopPluginStateBootstrap
+    statePath: string
+    packageName: string
+    authorizeNow: Authorize
+  },
   next: (markers: readonly string[]) => string[],
 ): Promise<void> {
+  const { bootstrap, statePath, packageName, authorizeNow } = change
   const { profileName } = bootstrap
   ensurePrivateStateDirectory(statePath)
   await withFileLock(statePath, async () => {

@@ -26,7 +26,7 @@ export default class DesktopPluginManager extends PluginManager {
   static override readonly inject = [...PluginManager.inject, 'desktopPluginState']
 
   override async listBundles(): Promise<BundleEntry[]> {
-    const marked = this.markedBundles()
+    const marked = this.#markedBundles()
     return (await super.listBundles())
       .filter(({ name }) => name !== LEGACY_REMOTE_CONTROL_PACKAGE_NAME && desktopPluginBundleMutable(name))
       .map((entry) => {
@@ -64,7 +64,7 @@ export default class DesktopPluginManager extends PluginManager {
       super.setBundleEnabled(name, enabled),
     )
     const isOn = enabled && result.application !== 'failed'
-    return summarizePluginChange(isOn ? await this.withoutMarks(result, [name]) : result)
+    return summarizePluginChange(isOn ? await this.#withoutMarks(result, [name]) : result)
   }
 
   override async setPluginEnabled(patchId: string, enabled: boolean): Promise<PluginChange> {
@@ -92,7 +92,7 @@ export default class DesktopPluginManager extends PluginManager {
   }
 
   /** What the next start leaves out although the profile lists it. */
-  private markedBundles(): readonly string[] {
+  #markedBundles(): readonly string[] {
     const { profileName, userData } = this.ctx.desktopPluginState
     // Without the community Market, whose service this is, only a recovery's marks count.
     const plugins = this.ctx.get('desktopPlugins')
@@ -104,7 +104,7 @@ export default class DesktopPluginManager extends PluginManager {
   }
 
   /** A mark outweighs the profile's list, so a bundle that shall load has to lose it too. */
-  private async withoutMarks(result: PluginChange, packageNames: readonly string[]): Promise<PluginChange> {
+  async #withoutMarks(result: PluginChange, packageNames: readonly string[]): Promise<PluginChange> {
     const { profileName, userData } = this.ctx.desktopPluginState
     try {
       const wasMarked = await takeBackMarks(userData, profileName, packageNames)

@@ -39,24 +39,25 @@ export async function resolveRuntimePackages(options: {
 
 /** The service `pluginPackages`. */
 export class PluginPackages extends Service implements PackageLookup {
-  private readonly resolution: RuntimePackageResolution
+  readonly #resolution: RuntimePackageResolution
 
   constructor(ctx: Context, config: { resolution: RuntimePackageResolution }) {
     super(ctx, 'pluginPackages')
-    this.resolution = config.resolution
+    this.#resolution = config.resolution
   }
 
   packageOf(specifier: string, parentURL: URL): PluginPackage | undefined {
     const name = packageNameOf(specifier)
     if (!name) return undefined
-    return this.resolution.entries.find((entry) => entry.name === name) ?? findPackage(name, parentURL)
+    return this.#resolution.entries.find((entry) => entry.name === name) ?? findPackage(name, parentURL)
   }
 }
 
 function linkAll(from: string, to: string): void {
   mkdirSync(to, { recursive: true })
   for (const name of readdirSync(from)) {
-    const [target, link] = [path.join(from, name), path.join(to, name)]
+    const target = path.join(from, name)
+    const link = path.join(to, name)
     const found = lstatSync(link, { throwIfNoEntry: false })
     // A real directory is somebody's own copy.
     if (found && (!found.isSymbolicLink() || path.resolve(readlinkSync(link)) === target)) continue

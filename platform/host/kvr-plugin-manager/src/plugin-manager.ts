@@ -29,7 +29,7 @@ export class PluginManager extends Service {
     const listed = bundlesOf(dir)
     const installed = dependenciesOf(dir)
     return [...new Set([...listed, ...installed])].flatMap((name) => {
-      const found = this.packageOf(name)
+      const found = this.#packageOf(name)
       if (!listed.includes(name) && !declaresBundle(found?.manifest)) return []
       const isInstalled = installed.includes(name)
       const description = found?.manifest.description
@@ -51,7 +51,7 @@ export class PluginManager extends Service {
     language: string,
     options: { signal?: AbortSignal } = {},
   ): Promise<BundleDetail> {
-    const dir = this.packageOf(name)?.dir
+    const dir = this.#packageOf(name)?.dir
     for (const file of dir ? [`README.${language}.md`, 'README.md'] : []) {
       try {
         return { status: 'ready', text: await readFile(path.join(dir!, file), { encoding: 'utf8', ...options }) }
@@ -74,8 +74,8 @@ export class PluginManager extends Service {
 
   /** Takes effect with the next start. */
   async setBundleEnabled(name: string, enabled: boolean): Promise<PluginChange> {
-    return this.change({ stage: 'enable', target: name, enabled }, async () => {
-      if (enabled && !declaresBundle(this.packageOf(name)?.manifest)) throw new Error(`${name} is no installed bundle`)
+    return this.#change({ stage: 'enable', target: name, enabled }, async () => {
+      if (enabled && !declaresBundle(this.#packageOf(name)?.manifest)) throw new Error(`${name} is no installed bundle`)
       const changed = await switchBundle(this.ctx.profileContext.dir, name, enabled)
       return { changed, application: 'restart' }
     })
@@ -83,7 +83,7 @@ export class PluginManager extends Service {
 
   /** Takes effect at once and is kept. A plugin that fails to start stays off. */
   async setPluginEnabled(patchId: string, enabled: boolean): Promise<PluginChange> {
-    return this.change({ stage: 'enable', target: patchId, enabled }, async () => {
+    return this.#change({ stage: 'enable', target: patchId, enabled }, async () => {
       const row = (await this.listPlugins()).find((other) => other.patchId === patchId)
       const entry = row && this.ctx.loader.entries.find((other) => other.id === row.id)
       if (!entry) throw new Error(`${patchId} can't be switched`)
@@ -101,19 +101,19 @@ export class PluginManager extends Service {
 
   /** Adds a package to the profile, and its bundle to the next start. */
   async install(target: string): Promise<PluginChange> {
-    return this.changePackages('install', 'add', target)
+    return this.#changePackages('install', 'add', target)
   }
 
   async remove(name: string): Promise<PluginChange> {
-    return this.changePackages('remove', 'remove', name)
+    return this.#changePackages('remove', 'remove', name)
   }
 
-  private changePackages(stage: 'install' | 'remove', command: string, target: string): Promise<PluginChange> {
-    return this.change({ stage, target }, async () => {
+  #changePackages(stage: 'install' | 'remove', command: string, target: string): Promise<PluginChange> {
+    return this.#change({ stage, target }, async () => {
       if (!target || target.startsWith('-')) throw new Error(`${JSON.stringify(target)} is no package`)
       let output = ''
       const exitCode = await changePackages(this.ctx.profileContext.dir, [command, target], async (args) => {
-        const result = await this.runPackageManager(args)
+        const result = await this.#runPackageManager(args)
         output = result.output
         return result.exitCode
       })
@@ -122,7 +122,7 @@ export class PluginManager extends Service {
     })
   }
 
-  private async runPackageManager(args: readonly string[]): Promise<{ exitCode: number; output: string }> {
+  async #runPackageManager(args: readonly string[]): Promise<{ exitCode: number; output: string }> {
     const { dir, packageManager } = this.ctx.profileContext
     const kept = { maxBytes: 65_536 }
     const child = this.ctx.subprocess.spawn({
@@ -141,7 +141,7 @@ export class PluginManager extends Service {
     return { exitCode: exitCode ?? 1, output: `${stdout!.readFrom(0).text}${stderr!.readFrom(0).text}`.trim() }
   }
 
-  private async change(
+  async #change(
     request: Pick<PluginChange, 'stage' | 'target' | 'enabled'>,
     work: () => Promise<Pick<PluginChange, 'changed' | 'application'>>,
   ): Promise<PluginChange> {
@@ -158,7 +158,7 @@ export class PluginManager extends Service {
     }
   }
 
-  private packageOf(name: string): PluginPackage | undefined {
+  #packageOf(name: string): PluginPackage | undefined {
     const profile = pathToFileURL(path.join(this.ctx.profileContext.dir, 'package.json'))
     return this.ctx.pluginPackages.packageOf(name, profile)
   }

@@ -1,7 +1,7 @@
 import type { MessageBoxOptions } from 'desktop-webview'
 import type { DesktopLocale } from '../../common/native-texts.ts'
 
-interface RecoveryCopy {
+interface RecoveryTexts {
   title: string
   plugins: string
   diagnostics: string
@@ -21,7 +21,7 @@ interface RecoveryCopy {
 }
 
 /** What the recovery window says by itself; its page has the rest. */
-export const RECOVERY_COPY: Record<DesktopLocale, RecoveryCopy> = {
+export const RECOVERY_TEXTS: Record<DesktopLocale, RecoveryTexts> = {
   en: {
     title: 'Velquarin Recovery',
     plugins: 'Temporarily disable a plugin',
