@@ -4,9 +4,9 @@ import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
-import { dictionaries } from './dictionaries.ts'
 import css from './editor.css?inline'
 import { EditorPanel } from './editor-panel.tsx'
+import { texts } from './texts.ts'
 
 /** A local site whose dev server runs. */
 export interface RunningSite {
@@ -37,7 +37,7 @@ export function apply(ctx: PageContext): void {
   const { slots, locale, layout } = ctx
   const site = createSnapshotStore<RunningSite | null>(null)
   const close = () => site.set(null)
-  ctx.effect(() => locale.register(NS, dictionaries), 'site editor: texts')
+  ctx.effect(() => locale.register(NS, texts), 'site editor: texts')
   ctx.effect(() => installStyles('kvr-plugin-astro-visual-editor', 'panel', css), 'site editor: styles')
   ctx.effect(
     () =>

@@ -67,7 +67,11 @@ export function CloudAccessDialog({ t, site, close }: { t: Translate; site: Clou
     >
       <div className="velquarin-form velquarin-cloud-dialog">
         <MemberSteps
-          {...{ t, busy, username, isInvited, isAuthorized }}
+          t={t}
+          busy={busy}
+          username={username}
+          isInvited={isInvited}
+          isAuthorized={isAuthorized}
           isMember={joined}
           invite={(name) =>
             attempt(async () => {

@@ -51,7 +51,7 @@ export function CloudSetupDialog({ t, site: { name, root }, close }: CloudSetupD
       }
     >
       <div className="velquarin-form velquarin-cloud-dialog">
-        {setup ? <Step {...{ t, name, setup, busy, ask }} /> : !refusal && <Spinner />}
+        {setup ? <Step t={t} name={name} setup={setup} busy={busy} ask={ask} /> : !refusal && <Spinner />}
         {(refusal ?? setup?.error) && <p role="alert">{refusal ?? setup?.error}</p>}
         {!setup && refusal && <Button onClick={() => ask('check-service')}>{t('retry')}</Button>}
       </div>
@@ -79,10 +79,12 @@ function Step({ t, name, setup, busy, ask }: StepProps) {
     )
   }
   if (!service?.active) return <ServerFee t={t} bought={() => ask('check-service')} />
-  if (phase !== 'repository') return <RepositoryForm {...{ t, name, setup, busy, ask }} />
+  if (phase !== 'repository') return <RepositoryForm t={t} name={name} setup={setup} busy={busy} ask={ask} />
   return (
     <MemberSteps
-      {...{ t, busy, username }}
+      t={t}
+      busy={busy}
+      username={username}
       isInvited={requested}
       isMember={joined}
       isAuthorized={authorized}

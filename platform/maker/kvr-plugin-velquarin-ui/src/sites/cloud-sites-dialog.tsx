@@ -35,7 +35,7 @@ export function CloudSitesDialog({ t, work, local, close }: CloudSitesDialogProp
       {listing.state === 'ready' && listing.items.length ? (
         <ul className="velquarin-cloud-sites">
           {listing.items.map((site) => (
-            <CloudSiteRow key={site.siteId} {...{ t, site, local, get, link }} />
+            <CloudSiteRow key={site.siteId} t={t} site={site} local={local} get={get} link={link} />
           ))}
         </ul>
       ) : (

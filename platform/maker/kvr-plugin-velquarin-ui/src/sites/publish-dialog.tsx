@@ -97,7 +97,7 @@ function Environment({ t, root, target }: EnvironmentProps) {
           {isRunning && <Spinner />} {publication.message}
         </p>
       )}
-      {question && <Question {...{ t, root, question, busy, send }} />}
+      {question && <Question t={t} root={root} question={question} busy={busy} send={send} />}
       {refusal && <p role="alert">{refusal}</p>}
     </section>
   )

@@ -1,23 +1,7 @@
-import type { Language } from '@kestrove-ai/kvr-client-locale'
-
-const en = {
-  publish: 'Publish',
-  'publish.title': 'Publish “{name}”',
-  'publish.CN': 'In mainland China',
-  'publish.US': 'Abroad',
-  'publish.visit': 'Visit',
-  'publish.again': 'Look again',
-  'publish.cloud': 'Publish what is in the cloud',
-  'publish.clean': 'The site is ready to be published.',
-  'publish.confirm': 'Publish now',
-  'publish.domain': 'Domain',
-  'publish.saveDomain': 'Save domain',
-  'publish.domainSaved': 'The domain is set on this computer. Save the site to the cloud, then publish it again.',
-}
+import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
 
 /** What is said while a site is published. */
-export const publishTexts: Record<Language, typeof en> = {
-  en,
+export const publishTexts = {
   zh: {
     publish: '发布',
     'publish.title': '发布“{name}”',
@@ -31,6 +15,20 @@ export const publishTexts: Record<Language, typeof en> = {
     'publish.domain': '域名',
     'publish.saveDomain': '保存域名',
     'publish.domainSaved': '域名已写入本机项目。请先保存云端，再重新发布。',
+  },
+  en: {
+    publish: 'Publish',
+    'publish.title': 'Publish “{name}”',
+    'publish.CN': 'In mainland China',
+    'publish.US': 'Abroad',
+    'publish.visit': 'Visit',
+    'publish.again': 'Look again',
+    'publish.cloud': 'Publish what is in the cloud',
+    'publish.clean': 'The site is ready to be published.',
+    'publish.confirm': 'Publish now',
+    'publish.domain': 'Domain',
+    'publish.saveDomain': 'Save domain',
+    'publish.domainSaved': 'The domain is set on this computer. Save the site to the cloud, then publish it again.',
   },
   ja: {
     publish: '公開',
@@ -119,4 +117,4 @@ export const publishTexts: Record<Language, typeof en> = {
     'publish.saveDomain': 'Salvar domínio',
     'publish.domainSaved': 'O domínio está definido neste computador. Salve o site na nuvem e publique-o de novo.',
   },
-}
+} satisfies Dictionaries

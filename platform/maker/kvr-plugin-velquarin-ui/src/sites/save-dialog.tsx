@@ -41,7 +41,9 @@ export function SaveDialog({ t, site: { name, root }, saves, close }: SaveDialog
           {!busy && !isRunning && (refusal || (hasFailed && !canMerge)) && (
             <Button onClick={() => attempt(() => saves.start(root))}>{t('save.again')}</Button>
           )}
-          {hasFailed && <Help key={save.task.id} {...{ t, root, save, saves, busy, attempt }} />}
+          {hasFailed && (
+            <Help key={save.task.id} t={t} root={root} save={save} saves={saves} busy={busy} attempt={attempt} />
+          )}
         </div>
         {refusal && <p role="alert">{refusal}</p>}
       </div>

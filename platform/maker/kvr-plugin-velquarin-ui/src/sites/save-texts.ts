@@ -1,26 +1,7 @@
-import type { Language } from '@kestrove-ai/kvr-client-locale'
-
-const en = {
-  save: 'Save to the cloud',
-  'save.title': 'Save “{name}”',
-  'save.checking': 'Looking for changes…',
-  'save.fetching': 'Asking the cloud for news…',
-  'save.updating': 'Bringing this computer up to date…',
-  'save.describing': 'AI describes the changes…',
-  'save.committing': 'Keeping the changes…',
-  'save.pushing': 'Sending them to the cloud…',
-  'save.verifying': 'Making sure that all is there…',
-  'save.stop': 'Stop',
-  'save.again': 'Save again',
-  'save.merge': 'Let AI merge it',
-  'save.confirm': 'Agree and merge',
-  'save.help': 'Let AI look into it',
-  'save.conversation': 'Show conversation',
-}
+import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
 
 /** What is said while a site is saved. */
-export const saveTexts: Record<Language, typeof en> = {
-  en,
+export const saveTexts = {
   zh: {
     save: '保存云端',
     'save.title': '保存“{name}”',
@@ -37,6 +18,23 @@ export const saveTexts: Record<Language, typeof en> = {
     'save.confirm': '确认合并',
     'save.help': '让 AI 处理',
     'save.conversation': '查看会话',
+  },
+  en: {
+    save: 'Save to the cloud',
+    'save.title': 'Save “{name}”',
+    'save.checking': 'Looking for changes…',
+    'save.fetching': 'Asking the cloud for news…',
+    'save.updating': 'Bringing this computer up to date…',
+    'save.describing': 'AI describes the changes…',
+    'save.committing': 'Keeping the changes…',
+    'save.pushing': 'Sending them to the cloud…',
+    'save.verifying': 'Making sure that all is there…',
+    'save.stop': 'Stop',
+    'save.again': 'Save again',
+    'save.merge': 'Let AI merge it',
+    'save.confirm': 'Agree and merge',
+    'save.help': 'Let AI look into it',
+    'save.conversation': 'Show conversation',
   },
   ja: {
     save: 'クラウドに保存',
@@ -140,4 +138,4 @@ export const saveTexts: Record<Language, typeof en> = {
     'save.help': 'Pedir ajuda à IA',
     'save.conversation': 'Mostrar conversa',
   },
-}
+} satisfies Dictionaries

@@ -29,7 +29,7 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
     return () => clearInterval(timer)
   }, [order])
 
-  if (!fees) return refusal ? <Refusal {...{ t, refusal, load }} /> : <Spinner />
+  if (!fees) return refusal ? <Refusal t={t} refusal={refusal} load={load} /> : <Spinner />
   const { balance, monthlyPrice } = fees
   const price = months * monthlyPrice
   const missing = Math.max(0, Math.ceil((price - balance) * 100) / 100)

@@ -149,8 +149,11 @@ export class SitesWork {
       const attempt = { token, attemptId: crypto.randomUUID() }
       const cancel = () => void askLocalSites({ action: 'cancel-project', ...attempt })
       let answer = await askLocalSites({
-        ...{ action: 'create-project', ...attempt },
-        ...{ name, settings, ownerKey: this.#owner },
+        action: 'create-project',
+        ...attempt,
+        name,
+        settings,
+        ownerKey: this.#owner,
       })
       while (answer.status === 'creating' || answer.status === 'project-pending') {
         // Its details are Chinese in every language.

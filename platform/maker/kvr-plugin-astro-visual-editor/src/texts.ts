@@ -1,6 +1,6 @@
 import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
 
-export const dictionaries = {
+export const texts = {
   zh: {
     reload: '重新加载',
     address: '网址',
