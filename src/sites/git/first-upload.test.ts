@@ -38,11 +38,18 @@ async function uploadInto(runtime: LocalSiteGitRuntime, root: string, remoteUrl:
   const inputWith = async (changes: Partial<LocalSiteUploadInput>): Promise<LocalSiteUploadInput> => {
     const receipt: SiteUploadReceipt = JSON.parse(kept)
     return {
-      ...{ root, remoteUrl, branch, runtime, receipt, rootIdentity: await folderIdentity(root) },
+      root,
+      remoteUrl,
+      branch,
+      runtime,
+      receipt,
+      rootIdentity: await folderIdentity(root),
       persist: async () => {
         kept = JSON.stringify(receipt)
       },
-      ...{ assertCurrent: () => undefined, progress: () => undefined, signal: new AbortController().signal },
+      assertCurrent: () => undefined,
+      progress: () => undefined,
+      signal: new AbortController().signal,
       ...changes,
     }
   }
@@ -180,7 +187,10 @@ test.each([false, true])(
     expect(cloud('rev-parse', 'main')).toBe(commit)
     const contents = filesIn(cloud, commit).map((file) => [file, cloud('show', `main:${file}`)])
     expect(Object.fromEntries(contents)).toMatchObject({
-      ...{ 'index.html': 'mine', 'notes.md': 'mine', 'own.md': 'mine', 'README.md': 'newer' },
+      'index.html': 'mine',
+      'notes.md': 'mine',
+      'own.md': 'mine',
+      'README.md': 'newer',
     })
     expect(readFileSync(path.join(root, 'README.md'), 'utf8')).toBe('newer\n')
     expect([git('status', '--short'), await upload()]).toEqual(['', commit])

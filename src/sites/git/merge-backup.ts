@@ -132,8 +132,13 @@ async function writeBackup(
   await run([...settings, 'update-ref', '--stdin'], { stdin })
 
   const backup: SiteIntegrationBackup = {
-    ...{ version: 1, head, stagedCommit, worktreeCommit },
-    ...{ status, indexHash, files },
+    version: 1,
+    head,
+    stagedCommit,
+    worktreeCommit,
+    status,
+    indexHash,
+    files,
   }
   const text = JSON.stringify(backup)
   await createFile(path.join(directory, SNAPSHOT), text)

@@ -65,8 +65,13 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
     const commitTree = [...identityArgs(config), 'commit-tree', tree, '-p', head]
     const commitSha = commitId(await run(commitTree, { stdin: `${message.trim()}\n` }))
     removeJournal = await writeJournal(repository.gitDir, {
-      ...{ branch, oldHead: head, commitSha, tree, indexHash },
-      ...{ indexPath: repository.indexPath, candidateIndex: indexFile },
+      branch,
+      oldHead: head,
+      commitSha,
+      tree,
+      indexHash,
+      indexPath: repository.indexPath,
+      candidateIndex: indexFile,
     })
     await repository.assertCurrent()
     const prepared = async () => {

@@ -158,7 +158,9 @@ async function commitChanges(
   context.phase('committing')
   const { committed } = context
   return await commitSnapshot(repository, {
-    ...{ snapshot, message, committed },
+    snapshot,
+    message,
+    committed,
     assertUnchanged: checkpoint?.assertUnchanged,
   })
 }

@@ -29,7 +29,10 @@ async function testSite(files?: Record<string, string>) {
   const { root } = mine
   const link = { remoteUrl, branch: 'main', provider: 'gitea' as const }
   return {
-    ...{ ...mine, runtime, remoteUrl, publishTheirs },
+    ...mine,
+    runtime,
+    remoteUrl,
+    publishTheirs,
     status: (refresh?: boolean) => readLocalSiteGitStatus(runtime, { root, git: link }, { refresh }),
     state: (includeContent?: boolean) =>
       readSiteGitWorkState(root, (args) => runLocalSiteGit(runtime, ['-C', root, ...args], root), includeContent),

@@ -35,8 +35,10 @@ export function gitIn(root: string): (...args: string[]) => string {
   const env = {
     ...process.env,
     ...person,
-    ...{ GIT_COMMITTER_NAME: person.GIT_AUTHOR_NAME, GIT_COMMITTER_EMAIL: person.GIT_AUTHOR_EMAIL },
-    ...{ GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: '1' },
+    GIT_COMMITTER_NAME: person.GIT_AUTHOR_NAME,
+    GIT_COMMITTER_EMAIL: person.GIT_AUTHOR_EMAIL,
+    GIT_CONFIG_GLOBAL: devNull,
+    GIT_CONFIG_NOSYSTEM: '1',
   }
   return (...args) => execFileSync('git', ['-C', root, ...args], { env, encoding: 'utf8', stdio: 'pipe' }).trim()
 }
@@ -120,11 +122,18 @@ export function testSave(
   const committed = vi.fn()
   const { signal = new AbortController().signal } = changes
   const context: SiteSaveTransactionContext = {
-    ...{ root, remoteUrl, signal, committed, branch: 'main' },
+    root,
+    remoteUrl,
+    signal,
+    committed,
+    branch: 'main',
     run: (args, options) =>
       runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, '-C', root, ...args], root, {
-        ...{ interactive: false, ...options },
-        ...{ signal, confirmExit: true, requireCompleteOutput: true },
+        interactive: false,
+        ...options,
+        signal,
+        confirmExit: true,
+        requireCompleteOutput: true,
       }),
     assertCurrent: async () => undefined,
     message: async () => 'Change',

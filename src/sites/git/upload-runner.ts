@@ -63,7 +63,10 @@ export function cloudGit({ root, rootIdentity, runtime, receipt, assertCurrent, 
     await assertRoot()
     return await runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, ...settings, '-C', root, ...args], root, {
       ...options,
-      ...{ signal, interactive: false, confirmExit: true, requireCompleteOutput: true },
+      signal,
+      interactive: false,
+      confirmExit: true,
+      requireCompleteOutput: true,
     })
   }
 

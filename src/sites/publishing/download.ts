@@ -91,7 +91,11 @@ async function bringHere(download: Download, provider: SiteGitProvider): Promise
   const { siteId, name, repoUrl: remoteUrl, branch = '' } = site
   const here = await parts.sites.clone(
     {
-      ...{ siteSlug: cloudSiteSlug(site), name, remoteUrl, provider, parentDir },
+      siteSlug: cloudSiteSlug(site),
+      name,
+      remoteUrl,
+      provider,
+      parentDir,
       branch: BRANCH_PATTERN.test(branch) ? branch : 'master',
     },
     { cloudSiteId: siteId, retryAuthentication },

@@ -12,9 +12,17 @@ import { sameLocalSiteProjectRoot } from '../paths.ts'
 
 const status = z.string().nullish()
 const Repository: z.ZodType<CloudSite> = z.object({
-  ...{ siteId: z.string(), id: z.string(), name: z.string(), provider: z.string(), repoUrl: z.string() },
-  ...{ repoName: z.string().optional(), branch: z.string().optional() },
-  ...{ cnStatus: status, usStatus: status, cnPreviewUrl: status, usPreviewUrl: status },
+  siteId: z.string(),
+  id: z.string(),
+  name: z.string(),
+  provider: z.string(),
+  repoUrl: z.string(),
+  repoName: z.string().optional(),
+  branch: z.string().optional(),
+  cnStatus: status,
+  usStatus: status,
+  cnPreviewUrl: status,
+  usPreviewUrl: status,
 })
 
 const Receipt = z.object({

@@ -136,7 +136,12 @@ test('a project with a history takes it into a repository that somebody already 
   expect(await upload()).toMatchObject({ phase: 'saved' })
   expect(mine.git('log', '-1', '--format=%P')).toBe(`${first} ${theirs}`)
   expect(readdirSync(root).sort()).toEqual([
-    ...['.git', '.gitignore', 'README.md', 'draft.html', 'index.html', 'theirs.html'],
+    '.git',
+    '.gitignore',
+    'README.md',
+    'draft.html',
+    'index.html',
+    'theirs.html',
   ])
   expect(await cloud.listSites()).toHaveLength(2)
 })

@@ -144,10 +144,13 @@ export class SiteCloudSetupService {
     const job = this.#jobs.get(root)
     const isUploading = this.#isUploading(root)
     return {
-      ...{ ...facts, phase: isUploading ? 'uploading' : (receipt?.phase ?? 'local') },
+      ...facts,
+      phase: isUploading ? 'uploading' : (receipt?.phase ?? 'local'),
       ...(receipt && {
-        ...{ repository: receipt.repository, name: receipt.name },
-        ...{ username: receipt.username, requested: receipt.requested },
+        repository: receipt.repository,
+        name: receipt.name,
+        username: receipt.username,
+        requested: receipt.requested,
       }),
       ...(job && { busy: isUploading, progress: job.progress, error: job.error }),
     }
@@ -197,8 +200,13 @@ export class SiteCloudSetupService {
     const sites = await this.#listSites(scope)
     if (sites.some((other) => repositoryNameOf(other) === name)) refuse('当前企业已有同名仓库，请修改仓库名称。')
     const receipt: SiteCloudSetupReceipt = {
-      ...{ root, rootIdentity: await folderIdentity(root), name, description, phase: 'creating' },
-      ...{ creationScope: hashOf(scope.session.tenantId), creationStartedAt: Date.now() },
+      root,
+      rootIdentity: await folderIdentity(root),
+      name,
+      description,
+      phase: 'creating',
+      creationScope: hashOf(scope.session.tenantId),
+      creationStartedAt: Date.now(),
       before: sites.map(idOf),
     }
     scope.assertCurrent()
@@ -286,7 +294,13 @@ export class SiteCloudSetupService {
     const branch = validateRepository(repository)
     await this.#confirmMember(repository, username, scope)
     const input: LocalSiteUploadInput = {
-      ...{ root, rootIdentity: receipt.rootIdentity, remoteUrl: repository.repoUrl, branch, receipt, signal, progress },
+      root,
+      rootIdentity: receipt.rootIdentity,
+      remoteUrl: repository.repoUrl,
+      branch,
+      receipt,
+      signal,
+      progress,
       runtime: gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境暂不可用。'),
       persist: () => this.#receipts.persist(receipt),
       assertCurrent: () => scope.assertCurrent(),

@@ -5,7 +5,10 @@ import { SiteOwnership, type SiteOwnershipScope } from '../sign-in.ts'
 import { siteGitAccess } from './membership.ts'
 
 const SITE: CloudSite = {
-  ...{ siteId: 'shop', id: 'repository', name: 'Shop', provider: 'gitcode' },
+  siteId: 'shop',
+  id: 'repository',
+  name: 'Shop',
+  provider: 'gitcode',
   repoUrl: 'https://git.test/shop.git',
 }
 const [ONE, TWO] = ['1', '2'].map((digit) => digit.repeat(36)) as [string, string]
@@ -49,7 +52,13 @@ function testAccess() {
   }
   const download = () => access.beginDownload(scope, SITE, '/sites', ONE)
   return {
-    ...{ access, scope, join, verify, choose, download, scopeNow },
+    access,
+    scope,
+    join,
+    verify,
+    choose,
+    download,
+    scopeNow,
     wait: (minutes: number) => vi.setSystemTime(Date.now() + minutes * MINUTE),
     signInAgain: () => {
       signedIn = {}
@@ -126,7 +135,9 @@ test('what was shown lasts for a while, and only for the repository and sign-in 
   wait(5)
   access.reconcile(scope, [SITE])
   expect(access.state(scope, SITE)).toEqual({
-    ...{ joined: true, accessVersion: ONE, username: 'mei' },
+    joined: true,
+    accessVersion: ONE,
+    username: 'mei',
     joinedUntil: expect.any(Number),
   })
   access.reconcile(scope, [{ ...SITE, branch: 'next' }])

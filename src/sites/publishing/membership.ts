@@ -174,7 +174,9 @@ export class SiteGitAccess {
     const { username, joinedUntil, parentDir, verifiedUntil, download } = receipt
     const isVerified = verifiedUntil !== undefined && (isAhead(verifiedUntil) || isValid(download))
     return {
-      ...{ ...state, username, joinedUntil },
+      ...state,
+      username,
+      joinedUntil,
       ...(parentDir !== undefined && { parentDir }),
       ...(isVerified && { verifiedUntil }),
       ...(isValid(download) && { downloadUntil: download.until, downloading: download.running }),

@@ -48,7 +48,8 @@ async function testPublishing() {
   }
   const setUpWorkbench = (workbench: object) =>
     fetch(`${services.url}/api/site/v1/workbench`, {
-      ...{ method: 'PUT', body: JSON.stringify(workbench) },
+      method: 'PUT',
+      body: JSON.stringify(workbench),
       headers: { authorization: `Bearer ${identity.token}`, 'content-type': 'application/json' },
     })
   return { ...sites, runtime, cloud, site, root, parts, tracker, decide, look, push, clone, clock, setUpWorkbench }

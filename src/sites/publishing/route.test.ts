@@ -89,7 +89,11 @@ test('a member of the repository gets a copy, keeps it up to date and has it bui
   })
   expect(first).not.toHaveProperty('changed')
   expect(await ask('download-status', ATTEMPT)).toEqual({
-    ...{ status: 'download-status', siteId, ...ATTEMPT, running: false, result: first },
+    status: 'download-status',
+    siteId,
+    ...ATTEMPT,
+    running: false,
+    result: first,
   })
   expect(await ask('maintain')).toMatchObject({ status: 'maintained', changed: false })
   expect(await ask('choose-parent-directory')).toEqual({ status: 'directory', directory: other })
@@ -107,7 +111,8 @@ test('a member of the repository gets a copy, keeps it up to date and has it bui
   expect(await ask('build', { target: 'CN' })).toEqual(failed('站点关联已变化，请重新检查后发布。'))
   writeFiles(root, { new: '' })
   expect(await ask('build', { target: 'CN' })).toEqual({
-    ...{ status: 'publish-choice', message: '本地有尚未保存到云端的改动。' },
+    status: 'publish-choice',
+    message: '本地有尚未保存到云端的改动。',
   })
   expect(await ask('build', { target: 'CN', source: 'cloud' })).toMatchObject(built)
   expect(builds).toEqual([`${siteId} CN`, `${siteId} CN`])
@@ -125,7 +130,8 @@ test('a member of the repository gets a copy, keeps it up to date and has it bui
   expect(parts.integration.invalidateOffers).toHaveBeenCalledWith(root)
   vi.spyOn(cloud, 'listSites').mockResolvedValue([{ ...site, provider: 'svn' }])
   expect(await ask('maintain')).toMatchObject({
-    ...{ code: 'unsupported-provider', message: '暂不支持自动拉取代码平台“svn”，请联系Velquarin处理。' },
+    code: 'unsupported-provider',
+    message: '暂不支持自动拉取代码平台“svn”，请联系Velquarin处理。',
   })
 })
 
@@ -205,7 +211,10 @@ test('a copy gets the name that its repository has, or the next best', () => {
   const names = [site, { ...site, repoName: 'a/b' }, { ...site, repoName: 'con', repoUrl: '', name: 'My Shop' }]
   const last = { ...site, repoName: undefined, repoUrl: '' }
   expect([...names, last, { ...last, siteId: '_' }].map(cloudSiteSlug)).toEqual([
-    ...['My-Shop', 'shop', 'my-shop', 'shop-1'],
+    'My-Shop',
+    'shop',
+    'my-shop',
+    'shop-1',
     expect.stringMatching(/^site-[\da-f]{12}$/),
   ])
 })

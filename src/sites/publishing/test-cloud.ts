@@ -16,8 +16,12 @@ export async function testCloudPage() {
   const reported: string[] = []
   const builds: string[] = []
   const parts: SiteGitParts = {
-    ...{ client: cloud.cloud, sites: sites.service, ownership: sites.ownership, gitRuntime: () => runtime },
-    ...{ sitesDir: path.join(sites.home, 'sites'), pickDirectory: async () => null },
+    client: cloud.cloud,
+    sites: sites.service,
+    ownership: sites.ownership,
+    gitRuntime: () => runtime,
+    sitesDir: path.join(sites.home, 'sites'),
+    pickDirectory: async () => null,
     onBuildSubmitted: (siteId, target) => void builds.push(`${siteId} ${target}`),
   }
   const request = await hostWithPage({

@@ -174,7 +174,13 @@ export class SitePublishTracker {
     const startedAt = this.#now()
     const reported = build.buildRecordId ? phase(build.buildStatus) : 'unknown'
     const task: SitePublishTask = {
-      ...{ id: randomUUID(), root, cloudSiteId, target, commitSha, startedAt, receipt: build },
+      id: randomUUID(),
+      root,
+      cloudSiteId,
+      target,
+      commitSha,
+      startedAt,
+      receipt: build,
       state: reported === 'unknown' ? 'accepted' : reported,
       message: ACCEPTED[reported] ?? `本次构建回执确认：${RESULTS[reported]}。`,
     }
@@ -182,9 +188,13 @@ export class SitePublishTracker {
     this.#entries.delete(key)
     this.#makeRoom()
     this.#entries.set(key, {
-      ...{ task, site, assertCurrent: () => scope.assertCurrent() },
+      task,
+      site,
+      assertCurrent: () => scope.assertCurrent(),
       isAmbiguous: isConflicted || !build.buildRecordId || isRepeated,
-      ...{ deadline: startedAt + TIMEOUT_MS, checkedAt: 0, failures: 0 },
+      deadline: startedAt + TIMEOUT_MS,
+      checkedAt: 0,
+      failures: 0,
     })
     return task
   }
@@ -304,9 +314,16 @@ function isUnderWay(state: SitePublishState): state is 'queued' | 'building' {
 }
 
 const PHASES: Record<string, BuildPhase> = {
-  ...{ QUEUED: 'queued', PENDING: 'queued' },
-  ...{ BUILDING: 'building', RUNNING: 'building', IN_PROGRESS: 'building' },
-  ...{ SUCCESS: 'succeeded', FAILURE: 'failed', FAILED: 'failed', ABORTED: 'aborted', CANCELLED: 'aborted' },
+  QUEUED: 'queued',
+  PENDING: 'queued',
+  BUILDING: 'building',
+  RUNNING: 'building',
+  IN_PROGRESS: 'building',
+  SUCCESS: 'succeeded',
+  FAILURE: 'failed',
+  FAILED: 'failed',
+  ABORTED: 'aborted',
+  CANCELLED: 'aborted',
 }
 
 function phase(status: string | null | undefined): BuildPhase {

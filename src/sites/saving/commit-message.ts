@@ -71,7 +71,12 @@ async function describe(ctx: Context, watch: QuietSession, root: string, diff: s
 
   const answer = new Answer()
   const chunks = llm.stream({
-    ...{ model, signal, system: SYSTEM, tools: [], sessionId: agent.id, purpose: 'site-save-message' },
+    model,
+    signal,
+    system: SYSTEM,
+    tools: [],
+    sessionId: agent.id,
+    purpose: 'site-save-message',
     messages: [createUserMessage({ content: [{ type: 'text', text: messageDiff(diff) }], source: { kind: 'user' } })],
     maxOutputTokens: MAX_OUTPUT_TOKENS,
     reasoningEffort: known?.reasoningEfforts?.[0],

@@ -52,7 +52,10 @@ export class SiteIntegrationOffers {
     const expiresAt = Date.now() + this.#lifeMs
     this.#offers.set(rootKeyOf(parts.context.root), {
       ...parts,
-      ...{ offer, expiresAt, isConsumed: false, isDeclined: false },
+      offer,
+      expiresAt,
+      isConsumed: false,
+      isDeclined: false,
     })
     return offer
   }

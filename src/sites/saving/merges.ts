@@ -178,7 +178,11 @@ export class SiteIntegrationService {
       // The merge may bring other packages: what the installed ones belong to has to be known by then.
       await this.#sites.dependenciesPending(root)
       return await this.#begin(owner, offer, {
-        ...{ id: randomUUID(), root, sessionId, phase: 'running', repo },
+        id: randomUUID(),
+        root,
+        sessionId,
+        phase: 'running',
+        repo,
         message: '正在保全本机内容并合并云端更新。',
         ...(offer && { action: offer.offer.action }),
       })
@@ -253,7 +257,9 @@ export class SiteIntegrationService {
       await assertTask(task)
       const before = record.repo
       await this.#prompter.send(sessionId, buildSiteIntegrationPrompt(root, before, record.backupDirectory), {
-        ...{ siteSaveRoot: root, localIntegration: true, signal },
+        siteSaveRoot: root,
+        localIntegration: true,
+        signal,
         assertCurrent: () => owner.assertCurrent(),
         beforeQueue: () => assertUnchanged('模型准备期间仓库已变化，请重新检查。'),
         settled: (failure) => this.#verify(task, before, failure),

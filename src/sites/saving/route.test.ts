@@ -16,7 +16,9 @@ async function testEditor() {
   const publication: { outcome: SitePublishOutcome } = { outcome: { status: 'not-cloned' } }
   const tracker = new SitePublishTracker(service, async () => publication.outcome)
   const services = {
-    ...{ repo: service, integration, save: saves },
+    repo: service,
+    integration,
+    save: saves,
     publish: tracker.start.bind(tracker),
     publishStatus: tracker.inspect.bind(tracker),
     resolveCloudSite: (folder: string) => resolveCloudSiteForRoot({ sites: service }, folder),

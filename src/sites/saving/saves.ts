@@ -105,7 +105,11 @@ export class SiteSaveService {
       }
       if (!continuation) this.#integration?.invalidateOffers(root)
       const record: SiteSaveTask = {
-        ...{ id: randomUUID(), root, state: 'running', phase: 'checking', startedAt: Date.now() },
+        id: randomUUID(),
+        root,
+        state: 'running',
+        phase: 'checking',
+        startedAt: Date.now(),
       }
       const abort = new AbortController()
       const signal = continuation ? AbortSignal.any([abort.signal, continuation.signal]) : abort.signal
@@ -189,7 +193,10 @@ export class SiteSaveService {
         fence.context = context
         const { subject, signal } = context
         return saveSiteGit({
-          ...{ root: subject.root, branch: subject.git.branch, remoteUrl: subject.git.remoteUrl, signal },
+          root: subject.root,
+          branch: subject.git.branch,
+          remoteUrl: subject.git.remoteUrl,
+          signal,
           run(args, options) {
             admission.assertCurrent()
             return context.run(args, options)

@@ -63,7 +63,19 @@ export async function testSaving() {
     )
   const read = (name: string) => readFileSync(path.join(root, name), 'utf8')
   return {
-    ...{ ...cloning, host, endpoint, agent, prompter, script, integration, saves, ended, save, merged, root, read },
+    ...cloning,
+    host,
+    endpoint,
+    agent,
+    prompter,
+    script,
+    integration,
+    saves,
+    ended,
+    save,
+    merged,
+    root,
+    read,
     git: gitIn(root),
   }
 }
