@@ -4,39 +4,39 @@ import type { Context } from '@kestrove-ai/ravlin'
 
 /** Which model answers in one session. */
 export class AgentModel {
-  private readonly ctx: Context
-  private readonly session: Session
+  readonly #ctx: Context
+  readonly #session: Session
   /** The model of new conversations when a turn failed here. */
-  private atFailure: ModelChoice | undefined
+  #atFailure: ModelChoice | undefined
 
   constructor(ctx: Context, session: Session) {
-    this.ctx = ctx
-    this.session = session
+    this.#ctx = ctx
+    this.#session = session
   }
 
   /** What was chosen for this agent, by its user or by whoever created it; nothing when it follows the default. */
   current(): AgentOptions | undefined {
-    const chosen = this.session.events.findLast((event) => event.type === 'session/model')?.data.model
-    return chosen ?? this.session.header.agentOptions
+    const chosen = this.#session.events.findLast((event) => event.type === 'session/model')?.data.model
+    return chosen ?? this.#session.header.agentOptions
   }
 
   /** Counts from the next request on, also after a restart; nothing takes the choice back. */
   choose(model: AgentOptions | null): void {
-    this.session.append({ type: 'session/model', data: { model } })
+    this.#session.append({ type: 'session/model', data: { model } })
   }
 
   /** Whoever then sets another model, and tries again, means that one. */
   failed(): void {
-    this.atFailure = this.ctx.agentDefaultModel.current()
+    this.#atFailure = this.#ctx.agentDefaultModel.current()
   }
 
   /** Without a choice a conversation keeps the model that it began with. A model that is gone keeps nobody waiting. */
   async require(): Promise<AnsweringModel> {
-    const { llm, agentDefaultModel } = this.ctx
-    const next = this.atFailure && agentDefaultModel.current()
-    if (next && (next.provider !== this.atFailure?.provider || next.model !== this.atFailure.model)) this.choose(next)
-    this.atFailure = undefined
-    const { request } = this.session
+    const { llm, agentDefaultModel } = this.#ctx
+    const next = this.#atFailure && agentDefaultModel.current()
+    if (next && (next.provider !== this.#atFailure?.provider || next.model !== this.#atFailure.model)) this.choose(next)
+    this.#atFailure = undefined
+    const { request } = this.#session
     const last = request && { provider: request.provider, model: request.model }
     for (const choice of [this.current(), last]) {
       const known = choice && (await llm.resolveModel(choice))

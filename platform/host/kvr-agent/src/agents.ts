@@ -86,34 +86,34 @@ export type StepAnswer = { kind: 'continue' | 'reject' }
 const outsideOfCalls = AsyncLocalStorage.snapshot()
 
 export class AgentRegistry implements Agents {
-  private readonly ctx: Context
-  private readonly agents = new Map<string, TurnAgent>()
-  private readonly entering = new Map<string, Promise<Agent>>()
-  private readonly leaving = new Map<string, Promise<void>>()
+  readonly #ctx: Context
+  readonly #agents = new Map<string, TurnAgent>()
+  readonly #entering = new Map<string, Promise<Agent>>()
+  readonly #leaving = new Map<string, Promise<void>>()
 
   constructor(ctx: Context) {
-    this.ctx = ctx
-    ctx.on('session/disposed', ({ id }) => this.dispose(id))
-    ctx.on('session/in-use', ({ id }) => this.isWorking(id) || undefined)
+    this.#ctx = ctx
+    ctx.on('session/disposed', ({ id }) => this.#dispose(id))
+    ctx.on('session/in-use', ({ id }) => this.#isWorking(id) || undefined)
   }
 
   get(id: string): Agent | undefined {
-    return this.agents.get(id)
+    return this.#agents.get(id)
   }
 
   list(): Agent[] {
-    return [...this.agents.values()]
+    return [...this.#agents.values()]
   }
 
   async create({ sessionId: id = randomUUID(), meta, agentOptions, setup, past }: NewAgent): Promise<{ agent: Agent }> {
-    const ctx = this.contextOf(id)
+    const ctx = this.#contextOf(id)
     // What goes on from another conversation is the same kind of agent.
-    const usual = past || meta.parentSession ? undefined : this.ctx.agentPresets.resolve()?.id
+    const usual = past || meta.parentSession ? undefined : this.#ctx.agentPresets.resolve()?.id
     const header = { id, ...meta, agentPreset: meta.agentPreset ?? usual, agentOptions }
     try {
       await setup?.(ctx)
-      if (header.agentPreset) await this.ctx.agentPresets.mount(ctx, header.agentPreset)
-      return { agent: this.enter(ctx, await this.ctx.sessions.create(header, past)) }
+      if (header.agentPreset) await this.#ctx.agentPresets.mount(ctx, header.agentPreset)
+      return { agent: this.#enter(ctx, await this.#ctx.sessions.create(header, past)) }
     } catch (error) {
       await ctx.fiber.dispose()
       throw error
@@ -121,11 +121,11 @@ export class AgentRegistry implements Agents {
   }
 
   async open(id: string): Promise<Agent> {
-    const session = await this.ctx.sessions.open(id)
-    const known = this.agents.get(id) ?? this.entering.get(id)
+    const session = await this.#ctx.sessions.open(id)
+    const known = this.#agents.get(id) ?? this.#entering.get(id)
     if (known) return known
-    const entering = this.restore(session).finally(() => this.entering.delete(id))
-    this.entering.set(id, entering)
+    const entering = this.#restore(session).finally(() => this.#entering.delete(id))
+    this.#entering.set(id, entering)
     return entering
   }
 
@@ -134,52 +134,52 @@ export class AgentRegistry implements Agents {
   }
 
   async disposeAll(): Promise<void> {
-    await Promise.all([...this.agents.keys()].map((id) => this.dispose(id)))
+    await Promise.all([...this.#agents.keys()].map((id) => this.#dispose(id)))
   }
 
   /** A parent hears of the end of its subagents. */
-  private isWorking(id: string): boolean {
+  #isWorking(id: string): boolean {
     const family = this.list().filter((agent) => agent.id === id || agent.session.header.parentSession === id)
     return family.some(({ status }) => status === 'running')
   }
 
-  private async restore(session: Session): Promise<Agent> {
-    const ctx = this.contextOf(session.id)
+  async #restore(session: Session): Promise<Agent> {
+    const ctx = this.#contextOf(session.id)
     const { agentPreset } = session.header
     try {
-      if (agentPreset) await this.ctx.agentPresets.mount(ctx, agentPreset)
+      if (agentPreset) await this.#ctx.agentPresets.mount(ctx, agentPreset)
     } catch (error) {
       // The preset may be gone for good, and the conversation must not go with it.
-      this.ctx.logger.warn(`session ${session.id} goes on without its preset:`, error)
+      this.#ctx.logger.warn(`session ${session.id} goes on without its preset:`, error)
     }
-    return this.enter(ctx, session)
+    return this.#enter(ctx, session)
   }
 
   /** Events, tools and prompt sections that are registered here count for this agent only. */
-  private contextOf(id: string): Context {
-    const { tools, systemPrompt } = this.ctx
-    return this.ctx.isolate(`agent ${id}`).extend({ tools: tools.extend(), systemPrompt: systemPrompt.extend() })
+  #contextOf(id: string): Context {
+    const { tools, systemPrompt } = this.#ctx
+    return this.#ctx.isolate(`agent ${id}`).extend({ tools: tools.extend(), systemPrompt: systemPrompt.extend() })
   }
 
-  private enter(ctx: Context, session: Session): Agent {
-    const agent = new TurnAgent(this.ctx, ctx, session)
-    this.agents.set(session.id, agent)
-    this.ctx.emit('agent/created', { agent })
+  #enter(ctx: Context, session: Session): Agent {
+    const agent = new TurnAgent(this.#ctx, ctx, session)
+    this.#agents.set(session.id, agent)
+    this.#ctx.emit('agent/created', { agent })
     // What waited when the host stopped has its turn now, unless a listener took it out.
     agent.wake()
     return agent
   }
 
-  private async dispose(id: string): Promise<void> {
-    const agent = this.agents.get(id)
+  async #dispose(id: string): Promise<void> {
+    const agent = this.#agents.get(id)
     if (agent) {
-      this.agents.delete(id)
-      const gone = agent.dispose().then(() => this.ctx.emit('agent/disposed', { agent }))
-      this.leaving.set(
+      this.#agents.delete(id)
+      const gone = agent.dispose().then(() => this.#ctx.emit('agent/disposed', { agent }))
+      this.#leaving.set(
         id,
-        gone.finally(() => this.leaving.delete(id)),
+        gone.finally(() => this.#leaving.delete(id)),
       )
     }
-    await this.leaving.get(id)
+    await this.#leaving.get(id)
   }
 }

@@ -4,84 +4,84 @@ import type { Session, SessionEvent, UserMessage } from '@kestrove-ai/kvr-sessio
 export class Inbox {
   /** What waits goes on waiting until another message comes. */
   held: boolean
-  private readonly session: Session
-  private readonly changed: () => void
-  private turns: UserMessage[]
-  private steps: UserMessage[] = []
+  readonly #session: Session
+  readonly #changed: () => void
+  #turns: UserMessage[]
+  #steps: UserMessage[] = []
 
   constructor(session: Session, changed: () => void) {
-    this.session = session
-    this.turns = waitingMessages(session.events)
+    this.#session = session
+    this.#turns = waitingMessages(session.events)
     this.held = waitsAfterStop(session.events)
-    this.changed = changed
+    this.#changed = changed
   }
 
   /** One turn each, oldest first. */
   get nextTurn(): readonly UserMessage[] {
-    return this.turns
+    return this.#turns
   }
 
   /** These join the turn under way at its next step. */
   get nextStep(): readonly UserMessage[] {
-    return this.steps
+    return this.#steps
   }
 
   /** A message that waits already goes to the end. */
   insert(message: UserMessage, place: 'turn' | 'step' = 'turn'): void {
-    this.take(message.id)
-    this.session.append({ type: 'inbox/inserted', data: { message } })
-    if (place === 'turn') this.turns.push(message)
-    else this.steps.push(message)
-    this.changed()
+    this.#take(message.id)
+    this.#session.append({ type: 'inbox/inserted', data: { message } })
+    if (place === 'turn') this.#turns.push(message)
+    else this.#steps.push(message)
+    this.#changed()
   }
 
   has(messageId: string): boolean {
-    return [...this.turns, ...this.steps].some(({ id }) => id === messageId)
+    return [...this.#turns, ...this.#steps].some(({ id }) => id === messageId)
   }
 
   /** For a turn, which either writes the message down or gives it up. */
   takeTurn(): UserMessage | undefined {
-    const message = this.held ? undefined : this.turns.shift()
-    if (message) this.changed()
+    const message = this.held ? undefined : this.#turns.shift()
+    if (message) this.#changed()
     return message
   }
 
   /** The same for its next step. */
   takeStep(): UserMessage[] {
-    const messages = this.steps
-    this.steps = []
-    if (messages.length) this.changed()
+    const messages = this.#steps
+    this.#steps = []
+    if (messages.length) this.#changed()
     return messages
   }
 
   /** What came too late for a turn has turns of its own, before everything else. */
   endTurn(): void {
-    this.turns = [...this.steps, ...this.turns]
-    this.steps = []
+    this.#turns = [...this.#steps, ...this.#turns]
+    this.#steps = []
   }
 
   /** A message that was taken will not be part of its turn. It may wait for another one by now. */
   giveUp({ id }: UserMessage): void {
-    if (!this.has(id)) this.forget(id)
+    if (!this.has(id)) this.#forget(id)
   }
 
   remove(messageId: string): boolean {
-    if (!this.take(messageId)) return false
-    this.forget(messageId)
-    this.changed()
+    if (!this.#take(messageId)) return false
+    this.#forget(messageId)
+    this.#changed()
     return true
   }
 
-  private take(messageId: string): boolean {
-    for (const messages of [this.turns, this.steps]) {
+  #take(messageId: string): boolean {
+    for (const messages of [this.#turns, this.#steps]) {
       const index = messages.findIndex(({ id }) => id === messageId)
       if (index >= 0) return messages.splice(index, 1).length > 0
     }
     return false
   }
 
-  private forget(messageId: string): void {
-    this.session.append({ type: 'inbox/removed', data: { messageId } })
+  #forget(messageId: string): void {
+    this.#session.append({ type: 'inbox/removed', data: { messageId } })
   }
 }
 

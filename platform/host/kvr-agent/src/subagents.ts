@@ -5,15 +5,22 @@ import type { Agent, Agents } from './agents.ts'
 
 type DeliveryContext = Record<string, object>
 
+interface Delegation {
+  parent: Agent
+  child: Agent
+  title: string
+  deliveryContext: DeliveryContext
+}
+
 /** The service `subagents`: child sessions that work for an agent beside its own turns. */
 export class Subagents {
-  private readonly ctx: Context
-  private readonly agents: Agents
-  private readonly contexts = new Map<string, (agent: Agent) => object | undefined>()
+  readonly #ctx: Context
+  readonly #agents: Agents
+  readonly #contexts = new Map<string, (agent: Agent) => object | undefined>()
 
   constructor(ctx: Context, agents: Agents) {
-    this.ctx = ctx
-    this.agents = agents
+    this.#ctx = ctx
+    this.#agents = agents
   }
 
   /** Starts a child; when it is done it sends its parent a message of the kind "subagent-settled". */
@@ -22,25 +29,25 @@ export class Subagents {
     { title, prompt }: { title: string; prompt: string },
     signal?: AbortSignal,
   ): Promise<Agent> {
-    const deliveryContext = this.contextFor(parent)
+    const deliveryContext = this.#contextFor(parent)
     const { cwd, agentPreset } = parent.session.header
     const meta = { cwd, agentPreset, parentSession: parent.id, origin: 'subagent' } as const
-    const { agent: child } = await this.agents.create({ meta, agentOptions: parent.model.current() })
+    const { agent: child } = await this.#agents.create({ meta, agentOptions: parent.model.current() })
     if (signal?.aborted) {
       // Whoever stopped the parent could not know of this one.
-      const { sessions, sessionPersistence } = this.ctx
+      const { sessions, sessionPersistence } = this.#ctx
       await sessions.without(child.id, () => sessionPersistence.deleteSession(child.id))
       throw signal.reason
     }
     child.session.append({ type: 'session/title', data: { title, source: { kind: 'automatic' } } })
-    this.ctx.emit('subagent/start', { id: child.id, parentSessionId: parent.id })
+    this.#ctx.emit('subagent/start', { id: child.id, parentSessionId: parent.id })
     child.followup(
       createUserMessage({
         content: [{ type: 'text', text: prompt }],
         source: { kind: 'parent-agent', deliveryContext },
       }),
     )
-    void this.report(parent, child, title, deliveryContext)
+    void this.#report({ parent, child, title, deliveryContext })
     return child
   }
 
@@ -49,31 +56,31 @@ export class Subagents {
    * `deliveryContext`; asked for when a child is started.
    */
   deliverWith(key: string, contextOf: (agent: Agent) => object | undefined): () => void {
-    this.contexts.set(key, contextOf)
+    this.#contexts.set(key, contextOf)
     return () => {
-      if (this.contexts.get(key) === contextOf) this.contexts.delete(key)
+      if (this.#contexts.get(key) === contextOf) this.#contexts.delete(key)
     }
   }
 
   /** Stops the child's turn on behalf of an agent above it, and what waits for the child does not start another. */
   interrupt(id: string, { agent }: { kind: 'ancestor'; agent: Agent }): void {
-    this.agents.get(id)?.cancel({ kind: 'parent', agent }, { keepInbox: true })
+    this.#agents.get(id)?.cancel({ kind: 'parent', agent }, { keepInbox: true })
   }
 
-  private contextFor(agent: Agent): DeliveryContext {
-    const entries = [...this.contexts].map(([key, contextOf]) => [key, contextOf(agent)] as const)
+  #contextFor(agent: Agent): DeliveryContext {
+    const entries = [...this.#contexts].map(([key, contextOf]) => [key, contextOf(agent)] as const)
     return Object.fromEntries(entries.filter((entry) => entry[1] !== undefined)) as DeliveryContext
   }
 
-  private async report(parent: Agent, child: Agent, title: string, deliveryContext: DeliveryContext): Promise<void> {
+  async #report({ parent, child, title, deliveryContext }: Delegation): Promise<void> {
     const text = await child.whenStopped().then(
       () =>
         `The subagent "${title}" ${wasStopped(child) ? 'was stopped' : 'has ended'}. Its last words:\n\n${lastWords(child)}`,
       (error) => `The subagent "${title}" has failed: ${error.message}`,
     )
-    this.ctx.emit('subagent/end', { id: child.id, parentSessionId: parent.id })
+    this.#ctx.emit('subagent/end', { id: child.id, parentSessionId: parent.id })
     // The parent may have been closed meanwhile.
-    if (this.agents.get(parent.id) !== parent) return
+    if (this.#agents.get(parent.id) !== parent) return
     const source = { kind: 'subagent-settled', senderSessionId: child.id, deliveryContext }
     parent.followup(createUserMessage({ content: [{ type: 'text', text }], source }))
   }

@@ -8,11 +8,11 @@ export interface PromptSection {
 
 /** The service `systemPrompt`: what every agent is told before the conversation. */
 export class SystemPrompt {
-  private readonly parent: SystemPrompt | undefined
-  private readonly sections = new Map<string, PromptSection>()
+  readonly #parent: SystemPrompt | undefined
+  readonly #sections = new Map<string, PromptSection>()
 
   constructor(parent?: SystemPrompt) {
-    this.parent = parent
+    this.#parent = parent
   }
 
   /** The same sections, and more for one agent only. */
@@ -25,22 +25,22 @@ export class SystemPrompt {
    * runs for every request, and an empty text adds nothing.
    */
   section(section: PromptSection): () => void {
-    this.sections.set(section.name, section)
+    this.#sections.set(section.name, section)
     return () => {
-      if (this.sections.get(section.name) === section) this.sections.delete(section.name)
+      if (this.#sections.get(section.name) === section) this.#sections.delete(section.name)
     }
   }
 
   assemble(agent: Agent): string {
-    return [...this.all().values()]
+    return [...this.#all().values()]
       .sort((one, other) => one.order - other.order)
       .map(({ text }) => (typeof text === 'string' ? text : text(agent)).trim())
       .filter(Boolean)
       .join('\n\n')
   }
 
-  private all(): Map<string, PromptSection> {
-    return new Map([...(this.parent?.all() ?? []), ...this.sections])
+  #all(): Map<string, PromptSection> {
+    return new Map([...(this.#parent ? this.#parent.#all() : []), ...this.#sections])
   }
 }
 

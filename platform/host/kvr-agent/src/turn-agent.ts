@@ -31,25 +31,25 @@ export class TurnAgent implements Agent {
   status: AgentStatus = 'idle'
   partial: AssistantMessage | undefined
   delay: string | undefined
-  private readonly host: Context
-  private readonly sessions: Sessions
-  private stop = new AbortController()
-  private work: Promise<void> | undefined
-  private disposed = false
+  readonly #host: Context
+  readonly #sessions: Sessions
+  #stop = new AbortController()
+  #work: Promise<void> | undefined
+  #disposed = false
   /** The next one, or the agent's end. */
-  private inboxChange = Promise.withResolvers<void>()
+  #inboxChange = Promise.withResolvers<void>()
   /** The next turn takes up the last one and has no message of its own. */
-  private resumes = false
+  #resumes = false
 
   constructor(host: Context, ctx: Context, session: Session) {
-    this.host = host
-    this.sessions = host.sessions
+    this.#host = host
+    this.#sessions = host.sessions
     this.ctx = ctx
     this.session = session
     this.inbox = new Inbox(session, () => {
       this.ctx.emit('agent/inbox/changed', { agent: this })
-      this.inboxChange.resolve()
-      this.inboxChange = Promise.withResolvers()
+      this.#inboxChange.resolve()
+      this.#inboxChange = Promise.withResolvers()
     })
     this.model = new AgentModel(ctx, session)
   }
@@ -59,59 +59,59 @@ export class TurnAgent implements Agent {
   }
 
   followup(message: UserMessage): void {
-    this.queue(message, 'turn')
+    this.#queue(message, 'turn')
   }
 
   join(message: UserMessage): void {
-    this.queue(message, this.status === 'running' ? 'step' : 'turn')
+    this.#queue(message, this.status === 'running' ? 'step' : 'turn')
   }
 
   /** Goes to work when something waits. A listener may have taken out what had come. */
   wake(): void {
     const { nextTurn, held } = this.inbox
-    if (this.disposed || this.status === 'running' || held || !(nextTurn.length || this.resumes)) return
-    this.stop = new AbortController()
-    this.work = this.takeTurns()
+    if (this.#disposed || this.status === 'running' || held || !(nextTurn.length || this.#resumes)) return
+    this.#stop = new AbortController()
+    this.#work = this.#takeTurns()
     // Who cares for a failure asks with `whenIdle`.
-    this.work.catch(() => undefined)
-    this.setStatus('running')
+    this.#work.catch(() => undefined)
+    this.#setStatus('running')
   }
 
   cancel(reason: StopReason, { keepInbox = false } = {}): void {
     if (keepInbox) this.inbox.held = true
-    this.stop.abort(reason)
+    this.#stop.abort(reason)
   }
 
   resume(): void {
     if (this.status === 'running') return
     this.inbox.held = false
     const last = this.session.events.findLast((event) => event.type === 'turn/end')?.data.reason.kind
-    this.resumes = !this.inbox.nextTurn.length && last !== undefined && last !== 'completed'
+    this.#resumes = !this.inbox.nextTurn.length && last !== undefined && last !== 'completed'
     this.wake()
   }
 
   async whenIdle(): Promise<void> {
     await this.whenStopped()
-    while (!this.disposed && this.inbox.nextTurn.length + this.inbox.nextStep.length) {
-      await this.inboxChange.promise
+    while (!this.#disposed && this.inbox.nextTurn.length + this.inbox.nextStep.length) {
+      await this.#inboxChange.promise
       await this.whenStopped()
     }
   }
 
   async whenStopped(): Promise<void> {
-    while (this.work) await this.work
+    while (this.#work) await this.#work
   }
 
   async dispose(): Promise<void> {
-    this.disposed = true
+    this.#disposed = true
     this.cancel({ kind: 'shutdown' })
     await this.whenStopped().catch(() => undefined)
-    this.inboxChange.resolve()
+    this.#inboxChange.resolve()
     await this.ctx.fiber.dispose()
   }
 
-  private queue(message: UserMessage, place: 'turn' | 'step'): void {
-    if (this.disposed) throw new Error('This conversation has been closed.')
+  #queue(message: UserMessage, place: 'turn' | 'step'): void {
+    if (this.#disposed) throw new Error('This conversation has been closed.')
     this.inbox.insert(message, place)
     this.ctx.emit('agent/inbox/inserted', { agent: this, message })
     // What a listener has taken out again brings nothing else to its turn.
@@ -119,30 +119,30 @@ export class TurnAgent implements Agent {
     this.wake()
   }
 
-  private async takeTurns(): Promise<void> {
+  async #takeTurns(): Promise<void> {
     let failure: unknown
     // Whoever queued the message goes on first.
     await null
-    while (!this.disposed) {
+    while (!this.#disposed) {
       const message = this.inbox.takeTurn()
-      if (!message && !this.resumes) break
-      this.resumes = false
-      failure = await this.runTurn(message, this.stop.signal)
-      this.stop = new AbortController()
+      if (!message && !this.#resumes) break
+      this.#resumes = false
+      failure = await this.#runTurn(message, this.#stop.signal)
+      this.#stop = new AbortController()
     }
-    this.work = undefined
-    this.setStatus('idle')
+    this.#work = undefined
+    this.#setStatus('idle')
     if (failure) throw failure
   }
 
   /** Answers the failure of the turn, if it failed. */
-  private async runTurn(message: UserMessage | undefined, signal: AbortSignal): Promise<unknown> {
+  async #runTurn(message: UserMessage | undefined, signal: AbortSignal): Promise<unknown> {
     const turn = randomUUID()
     let reason: TurnEndReason
     let failure: unknown
     this.session.append({ type: 'turn/start', data: { turn } })
     try {
-      reason = await this.takeSteps(turn, message, signal)
+      reason = await this.#takeSteps(turn, message, signal)
     } catch (error) {
       reason = { kind: 'aborted' }
       if (!signal.aborted) {
@@ -151,27 +151,27 @@ export class TurnAgent implements Agent {
         reason = { kind: 'error', error: { message: wordsOf(error) } }
         // What the conversation says in words for its user needs no stack here.
         const logged = error instanceof AnswerError ? error.message : error
-        this.host.logger.warn(`a turn of session ${this.id} failed:`, logged)
-        this.host.emit('agent/error', { agent: this, error })
+        this.#host.logger.warn(`a turn of session ${this.id} failed:`, logged)
+        this.#host.emit('agent/error', { agent: this, error })
       }
     }
     this.inbox.endTurn()
     if (reason.kind === 'aborted' && this.inbox.held) reason = { kind: 'aborted', keepInbox: true }
     this.session.append({ type: 'turn/end', data: { turn, reason } })
-    await this.sessions.flush(this.session)
+    await this.#sessions.flush(this.session)
     return failure
   }
 
-  private async takeSteps(turn: string, message: UserMessage | undefined, signal: AbortSignal): Promise<TurnEndReason> {
+  async #takeSteps(turn: string, message: UserMessage | undefined, signal: AbortSignal): Promise<TurnEndReason> {
     for (let messages = message ? [message] : [], first = true; ; messages = this.inbox.takeStep(), first = false) {
-      const goesOn = await this.prepareStep(turn, messages, signal)
+      const goesOn = await this.#prepareStep(turn, messages, signal)
       if (!goesOn || (first && message && !messages.length)) return { kind: 'aborted' }
       signal.throwIfAborted()
-      await this.host.workingDirectory.ensure(this, signal).catch((error) => {
+      await this.#host.workingDirectory.ensure(this, signal).catch((error) => {
         signal.throwIfAborted()
         throw new AnswerError(error.message)
       })
-      const answer = await this.askModel(turn, signal)
+      const answer = await this.#askModel(turn, signal)
       if (answer.finish === 'max-tokens') return { kind: 'max-tokens' }
       const content = answer.content()
       // Silence can follow a tool or another agent's message, but nobody takes it for an answer, nor mere thoughts.
@@ -180,12 +180,12 @@ export class TurnAgent implements Agent {
         throw new AnswerError('The model gave an empty answer.')
       }
       const calls = content.filter((part) => part.type === 'tool-call')
-      if (!calls.length || (await this.runTools(turn, calls, signal))) return { kind: 'completed' }
+      if (!calls.length || (await this.#runTools(turn, calls, signal))) return { kind: 'completed' }
     }
   }
 
   /** Asks the handlers what becomes of the messages, and takes those that stay. Answers whether the turn goes on. */
-  private async prepareStep(turn: string, messages: UserMessage[], signal: AbortSignal): Promise<boolean> {
+  async #prepareStep(turn: string, messages: UserMessage[], signal: AbortSignal): Promise<boolean> {
     const given = [...messages]
     const proceed = async (): Promise<StepAnswer> => ({ kind: 'continue' })
     try {
@@ -202,7 +202,7 @@ export class TurnAgent implements Agent {
     }
   }
 
-  private async askModel(turn: string, signal: AbortSignal): Promise<Answer> {
+  async #askModel(turn: string, signal: AbortSignal): Promise<Answer> {
     const { systemPrompt, tools } = this.ctx
     const answering = await this.model.require()
     const { provider, model, reasoningEffort } = answering
@@ -215,20 +215,20 @@ export class TurnAgent implements Agent {
       signal,
       purpose: 'agent',
       sessionId: this.id,
-      delayed: (reason) => this.setDelay(reason),
+      delayed: (reason) => this.#setDelay(reason),
       shortened: () => {
         if (this.session.events.some(({ type }) => type === 'turn/shortened')) return
         this.session.append({ type: 'turn/shortened', data: { turn } })
       },
     }
     for (let breaks = 0; ; breaks += 1) {
-      const answer = await this.hear(request, answering, turn, breaks < MOST_BREAKS)
+      const answer = await this.#hear(request, answering, turn, breaks < MOST_BREAKS)
       if (answer) return answer
     }
   }
 
   /** Answers nothing when the model has to be asked once more, where that is possible. */
-  private async hear(
+  async #hear(
     request: LlmRequest,
     answering: AnsweringModel,
     turn: string,
@@ -240,23 +240,23 @@ export class TurnAgent implements Agent {
     this.partial = message
     try {
       for await (const chunk of this.ctx.llm.stream(request)) {
-        this.setDelay(undefined)
+        this.#setDelay(undefined)
         const part = answer.take(chunk)
         if (part === undefined) continue
         this.session.keepAnswer({ turn, message })
-        this.host.emit('agent/partial', { agent: this, message, parts: [part] })
+        this.#host.emit('agent/partial', { agent: this, message, parts: [part] })
       }
     } catch (error) {
       failure = error
     }
     this.partial = undefined
     if (canAskAgain && failure instanceof AnswerError && failure.again) {
-      this.setDelay(failure.message)
+      this.#setDelay(failure.message)
       return undefined
     }
-    this.setDelay(undefined)
+    this.#setDelay(undefined)
     // What was said before a stop or a failure stays part of the conversation.
-    const content = answer.content().map((part) => this.withCard(part))
+    const content = answer.content().map((part) => this.#withCard(part))
     if (content.length) {
       this.session.append({ type: 'assistant/message', data: { turn, message: { ...message, content } } })
     }
@@ -264,14 +264,14 @@ export class TurnAgent implements Agent {
     return answer
   }
 
-  private withCard(part: AssistantPart): AssistantPart {
+  #withCard(part: AssistantPart): AssistantPart {
     if (part.type !== 'tool-call') return part
     const card = this.ctx.tools.present({ ...part, agent: this })
     return card ? { ...part, card } : part
   }
 
   /** Answers whether one of the tools has concluded the turn. */
-  private async runTools(turn: string, calls: readonly ToolCallPart[], signal: AbortSignal): Promise<boolean> {
+  async #runTools(turn: string, calls: readonly ToolCallPart[], signal: AbortSignal): Promise<boolean> {
     const done: CompletedCall[] = []
     try {
       for (const { id: callId, name, input } of calls) {
@@ -292,15 +292,15 @@ export class TurnAgent implements Agent {
     return done.some(({ concludesTurn }) => concludesTurn)
   }
 
-  private setDelay(reason: string | undefined): void {
+  #setDelay(reason: string | undefined): void {
     if (reason === this.delay) return
     this.delay = reason
-    this.host.emit('agent/delayed', { agent: this })
+    this.#host.emit('agent/delayed', { agent: this })
   }
 
-  private setStatus(status: AgentStatus): void {
+  #setStatus(status: AgentStatus): void {
     this.status = status
-    this.host.emit('agent/status', { agent: this, status })
+    this.#host.emit('agent/status', { agent: this, status })
   }
 }
 

@@ -33,7 +33,7 @@ export function createConfigForms(ctx: PageContext): { configForms: ConfigForms;
     return row ? { status: 'ready', writable: true, value: row.value } : { status: 'unavailable', writable: false }
   }
 
-  const dispose = hearRemote<SettingsRow[]>(ctx, 'settings', 'describe', [], (next) => {
+  const dispose = hearRemote<SettingsRow[]>(ctx, { name: 'settings', stream: 'describe' }, (next) => {
     rows = next
     for (const [ns, form] of forms) form.set(keepEqualParts(form.getSnapshot(), stateOf(ns)))
   })

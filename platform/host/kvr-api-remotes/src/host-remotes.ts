@@ -15,9 +15,7 @@ export function hostRemote<K extends 'sessions' | 'workspaces' | 'settings'>(ctx
 /** Hears a stream of a remote from the moment that the host has it, so nothing on the page waits for the connection. */
 export function hearRemote<T>(
   ctx: PageContext,
-  name: string,
-  stream: string,
-  args: unknown[],
+  { name, stream, args = [] }: { name: string; stream: string; args?: unknown[] },
   listener: (data: T) => void,
 ): () => void {
   const stop = ctx.inject([`remote.${name}`], (scope) => {

@@ -51,10 +51,14 @@ export function openSession(ctx: PageContext, sessionId: string): OpenSession {
 
   function watch(): void {
     if (unwatch || closed) return
-    unwatch = hearRemote<ConversationUpdate>(ctx, 'sessions', 'conversation', [sessionId], (update) => {
-      const { removed } = state.getSnapshot()
-      state.set({ ...follow(state.getSnapshot(), update), removed })
-    })
+    unwatch = hearRemote<ConversationUpdate>(
+      ctx,
+      { name: 'sessions', stream: 'conversation', args: [sessionId] },
+      (update) => {
+        const { removed } = state.getSnapshot()
+        state.set({ ...follow(state.getSnapshot(), update), removed })
+      },
+    )
   }
 
   return {

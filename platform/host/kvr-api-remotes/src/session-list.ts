@@ -22,13 +22,13 @@ const NOBODY = {}
 
 /** The list as this page keeps it. A change costs what changed: all other rows stay the same objects. */
 export class SessionListStore implements ExternalStore<SessionList> {
-  private list: SessionList = { phase: 'pending', ids: [], byId: {}, projectionsBySession: {} }
-  private readonly told = createSnapshotStore(this.list)
-  private readonly retained = new Map<string, SessionRow['retainedBy']>()
-  private readonly children = new Map<string, Set<string>>()
+  #list: SessionList = { phase: 'pending', ids: [], byId: {}, projectionsBySession: {} }
+  readonly #told = createSnapshotStore(this.#list)
+  readonly #retained = new Map<string, SessionRow['retainedBy']>()
+  readonly #children = new Map<string, Set<string>>()
 
-  readonly getSnapshot = () => this.list
-  readonly subscribe = (listener: () => void) => this.told.subscribe(listener)
+  readonly getSnapshot = () => this.#list
+  readonly subscribe = (listener: () => void) => this.#told.subscribe(listener)
 
   /** Answers the sessions that are gone. */
   take(update: SessionListUpdate): string[] {
@@ -36,23 +36,23 @@ export class SessionListStore implements ExternalStore<SessionList> {
     const sent = new Set(update.rows.map(({ id }) => id))
     const missing = update.type === 'all' ? Object.keys(byId).filter((id) => !sent.has(id)) : update.removed
     const gone = missing.filter((id) => byId[id])
-    this.change(update.rows, gone, 'ready')
+    this.#change(update.rows, gone, 'ready')
     return gone
   }
 
   project(id: string, projectionValues: SessionSummary['projectionValues']): void {
     const row = this.getSnapshot().byId[id]
-    if (row) this.change([{ ...row, projectionValues }])
+    if (row) this.#change([{ ...row, projectionValues }])
   }
 
   retain(id: string, retainedBy: SessionRow['retainedBy'] | undefined): void {
-    if (retainedBy) this.retained.set(id, retainedBy)
-    else this.retained.delete(id)
+    if (retainedBy) this.#retained.set(id, retainedBy)
+    else this.#retained.delete(id)
     const row = this.getSnapshot().byId[id]
-    if (row) this.change([row])
+    if (row) this.#change([row])
   }
 
-  private change(rows: readonly SessionSummary[], gone: readonly string[] = [], phase?: 'ready'): void {
+  #change(rows: readonly SessionSummary[], gone: readonly string[] = [], phase?: 'ready'): void {
     const before = this.getSnapshot()
     const byId = copyOf(before.byId, before.ids)
     const touched = new Set<string>()
@@ -61,11 +61,11 @@ export class SessionListStore implements ExternalStore<SessionList> {
     for (const id of gone) {
       const { parentSession = '' } = byId[id]!
       delete byId[id]
-      if (this.children.get(parentSession)?.delete(id)) touched.add(parentSession)
+      if (this.#children.get(parentSession)?.delete(id)) touched.add(parentSession)
     }
     for (const row of rows) {
       const known = byId[row.id]
-      const next = keepEqualParts(known, { ...row, retainedBy: this.retained.get(row.id) ?? NOBODY })!
+      const next = keepEqualParts(known, { ...row, retainedBy: this.#retained.get(row.id) ?? NOBODY })!
       if (next === known) continue
       byId[row.id] = next
       touched.add(row.id)
@@ -73,29 +73,29 @@ export class SessionListStore implements ExternalStore<SessionList> {
       if (known) continue
       added.push(row.id)
       if (!next.parentSession) continue
-      this.children.set(next.parentSession, (this.children.get(next.parentSession) ?? new Set()).add(row.id))
+      this.#children.set(next.parentSession, (this.#children.get(next.parentSession) ?? new Set()).add(row.id))
       touched.add(next.parentSession)
     }
     if (!touched.size && !gone.length && (phase ?? before.phase) === before.phase) return
-    this.list = {
+    this.#list = {
       phase: phase ?? before.phase,
       byId,
       ids: isOrdered ? before.ids : newestFirst([...added, ...before.ids], byId),
-      projectionsBySession: this.projections(before.projectionsBySession, byId, [...touched, ...gone]),
+      projectionsBySession: this.#projections(before.projectionsBySession, byId, [...touched, ...gone]),
     }
     // Whoever opens a session lets go of another one: those who look through thousands of rows then do so once.
-    queueMicrotask(() => this.told.set(this.list))
+    queueMicrotask(() => this.#told.set(this.#list))
   }
 
-  private projections(before: SessionList['projectionsBySession'], byId: SessionList['byId'], ids: readonly string[]) {
+  #projections(before: SessionList['projectionsBySession'], byId: SessionList['byId'], ids: readonly string[]) {
     const changed = ids.flatMap((id) => {
-      const children = this.children.get(id)
+      const children = this.#children.get(id)
       const catalog = children?.size ? { subagentCatalog: Array.from(children, (child) => ({ id: child })) } : {}
       const next = byId[id] && keepEqualParts(before[id], { values: { ...byId[id].projectionValues, ...catalog } })
       return next === before[id] ? [] : [[id, next] as const]
     })
     if (!changed.length) return before
-    const after = copyOf(before, this.list.ids)
+    const after = copyOf(before, this.#list.ids)
     for (const [id, next] of changed) {
       if (next) after[id] = next
       else delete after[id]

@@ -82,7 +82,7 @@ export function createSessions(ctx: PageContext): { sessions: Sessions; dispose:
     list.retain(sessionId, isHeld ? counts : undefined)
   }
 
-  const unwatch = hearRemote<SessionListUpdate>(ctx, 'sessions', 'list', [], (update) => {
+  const unwatch = hearRemote<SessionListUpdate>(ctx, { name: 'sessions', stream: 'list' }, (update) => {
     for (const id of list.take(update)) open.get(id)?.markRemoved()
   })
 

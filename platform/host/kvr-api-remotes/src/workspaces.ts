@@ -45,7 +45,7 @@ export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; di
     pinnedSessionIds: [],
     archivedSessionIds: [],
   })
-  const dispose = hearRemote<WorkspaceList>(ctx, 'workspaces', 'list', [], (next) =>
+  const dispose = hearRemote<WorkspaceList>(ctx, { name: 'workspaces', stream: 'list' }, (next) =>
     list.set(keepEqualParts(list.getSnapshot(), { phase: 'ready', state: 'ready', ...next })),
   )
 

@@ -7,11 +7,11 @@ import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog } from '@kestrove-ai/kvr-session'
 import { AppearanceSection, LanguageSection } from './appearance.tsx'
-import { dictionaries } from './dictionaries.ts'
 import { ModelSection } from './model.tsx'
 import { showRefusedTools } from './refused-tools.tsx'
 import css from './settings.css?inline'
 import { SettingsPanel } from './settings-panel.tsx'
+import { texts } from './texts.ts'
 
 declare module '@kestrove-ai/kvr-client' {
   interface PageServices {
@@ -37,7 +37,7 @@ export function apply(ctx: PageContext): void {
     },
   })
   ctx.effect(() => installStyles('@kestrove-ai/kvr-client-ui-settings', 'settings', css), 'ui-settings: styles')
-  ctx.effect(() => ctx.locale.register('settings', dictionaries), 'ui-settings: texts')
+  ctx.effect(() => ctx.locale.register('settings', texts), 'ui-settings: texts')
   ctx.inject(['remote.models'], (scope) => {
     scope.effect(() => scope.remote.$watch('models', 'catalog', [], models.set), 'ui-settings: models')
   })

@@ -4,10 +4,10 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { dictionaries } from './dictionaries.ts'
 import { EndpointForm } from './endpoint-form.tsx'
+import { texts as textsOf } from './texts.ts'
 
-const texts: Record<string, string> = { ...dictionaries.en, save: 'Save' }
+const texts: Record<string, string> = { ...textsOf.en, save: 'Save' }
 const t: SlotProps['t'] = (key, values) =>
   texts[key]!.replace(/\{(\w+)\}/g, (_, name: string) => String(values?.[name] ?? ''))
 

@@ -15,17 +15,17 @@ export function environmentCredential(variable: string): string {
  * home, which other hosts of the same home read too, and never in the settings document.
  */
 export class Credentials {
-  private readonly ctx: Context
-  private readonly file: string
+  readonly #ctx: Context
+  readonly #file: string
 
   constructor(ctx: Context, file: string) {
-    this.ctx = ctx
-    this.file = file
+    this.#ctx = ctx
+    this.#file = file
   }
 
   /** A kept secret wins over the environment. */
   async resolve(reference: string): Promise<{ value: string } | undefined> {
-    const value = (await this.read()).get(reference) || this.fromEnvironment(reference)
+    const value = (await this.#read()).get(reference) || this.#fromEnvironment(reference)
     return value ? { value } : undefined
   }
 
@@ -34,42 +34,42 @@ export class Credentials {
   }
 
   store(reference: string, value: string): Promise<void> {
-    return this.change(reference, (secrets) => secrets.set(reference, value))
+    return this.#change(reference, (secrets) => secrets.set(reference, value))
   }
 
   remove(reference: string): Promise<void> {
-    return this.change(reference, (secrets) => secrets.delete(reference))
+    return this.#change(reference, (secrets) => secrets.delete(reference))
   }
 
-  private async change(reference: string, apply: (secrets: Map<string, string>) => void): Promise<void> {
-    await withFileLock(this.file, async () => {
-      const secrets = await this.read()
+  async #change(reference: string, apply: (secrets: Map<string, string>) => void): Promise<void> {
+    await withFileLock(this.#file, async () => {
+      const secrets = await this.#read()
       apply(secrets)
       const text = `${JSON.stringify(Object.fromEntries(secrets), null, 2)}\n`
-      await writeFileAtomic(this.file, text, { mode: 0o600, dirMode: 0o700 })
+      await writeFileAtomic(this.#file, text, { mode: 0o600, dirMode: 0o700 })
     })
-    this.ctx.emit('credentials/record-updated', reference)
-    this.ctx.emit('credentials/reference-updated', reference)
+    this.#ctx.emit('credentials/record-updated', reference)
+    this.#ctx.emit('credentials/reference-updated', reference)
   }
 
-  private async read(): Promise<Map<string, string>> {
+  async #read(): Promise<Map<string, string>> {
     let text: string
     try {
-      text = await readFile(this.file, 'utf8')
+      text = await readFile(this.#file, 'utf8')
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return new Map()
       throw error
     }
     const { secrets, isWhole } = readSecrets(text)
     // Without them the user can still enter new ones.
-    if (!isWhole) setAside(this.file)
+    if (!isWhole) setAside(this.#file)
     return secrets
   }
 
-  private fromEnvironment(reference: string): string | undefined {
+  #fromEnvironment(reference: string): string | undefined {
     if (!reference.startsWith(ENVIRONMENT)) return undefined
     const variable = reference.slice(ENVIRONMENT.length)
-    const launch = this.ctx.get('launchEnvironment')
+    const launch = this.#ctx.get('launchEnvironment')
     return (launch ? launch.get(variable)?.value : process.env[variable])?.trim()
   }
 }

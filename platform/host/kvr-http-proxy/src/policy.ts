@@ -27,8 +27,8 @@ export class ProxyPolicy {
   readonly https: string | undefined
   /** What new children get; a name without a value must not be inherited either. */
   readonly child: ProxyEnvironment
-  private readonly bypass: readonly string[]
-  private readonly bypassSimpleHostnames: boolean
+  readonly #bypass: readonly string[]
+  readonly #bypassSimpleHostnames: boolean
 
   constructor(system: SystemProxyConfig, environment: ProxyEnvironment, report: (message: string) => void) {
     const read = (name: string) => environment[name]?.trim() || environment[name.toUpperCase()]?.trim() || undefined
@@ -38,16 +38,16 @@ export class ProxyPolicy {
     const wanted = isExplicit ? explicit : { http: system.httpProxy, https: system.httpsProxy }
     this.http = endpoint(wanted.http, report)
     this.https = endpoint(wanted.https, report)
-    this.bypassSimpleHostnames = !isExplicit && system.bypassSimpleHostnames
+    this.#bypassSimpleHostnames = !isExplicit && system.bypassSimpleHostnames
     const named = (read('no_proxy') ?? '').split(/[\s,]+/).filter(Boolean)
-    this.bypass = isExplicit ? named : [...named, ...system.bypass]
+    this.#bypass = isExplicit ? named : [...named, ...system.bypass]
     const proxied = wanted.http || wanted.https
     this.child = bothSpellings({
       http_proxy: wanted.http,
       https_proxy: wanted.https,
       all_proxy: all,
       // Not every program leaves out this machine by itself.
-      no_proxy: proxied ? [...new Set([...LOOPBACK, '::1', ...this.bypass])].join(',') : read('no_proxy'),
+      no_proxy: proxied ? [...new Set([...LOOPBACK, '::1', ...this.#bypass])].join(',') : read('no_proxy'),
     })
   }
 
@@ -55,8 +55,8 @@ export class ProxyPolicy {
   proxyFor({ protocol, hostname, port }: URL): string | undefined {
     const secure = protocol === 'https:' || protocol === 'wss:'
     const host = hostname.toLowerCase()
-    if (isLoopback(host) || (this.bypassSimpleHostnames && !/[.:]/.test(host))) return undefined
-    if (this.bypass.some((entry) => matches(entry.toLowerCase(), host, port || (secure ? '443' : '80'))))
+    if (isLoopback(host) || (this.#bypassSimpleHostnames && !/[.:]/.test(host))) return undefined
+    if (this.#bypass.some((entry) => matches(entry.toLowerCase(), host, port || (secure ? '443' : '80'))))
       return undefined
     return secure ? this.https : this.http
   }

@@ -27,7 +27,7 @@ export function jobTools(jobs: Jobs): Tool[] {
       presentCall: () => ({ title: 'Follow background job', kind: 'execute' }),
       execute: async ({ jobId: id, waitMs = 0 }, call) => {
         const owner = ownerOf(call)
-        if (waitMs > 0) await waitForEnd(jobs, id, call, Math.min(waitMs, LONGEST_WAIT_MS))
+        if (waitMs > 0) await jobs.waitForEnd(id, owner, within(Math.min(waitMs, LONGEST_WAIT_MS), call))
         const job = jobs.list(owner).find((other) => other.id === id)
         const { text, next, lossy } = jobs.output(id, owner, job && read.get(job))
         read.set(job!, next)
@@ -43,7 +43,7 @@ export function jobTools(jobs: Jobs): Tool[] {
       presentCall: () => ({ title: 'End background job', kind: 'execute' }),
       execute: async ({ jobId: id }, call) => {
         jobs.kill(id, ownerOf(call))
-        if (await waitForEnd(jobs, id, call, KILL_MS)) return `${id} has ended.`
+        if (await jobs.waitForEnd(id, ownerOf(call), within(KILL_MS, call))) return `${id} has ended.`
         throw new Error(`${id} was asked to end but still runs.`)
       },
     }),
@@ -59,8 +59,8 @@ export function stateOf({ status, exit, reason }: Job): string {
   return exit.exitCode === null ? `Ended by ${exit.signal}.` : `Ended with exit code ${exit.exitCode}.`
 }
 
-function waitForEnd(jobs: Jobs, id: string, call: ToolCall, ms: number): Promise<boolean> {
-  return jobs.waitForEnd(id, ownerOf(call), AbortSignal.any([call.signal, AbortSignal.timeout(ms)]))
+function within(ms: number, { signal }: ToolCall): AbortSignal {
+  return AbortSignal.any([signal, AbortSignal.timeout(ms)])
 }
 
 function ownerOf({ agent }: ToolCall): string {

@@ -54,23 +54,23 @@ export class JobRegistry implements Jobs {
   readonly events = {
     subscribe: ({ owner }: { owner?: string }, listener: Subscription['listener']) => {
       const subscription = { owner, listener }
-      this.subscriptions.add(subscription)
-      return () => void this.subscriptions.delete(subscription)
+      this.#subscriptions.add(subscription)
+      return () => void this.#subscriptions.delete(subscription)
     },
   }
-  private readonly ctx: Context
-  private readonly jobs = new Map<string, RunningJob>()
-  private readonly subscriptions = new Set<Subscription>()
-  private readonly providers = new Map<string, DeliveryContextProvider>()
+  readonly #ctx: Context
+  readonly #jobs = new Map<string, RunningJob>()
+  readonly #subscriptions = new Set<Subscription>()
+  readonly #providers = new Map<string, DeliveryContextProvider>()
 
   constructor(ctx: Context) {
-    this.ctx = ctx
+    this.#ctx = ctx
   }
 
   adopt(newJob: NewJob): Job {
     let deliveryContext: Record<string, object>
     try {
-      deliveryContext = this.deliveryContextOf(newJob.agent)
+      deliveryContext = this.#deliveryContextOf(newJob.agent)
     } catch (error) {
       // Nobody would take care of the process any more.
       newJob.handle.terminate()
@@ -78,77 +78,77 @@ export class JobRegistry implements Jobs {
     }
     // An id never comes again: a conversation may speak of jobs of an earlier start.
     const job = new RunningJob(`job-${randomUUID().slice(0, 8)}`, newJob, deliveryContext)
-    this.jobs.set(job.id, job)
-    this.tell('registered', job)
+    this.#jobs.set(job.id, job)
+    this.#tell('registered', job)
     void job.gone.then(() => {
-      if (this.jobs.get(job.id) !== job) return
-      this.tell('settled', job, job.waiting > 0)
+      if (this.#jobs.get(job.id) !== job) return
+      this.#tell('settled', job, job.waiting > 0)
       const ended = this.list(job.owner).filter(({ status }) => !isActive(status))
-      for (const { id } of ended.slice(0, -MOST_ENDED)) this.remove(id)
+      for (const { id } of ended.slice(0, -MOST_ENDED)) this.#remove(id)
     })
     return job
   }
 
   list(owner?: string): Job[] {
-    return [...this.jobs.values()].filter((job) => owner === undefined || job.owner === owner)
+    return [...this.#jobs.values()].filter((job) => owner === undefined || job.owner === owner)
   }
 
   output(id: string, owner: string, from: JobOffset = [0, 0]): JobOutput {
-    return this.find(id, owner).output(from)
+    return this.#find(id, owner).output(from)
   }
 
   waitForEnd(id: string, owner: string, signal: AbortSignal): Promise<boolean> {
-    return this.find(id, owner).waitForEnd(signal)
+    return this.#find(id, owner).waitForEnd(signal)
   }
 
   kill(id: string, owner: string, reason?: string): void {
-    this.find(id, owner).kill(reason)
+    this.#find(id, owner).kill(reason)
   }
 
   deliverWith(key: string, provide: DeliveryContextProvider): () => void {
-    this.providers.set(key, provide)
+    this.#providers.set(key, provide)
     return () => {
-      if (this.providers.get(key) === provide) this.providers.delete(key)
+      if (this.#providers.get(key) === provide) this.#providers.delete(key)
     }
   }
 
   /** Ends what a deleted session and its subagents have started. */
   removeAllOf(sessionId: string): void {
-    for (const { id, owner, parent } of this.jobs.values()) {
-      if (owner === sessionId || parent === sessionId) this.remove(id)
+    for (const { id, owner, parent } of this.#jobs.values()) {
+      if (owner === sessionId || parent === sessionId) this.#remove(id)
     }
   }
 
   removeAll(): void {
-    for (const id of this.jobs.keys()) this.remove(id)
+    for (const id of this.#jobs.keys()) this.#remove(id)
   }
 
-  private deliveryContextOf(agent: Agent): Record<string, object> {
-    const entries = [...this.providers].map(([key, provide]) => [key, provide(agent)] as const)
+  #deliveryContextOf(agent: Agent): Record<string, object> {
+    const entries = [...this.#providers].map(([key, provide]) => [key, provide(agent)] as const)
     return Object.fromEntries(entries.filter((entry): entry is [string, object] => entry[1] !== undefined))
   }
 
-  private remove(id: string): void {
-    const job = this.jobs.get(id)!
-    this.jobs.delete(id)
+  #remove(id: string): void {
+    const job = this.#jobs.get(id)!
+    this.#jobs.delete(id)
     job.kill()
-    this.tell('removed', job)
+    this.#tell('removed', job)
   }
 
-  private find(id: string, owner: string): RunningJob {
-    const job = this.jobs.get(id)
+  #find(id: string, owner: string): RunningJob {
+    const job = this.#jobs.get(id)
     if (job?.owner === owner) return job
     const others = this.list(owner).map((other) => `${other.id} (${other.title.slice(0, 60)})`)
     throw new Error(`There is no job ${id}. ${others.length ? `There are: ${others.join(', ')}.` : 'Nothing runs.'}`)
   }
 
-  private tell(type: JobEvent['type'], job: Job, awaited = false): void {
-    for (const { owner, listener } of [...this.subscriptions]) {
+  #tell(type: JobEvent['type'], job: Job, awaited = false): void {
+    for (const { owner, listener } of [...this.#subscriptions]) {
       if (owner !== undefined && owner !== job.owner) continue
       try {
         listener({ type, job, awaited })
       } catch (error) {
-        this.ctx.logger.error(`job ${type}:`, error)
+        this.#ctx.logger.error(`job ${type}:`, error)
       }
     }
   }

@@ -53,7 +53,7 @@ export class RunningJob implements Job {
   reason?: string
   /** How many wait for its end. */
   waiting = 0
-  private readonly handle: SubprocessHandle
+  readonly #handle: SubprocessHandle
 
   constructor(
     id: string,
@@ -65,15 +65,15 @@ export class RunningJob implements Job {
     this.owner = agent.id
     this.title = title
     this.parent = agent.session.header.parentSession
-    this.handle = handle
-    this.gone = this.watch(leftBehind)
+    this.#handle = handle
+    this.gone = this.#watch(leftBehind)
   }
 
   kill(reason?: string): void {
     if (this.status !== 'running') return
     this.status = 'stopping'
     this.reason = reason
-    this.handle.terminate()
+    this.#handle.terminate()
   }
 
   /** Whether it has ended before the signal aborts. */
@@ -92,7 +92,7 @@ export class RunningJob implements Job {
   }
 
   output([stdout, stderr]: JobOffset): JobOutput {
-    const { collected } = this.handle
+    const { collected } = this.#handle
     const parts = [collected.stdout?.readFrom(stdout), collected.stderr?.readFrom(stderr)] as const
     return {
       text: parts
@@ -104,10 +104,10 @@ export class RunningJob implements Job {
     }
   }
 
-  private async watch(leftBehind: boolean): Promise<void> {
-    const exit = await this.handle.done.catch(() => undefined)
+  async #watch(leftBehind: boolean): Promise<void> {
+    const exit = await this.#handle.done.catch(() => undefined)
     if (!leftBehind) this.exit = exit
-    await this.handle.waitForExit().catch(() => undefined)
+    await this.#handle.waitForExit().catch(() => undefined)
     if (this.status === 'stopping' || !this.exit) this.status = 'ended'
     else this.status = this.exit.exitCode === 0 ? 'completed' : 'failed'
   }

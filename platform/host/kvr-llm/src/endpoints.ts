@@ -34,21 +34,21 @@ type Provider = ModelSettings['providers'][number]
 
 /** The endpoints of the settings, and the one that the environment may name. */
 export class Endpoints implements AgentDefaultModel {
-  private readonly providers: Live<ModelSettings['providers']>
-  private readonly chosen: Live<ModelSettings['current']>
-  private readonly fromEnvironment: Endpoint[]
+  readonly #providers: Live<ModelSettings['providers']>
+  readonly #chosen: Live<ModelSettings['current']>
+  readonly #fromEnvironment: Endpoint[]
 
   constructor(
     settings: { providers: Live<ModelSettings['providers']>; current: Live<ModelSettings['current']> },
     environment: LayeredEnvironment,
   ) {
-    this.providers = settings.providers
-    this.chosen = settings.current
-    this.fromEnvironment = environmentEndpoint(environment)
+    this.#providers = settings.providers
+    this.#chosen = settings.current
+    this.#fromEnvironment = environmentEndpoint(environment)
   }
 
   list(): Endpoint[] {
-    return [...this.fromEnvironment, ...this.providers.get().map(settingsEndpoint)]
+    return [...this.#fromEnvironment, ...this.#providers.get().map(settingsEndpoint)]
   }
 
   find(id: string): Endpoint | undefined {
@@ -57,7 +57,7 @@ export class Endpoints implements AgentDefaultModel {
 
   /** As they stand in the settings. */
   settings(): ModelSettings['providers'] {
-    return this.providers.get()
+    return this.#providers.get()
   }
 
   /** The model that was chosen last, while it is offered, else the next best of its provider or of all. */
@@ -65,7 +65,7 @@ export class Endpoints implements AgentDefaultModel {
     const choices = this.list().flatMap(({ id, models }) =>
       models.map((model): ModelChoice => ({ provider: id, model: model.id })),
     )
-    const chosen = this.chosen.get()
+    const chosen = this.#chosen.get()
     const near = choices.filter(({ provider }) => provider === chosen?.provider)
     return near.find(({ model }) => model === chosen?.model) ?? near[0] ?? choices[0]
   }

@@ -118,59 +118,59 @@ declare module '@kestrove-ai/ravlin' {
 const MOST_ROOM = 4 * 1024 * 1024
 
 export class EndpointLlm implements Llm {
-  private readonly ctx: Context
-  private readonly endpoints: Endpoints
-  private readonly guards = new Set<LlmGuard>()
+  readonly #ctx: Context
+  readonly #endpoints: Endpoints
+  readonly #guards = new Set<LlmGuard>()
   /** Models that refused an image, by address and name. */
-  private readonly blind = new Set<string>()
+  readonly #blind = new Set<string>()
   /** How long a conversation can be for the models that refused one, by address and name. */
-  private readonly rooms = new Map<string, number>()
+  readonly #rooms = new Map<string, number>()
 
   constructor(ctx: Context, endpoints: Endpoints) {
-    this.ctx = ctx
-    this.endpoints = endpoints
+    this.#ctx = ctx
+    this.#endpoints = endpoints
   }
 
   providers(): LlmProvider[] {
-    return this.endpoints.list().map((endpoint) => ({
+    return this.#endpoints.list().map((endpoint) => ({
       id: endpoint.id,
       name: endpoint.name,
-      models: async () => endpoint.models.map((model) => this.describe(endpoint, model)),
+      models: async () => endpoint.models.map((model) => this.#describe(endpoint, model)),
     }))
   }
 
   async resolveModel({ provider, model }: ModelChoice): Promise<LlmModel | undefined> {
-    const endpoint = this.endpoints.find(provider)
+    const endpoint = this.#endpoints.find(provider)
     const found = endpoint?.models.find(({ id }) => id === model)
-    return endpoint && found && this.describe(endpoint, found)
+    return endpoint && found && this.#describe(endpoint, found)
   }
 
   guard(guard: LlmGuard): () => void {
-    this.guards.add(guard)
-    return () => this.guards.delete(guard)
+    this.#guards.add(guard)
+    return () => this.#guards.delete(guard)
   }
 
   async *stream(request: LlmRequest): AsyncIterable<LlmChunk> {
     const asked = performance.now()
     const { provider, model } = request.model
-    const endpoint = this.endpoints.find(provider)
+    const endpoint = this.#endpoints.find(provider)
     if (!endpoint) throw new AnswerError(`The model provider "${provider}" is not set up any more.`)
-    const leases = await this.admit(request)
-    const key = await keyOf(this.ctx.credentials, endpoint)
+    const leases = await this.#admit(request)
+    const key = await keyOf(this.#ctx.credentials, endpoint)
     const sees = (await this.resolveModel(request.model))?.inputModalities.includes('image') ?? true
-    const images = sees ? await this.imagesOf(request.messages) : new Map<string, string>()
+    const images = sees ? await this.#imagesOf(request.messages) : new Map<string, string>()
     const signal = AbortSignal.any([request.signal, ...leases])
     const sent = performance.now()
     const known = modelName(endpoint, model)
     const trace: LlmTrace = { id: randomUUID(), request, images, preparationMs: sent - asked }
     const sight: Sight = {
       images,
-      blind: () => this.blind.add(known),
-      room: this.rooms.get(known) ?? MOST_ROOM,
-      narrow: (room) => this.rooms.set(known, room),
+      blind: () => this.#blind.add(known),
+      room: this.#rooms.get(known) ?? MOST_ROOM,
+      narrow: (room) => this.#rooms.set(known, room),
       answered: ({ status, headers }) => Object.assign(trace, { status, endpointId: headers.get('x-request-id') }),
     }
-    this.ctx.emit('llm/request', trace)
+    this.#ctx.emit('llm/request', trace)
     try {
       for await (const chunk of streamChat({ ...endpoint, key }, { ...request, signal }, sight)) {
         trace.firstContentMs ??= performance.now() - sent
@@ -185,14 +185,14 @@ export class EndpointLlm implements Llm {
       // Also when nobody listens to the answer any more.
       trace.outcome ??= 'cancelled'
       trace.elapsedMs = performance.now() - asked
-      this.ctx.emit('llm/request', trace)
+      this.#ctx.emit('llm/request', trace)
     }
   }
 
   /** Answers the signals of the guards that let the request go on for a while. */
-  private async admit(request: LlmRequest): Promise<AbortSignal[]> {
+  async #admit(request: LlmRequest): Promise<AbortSignal[]> {
     const leases: AbortSignal[] = []
-    for (const guard of this.guards) {
+    for (const guard of this.#guards) {
       const answer = await Promise.try(guard, request).catch((error) => wordsOf(error))
       request.signal.throwIfAborted()
       if (typeof answer === 'string') throw new AnswerError(answer)
@@ -201,13 +201,13 @@ export class EndpointLlm implements Llm {
     return leases
   }
 
-  private describe(endpoint: Endpoint, { id, name, inputModalities, ...efforts }: EndpointModel): LlmModel {
-    const found: InputModality[] = this.blind.has(modelName(endpoint, id)) ? ['text'] : ['text', 'image']
+  #describe(endpoint: Endpoint, { id, name, inputModalities, ...efforts }: EndpointModel): LlmModel {
+    const found: InputModality[] = this.#blind.has(modelName(endpoint, id)) ? ['text'] : ['text', 'image']
     return { id, name, inputModalities: inputModalities ?? found, ...efforts }
   }
 
   /** The latest images. A long conversation cannot send all of its own again with every request. */
-  private async imagesOf(messages: readonly LlmMessage[]): Promise<Map<string, string>> {
+  async #imagesOf(messages: readonly LlmMessage[]): Promise<Map<string, string>> {
     const images = new Map<string, string>()
     const shown = messages.flatMap((message) => (message.role === 'assistant' ? [] : message.content))
     let room: number = IMAGE_LIMITS.maxMessageImageBytes
@@ -216,7 +216,7 @@ export class EndpointLlm implements Llm {
       const { attachmentId, mediaType, bytes } = part.attachment
       room -= bytes
       if (room < 0) break
-      const data = await this.ctx.get('attachments')?.read(attachmentId)
+      const data = await this.#ctx.get('attachments')?.read(attachmentId)
       if (data) images.set(attachmentId, `data:${mediaType};base64,${data.toString('base64')}`)
     }
     return images

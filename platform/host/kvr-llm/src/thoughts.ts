@@ -6,40 +6,40 @@ type Piece = [kind: 'text' | 'reasoning', text: string]
 
 /** Tells what a model thinks from what it says, where the endpoint leaves both in one text, some without the first mark. */
 export class Thoughts {
-  private place: 'beginning' | 'thoughts' | 'words' | 'answer' = 'beginning'
+  #place: 'beginning' | 'thoughts' | 'words' | 'answer' = 'beginning'
   /** The end of the text so far, where that may be half a mark. */
-  private held = ''
+  #held = ''
 
   read(text: string): Piece[] {
-    const all = this.held + text
+    const all = this.#held + text
     const end = all.length - halfMark(all)
-    this.held = all.slice(end)
-    return this.sort(all.slice(0, end))
+    this.#held = all.slice(end)
+    return this.#sort(all.slice(0, end))
   }
 
   /** What was held back, when no more text comes. */
   rest(): Piece[] {
-    const { held } = this
-    this.held = ''
-    return this.sort(held)
+    const held = this.#held
+    this.#held = ''
+    return this.#sort(held)
   }
 
-  private sort(text: string): Piece[] {
-    switch (this.place) {
+  #sort(text: string): Piece[] {
+    switch (this.#place) {
       case 'beginning': {
         const start = text.trimStart()
         if (!start) return []
         const isThought = start.startsWith(OPEN)
-        this.place = isThought ? 'thoughts' : 'words'
-        return this.sort(isThought ? start.slice(OPEN.length) : text)
+        this.#place = isThought ? 'thoughts' : 'words'
+        return this.#sort(isThought ? start.slice(OPEN.length) : text)
       }
       case 'thoughts':
-        return text.includes(CLOSE) ? this.split(text) : [['reasoning', text]]
+        return text.includes(CLOSE) ? this.#split(text) : [['reasoning', text]]
       case 'words': {
         const [mark] = /.?<\/?think>/.exec(text) ?? []
-        if (mark && !/^[`'"]|<think>/.test(mark)) return this.split(text)
+        if (mark && !/^[`'"]|<think>/.test(mark)) return this.#split(text)
         // An answer may speak of the marks itself.
-        if (mark) this.place = 'answer'
+        if (mark) this.#place = 'answer'
         return [['text', text]]
       }
       case 'answer':
@@ -47,9 +47,9 @@ export class Thoughts {
     }
   }
 
-  private split(text: string): Piece[] {
+  #split(text: string): Piece[] {
     const end = text.indexOf(CLOSE)
-    this.place = 'answer'
+    this.#place = 'answer'
     return [
       ['reasoning', text.slice(0, end)],
       ['text', text.slice(end + CLOSE.length)],

@@ -7,4 +7,4 @@ import { pt } from './texts/pt.ts'
 import { ru } from './texts/ru.ts'
 import { zh } from './texts/zh.ts'
 
-export const dictionaries = { zh, en, ja, es, fr, de, ru, pt }
+export const texts = { zh, en, ja, es, fr, de, ru, pt }
