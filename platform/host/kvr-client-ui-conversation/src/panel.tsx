@@ -92,7 +92,7 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
   const { t, useSessions, renderSlot, openSettings, openOutput, shown, inputs } = props
   const { sessionId, session } = open
   const chat = useStore(useMemo(() => shown.binding(open.sessionId)!.chat, [shown, open]))
-  const { phase, problem, running, queued } = useStore(session, selectStatus)
+  const { phase, problem, running, working, queued } = useStore(session, selectStatus)
   const { title, isNew } = useSessions(({ byId: { [sessionId]: row } }) => ({
     title: row?.displayTitle,
     isNew: Boolean(row?.blank),
@@ -179,6 +179,7 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
         input={input}
         leavesFocus={isNext}
         running={running}
+        working={working}
         reachable={reachable}
         send={send}
         stop={stop}
@@ -193,8 +194,14 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
   )
 }
 
-function selectStatus({ phase, problem, running, queued }: ReturnType<SessionBinding['session']['getSnapshot']>) {
-  return { phase, problem, running, queued }
+function selectStatus({
+  phase,
+  problem,
+  running,
+  working,
+  queued,
+}: ReturnType<SessionBinding['session']['getSnapshot']>) {
+  return { phase, problem, running, working, queued }
 }
 
 /** Says why no answer can come, and what to do about it. */

@@ -231,6 +231,8 @@ export interface PromptInput {
 
 export interface ConversationStatus {
   running: boolean
+  /** Subagents or commands in the background still work for it, whether its own turn runs or not. */
+  working?: boolean
   queued: UserMessage[]
   requests: UserRequest[]
   /** Why the model is asked once more, in one sentence. */

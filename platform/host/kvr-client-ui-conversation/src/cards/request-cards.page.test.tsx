@@ -21,10 +21,14 @@ test('nothing is allowed by a click or a key that was meant for something else',
   expect(place.contains(document.activeElement)).toBe(false)
   const [allow, , reject] = place.querySelectorAll('button')
   const click = () => allow!.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }))
-  click()
+  const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+  for (let quick = 0; quick < 4; quick += 1) {
+    click()
+    await wait(200)
+  }
   expect(answer).not.toHaveBeenCalled()
 
-  await new Promise((resolve) => setTimeout(resolve, 600))
+  await wait(600)
   click()
   expect(answer).toHaveBeenCalledExactlyOnceWith('r', { kind: 'approval', decision: 'allowed-once' })
   // The next card has come to where the first one was.

@@ -7,7 +7,7 @@ import { useTexts } from '../use-texts.ts'
 import { PermissionCard } from './permission-card.tsx'
 import { QuestionCard } from './question-card.tsx'
 
-/** How long the cards must have stood still before a click on them can allow anything. */
+/** How long the cards must have stood still, and nobody have clicked, before a click on them can allow anything. */
 const STEADY_MS = 500
 
 /** Fails with a sentence for the user. */
@@ -15,13 +15,20 @@ export type AnswerRequest = (requestId: string, answer: UserAnswer) => Promise<v
 
 /** What the agent waits for the user to decide. Answered here or elsewhere, a card goes when its request is over. */
 export function Requests({ requests, answer }: { requests: readonly UserRequest[]; answer: AnswerRequest }) {
-  const movedAt = useRef(0)
+  const restlessAt = useRef(0)
   const ids = requests.map(({ id }) => id).join()
   useLayoutEffect(() => {
-    if (ids) movedAt.current = performance.now()
+    if (ids) restlessAt.current = performance.now()
   }, [ids])
   // A click that was meant for what stood here a moment ago allows nothing. Keys have a detail of 0.
-  const isMeant = ({ detail }: MouseEvent) => detail === 0 || performance.now() - movedAt.current > STEADY_MS
+  const isMeant = ({ detail }: MouseEvent) => {
+    if (detail === 0) return true
+    const now = performance.now()
+    const isSteady = now - restlessAt.current > STEADY_MS
+    // Whoever clicks on quickly has not read anything meanwhile.
+    if (!isSteady) restlessAt.current = now
+    return isSteady
+  }
   return requests.map((request) => (
     <Card key={request.id} request={request} answer={answer}>
       {(send, busy) =>

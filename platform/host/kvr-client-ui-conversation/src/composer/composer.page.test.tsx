@@ -76,6 +76,15 @@ test('Enter sends, but not inside an input method and not with Shift', async () 
   await soon(() => expect(field.value).toBe(''))
 })
 
+test('what works on after the answer can be stopped, and keeps no message waiting', async () => {
+  const stop = vi.fn()
+  const { place } = drawComposer({ working: true, stop })
+  const names = [...place.querySelectorAll('.kvr-composer-end button')].map(({ ariaLabel }) => ariaLabel)
+  expect(names).toEqual(['composer.stopOthers', 'composer.send'])
+  await userEvent.click(place.querySelector('.kvr-composer-stop')!)
+  expect(stop).toHaveBeenCalledOnce()
+})
+
 test('a text that could not be sent stays, also for the next time that the conversation is opened', async () => {
   const first = drawComposer({
     send: vi.fn(async () => {

@@ -29,6 +29,8 @@ export interface ComposerProps {
   /** At first the keyboard stays with whatever has it, such as the list of conversations. */
   leavesFocus?: boolean
   running: boolean
+  /** Something works for the conversation beside its turn, or after it. */
+  working?: boolean
   /** While the agent is out of reach, what is written waits. */
   reachable: boolean
   /** Fails with a sentence for the user, who then keeps the text. */
@@ -57,6 +59,7 @@ export function Composer(props: ComposerProps) {
     input,
     leavesFocus,
     running,
+    working,
     reachable,
     send,
     stop,
@@ -176,9 +179,9 @@ export function Composer(props: ComposerProps) {
           {children}
         </div>
         <div className="kvr-composer-end">
-          {running && (
+          {(running || working) && (
             <IconButton
-              label={t('composer.stop')}
+              label={t(running ? 'composer.stop' : 'composer.stopOthers')}
               side="top"
               className="kvr-composer-stop"
               onClick={() => {

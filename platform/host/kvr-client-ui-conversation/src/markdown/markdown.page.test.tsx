@@ -33,7 +33,12 @@ test.each([
   ['https://bank.com@evil.com/', 'https://bank.com@evil.com/ (evil.com)'],
   ['https://b\u0430nk.com/', 'https://b\u0430nk.com/ (xn--bnk-6cd.com)'],
   ['![bank.com](https://evil.com/a.png)', 'bank.com (evil.com)'],
+  ['[localhost:3000](https://evil.com/)', 'localhost:3000 (evil.com)'],
+  ['[open localhost](https://evil.com/)', 'open localhost (evil.com)'],
+  ['[printer:631/jobs](https://evil.com/)', 'printer:631/jobs (evil.com)'],
+  ['[银行.cn](https://evil.com/)', '银行.cn (evil.com)'],
   ['[www.bank.com](https://bank.com/a) https://bank.com/good.com [Docs 1.2](https://bank.com/)', undefined],
+  ['[localhost:3000](http://localhost:3000/) [at 10:30, step:1](https://bank.com/) https://银行.cn/', undefined],
 ])('the real site stands beside a text that names another: %s', (text, shown) => {
   const { textContent } = draw(<Markdown text={text} />).place
   if (shown) expect(textContent).toBe(shown)

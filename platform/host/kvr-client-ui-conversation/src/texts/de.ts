@@ -49,6 +49,7 @@ export const de: Texts = {
   'composer.send': 'Senden',
   'composer.queue': 'Nach dieser Antwort senden',
   'composer.stop': 'Anhalten',
+  'composer.stopOthers': 'Arbeit im Hintergrund anhalten',
   disconnected: 'Der Agent ist nicht erreichbar. Neuer Versuch…',
   'model.missing': 'Fügen Sie ein Sprachmodell hinzu, um Antworten zu erhalten.',
   'model.settings': 'Modelleinstellungen',
@@ -127,6 +128,11 @@ export const de: Texts = {
   'reason.Change a file from which other programs take commands:':
     'Eine Datei ändern, aus der andere Programme Befehle nehmen:',
   'reason.Read the web page': 'Diese Webseite lesen',
+  'reason.Plan the task “{title}”, which then runs without asking:':
+    'Aufgabe „{title}“ planen, die dann ohne Rückfrage läuft:',
+  'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'Aufgabe „{saved}“ in „{title}“ ändern, die dann ohne Rückfrage läuft:',
+  'reason.Delete the task:': 'Aufgabe löschen:',
   'request.question': 'Ihre Antwort ist gefragt',
   'request.other': 'Etwas anderes',
   'request.type': 'Ihre Antwort',
@@ -145,6 +151,7 @@ export const de: Texts = {
   'failure.No language model is set up yet. Add one in the settings.':
     'Es ist noch kein Sprachmodell eingerichtet. Fügen Sie in den Einstellungen eines hinzu.',
   'failure.{name} cannot be reached at {address}.': '{name} ist unter {address} nicht erreichbar.',
+  'failure.{name} cannot be reached at {address} ({code}).': '{name} ist unter {address} nicht erreichbar ({code}).',
   'failure.{name} did not answer in time.': '{name} hat nicht rechtzeitig geantwortet.',
   'failure.{name} broke off its answer.': '{name} hat die Antwort abgebrochen.',
   'failure.{name} sent an answer that cannot be read.': '{name} hat eine unlesbare Antwort geschickt.',

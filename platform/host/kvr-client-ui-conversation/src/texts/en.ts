@@ -46,6 +46,7 @@ export const en = {
   'composer.send': 'Send',
   'composer.queue': 'Send after this answer',
   'composer.stop': 'Stop',
+  'composer.stopOthers': 'Stop what still works in the background',
   disconnected: 'The agent cannot be reached. Trying again…',
   'model.missing': 'Add a language model to get answers.',
   'model.settings': 'Model settings',
@@ -139,6 +140,7 @@ type ToolTitle =
 /** The host tells in English why a model does not answer. */
 export const FAILURES = [
   'No language model is set up yet. Add one in the settings.',
+  '{name} cannot be reached at {address} ({code}).',
   '{name} cannot be reached at {address}.',
   '{name} did not answer in time.',
   '{name} broke off its answer.',
@@ -164,6 +166,9 @@ export const REASONS = [
   'Change a hidden file of the home folder:',
   'Change a file from which other programs take commands:',
   'Read the web page',
+  'Plan the task “{title}”, which then runs without asking:',
+  'Change the task “{saved}” to “{title}”, which then runs without asking:',
+  'Delete the task:',
 ] as const
 
 /** The host tells in English why it does not take a message, or what it is to carry. */

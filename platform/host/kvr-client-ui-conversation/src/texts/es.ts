@@ -48,6 +48,7 @@ export const es: Texts = {
   'composer.send': 'Enviar',
   'composer.queue': 'Enviar después de esta respuesta',
   'composer.stop': 'Detener',
+  'composer.stopOthers': 'Detener lo que sigue en segundo plano',
   disconnected: 'No se puede contactar con el agente. Reintentando…',
   'model.missing': 'Añade un modelo de lenguaje para obtener respuestas.',
   'model.settings': 'Ajustes del modelo',
@@ -126,6 +127,11 @@ export const es: Texts = {
   'reason.Change a file from which other programs take commands:':
     'Cambiar un archivo del que otros programas toman comandos:',
   'reason.Read the web page': 'Leer la página web',
+  'reason.Plan the task “{title}”, which then runs without asking:':
+    'Programar la tarea «{title}», que después se ejecuta sin preguntar:',
+  'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'Cambiar la tarea «{saved}» a «{title}», que después se ejecuta sin preguntar:',
+  'reason.Delete the task:': 'Eliminar la tarea:',
   'request.question': 'Se necesita tu respuesta',
   'request.other': 'Otra cosa',
   'request.type': 'Tu respuesta',
@@ -144,6 +150,7 @@ export const es: Texts = {
   'failure.No language model is set up yet. Add one in the settings.':
     'Aún no hay ningún modelo de lenguaje. Añade uno en los ajustes.',
   'failure.{name} cannot be reached at {address}.': 'No se puede contactar con {name} en {address}.',
+  'failure.{name} cannot be reached at {address} ({code}).': 'No se puede contactar con {name} en {address} ({code}).',
   'failure.{name} did not answer in time.': '{name} no respondió a tiempo.',
   'failure.{name} broke off its answer.': '{name} interrumpió su respuesta.',
   'failure.{name} sent an answer that cannot be read.': '{name} envió una respuesta ilegible.',

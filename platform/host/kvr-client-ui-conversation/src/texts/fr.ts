@@ -49,6 +49,7 @@ export const fr: Texts = {
   'composer.send': 'Envoyer',
   'composer.queue': 'Envoyer après cette réponse',
   'composer.stop': 'Arrêter',
+  'composer.stopOthers': 'Arrêter ce qui continue en arrière-plan',
   disconnected: 'L’agent est injoignable. Nouvelle tentative…',
   'model.missing': 'Ajoutez un modèle de langage pour obtenir des réponses.',
   'model.settings': 'Paramètres du modèle',
@@ -127,6 +128,11 @@ export const fr: Texts = {
   'reason.Change a file from which other programs take commands:':
     'Modifier un fichier dont d’autres programmes tirent des commandes :',
   'reason.Read the web page': 'Lire la page web',
+  'reason.Plan the task “{title}”, which then runs without asking:':
+    'Planifier la tâche « {title} », exécutée ensuite sans demander :',
+  'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'Remplacer la tâche « {saved} » par « {title} », exécutée ensuite sans demander :',
+  'reason.Delete the task:': 'Supprimer la tâche :',
   'request.question': 'Votre réponse est attendue',
   'request.other': 'Autre chose',
   'request.type': 'Votre réponse',
@@ -145,6 +151,7 @@ export const fr: Texts = {
   'failure.No language model is set up yet. Add one in the settings.':
     'Aucun modèle de langage n’est encore configuré. Ajoutez-en un dans les paramètres.',
   'failure.{name} cannot be reached at {address}.': '{name} est injoignable à l’adresse {address}.',
+  'failure.{name} cannot be reached at {address} ({code}).': '{name} est injoignable à l’adresse {address} ({code}).',
   'failure.{name} did not answer in time.': '{name} n’a pas répondu à temps.',
   'failure.{name} broke off its answer.': '{name} a interrompu sa réponse.',
   'failure.{name} sent an answer that cannot be read.': '{name} a envoyé une réponse illisible.',

@@ -49,6 +49,7 @@ export const ja: Texts = {
   'composer.send': '送信',
   'composer.queue': 'この回答の後に送信',
   'composer.stop': '停止',
+  'composer.stopOthers': 'バックグラウンドの作業を停止',
   disconnected: 'エージェントに接続できません。再試行しています…',
   'model.missing': '回答を得るには、言語モデルを追加してください。',
   'model.settings': 'モデルの設定',
@@ -126,6 +127,11 @@ export const ja: Texts = {
   'reason.Change a file from which other programs take commands:':
     'ほかのプログラムがコマンドを読み込むファイルを変更する：',
   'reason.Read the web page': 'ウェブページを読む',
+  'reason.Plan the task “{title}”, which then runs without asking:':
+    'タスク「{title}」を予定（以後は確認なしで実行されます）：',
+  'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'タスク「{saved}」を「{title}」に変更（以後は確認なしで実行されます）：',
+  'reason.Delete the task:': 'タスクを削除：',
   'request.question': 'あなたの回答が必要です',
   'request.other': 'その他',
   'request.type': 'あなたの回答',
@@ -143,7 +149,8 @@ export const ja: Texts = {
   'turn.retry': '再試行',
   'failure.No language model is set up yet. Add one in the settings.':
     '言語モデルがまだ設定されていません。設定で追加してください。',
-  'failure.{name} cannot be reached at {address}.': '{address} の {name} に接続できません。',
+  'failure.{name} cannot be reached at {address}.': '{name}（{address}）に接続できません。',
+  'failure.{name} cannot be reached at {address} ({code}).': '{name}（{address}）に接続できません（{code}）。',
   'failure.{name} did not answer in time.': '{name} は時間内に応答しませんでした。',
   'failure.{name} broke off its answer.': '{name} の回答が途中で途切れました。',
   'failure.{name} sent an answer that cannot be read.': '{name} から読み取れない回答が届きました。',

@@ -48,6 +48,7 @@ export const pt: Texts = {
   'composer.send': 'Enviar',
   'composer.queue': 'Enviar depois desta resposta',
   'composer.stop': 'Parar',
+  'composer.stopOthers': 'Parar o que continua em segundo plano',
   disconnected: 'Não foi possível contatar o agente. Tentando novamente…',
   'model.missing': 'Adicione um modelo de linguagem para receber respostas.',
   'model.settings': 'Configurações do modelo',
@@ -125,6 +126,11 @@ export const pt: Texts = {
   'reason.Change a file from which other programs take commands:':
     'Alterar um arquivo do qual outros programas tiram comandos:',
   'reason.Read the web page': 'Ler a página da web',
+  'reason.Plan the task “{title}”, which then runs without asking:':
+    'Programar a tarefa “{title}”, que depois é executada sem perguntar:',
+  'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'Alterar a tarefa “{saved}” para “{title}”, que depois é executada sem perguntar:',
+  'reason.Delete the task:': 'Excluir a tarefa:',
   'request.question': 'Sua resposta é necessária',
   'request.other': 'Outra coisa',
   'request.type': 'Sua resposta',
@@ -143,6 +149,7 @@ export const pt: Texts = {
   'failure.No language model is set up yet. Add one in the settings.':
     'Ainda não há nenhum modelo de linguagem. Adicione um nas configurações.',
   'failure.{name} cannot be reached at {address}.': 'Não foi possível contatar {name} em {address}.',
+  'failure.{name} cannot be reached at {address} ({code}).': 'Não foi possível contatar {name} em {address} ({code}).',
   'failure.{name} did not answer in time.': '{name} não respondeu a tempo.',
   'failure.{name} broke off its answer.': '{name} interrompeu a resposta.',
   'failure.{name} sent an answer that cannot be read.': '{name} enviou uma resposta ilegível.',

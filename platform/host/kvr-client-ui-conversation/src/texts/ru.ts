@@ -48,6 +48,7 @@ export const ru: Texts = {
   'composer.send': 'Отправить',
   'composer.queue': 'Отправить после этого ответа',
   'composer.stop': 'Остановить',
+  'composer.stopOthers': 'Остановить работу в фоне',
   disconnected: 'Нет связи с агентом. Повторная попытка…',
   'model.missing': 'Чтобы получать ответы, добавьте языковую модель.',
   'model.settings': 'Настройки модели',
@@ -125,6 +126,11 @@ export const ru: Texts = {
   'reason.Change a file from which other programs take commands:':
     'Изменить файл, из которого другие программы берут команды:',
   'reason.Read the web page': 'Прочитать веб-страницу',
+  'reason.Plan the task “{title}”, which then runs without asking:':
+    'Запланировать задачу «{title}»; дальше она выполняется без вопросов:',
+  'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'Изменить задачу «{saved}» на «{title}»; дальше она выполняется без вопросов:',
+  'reason.Delete the task:': 'Удалить задачу:',
   'request.question': 'Требуется ваш ответ',
   'request.other': 'Другое',
   'request.type': 'Ваш ответ',
@@ -143,6 +149,7 @@ export const ru: Texts = {
   'failure.No language model is set up yet. Add one in the settings.':
     'Языковая модель ещё не настроена. Добавьте её в настройках.',
   'failure.{name} cannot be reached at {address}.': '{name} недоступен по адресу {address}.',
+  'failure.{name} cannot be reached at {address} ({code}).': '{name} недоступен по адресу {address} ({code}).',
   'failure.{name} did not answer in time.': '{name} не ответил вовремя.',
   'failure.{name} broke off its answer.': '{name} прервал ответ.',
   'failure.{name} sent an answer that cannot be read.': '{name} прислал ответ, который невозможно прочитать.',

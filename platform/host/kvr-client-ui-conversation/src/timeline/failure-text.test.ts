@@ -1,19 +1,31 @@
 import { expect, test } from 'vitest'
 import { de } from '../texts/de.ts'
-import { failureText } from './failure-text.ts'
+import { zh } from '../texts/zh.ts'
+import { delayText, failureText } from './failure-text.ts'
+
+const speak =
+  (texts: object) =>
+  (key: string, values: Record<string, unknown> = {}) =>
+    ((texts as Record<string, string>)[key] ?? key).replace(/\{(\w+)\}/g, (_, name) => String(values[name]))
 
 test.each([
   [
     'a.com cannot be reached at http://a.com/v1 (ENOTFOUND).',
-    'a.com ist unter http://a.com/v1 (ENOTFOUND) nicht erreichbar.',
+    'a.com ist unter http://a.com/v1 nicht erreichbar (ENOTFOUND).',
   ],
   ['a.com answered with the status 500: Oh.', 'a.com hat mit dem Status 500 geantwortet: Oh.'],
   ['a.com refused the key.', 'a.com hat den Schlüssel abgelehnt.'],
   ['working-directory: directory does not exist: "/a b"', 'Der Ordner "/a b" existiert nicht.'],
   ['Something else', 'Something else'],
 ])('%s', (message, text) => {
-  const t = (key: string, values: Record<string, unknown> = {}) =>
-    ((de as Record<string, string>)[key] ?? key).replace(/\{(\w+)\}/g, (_, name) => String(values[name]))
-  expect(failureText(message, t)).toBe(text)
+  expect(failureText(message, speak(de))).toBe(text)
   expect(failureText(message, (key) => key)).toBe(message)
+})
+
+test('Chinese tells in one sentence why a model is asked once more', () => {
+  const delayed = (reason: string) => delayText(reason, speak(zh))
+  expect(delayed('a.com cannot be reached at http://a.com/v1 (UND_ERR_SOCKET).')).toBe(
+    '无法连接到 a.com（http://a.com/v1），正在重试…',
+  )
+  expect(delayed('Something else.')).toBe('Something else，正在重试…')
 })

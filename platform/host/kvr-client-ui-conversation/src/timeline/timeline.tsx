@@ -8,7 +8,7 @@ import markdown from '../markdown/markdown.css?inline'
 import { useTexts } from '../use-texts.ts'
 import { Announcer } from './announcer.tsx'
 import { copySelection } from './copy-selection.ts'
-import { failureText } from './failure-text.ts'
+import { delayText } from './failure-text.ts'
 import { useFoundWords } from './found-words.ts'
 import steps from './steps.css?inline'
 import { Stretch } from './stretch.tsx'
@@ -76,7 +76,7 @@ export function TimelineView({ chat, actions, handle, wanted, children }: Timeli
           <Requests requests={chat.requests} answer={actions.answer} />
           {chat.delay && (
             <p className="kvr-timeline-note" role="status">
-              {t('turn.delayed', { reason: failureText(chat.delay, t) })}
+              {delayText(chat.delay, t)}
             </p>
           )}
           {chat.unsaved && (
