@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 
@@ -18,6 +19,8 @@ export default defineConfig({
           // Many start real programs, which take long on a small or busy machine.
           testTimeout: 60_000,
           env: {
+            // What tests start shares it; Node's own choice is open to other users.
+            NODE_COMPILE_CACHE: path.resolve('.cache/compiled'),
             // Programs say in the user's language what tests look for in English.
             LC_ALL: 'C.UTF-8',
             LANGUAGE: '',

@@ -23,6 +23,9 @@ const node = path.join(root, 'node_modules', 'node', 'bin', process.platform ===
 const owner = process.ppid
 const OWNER_INTERVAL_MS = 500
 
+// Node's own choice is a folder that other users can make first, and fill with code that then runs here.
+process.env.NODE_COMPILE_CACHE ??= path.join(root, '.cache', 'compiled')
+
 const tasks = {
   start: () => run(node, ['lib/bin.js', ...rest]),
   demo: async () => {

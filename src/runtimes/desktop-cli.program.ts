@@ -6,6 +6,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
+import { keepCompiledCode } from '../common/compiled-code.ts'
 import { stackOf } from '../common/message-of.ts'
 import { packagedDependencyPath, unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 import { repairDanglingProfilePackageLinks } from '../profiles/packages/dangling-links.ts'
@@ -308,6 +309,7 @@ function replaceArguments(argv: string[], args: readonly string[]): void {
 }
 
 if (import.meta.main) {
+  keepCompiledCode()
   try {
     await runDesktopKvrCli()
   } catch (error) {
