@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import type { Jobs } from '@kestrove-ai/kvr-jobs'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { SiteOwnershipError } from './errors.ts'
+import { SignInWatch } from './sign-in-watch.ts'
 import type { LocalSite, LocalSiteGitRuntime, SiteOwner } from './site.ts'
 
 /** One sign-in, as it was when it was asked for. */
@@ -21,14 +22,14 @@ export interface SiteOwnershipScope {
   retain(): () => void
 }
 
-type Watch = (listener: () => void) => () => void
 type TrackedJobs = Pick<Jobs, 'kill'> & { events: Pick<Jobs['events'], 'subscribe'> }
 
 /** Binds what is done to sites to who is signed in, and says which copies and cloud sites are theirs. */
 export class SiteOwnership {
+  /** Also for what only depends on the account. */
+  readonly watch: SignInWatch
   readonly #session: () => SiteOwnershipSession | undefined
   readonly #listSites: () => Promise<CloudSite[]>
-  readonly #watch: Watch | undefined
   readonly #scopes = new AsyncLocalStorage<Scope>()
 
   /** `watch` tells at once that the sign-in has changed; without it, that is seen a moment later. */
@@ -39,7 +40,7 @@ export class SiteOwnership {
   ) {
     this.#session = session
     this.#listSites = listSites
-    this.#watch = watch
+    this.watch = new SignInWatch(watch)
   }
 
   /** The scope of the running chain of calls. */
@@ -63,7 +64,7 @@ export class SiteOwnership {
 
     const session = this.#session()
     if (!session?.isCurrent()) throw new SiteOwnershipError('请先登录，再重新打开站点。')
-    const scope = new Scope(session, this.#watch)
+    const scope = new Scope(session, this.watch)
     return await scope.during(() =>
       this.#scopes.run(scope, async () => {
         scope.assertCurrent()
@@ -177,16 +178,14 @@ export class SiteOwnership {
   }
 }
 
-const RECHECK_MS = 25
-
 class Scope implements SiteOwnershipScope {
   readonly session: SiteOwnershipSession
   readonly #abort = new AbortController()
-  readonly #watch: Watch | undefined
+  readonly #watch: SignInWatch
   #holders = 0
   #endWatch: (() => void) | undefined
 
-  constructor(session: SiteOwnershipSession, watch: Watch | undefined) {
+  constructor(session: SiteOwnershipSession, watch: SignInWatch) {
     this.session = session
     this.#watch = watch
   }
@@ -207,7 +206,9 @@ class Scope implements SiteOwnershipScope {
 
   retain(): () => void {
     this.#holders += 1
-    this.#endWatch ??= this.#startWatch()
+    this.#endWatch ??= this.#watch.listen((hasEnded) => {
+      if (hasEnded || !this.session.isCurrent()) this.#end()
+    })
     let isHeld = true
     return () => {
       if (!isHeld) return
@@ -225,23 +226,6 @@ class Scope implements SiteOwnershipScope {
       return await operation()
     } finally {
       release()
-    }
-  }
-
-  #startWatch(): () => void {
-    const unsubscribe = this.#watch?.(() => this.#end())
-    const timer = setInterval(() => this.#recheck(), RECHECK_MS).unref()
-    return () => {
-      clearInterval(timer)
-      unsubscribe?.()
-    }
-  }
-
-  #recheck(): void {
-    try {
-      this.assertCurrent()
-    } catch {
-      // The signal tells.
     }
   }
 
