@@ -3,6 +3,7 @@ import type { VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { draw, hook } from '../../../client-packages/workspace/model/test-page.tsx'
+import { DESKTOP_SIGN_OUT_PATH } from '../sign-in-contract.ts'
 import { DesktopAccountSettings } from './DesktopAccountSettings.tsx'
 import { fakeAuth, fakeDesktop } from './wechat/test-wechat.ts'
 
@@ -45,7 +46,7 @@ test.each([
 })
 
 test('another organisation is chosen beside the rest of the page, which begins anew for it', async () => {
-  const { request, set, sessions, actions } = show(signedIn)
+  const { request, set, sessions, actions: asked } = show(signedIn)
   await expect.element(page.getByRole('definition').first()).toHaveTextContent('2')
   sessions.set({ ids: [] })
   await expect.element(page.getByRole('definition').first()).toHaveTextContent('0')
@@ -57,16 +58,24 @@ test('another organisation is chosen beside the rest of the page, which begins a
   await button('远帆贸易').click()
   await button('取消切换').click()
   set({ ...signedIn, tenant: mill })
-  await vi.waitFor(() => expect(actions()).toEqual(['load', USAGE, 'load', USAGE]))
+  await vi.waitFor(() => expect(asked()).toEqual(['load', USAGE, 'load', USAGE]))
   await button('退出登录').click()
-  expect(request.mock.calls.flat()).toEqual([
-    { action: 'start-tenant-selection' },
-    { action: 'select-tenant', tenantId: 'mill' },
-    { action: 'cancel-tenant-selection' },
-    { action: 'logout' },
-  ])
+  const actions = ['start-tenant-selection', 'select-tenant', 'cancel-tenant-selection', 'logout']
+  await vi.waitFor(() => expect(request.mock.calls.map(([asked]) => asked.action)).toEqual(actions))
+  expect(request).toHaveBeenCalledWith({ action: 'select-tenant', tenantId: 'mill' })
   set({ status: 'signed-out' })
   await expect.element(page.getByText('个人资料')).not.toBeInTheDocument()
+})
+
+test('whoever would lose work by leaving is asked before, and may stay', async () => {
+  const { request, answers } = show(signedIn)
+  answers[DESKTOP_SIGN_OUT_PATH] = { allowed: false }
+  await button('退出登录').click()
+  await expect.element(button('退出登录')).toBeEnabled()
+  expect(request).not.toHaveBeenCalled()
+  answers[DESKTOP_SIGN_OUT_PATH] = { allowed: true }
+  await button('退出登录').click()
+  await vi.waitFor(() => expect(request).toHaveBeenCalledExactlyOnceWith({ action: 'logout' }))
 })
 
 test.each(['before', 'after'])('whoever leaves %s the choice has begun keeps the organisation', async (time) => {

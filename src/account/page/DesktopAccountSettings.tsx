@@ -7,6 +7,7 @@ import { DesktopAccountSecurity } from './DesktopAccountSecurity.tsx'
 import { DesktopAccountUsage } from './DesktopAccountUsage.tsx'
 import { keepFocus } from './keep-focus.ts'
 import { LoginIcon } from './login-field.tsx'
+import { maySignOut } from './may-sign-out.ts'
 import { type AuthAction, requiresAuthenticationGate, useAuth } from './use-auth.ts'
 
 type Props = Pick<SlotProps, 'useSessions' | 'useWorkspaces'> & { authClient: VelquarinAuthClient }
@@ -42,6 +43,11 @@ export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient 
     await running.current
     setBusy(false)
   }
+  const signOut = async () => {
+    setBusy(true)
+    if (await maySignOut()) await send({ action: 'logout' })
+    setBusy(false)
+  }
 
   return (
     <section ref={keepFocus} lang="zh-CN" className="kvrVlqAccountSettings" aria-labelledby={TITLE_ID} tabIndex={-1}>
@@ -59,7 +65,7 @@ export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient 
             {user.phone && user.phone !== label && <span>{user.phone}</span>}
           </div>
           {!isSwitching && (
-            <button type="button" data-danger="" disabled={busy} onClick={() => void send({ action: 'logout' })}>
+            <button type="button" data-danger="" disabled={busy} onClick={() => void signOut()}>
               {busy ? '处理中…' : '退出登录'}
             </button>
           )}

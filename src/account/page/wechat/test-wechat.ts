@@ -32,7 +32,7 @@ export function fakeDesktop(answers: Record<string, Answer>) {
   const load = globalThis.fetch
   vi.stubGlobal('fetch', async (route: string, init: RequestInit) => {
     if (!String(route).startsWith('/api/')) return load(route, init)
-    const asked = init.body ? (JSON.parse(String(init.body)) as Asked) : { action: route }
+    const asked: Asked = { action: route, ...JSON.parse(String(init.body ?? '{}')) }
     calls.push(asked)
     const answer = answers[asked.action!] ?? { status: 'cancelled' }
     const said = typeof answer === 'function' ? await answer(asked) : answer

@@ -1,0 +1,17 @@
+import { isRecord } from '../../common/records.ts'
+import { DESKTOP_SIGN_OUT_PATH } from '../sign-in-contract.ts'
+
+/** Whether nothing would be lost, or the user wants to leave all the same. Nobody is kept by a question that fails. */
+export async function maySignOut(): Promise<boolean> {
+  try {
+    const response = await fetch(DESKTOP_SIGN_OUT_PATH, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: '{}',
+    })
+    const answer: unknown = await response.json()
+    return !(response.ok && isRecord(answer) && answer.allowed === false)
+  } catch {
+    return true
+  }
+}
