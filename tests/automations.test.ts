@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import type { AutomationDefinition, AutomationDraft } from '../src/automations/schedule.ts'
@@ -65,4 +67,44 @@ test('a task whose time has passed while nobody was signed in runs once, for who
   const { definitions, execution } = await ask(second, '')
   expect(execution.status).toBe('ready')
   expect(Date.parse(definitions[0].nextRunAt)).toBeGreaterThan(Date.now())
+})
+
+test('quitting while a task runs is no sign-out: the approval stays, and nobody reads of another account', async () => {
+  const endpoint = await scriptedEndpoint()
+  endpoint.answer(() => ({ text: ['Nothing '], hang: true }))
+  onTestFinished(() => void endpoint.close())
+  const { start, hostHome } = machine({
+    KVR_LLM_BASE_URL: endpoint.baseUrl,
+    KVR_LLM_MODEL: 'scripted',
+    KVR_LLM_API_KEY: 'key',
+    VELQUARIN_ACCOUNT_ID: 'mei',
+    VELQUARIN_GATEWAY_API_KEY: 'token',
+  })
+  const approvalFile = path.join(hostHome, 'profiles/desktop/automation-execution-approval.json')
+
+  const first = await start()
+  await first.healthy()
+  await vi.waitFor(async () => expect((await ask(first, '')).execution.status).toBe('ready'), patience)
+  const sessionId = await first.run(async ({ ctx }) => {
+    const { agent } = await ctx.agents.create({ meta: { cwd: '/' } })
+    return agent.id
+  })
+  const target = { mode: 'current_chat', workspacePath: '/', sessionId, sessionTitle: 'Here' }
+  const ids: string[] = []
+  for (const title of ['Runs', 'Waits']) {
+    const { id } = await ask(first, 'action=create', { ...DRAFT, title, instruction: title, target })
+    ids.push(id)
+    void ask(first, `action=run&id=${id}`, {}).catch(() => undefined)
+    await vi.waitFor(async () => expect((await ask(first, `action=runs&id=${id}`)).runs).toHaveLength(1), patience)
+  }
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(1), patience)
+  const approval = readFileSync(approvalFile, 'utf8')
+  await first.stop()
+  expect(readFileSync(approvalFile, 'utf8')).toBe(approval)
+
+  const second = await start()
+  await second.healthy()
+  const errors = await Promise.all(ids.map(async (id) => (await ask(second, `action=runs&id=${id}`)).runs[0].error))
+  // Either the run itself or the next start writes down how it ended.
+  for (const error of errors) expect(error).toMatch(/^应用已退出|^automation execution interrupted/)
 })

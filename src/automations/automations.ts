@@ -33,15 +33,15 @@ const DAY_MS = 24 * 3_600_000
 
 /** The recurring tasks of this host. */
 export class DesktopAutomationService {
-  private readonly ctx: Context
-  private readonly gate: Pick<AutomationGate, 'snapshot'> | undefined
-  private readonly store: AutomationStore
-  private readonly runner: AutomationRunner
-  private readonly deletedSessionIds = new Set<string>()
+  readonly #ctx: Context
+  readonly #gate: Pick<AutomationGate, 'snapshot'> | undefined
+  readonly #store: AutomationStore
+  readonly #runner: AutomationRunner
+  readonly #deletedSessionIds = new Set<string>()
   /** When a task may be claimed again after that has failed, by a clock that nobody sets. */
-  private readonly retryAt = new Map<string, number>()
-  private scheduler: RegisteredScheduleSource | undefined
-  private stopGate: (() => void) | undefined
+  readonly #retryAt = new Map<string, number>()
+  #scheduler: RegisteredScheduleSource | undefined
+  #stopGate: (() => void) | undefined
 
   constructor(
     ctx: Context,
@@ -49,38 +49,38 @@ export class DesktopAutomationService {
     historyFile: string,
     gate?: Pick<AutomationGate, 'snapshot'>,
   ) {
-    this.ctx = ctx
-    this.gate = gate
-    const wake = () => this.scheduler?.wake()
-    this.store = new AutomationStore(ctx, setting, historyFile, wake)
-    this.runner = new AutomationRunner(ctx, this.store, wake)
+    this.#ctx = ctx
+    this.#gate = gate
+    const wake = () => this.#scheduler?.wake()
+    this.#store = new AutomationStore(ctx, setting, historyFile, wake)
+    this.#runner = new AutomationRunner(ctx, this.#store, wake)
     for (const tool of automationTools(ctx, this)) ctx.effect(() => ctx.tools.register(tool), `tool ${tool.name}`)
   }
 
   /** Fails when nothing here works until the next start. */
   get ready(): Promise<void> {
-    return this.store.ready
+    return this.#store.ready
   }
 
   /** For other plugins, once the service works. */
   async remoteList() {
-    await this.store.ready
-    this.store.assertOpen()
+    await this.#store.ready
+    this.#store.assertOpen()
     const { timeZone: timezone } = new Intl.DateTimeFormat().resolvedOptions()
     return { definitions: this.list(), execution: this.executionState(), timezone }
   }
 
   /** Newest first. */
   list(includeArchived = false): AutomationDefinition[] {
-    return this.store.list(includeArchived)
+    return this.#store.list(includeArchived)
   }
 
   async pluginTargets(): Promise<{ provider: string; id: string; title: string }[]> {
-    return (await this.ctx.get('desktopAutomationTargets')?.list()) ?? []
+    return (await this.#ctx.get('desktopAutomationTargets')?.list()) ?? []
   }
 
   executionState(): AutomationGateSnapshot {
-    return this.gate?.snapshot() ?? { status: 'error', revision: '', error: '任务执行上下文尚未就绪。' }
+    return this.#gate?.snapshot() ?? { status: 'error', revision: '', error: '任务执行上下文尚未就绪。' }
   }
 
   /** Changes nothing. */
@@ -88,7 +88,7 @@ export class DesktopAutomationService {
     const definition = canonical(draft)
     const nextRuns = [nextRunAt(definition.schedule)]
     while (nextRuns.length < 3) nextRuns.push(nextRunAt(definition.schedule, Date.parse(nextRuns.at(-1)!)))
-    return { definition, nextRuns, duplicateId: this.duplicateOf(definition)?.id ?? null }
+    return { definition, nextRuns, duplicateId: this.#duplicateOf(definition)?.id ?? null }
   }
 
   /** With `templateTaskId` a task is made once and never again, also when it was deleted. */
@@ -97,11 +97,11 @@ export class DesktopAutomationService {
     { allowDuplicate, templateTaskId }: { allowDuplicate?: boolean; templateTaskId?: string } = {},
   ): Promise<AutomationDefinition> {
     const definition = canonical(draft)
-    return this.store.write(async () => {
-      this.assertTargetExists(definition)
+    return this.#store.write(async () => {
+      this.#assertTargetExists(definition)
       const seeded = this.list(true).find(({ id }) => id === templateTaskId)
       if (seeded) return seeded
-      if (!allowDuplicate && this.duplicateOf(definition)) {
+      if (!allowDuplicate && this.#duplicateOf(definition)) {
         throw new Error(
           'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true',
         )
@@ -115,15 +115,15 @@ export class DesktopAutomationService {
         updatedAt: now(),
         archivedAt: null,
       }
-      await this.store.insert(task)
+      await this.#store.insert(task)
       return task
     })
   }
 
   /** Fails when the task isn't the one that the caller has seen. */
   update(id: string, patch: Partial<AutomationDraft>, expectedRevision?: number): Promise<AutomationDefinition> {
-    return this.store.write(async () => {
-      const task = this.find(id)
+    return this.#store.write(async () => {
+      const task = this.#find(id)
       if (expectedRevision !== undefined && expectedRevision !== task.revision) {
         throw new Error(
           'automation changed since it was reviewed; call automation_list and ask the user to confirm the updated preview again',
@@ -137,7 +137,7 @@ export class DesktopAutomationService {
         target: patch.target ?? target,
         schedule: patch.schedule ?? schedule,
       })
-      this.assertTargetExists(definition)
+      this.#assertTargetExists(definition)
       const changed: AutomationDefinition = {
         ...definition,
         id,
@@ -147,22 +147,22 @@ export class DesktopAutomationService {
         updatedAt: now(),
         archivedAt: task.archivedAt,
       }
-      await this.store.replace(changed)
+      await this.#store.replace(changed)
       return changed
     })
   }
 
   /** Deletes the task for its user. Its runs can still be told from others. */
   archive(id: string, missingOk = false): Promise<void> {
-    return this.store.write(async () => {
-      if (missingOk && !this.store.find(id)) return
-      await this.store.replace(archived(this.find(id)))
+    return this.#store.write(async () => {
+      if (missingOk && !this.#store.find(id)) return
+      await this.#store.replace(archived(this.#find(id)))
     })
   }
 
   /** Deletes the tasks that came with a bot. */
   archiveTemplateRoutines(botId: string): Promise<void> {
-    return this.store.write(async () => {
+    return this.#store.write(async () => {
       const routines = this.list().filter(
         ({ id, target }) =>
           id.startsWith('auto_template_') &&
@@ -170,30 +170,30 @@ export class DesktopAutomationService {
           target.provider === 'vlq-qz-bot' &&
           target.targetId === botId,
       )
-      await this.store.replace(...routines.map(archived))
+      await this.#store.replace(...routines.map(archived))
     })
   }
 
   /** Settles when the run has ended. A time that is due is used up by it. */
   async runNow(id: string): Promise<AutomationRun> {
-    const admission = captureScheduleExecution(this.ctx)
-    await this.store.ready
+    const admission = captureScheduleExecution(this.#ctx)
+    await this.#store.ready
     admission?.check()
-    const underWay = this.runner.current(id)
+    const underWay = this.#runner.current(id)
     if (underWay) return underWay
-    const task = this.find(id)
-    const claimed = await this.claim(task, false)
-    return claimed?.execution ?? this.runner.execute(task, { admission })
+    const task = this.#find(id)
+    const claimed = await this.#claim(task, false)
+    return claimed?.execution ?? this.#runner.execute(task, { admission })
   }
 
   /** Settles when the stop is accepted; the run ends a little later. */
   cancelRun(id: string, runId: string): Promise<void> {
-    return this.runner.cancel(id, runId)
+    return this.#runner.cancel(id, runId)
   }
 
   async runsPage(id: string, cursor?: string, limit?: number): Promise<AutomationRunPage> {
-    await this.store.ready
-    const { runs, nextCursor } = await this.store.history.page(id, cursor, limit)
+    await this.#store.ready
+    const { runs, nextCursor } = await this.#store.history.page(id, cursor, limit)
     const title = this.list(true).find((task) => task.id === id)?.title ?? ''
     return { runs: runs.map((run) => ({ ...run, title: run.title ?? title })), nextCursor }
   }
@@ -204,116 +204,116 @@ export class DesktopAutomationService {
 
   /** Deletes a conversation for good, unless a task needs it. No task can choose it meanwhile. */
   withSessionDeletion(sessionId: string, remove: (owner?: unknown) => Promise<void>): Promise<void> {
-    return this.store.write(async () => {
+    return this.#store.write(async () => {
       if (this.list().some(({ target }) => target.mode === 'current_chat' && target.sessionId === sessionId)) {
         throw new Error('会话被定时任务引用，请先删除该定时任务或更换目标会话。')
       }
-      if (this.runner.isWorkingIn(sessionId)) throw new Error('会话正在运行，请先停止任务，再永久删除。')
-      await remove(this.runner.ownerOf(sessionId))
-      this.runner.forget(sessionId)
-      this.deletedSessionIds.add(sessionId)
-      await this.store.history.removeSession(sessionId)
+      if (this.#runner.isWorkingIn(sessionId)) throw new Error('会话正在运行，请先停止任务，再永久删除。')
+      await remove(this.#runner.ownerOf(sessionId))
+      this.#runner.forget(sessionId)
+      this.#deletedSessionIds.add(sessionId)
+      await this.#store.history.removeSession(sessionId)
     })
   }
 
   /** Settles when the conversation has the user's wish for a new task. */
   injectCreationPrompt(sessionId: string, prompt: string): Promise<void> {
-    return injectCreationPrompt(this.ctx, sessionId, prompt)
+    return injectCreationPrompt(this.#ctx, sessionId, prompt)
   }
 
   startScheduling(): void {
-    if (this.scheduler || this.store.isClosed) return
-    const { ctx } = this
-    this.stopGate = watchScheduleExecution(ctx, () => this.scheduler?.wake())
-    this.scheduler = registerScheduleSource(ctx, {
+    if (this.#scheduler || this.#store.isClosed) return
+    const ctx = this.#ctx
+    this.#stopGate = watchScheduleExecution(ctx, () => this.#scheduler?.wake())
+    this.#scheduler = registerScheduleSource(ctx, {
       id: 'velquarin.desktop-automations',
-      ready: this.store.ready,
-      nextWakeAt: () => this.nextWakeAt(),
+      ready: this.#store.ready,
+      nextWakeAt: () => this.#nextWakeAt(),
       // A tool of an agent may have woken the clock, and that agent has nothing to do with these runs.
-      dispatch: () => ctx.agents.withoutInitiator(() => this.dispatchDue()),
+      dispatch: () => ctx.agents.withoutInitiator(() => this.#dispatchDue()),
       onError: (cause) => ctx.logger.warn(`desktop automation admission failed: ${messageOf(cause)}`),
     })
   }
 
   /** Runs in progress are left to their agents; the next start calls them interrupted. */
   async close(): Promise<void> {
-    this.stopGate?.()
-    this.scheduler?.dispose()
-    await this.store.close()
+    this.#stopGate?.()
+    this.#scheduler?.dispose()
+    await this.#store.close()
   }
 
-  private find(id: string): AutomationDefinition {
-    const task = this.store.find(id)
+  #find(id: string): AutomationDefinition {
+    const task = this.#store.find(id)
     if (!task) throw new Error('automation not found')
     return task
   }
 
-  private duplicateOf(draft: AutomationDraft): AutomationDefinition | undefined {
+  #duplicateOf(draft: AutomationDraft): AutomationDefinition | undefined {
     const whatCounts = ({ instruction, target, schedule }: AutomationDraft) =>
       JSON.stringify([instruction, target, schedule])
     const wanted = whatCounts(draft)
     return this.list().find((task) => whatCounts(task) === wanted)
   }
 
-  private assertTargetExists({ target }: AutomationDraft): void {
-    if (target.mode === 'current_chat' && this.deletedSessionIds.has(target.sessionId)) {
+  #assertTargetExists({ target }: AutomationDraft): void {
+    if (target.mode === 'current_chat' && this.#deletedSessionIds.has(target.sessionId)) {
       throw new Error('目标会话已永久删除，请选择其他会话。')
     }
   }
 
-  private nextWakeAt(): number | undefined {
-    if (!scheduleExecutionAllowed(this.ctx)) return undefined
-    const times = this.list().flatMap((task) => this.dueAt(task) ?? [])
+  #nextWakeAt(): number | undefined {
+    if (!scheduleExecutionAllowed(this.#ctx)) return undefined
+    const times = this.list().flatMap((task) => this.#dueAt(task) ?? [])
     return times.length ? Math.min(...times) : undefined
   }
 
   /** Begins what is due, without waiting for its end. */
-  private async dispatchDue(): Promise<void> {
-    if (!scheduleExecutionAllowed(this.ctx)) return
-    const due = this.list().filter((task) => (this.dueAt(task) ?? Number.POSITIVE_INFINITY) <= Date.now())
+  async #dispatchDue(): Promise<void> {
+    if (!scheduleExecutionAllowed(this.#ctx)) return
+    const due = this.list().filter((task) => (this.#dueAt(task) ?? Number.POSITIVE_INFINITY) <= Date.now())
     for (const task of due.slice(0, MAX_PER_TICK)) {
-      if (this.store.isClosed) return
+      if (this.#store.isClosed) return
       try {
-        if (isPlannedTooFar(task)) await this.planAgain(task)
-        else await this.claim(task, true)
-        this.retryAt.delete(task.id)
+        if (isPlannedTooFar(task)) await this.#planAgain(task)
+        else await this.#claim(task, true)
+        this.#retryAt.delete(task.id)
       } catch (cause) {
-        this.retryAt.set(task.id, performance.now() + CLAIM_RETRY_MS)
+        this.#retryAt.set(task.id, performance.now() + CLAIM_RETRY_MS)
         const reason = `claim failed; recovery required before retry: ${messageOf(cause)}`
-        this.ctx.logger.warn(`desktop automation ${task.id}: ${reason}`)
+        this.#ctx.logger.warn(`desktop automation ${task.id}: ${reason}`)
       }
     }
   }
 
-  private dueAt(task: AutomationDefinition): number | undefined {
-    if (!task.enabled || !task.nextRunAt || this.runner.current(task.id)) return undefined
+  #dueAt(task: AutomationDefinition): number | undefined {
+    if (!task.enabled || !task.nextRunAt || this.#runner.current(task.id)) return undefined
     const present = Date.now()
     const planned = isPlannedTooFar(task) ? present : Date.parse(task.nextRunAt) || present
-    const wait = (this.retryAt.get(task.id) ?? 0) - performance.now()
+    const wait = (this.#retryAt.get(task.id) ?? 0) - performance.now()
     return wait > 0 ? Math.max(planned, present + wait) : planned
   }
 
   /** Begins a run for the time that is due. Nothing when the task has changed, or when there is no such time. */
-  private async claim({ id, revision }: AutomationDefinition, isScheduled: boolean) {
-    const admission = captureScheduleExecution(this.ctx)
-    return this.store.write(async () => {
+  async #claim({ id, revision }: AutomationDefinition, isScheduled: boolean) {
+    const admission = captureScheduleExecution(this.#ctx)
+    return this.#store.write(async () => {
       admission?.check()
-      await this.store.recoverClaims()
+      await this.#store.recoverClaims()
       admission?.check()
-      const task = this.store.find(id)
+      const task = this.#store.find(id)
       if (!task?.enabled || task.revision !== revision || !task.nextRunAt) return undefined
-      if (Date.parse(task.nextRunAt) > Date.now() || this.runner.current(id)) return undefined
-      const claimed = await this.store.claim(task)
+      if (Date.parse(task.nextRunAt) > Date.now() || this.#runner.current(id)) return undefined
+      const claimed = await this.#store.claim(task)
       // In an object, or this would wait for the end of the run.
-      return { execution: this.runner.execute(claimed.task, { run: claimed.run, admission, isScheduled }) }
+      return { execution: this.#runner.execute(claimed.task, { run: claimed.run, admission, isScheduled }) }
     })
   }
 
-  private planAgain({ id, revision }: AutomationDefinition): Promise<void> {
-    return this.store.write(async () => {
-      const task = this.store.find(id)
+  #planAgain({ id, revision }: AutomationDefinition): Promise<void> {
+    return this.#store.write(async () => {
+      const task = this.#store.find(id)
       if (task?.revision !== revision) return
-      await this.store.replace({ ...task, nextRunAt: nextRunAt(task.schedule), updatedAt: now() })
+      await this.#store.replace({ ...task, nextRunAt: nextRunAt(task.schedule), updatedAt: now() })
     })
   }
 }

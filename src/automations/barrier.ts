@@ -4,6 +4,7 @@ import type { Session, UserMessage } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
 import type { AutomationGate, AutomationGateLease } from './gate.ts'
+import { isHostEnding } from './host-end.ts'
 import type { TurnOwner } from './messages.ts'
 import { DELIVERY_KEY, isAutomatic, ownerBy, stampOf, turnOwner } from './messages.ts'
 import { runToolGuard } from './policy.ts'
@@ -29,7 +30,8 @@ export function mountAutomationBarrier(ctx: Context, gate: BarrierGate): void {
   }
 
   const obey = () => {
-    if (!gate.isOpen()) sweepAll('gate', false)
+    // What still waits then is withdrawn by the next start, which knows the true reason.
+    if (!gate.isOpen() && !isHostEnding(ctx)) sweepAll('gate', false)
   }
   ctx.effect(() => gate.subscribe(obey), 'automations: changes of the gate')
   ctx.on('agent/created', ({ agent }) => barrier.sweep(agent, true), { global: true })
@@ -72,23 +74,23 @@ interface Turn {
 
 /** Keeps tasks and their users apart in conversations that both use, and stops whatever has lost its approval. */
 class AutomationBarrier {
-  private readonly ctx: Context
-  private readonly gate: BarrierGate
-  private readonly ownerIn: (session: Session) => TurnOwner
-  private readonly turns = new WeakMap<Session, Turn>()
+  readonly #ctx: Context
+  readonly #gate: BarrierGate
+  readonly #ownerIn: (session: Session) => TurnOwner
+  readonly #turns = new WeakMap<Session, Turn>()
 
   constructor(ctx: Context, gate: BarrierGate, ownerIn: (session: Session) => TurnOwner) {
-    this.ctx = ctx
-    this.gate = gate
-    this.ownerIn = ownerIn
+    this.#ctx = ctx
+    this.#gate = gate
+    this.#ownerIn = ownerIn
   }
 
   /** Under what the agent's turn runs; nothing for a turn of the user. Fails when the approval is gone. */
   leaseOf({ session }: Agent): AutomationGateLease | undefined {
-    const turn = this.turnOf(session)
-    const { active, stamp } = turn.owner ?? this.ownerIn(session)
+    const turn = this.#turnOf(session)
+    const { active, stamp } = turn.owner ?? this.#ownerIn(session)
     if (!active) return undefined
-    turn.lease ??= this.gate.capture(stamp ?? '')
+    turn.lease ??= this.#gate.capture(stamp ?? '')
     turn.lease.check()
     return turn.lease
   }
@@ -99,7 +101,7 @@ class AutomationBarrier {
   }
 
   forgetTurn(session: Session): void {
-    this.turns.delete(session)
+    this.#turns.delete(session)
   }
 
   /** Takes out of the queue what may not run. Runs of a former process never go on. */
@@ -110,29 +112,29 @@ class AutomationBarrier {
     for (const message of [...inbox.nextTurn, ...inbox.nextStep]) {
       const { kind, runId } = message.source
       const isInterrupted = isRestore && kind === 'desktop-automations' && typeof runId === 'string'
-      if ((!isInterrupted && this.isPermitted(message)) || !inbox.remove(message.id)) continue
+      if ((!isInterrupted && this.#isPermitted(message)) || !inbox.remove(message.id)) continue
       isChanged = true
-      this.reject(agent, message, isInterrupted ? INTERRUPTED : OUTDATED)
+      this.#reject(agent, message, isInterrupted ? INTERRUPTED : OUTDATED)
     }
-    if (isChanged && !(await this.ctx.sessions.flush(session))) throw new Error('暂停任务队列后未获得持久化确认。')
+    if (isChanged && !(await this.#ctx.sessions.flush(session))) throw new Error('暂停任务队列后未获得持久化确认。')
   }
 
   async filterStep({ agent, messages }: AgentStep, next: () => Promise<StepAnswer>): Promise<StepAnswer> {
-    const turn = this.turnOf(agent.session)
-    const owner = turn.owner ?? this.ownerIn(agent.session)
+    const turn = this.#turnOf(agent.session)
+    const owner = turn.owner ?? this.#ownerIn(agent.session)
     const takeOut = (isOut: (message: UserMessage) => boolean) => {
       const out = messages.filter(isOut)
       messages.splice(0, messages.length, ...messages.filter((message) => !out.includes(message)))
       return out
     }
-    const outdated = takeOut((message) => !this.isPermitted(message))
-    for (const message of outdated) this.reject(agent, message, OUTDATED)
+    const outdated = takeOut((message) => !this.#isPermitted(message))
+    for (const message of outdated) this.#reject(agent, message, OUTDATED)
     let mixed: UserMessage[] = []
     if (owner.manual || owner.active) {
       for (const message of takeOut((one) => isAutomatic(one) !== owner.active)) agent.followup(message)
     } else if (!messages.every(isAutomatic)) {
       mixed = takeOut(isAutomatic)
-      for (const message of mixed) this.reject(agent, message, MIXED)
+      for (const message of mixed) this.#reject(agent, message, MIXED)
     }
     // A turn under way has other work than what was taken out.
     const isFirst = !owner.manual && !owner.active
@@ -144,23 +146,23 @@ class AutomationBarrier {
     return next()
   }
 
-  private turnOf(session: Session): Turn {
-    const turn = this.turns.get(session) ?? {}
-    this.turns.set(session, turn)
+  #turnOf(session: Session): Turn {
+    const turn = this.#turns.get(session) ?? {}
+    this.#turns.set(session, turn)
     return turn
   }
 
-  private isPermitted(message: UserMessage): boolean {
+  #isPermitted(message: UserMessage): boolean {
     if (!isAutomatic(message)) return true
     try {
-      this.gate.capture(stampOf(message) ?? '').check()
+      this.#gate.capture(stampOf(message) ?? '').check()
       return true
     } catch {
       return false
     }
   }
 
-  private reject(agent: Agent, { id: messageId }: UserMessage, reason: string): void {
-    this.ctx.emit('desktop/automation-rejected', { agent, messageId, reason })
+  #reject(agent: Agent, { id: messageId }: UserMessage, reason: string): void {
+    this.#ctx.emit('desktop/automation-rejected', { agent, messageId, reason })
   }
 }

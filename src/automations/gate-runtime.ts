@@ -5,6 +5,7 @@ import { messageOf } from '../common/message-of.ts'
 import type { ApprovalStorage } from './approval.ts'
 import { approvalFile } from './approval.ts'
 import { AutomationGate } from './gate.ts'
+import { isHostEnding } from './host-end.ts'
 import { protectAutomationExecution } from './protection.ts'
 
 declare module '@kestrove-ai/ravlin' {
@@ -20,10 +21,12 @@ const REFRESH_MS = 1000
 export function installAutomationGate(ctx: Context, file: string): AutomationGate {
   const provider = () => ctx.get('velquarinProvider')
   const gate = new AutomationGate(
-    () => provider()?.auth.automationIdentity(),
+    untilHostEnds(ctx, () => provider()?.auth.automationIdentity()),
     withLog(ctx, approvalFile(file)),
-    accountLoading(ctx),
-    () => (provider()?.auth.automationIdentity() ? MODELS_MISSING[provider()!.catalogSnapshot().status] : undefined),
+    untilHostEnds(ctx, accountLoading(ctx)),
+    untilHostEnds(ctx, () =>
+      provider()?.auth.automationIdentity() ? MODELS_MISSING[provider()!.catalogSnapshot().status] : undefined,
+    ),
   )
   ctx.provide('desktopAutomationGate', gate)
   ctx.effect(() => registerScheduleExecutionGate(ctx, gate), 'desktop shared schedule execution gate')
@@ -48,6 +51,15 @@ export function installAutomationGate(ctx: Context, file: string): AutomationGat
 const MODELS_MISSING: Partial<Record<string, string>> = {
   error: '当前账号模型权限暂不可用，恢复后任务将按原计划继续。',
   empty: '当前账号暂无可用模型，任务暂不可执行。',
+}
+
+/** A host that ends takes one service after the other away. That is no sign-out: what was known before still counts. */
+function untilHostEnds<Value>(ctx: Context, read: () => Value): () => Value {
+  let known = read()
+  return () => {
+    if (!isHostEnding(ctx)) known = read()
+    return known
+  }
 }
 
 /** Whether it is still open who is signed in, or what models they have. */

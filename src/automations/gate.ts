@@ -38,35 +38,35 @@ const NOT_READY = '定时任务已暂停，当前账号执行上下文尚未就�
 export class AutomationGate {
   /** Settles when the record has been read and what followed from that is done. */
   readonly ready: Promise<void>
-  private readonly identitySource: () => unknown
-  private readonly storage: ApprovalStorage
-  private readonly isLoadingNow: () => boolean
-  private readonly unavailableReason: () => string | undefined
-  private readonly listeners = new Set<() => void>()
-  private readonly reading: Promise<void>
+  readonly #identitySource: () => unknown
+  readonly #storage: ApprovalStorage
+  readonly #isLoadingNow: () => boolean
+  readonly #unavailableReason: () => string | undefined
+  readonly #listeners = new Set<() => void>()
+  readonly #reading: Promise<void>
 
-  private loaded = false
-  private closed = false
+  #loaded = false
+  #closed = false
   /** It lasts until the next start. */
-  private failure: string | undefined
-  private identity: AutomationIdentity | undefined
-  private identityLoading = true
-  private identityObserved = false
-  private lastConfirmed: AutomationIdentity | undefined
+  #failure: string | undefined
+  #identity: AutomationIdentity | undefined
+  #identityLoading = true
+  #identityObserved = false
+  #lastConfirmed: AutomationIdentity | undefined
 
-  private revision: string = randomUUID()
-  private approved = false
+  #revision: string = randomUUID()
+  #approved = false
   /** Ends everything that runs under the revision. */
-  private controller = new AbortController()
+  #controller = new AbortController()
   /** What the last start has left; it counts once, and only if nothing has changed before. */
-  private saved: { revision?: string } | undefined
-  private canRestore = true
+  #saved: { revision?: string } | undefined
+  #canRestore = true
   /** The record may hold a revision. */
-  private hasGrant = false
+  #hasGrant = false
 
-  private writes: Promise<unknown> = Promise.resolve()
-  private activation: Promise<unknown> = Promise.resolve()
-  private activating: string | undefined
+  #writes: Promise<unknown> = Promise.resolve()
+  #activation: Promise<unknown> = Promise.resolve()
+  #activating: string | undefined
 
   constructor(
     identitySource: () => unknown,
@@ -74,21 +74,23 @@ export class AutomationGate {
     isLoadingNow: () => boolean = () => false,
     unavailableReason: () => string | undefined = () => undefined,
   ) {
-    this.identitySource = identitySource
-    this.storage = storage
-    this.isLoadingNow = isLoadingNow
-    this.unavailableReason = unavailableReason
-    this.reading = this.load()
-    this.ready = this.reading.then(() => settled(() => this.activation))
+    this.#identitySource = identitySource
+    this.#storage = storage
+    this.#isLoadingNow = isLoadingNow
+    this.#unavailableReason = unavailableReason
+    this.#reading = this.#load()
+    this.ready = this.#reading.then(() => settled(() => this.#activation))
   }
 
   /** How things stand at this moment. */
   snapshot(): AutomationGateSnapshot {
     this.refresh()
-    const { revision, identity, lastConfirmed } = this
-    const error = this.failure ?? this.unavailableReason()
+    const revision = this.#revision
+    const identity = this.#identity
+    const lastConfirmed = this.#lastConfirmed
+    const error = this.#failure ?? this.#unavailableReason()
     return {
-      status: this.statusWith(error),
+      status: this.#statusWith(error),
       revision,
       ...(identity && { identity }),
       ...(lastConfirmed && { lastConfirmed }),
@@ -104,7 +106,7 @@ export class AutomationGate {
   capture(stamp?: string): AutomationGateLease {
     const { status, revision } = this.snapshot()
     if (status !== 'ready' || (stamp !== undefined && stamp !== revision)) throw new Error(NOT_READY)
-    const { signal } = this.controller
+    const { signal } = this.#controller
     return {
       stamp: revision,
       signal,
@@ -119,51 +121,51 @@ export class AutomationGate {
   /** Hears of every change, while that is made. */
   subscribe(listener: () => void): () => void {
     const hear = () => listener()
-    this.listeners.add(hear)
-    return () => void this.listeners.delete(hear)
+    this.#listeners.add(hear)
+    return () => void this.#listeners.delete(hear)
   }
 
   /** Looks who is signed in now. */
   refresh(): void {
-    if (this.closed) return
-    const wasLoading = this.identityLoading
-    this.identityLoading = this.isLoadingNow()
-    if (this.identityLoading) {
+    if (this.#closed) return
+    const wasLoading = this.#identityLoading
+    this.#identityLoading = this.#isLoadingNow()
+    if (this.#identityLoading) {
       if (wasLoading) return
-      this.invalidate()
-      this.tell()
+      this.#invalidate()
+      this.#tell()
       return
     }
-    const identity = AutomationIdentitySchema.safeParse(this.identitySource()).data
-    const hasChanged = this.identityObserved && accountKey(identity) !== accountKey(this.identity)
-    this.identityObserved = true
-    this.identity = identity
-    if (hasChanged) this.invalidate()
-    if (this.saved) this.restore(this.saved)
-    this.activateAlone()
-    if (hasChanged || wasLoading) this.tell()
+    const identity = AutomationIdentitySchema.safeParse(this.#identitySource()).data
+    const hasChanged = this.#identityObserved && accountKey(identity) !== accountKey(this.#identity)
+    this.#identityObserved = true
+    this.#identity = identity
+    if (hasChanged) this.#invalidate()
+    if (this.#saved) this.#restore(this.#saved)
+    this.#activateAlone()
+    if (hasChanged || wasLoading) this.#tell()
   }
 
   /** Approves whoever is signed in now, under a revision that the caller has seen. */
   async activate(revision: string): Promise<AutomationGateSnapshot> {
-    await this.reading
+    await this.#reading
     const now = this.snapshot()
-    const identity = this.identityLoading || this.closed ? undefined : this.identity
+    const identity = this.#identityLoading || this.#closed ? undefined : this.#identity
     if (now.status === 'error' || !identity) throw new Error(NO_IDENTITY)
     if (revision !== now.revision) throw new Error(OUTDATED)
     if (now.status === 'ready') return now
 
     const check = () => {
       this.refresh()
-      const isSame = revision === this.revision && accountKey(identity) === accountKey(this.identity)
-      if (!isSame || this.closed || this.identityLoading || this.failure) throw new Error(CHANGED)
+      const isSame = revision === this.#revision && accountKey(identity) === accountKey(this.#identity)
+      if (!isSame || this.#closed || this.#identityLoading || this.#failure) throw new Error(CHANGED)
     }
-    this.hasGrant = true
+    this.#hasGrant = true
     try {
-      await this.inTurn(() => this.approve(identity, revision, check))
+      await this.#inTurn(() => this.#approve(identity, revision, check))
       check()
     } catch (error) {
-      await settled(() => this.writes)
+      await settled(() => this.#writes)
       throw error
     }
     return this.snapshot()
@@ -171,118 +173,119 @@ export class AutomationGate {
 
   /** Settles when the record says what it will say until the next start. */
   async close(): Promise<void> {
-    this.closed = true
-    this.approved = false
-    this.abort()
-    this.tell()
+    this.#closed = true
+    this.#approved = false
+    // Nothing follows, and the account is as it was.
+    this.#controller.abort()
+    this.#tell()
     await this.ready
-    await settled(() => this.writes)
+    await settled(() => this.#writes)
   }
 
-  private async load(): Promise<void> {
+  async #load(): Promise<void> {
     try {
-      const { lastConfirmed, revision } = (await this.storage.read()) ?? {}
-      this.lastConfirmed = lastConfirmed
-      this.hasGrant = revision !== undefined
-      this.saved = { revision }
+      const { lastConfirmed, revision } = (await this.#storage.read()) ?? {}
+      this.#lastConfirmed = lastConfirmed
+      this.#hasGrant = revision !== undefined
+      this.#saved = { revision }
     } catch {
-      this.failure = UNREADABLE
+      this.#failure = UNREADABLE
     }
-    this.loaded = true
-    const isOfAnother = this.identity && accountKey(this.identity) !== accountKey(this.lastConfirmed)
-    if (!this.canRestore || (this.closed && isOfAnother)) this.revoke()
+    this.#loaded = true
+    const isOfAnother = this.#identity && accountKey(this.#identity) !== accountKey(this.#lastConfirmed)
+    if (!this.#canRestore || (this.#closed && isOfAnother)) this.#revoke()
     this.refresh()
-    this.tell()
+    this.#tell()
   }
 
-  private statusWith(error: string | undefined): AutomationGateSnapshot['status'] {
-    if (!this.loaded) return 'loading'
+  #statusWith(error: string | undefined): AutomationGateSnapshot['status'] {
+    if (!this.#loaded) return 'loading'
     if (error) return 'error'
-    if (this.closed || this.identityLoading) return 'loading'
-    if (!this.identity) return 'login-required'
-    return this.approved ? 'ready' : 'loading'
+    if (this.#closed || this.#identityLoading) return 'loading'
+    if (!this.#identity) return 'login-required'
+    return this.#approved ? 'ready' : 'loading'
   }
 
   /** The approval of the last start goes on for the same identity. */
-  private restore({ revision }: { revision?: string }): void {
-    this.saved = undefined
-    const isSame = this.identity && accountKey(this.identity) === accountKey(this.lastConfirmed)
-    if (this.canRestore && revision && isSame) {
-      this.revision = revision
-      this.approved = true
-    } else this.revoke()
+  #restore({ revision }: { revision?: string }): void {
+    this.#saved = undefined
+    const isSame = this.#identity && accountKey(this.#identity) === accountKey(this.#lastConfirmed)
+    if (this.#canRestore && revision && isSame) {
+      this.#revision = revision
+      this.#approved = true
+    } else this.#revoke()
   }
 
   /** Who has signed in need not be asked. */
-  private activateAlone(): void {
-    const { revision } = this
-    if (!this.loaded || this.approved || this.failure || !this.identity || this.activating === revision) return
+  #activateAlone(): void {
+    const revision = this.#revision
+    if (!this.#loaded || this.#approved || this.#failure || !this.#identity || this.#activating === revision) return
     // It would fail, and the next one would follow at once, without an end.
-    if (this.unavailableReason()) return
-    this.activating = revision
-    this.activation = this.activate(revision).catch(() => {
-      if (this.activating === revision) this.activating = undefined
+    if (this.#unavailableReason()) return
+    this.#activating = revision
+    this.#activation = this.activate(revision).catch(() => {
+      if (this.#activating === revision) this.#activating = undefined
       this.refresh()
     })
   }
 
-  private async approve(identity: AutomationIdentity, revision: string, check: () => void): Promise<void> {
+  async #approve(identity: AutomationIdentity, revision: string, check: () => void): Promise<void> {
     try {
       check()
-      if (this.approved) return
-      await this.save({ version: 1, lastConfirmed: identity, revision })
+      if (this.#approved) return
+      await this.#save({ version: 1, lastConfirmed: identity, revision })
       check()
-      this.lastConfirmed = identity
-      this.approved = true
-      this.tell()
+      this.#lastConfirmed = identity
+      this.#approved = true
+      this.#tell()
     } catch (error) {
-      if (this.revision === revision) this.invalidate()
+      if (this.#revision === revision) this.#invalidate()
       throw error
     }
   }
 
-  private invalidate(): void {
-    this.canRestore = false
-    this.approved = false
-    this.revision = randomUUID()
-    this.abort()
-    this.revoke()
+  #invalidate(): void {
+    this.#canRestore = false
+    this.#approved = false
+    this.#revision = randomUUID()
+    this.#abort()
+    this.#revoke()
   }
 
-  private abort(): void {
-    const { controller } = this
-    this.controller = new AbortController()
+  #abort(): void {
+    const controller = this.#controller
+    this.#controller = new AbortController()
     controller.abort(new Error(ENDED))
   }
 
-  private revoke(): void {
-    if (!this.hasGrant) return
-    this.hasGrant = false
-    const { lastConfirmed } = this
-    this.inTurn(() => this.save({ version: 1, lastConfirmed })).catch(() => undefined)
+  #revoke(): void {
+    if (!this.#hasGrant) return
+    this.#hasGrant = false
+    const lastConfirmed = this.#lastConfirmed
+    this.#inTurn(() => this.#save({ version: 1, lastConfirmed })).catch(() => undefined)
   }
 
-  private async save(approval: AutomationApproval): Promise<void> {
+  async #save(approval: AutomationApproval): Promise<void> {
     try {
-      await this.storage.write(approval)
+      await this.#storage.write(approval)
     } catch (error) {
-      this.failure = UNSAVED
-      this.approved = false
-      this.abort()
-      this.tell()
+      this.#failure = UNSAVED
+      this.#approved = false
+      this.#abort()
+      this.#tell()
       throw error
     }
   }
 
   /** The record is written in the order of what has happened. */
-  private inTurn(work: () => Promise<void>): Promise<void> {
-    const writing = this.writes.then(work)
-    this.writes = writing.catch(() => undefined)
+  #inTurn(work: () => Promise<void>): Promise<void> {
+    const writing = this.#writes.then(work)
+    this.#writes = writing.catch(() => undefined)
     return writing
   }
 
-  private tell(): void {
-    for (const listener of [...this.listeners]) listener()
+  #tell(): void {
+    for (const listener of [...this.#listeners]) listener()
   }
 }
 

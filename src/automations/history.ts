@@ -67,21 +67,21 @@ const FAIL_RUNS = `
  * first: work begins only once the settings say that the time has been used.
  */
 export class AutomationHistory {
-  private readonly file: string
-  private opening: Promise<DatabaseSync>
-  private closed = false
+  readonly #file: string
+  #opening: Promise<DatabaseSync>
+  #closed = false
 
   constructor(file: string) {
-    this.file = file
-    this.opening = open(file)
+    this.#file = file
+    this.#opening = open(file)
     // Every operation tells of the failure.
-    this.opening.catch(() => undefined)
+    this.#opening.catch(() => undefined)
   }
 
   /** Takes over runs that were kept elsewhere: all of them or none. */
   async migrate(runs: readonly AutomationRun[]): Promise<void> {
     if (!runs.length) return
-    await this.transaction((database) => {
+    await this.#transaction((database) => {
       const insert = database.prepare(`${INSERT_RUN} ON CONFLICT (id) DO NOTHING`)
       const find = database.prepare('SELECT automationId FROM runs WHERE id = ?')
       for (const run of runs) {
@@ -94,12 +94,12 @@ export class AutomationHistory {
 
   async put(run: AutomationRun): Promise<void> {
     const update = 'UPDATE SET sessionId = excluded.sessionId, status = excluded.status, value = excluded.value'
-    await this.run(`${INSERT_RUN} ON CONFLICT (id) DO ${update}`, ...columnsOf(run))
+    await this.#run(`${INSERT_RUN} ON CONFLICT (id) DO ${update}`, ...columnsOf(run))
   }
 
   /** `task` is what the settings are about to say. */
   async claim(task: AutomationDefinition, run: AutomationRun): Promise<void> {
-    await this.transaction((database) => {
+    await this.#transaction((database) => {
       database.prepare(INSERT_RUN).run(...columnsOf(run))
       const insert = database.prepare('INSERT INTO claims (automationId, task, runId) VALUES (?, ?, ?)')
       insert.run(task.id, JSON.stringify(task), run.id)
@@ -107,13 +107,13 @@ export class AutomationHistory {
   }
 
   async pendingClaims(): Promise<{ task: AutomationDefinition; runId: string }[]> {
-    const claims = await this.all<{ task: string; runId: string }>('SELECT task, runId FROM claims')
+    const claims = await this.#all<{ task: string; runId: string }>('SELECT task, runId FROM claims')
     return claims.map(({ task, runId }) => ({ task: JSON.parse(task), runId }))
   }
 
   /** The settings say that the time was used. The run of an interrupted claim never began, and never will. */
   async finishClaim(taskId: string, interrupted = false): Promise<void> {
-    await this.transaction((database) => {
+    await this.#transaction((database) => {
       if (interrupted) {
         const fail = database.prepare(`${FAIL_RUNS} WHERE id = (SELECT runId FROM claims WHERE automationId = ?)`)
         fail.run(now(), 'automation claim interrupted before dispatch', taskId)
@@ -125,12 +125,12 @@ export class AutomationHistory {
   /** For the start: nobody works on these runs any more. */
   async interruptRunning(): Promise<void> {
     const reason = 'automation execution interrupted; dispatch was not replayed'
-    await this.run(`${FAIL_RUNS} WHERE status = 'running'`, now(), reason)
+    await this.#run(`${FAIL_RUNS} WHERE status = 'running'`, now(), reason)
   }
 
   async removeSession(sessionId: string): Promise<void> {
     const forget = "UPDATE runs SET sessionId = NULL, value = json_set(value, '$.sessionId', NULL) WHERE sessionId = ?"
-    await this.run(forget, sessionId)
+    await this.#run(forget, sessionId)
   }
 
   async page(taskId: string, cursor?: string, limit = 20): Promise<AutomationRunPage> {
@@ -139,28 +139,28 @@ export class AutomationHistory {
     const older = after ? 'AND (startedAt, id) < (?, ?)' : ''
     const select = `SELECT value FROM runs WHERE automationId = ? ${older} ORDER BY startedAt DESC, id DESC LIMIT ?`
     // One more than asked for tells whether there is another page.
-    const rows = await this.all<{ value: string }>(select, taskId, ...(after ?? []), limit + 1)
+    const rows = await this.#all<{ value: string }>(select, taskId, ...(after ?? []), limit + 1)
     const runs: AutomationRun[] = rows.slice(0, limit).map(({ value }) => JSON.parse(value))
     return { runs, nextCursor: rows.length > limit ? cursorOf(runs.at(-1)!) : null }
   }
 
   async close(): Promise<void> {
-    if (this.closed) return
-    this.closed = true
-    const database = await this.opening.catch(() => undefined)
+    if (this.#closed) return
+    this.#closed = true
+    const database = await this.#opening.catch(() => undefined)
     database?.close()
   }
 
-  private async run(statement: string, ...values: SQLInputValue[]): Promise<void> {
-    await this.use((database) => database.prepare(statement).run(...values))
+  async #run(statement: string, ...values: SQLInputValue[]): Promise<void> {
+    await this.#use((database) => database.prepare(statement).run(...values))
   }
 
-  private all<Row>(statement: string, ...values: SQLInputValue[]): Promise<Row[]> {
-    return this.use((database) => database.prepare(statement).all(...values) as Row[])
+  #all<Row>(statement: string, ...values: SQLInputValue[]): Promise<Row[]> {
+    return this.#use((database) => database.prepare(statement).all(...values) as Row[])
   }
 
-  private transaction(work: (database: DatabaseSync) => void): Promise<void> {
-    return this.use((database) => {
+  #transaction(work: (database: DatabaseSync) => void): Promise<void> {
+    return this.#use((database) => {
       database.exec('BEGIN IMMEDIATE')
       try {
         work(database)
@@ -173,16 +173,16 @@ export class AutomationHistory {
     })
   }
 
-  private async use<Result>(work: (database: DatabaseSync) => Result): Promise<Result> {
-    if (this.closed) throw new Error('automation history closed')
-    const { opening } = this
+  async #use<Result>(work: (database: DatabaseSync) => Result): Promise<Result> {
+    if (this.#closed) throw new Error('automation history closed')
+    const opening = this.#opening
     try {
       return work(await opening)
     } catch (error) {
-      if (this.closed || !isDamage(error)) throw error
+      if (this.#closed || !isDamage(error)) throw error
       // Somebody else may have found it meanwhile.
-      if (this.opening === opening) this.opening = openAnew(this.file, opening)
-      return work(await this.opening)
+      if (this.#opening === opening) this.#opening = openAnew(this.#file, opening)
+      return work(await this.#opening)
     }
   }
 }

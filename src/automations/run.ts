@@ -31,21 +31,21 @@ export interface RunStart {
 
 /** Lets agents do what the tasks say, one run of each task at a time. */
 export class AutomationRunner {
-  private readonly ctx: Context
-  private readonly store: AutomationStore
-  private readonly ended: () => void
-  private readonly inFlight = new Map<string, Promise<AutomationRun>>()
+  readonly #ctx: Context
+  readonly #store: AutomationStore
+  readonly #ended: () => void
+  readonly #inFlight = new Map<string, Promise<AutomationRun>>()
   /** By run, once its message is with an agent. */
-  private readonly executions = new Map<string, { taskId: string; execution: AutomationExecution }>()
+  readonly #executions = new Map<string, { taskId: string; execution: AutomationExecution }>()
   /** The conversation of each run in progress. */
-  private readonly sessions = new Map<string, string>()
+  readonly #sessions = new Map<string, string>()
   /** What the host gave for conversations that were made here. They would go with it, so it is kept. */
-  private readonly owners = new Map<string, unknown>()
+  readonly #owners = new Map<string, unknown>()
 
   constructor(ctx: Context, store: AutomationStore, ended: () => void) {
-    this.ctx = ctx
-    this.store = store
-    this.ended = ended
+    this.#ctx = ctx
+    this.#store = store
+    this.#ended = ended
     // The host closes conversations that nobody has used for a while, and opens them again when somebody does.
     const everywhere = { global: true }
     ctx.on('session/in-use', ({ id }) => this.isWorkingIn(id) || undefined, everywhere)
@@ -55,27 +55,27 @@ export class AutomationRunner {
 
   /** The run of the task that is in progress. */
   current(taskId: string): Promise<AutomationRun> | undefined {
-    return this.inFlight.get(taskId)
+    return this.#inFlight.get(taskId)
   }
 
   /** Settles when the run has ended; it fails only when that could not be written down. */
   execute(task: AutomationDefinition, start: RunStart): Promise<AutomationRun> {
-    const underWay = this.inFlight.get(task.id)
+    const underWay = this.#inFlight.get(task.id)
     if (underWay) return underWay
-    const running = this.run(task, start).finally(() => {
-      this.inFlight.delete(task.id)
-      this.ended()
+    const running = this.#run(task, start).finally(() => {
+      this.#inFlight.delete(task.id)
+      this.#ended()
     })
-    this.inFlight.set(task.id, running)
+    this.#inFlight.set(task.id, running)
     // Nobody waits for a scheduled run. What a host that ends leaves unsaved is known to the next start.
     running.catch((cause) => {
-      if (!this.store.isClosed) this.ctx.logger.warn(`a run of task ${task.id} was not saved: ${messageOf(cause)}`)
+      if (!this.#store.isClosed) this.#ctx.logger.warn(`a run of task ${task.id} was not saved: ${messageOf(cause)}`)
     })
     return running
   }
 
   async cancel(taskId: string, runId: string): Promise<void> {
-    const known = this.executions.get(runId)
+    const known = this.#executions.get(runId)
     if (known?.taskId !== taskId) {
       throw new AutomationCancellationConflict('该次任务尚未开始投递或已经结束，请刷新运行历史。')
     }
@@ -83,82 +83,82 @@ export class AutomationRunner {
   }
 
   isWorkingIn(sessionId: string): boolean {
-    return [...this.sessions.values()].includes(sessionId)
+    return [...this.#sessions.values()].includes(sessionId)
   }
 
   ownerOf(sessionId: string): unknown {
-    return this.owners.get(sessionId)
+    return this.#owners.get(sessionId)
   }
 
   forget(sessionId: string): void {
-    this.owners.delete(sessionId)
+    this.#owners.delete(sessionId)
   }
 
-  private async run(task: AutomationDefinition, { run: claimed, admission, isScheduled }: RunStart) {
-    this.store.assertOpen()
+  async #run(task: AutomationDefinition, { run: claimed, admission, isScheduled }: RunStart) {
+    this.#store.assertOpen()
     const run = claimed ?? newRun(task, null)
-    if (!claimed) await this.store.saveRun(run)
+    if (!claimed) await this.#store.saveRun(run)
     const releases = new Releases(`automation ${run.id}`)
     const assertCurrent = () => {
-      this.store.assertOpen()
+      this.#store.assertOpen()
       admission?.check()
-      const stored = this.store.find(task.id)
+      const stored = this.#store.find(task.id)
       if (isScheduled && !(stored?.enabled && stored.revision === task.revision)) throw new TaskChanged()
     }
     try {
       const attempt = { task, run, admission, assertCurrent, releases }
-      const outcome = await this.perform(attempt).catch(outcomeOfFailure)
+      const outcome = await this.#perform(attempt).catch(outcomeOfFailure)
       const final: AutomationRun = { ...run, ...outcome, completedAt: now() }
-      await this.store.saveRun(final)
-      this.notify(task, outcome)
+      await this.#store.saveRun(final)
+      this.#notify(task, outcome)
       return final
     } finally {
       // Its conversation can't be deleted before the last word on this run is written.
-      this.sessions.delete(run.id)
-      await releases.all().catch((cause) => this.ctx.logger.warn(messageOf(cause)))
+      this.#sessions.delete(run.id)
+      await releases.all().catch((cause) => this.#ctx.logger.warn(messageOf(cause)))
     }
   }
 
-  private async perform(attempt: Attempt): Promise<AutomationRunOutcome> {
+  async #perform(attempt: Attempt): Promise<AutomationRunOutcome> {
     const { task, run, admission, assertCurrent, releases } = attempt
     assertCurrent()
-    if (run.sessionId) this.sessions.set(run.id, run.sessionId)
-    const agent = task.target.mode === 'new_chat' ? await this.newAgent(attempt) : await this.sharedAgent(attempt)
+    if (run.sessionId) this.#sessions.set(run.id, run.sessionId)
+    const agent = task.target.mode === 'new_chat' ? await this.#newAgent(attempt) : await this.#sharedAgent(attempt)
     if (run.sessionId !== agent.id) {
       run.sessionId = agent.id
-      await this.store.saveRun(run)
+      await this.#store.saveRun(run)
     }
-    await requireSessionModel(this.ctx, agent)
+    await requireSessionModel(this.#ctx, agent)
     assertCurrent()
     const source = admission
       ? { kind: 'desktop-automations', runId: run.id, executionApproval: admission.stamp }
       : { kind: 'user' }
     const message = createUserMessage({ content: [{ type: 'text', text: task.instruction }], source })
-    const execution = new AutomationExecution(this.ctx, agent, message)
-    this.executions.set(run.id, { taskId: task.id, execution })
+    const execution = new AutomationExecution(this.#ctx, agent, message)
+    this.#executions.set(run.id, { taskId: task.id, execution })
     releases.add(() => {
       execution.dispose()
-      this.executions.delete(run.id)
+      this.#executions.delete(run.id)
     })
     agent.followup(message)
     return execution.wait()
   }
 
   /** In a conversation that others use too, the rules of tasks hold only until the run has ended. */
-  private async sharedAgent({ task: { target }, run, assertCurrent, releases }: Attempt): Promise<Agent> {
-    const sessionId = target.mode === 'plugin' ? await this.resolve(target, releases) : run.sessionId!
-    this.sessions.set(run.id, sessionId)
+  async #sharedAgent({ task: { target }, run, assertCurrent, releases }: Attempt): Promise<Agent> {
+    const sessionId = target.mode === 'plugin' ? await this.#resolve(target, releases) : run.sessionId!
+    this.#sessions.set(run.id, sessionId)
     assertCurrent()
-    const { agents } = this.ctx
+    const { agents } = this.#ctx
     // The host closes conversations that nobody has used for a while.
     const agent = agents.get(sessionId) ?? (await Promise.try(() => agents.open(sessionId)).catch(() => undefined))
     if (!agent) throw new Error('target conversation is not live')
-    releases.add(restrain(agent.ctx, this.guardOf(run), `${POLICY_SECTION}:${run.id}`))
+    releases.add(restrain(agent.ctx, this.#guardOf(run), `${POLICY_SECTION}:${run.id}`))
     return agent
   }
 
-  private async resolve({ provider, targetId }: PluginTarget, releases: Releases): Promise<string> {
-    const targets = this.ctx.get('desktopAutomationTargets')
+  async #resolve({ provider, targetId }: PluginTarget, releases: Releases): Promise<string> {
+    const targets = this.#ctx.get('desktopAutomationTargets')
     if (!targets) throw new Error('任务的智能体插件未启用。')
     const found = await targets.resolve(provider, targetId)
     if (typeof found === 'string') return found
@@ -166,19 +166,19 @@ export class AutomationRunner {
     return found.sessionId
   }
 
-  private async newAgent({ task: { title, target }, run, assertCurrent }: Attempt): Promise<Agent> {
-    const { workspaceRegistry, agents, sessionTitle } = this.ctx
+  async #newAgent({ task: { title, target }, run, assertCurrent }: Attempt): Promise<Agent> {
+    const { workspaceRegistry, agents, sessionTitle } = this.#ctx
     const workspaces = workspaceRegistry.list()
     const isFirst = target.workspacePath === '/'
     const workspace =
       workspaces.find(({ path }) => path === target.workspacePath) ?? (isFirst ? workspaces[0] : undefined)
     if (!workspace) throw new Error('selected workspace is no longer authorized')
     const model = target.mode === 'new_chat' ? target.model : undefined
-    await requireAvailableModel(this.ctx, model)
-    const presets = this.ctx.get('agentPresets')
+    await requireAvailableModel(this.#ctx, model)
+    const presets = this.#ctx.get('agentPresets')
     const agentPreset = presets?.resolve()?.id
     assertCurrent()
-    const guard = this.guardOf(run)
+    const guard = this.#guardOf(run)
     const owner = await agents.create({
       sessionId: `${OWN_SESSION}${randomUUID()}`,
       meta: { cwd: workspace.path, agentPreset },
@@ -189,19 +189,19 @@ export class AutomationRunner {
       },
     })
     const { agent } = owner
-    this.sessions.set(run.id, agent.id)
-    this.owners.set(agent.id, owner)
+    this.#sessions.set(run.id, agent.id)
+    this.#owners.set(agent.id, owner)
     sessionTitle.rename(agent.session, title)
     await workspace.attachSession(agent.id)
     return agent
   }
 
-  private guardOf({ id }: AutomationRun) {
-    return runToolGuard(() => this.executions.get(id)?.execution.isActiveTurn() ?? false)
+  #guardOf({ id }: AutomationRun) {
+    return runToolGuard(() => this.#executions.get(id)?.execution.isActiveTurn() ?? false)
   }
 
-  private notify({ notification }: AutomationDefinition, { status }: AutomationRunOutcome): void {
-    const runtime = this.ctx.get('desktopRuntime')
+  #notify({ notification }: AutomationDefinition, { status }: AutomationRunOutcome): void {
+    const runtime = this.#ctx.get('desktopRuntime')
     if (runtime && status !== 'cancelled') notifyAutomation(runtime, notification, status)
   }
 }

@@ -35,30 +35,30 @@ export class AutomationStore {
   /** What a former process has left is in order. When that fails, nothing here works until the next start. */
   readonly ready: Promise<void>
   readonly history: AutomationHistory
-  private readonly ctx: Context
-  private readonly setting: Live<DesktopAutomationSettings>
-  private readonly changed: () => void
-  private read: { definitions?: unknown[]; tasks: AutomationDefinition[] } = { tasks: [] }
-  private last: Promise<unknown> = Promise.resolve()
+  readonly #ctx: Context
+  readonly #setting: Live<DesktopAutomationSettings>
+  readonly #changed: () => void
+  #read: { definitions?: unknown[]; tasks: AutomationDefinition[] } = { tasks: [] }
+  #last: Promise<unknown> = Promise.resolve()
   isClosed = false
 
   constructor(ctx: Context, setting: Live<DesktopAutomationSettings>, historyFile: string, changed: () => void) {
-    this.ctx = ctx
-    this.setting = setting
-    this.changed = changed
+    this.#ctx = ctx
+    this.#setting = setting
+    this.#changed = changed
     this.history = new AutomationHistory(historyFile)
-    this.ready = this.restore()
+    this.ready = this.#restore()
     // Every operation tells of the failure.
     this.ready.catch(() => undefined)
   }
 
   /** Newest first. */
   list(includeArchived = false): AutomationDefinition[] {
-    const { definitions } = this.setting.get()
-    if (definitions !== this.read.definitions) {
-      this.read = { definitions, tasks: this.understood<AutomationDefinition>(definitions, StoredTask, 'tasks') }
+    const { definitions } = this.#setting.get()
+    if (definitions !== this.#read.definitions) {
+      this.#read = { definitions, tasks: this.#understood<AutomationDefinition>(definitions, StoredTask, 'tasks') }
     }
-    return this.read.tasks.filter(({ archivedAt }) => includeArchived || !archivedAt)
+    return this.#read.tasks.filter(({ archivedAt }) => includeArchived || !archivedAt)
   }
 
   find(id: string): AutomationDefinition | undefined {
@@ -71,12 +71,12 @@ export class AutomationStore {
 
   /** Runs the work once everything before it has ended. `insert`, `replace` and the claims belong in here. */
   write<T>(work: () => Promise<T>): Promise<T> {
-    const writing = this.last.then(async () => {
+    const writing = this.#last.then(async () => {
       await this.ready
       this.assertOpen()
       return work()
     })
-    this.last = writing.catch(() => undefined)
+    this.#last = writing.catch(() => undefined)
     return writing
   }
 
@@ -85,15 +85,15 @@ export class AutomationStore {
   }
 
   insert(task: AutomationDefinition): Promise<void> {
-    return this.save({ definitions: [task, ...this.setting.get().definitions] })
+    return this.#save({ definitions: [task, ...this.#setting.get().definitions] })
   }
 
   /** Puts tasks in the place of those with their ids. What could not be understood stays where it is. */
   async replace(...tasks: AutomationDefinition[]): Promise<void> {
     if (!tasks.length) return
     const next = new Map<unknown, unknown>(tasks.map((task) => [task.id, task]))
-    const former = this.setting.get().definitions
-    await this.save({ definitions: former.map((entry) => next.get((entry as { id?: unknown } | null)?.id) ?? entry) })
+    const former = this.#setting.get().definitions
+    await this.#save({ definitions: former.map((entry) => next.get((entry as { id?: unknown } | null)?.id) ?? entry) })
   }
 
   /**
@@ -123,30 +123,30 @@ export class AutomationStore {
   async close(): Promise<void> {
     this.isClosed = true
     await this.ready.catch(() => undefined)
-    await this.last
+    await this.#last
     await this.history.close()
   }
 
-  private async restore(): Promise<void> {
-    const { runs } = this.setting.get()
+  async #restore(): Promise<void> {
+    const { runs } = this.#setting.get()
     if (runs.length) {
-      await this.history.migrate(this.understood<AutomationRun>(runs, StoredRun, 'runs'))
-      await this.save({ runs: [] })
+      await this.history.migrate(this.#understood<AutomationRun>(runs, StoredRun, 'runs'))
+      await this.#save({ runs: [] })
     }
     await this.recoverClaims()
     await this.history.interruptRunning()
   }
 
-  private async save(change: Partial<DesktopAutomationSettings>): Promise<void> {
-    const automations = { ...this.setting.get(), ...change }
-    await this.ctx.settings.update(DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, { automations })
-    this.changed()
+  async #save(change: Partial<DesktopAutomationSettings>): Promise<void> {
+    const automations = { ...this.#setting.get(), ...change }
+    await this.#ctx.settings.update(DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, { automations })
+    this.#changed()
   }
 
-  private understood<T>(entries: unknown[], shape: z.ZodType, what: string): T[] {
+  #understood<T>(entries: unknown[], shape: z.ZodType, what: string): T[] {
     const found = entries.filter((entry) => shape.safeParse(entry).success)
     const others = entries.length - found.length
-    if (others) this.ctx.logger.warn(`desktop automations: ${others} of the stored ${what} could not be understood`)
+    if (others) this.#ctx.logger.warn(`desktop automations: ${others} of the stored ${what} could not be understood`)
     return found as T[]
   }
 }

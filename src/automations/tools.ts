@@ -6,7 +6,8 @@ import { defineTool, textOutput } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
 import { requireSessionModel } from '../conversations/model-admission.ts'
 import type { DesktopAutomationService } from './automations.ts'
-import type { AutomationDraft, AutomationModel, AutomationTarget } from './schedule.ts'
+import { permissionToDelete, permissionToPlan } from './planning-permission.ts'
+import type { AutomationDefinition, AutomationDraft, AutomationModel, AutomationTarget } from './schedule.ts'
 import { assertInput, now } from './schedule.ts'
 import { CONFIRMED, DESCRIPTIONS, DRAFT, EXISTING_TASK } from './tool-texts.ts'
 
@@ -17,10 +18,11 @@ type Automations = Pick<
 
 /**
  * With these an agent plans tasks while it talks with the user: it looks at what there is, shows a preview, and writes
- * only what the user has confirmed. Every answer is a JSON text.
+ * only what the user has confirmed. The model says that he has, so he is asked once more. Every answer is a JSON text.
  */
 export function automationTools(ctx: Context, automations: Automations): Tool[] {
   const card = (title: string) => () => ({ title, kind: 'other' as const })
+  const find = ({ id }: { id: string }) => automations.list().find((task) => task.id === id)
   return [
     defineTool({
       name: 'automation_targets',
@@ -72,20 +74,13 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
       output: textOutput,
       allows: talksWithUser,
       presentCall: card('Create task'),
-      async execute({ draft, confirmed, allowDuplicate }) {
-        if (confirmed !== true) {
-          throw new Error(
-            'Ask the user to confirm creating a new task after showing the preview before calling automation_create.',
-          )
-        }
-        const checked = checkedDraft(draft)
-        if (lacksModel(checked.target)) {
-          throw new Error(
-            'New-chat tasks require an explicit target.model. Use automation_models to read the conversation model or ask the user to choose a model, then preview and confirm again before creating.',
-          )
-        }
-        return JSON.stringify(await automations.create(checked, { allowDuplicate }))
+      permission({ draft, confirmed, allowDuplicate }) {
+        const checked = draftToCreate(draft, confirmed)
+        const isRefused = !allowDuplicate && automations.preview(checked).duplicateId !== null
+        return isRefused ? undefined : permissionToPlan(ctx, automations, checked)
       },
+      execute: async ({ draft, confirmed, allowDuplicate }) =>
+        JSON.stringify(await automations.create(draftToCreate(draft, confirmed), { allowDuplicate })),
     }),
     defineTool({
       name: 'automation_update',
@@ -98,22 +93,16 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
       output: textOutput,
       allows: talksWithUser,
       presentCall: card('Change task'),
-      async execute({ id, expectedRevision, draft, confirmed }) {
-        if (confirmed !== true) {
-          throw new Error(
-            'Ask the user to confirm overwriting the selected task after showing the changes and preview before calling automation_update.',
-          )
-        }
-        assertRevision(expectedRevision)
-        const checked = checkedDraft(draft)
-        const saved = automations.list().find((task) => task.id === id)
-        // Tasks of the first days may stay without one.
-        if (saved && lacksModel(checked.target) && !lacksModel(saved.target)) {
-          throw new Error(
-            'Keep the saved target.model, or use automation_models to select an explicit model, then preview and confirm again before updating.',
-          )
-        }
-        return JSON.stringify(await automations.update(id, checked, expectedRevision))
+      permission(input) {
+        const saved = find(input)
+        const checked = draftToUpdate(input, saved)
+        return saved?.revision === input.expectedRevision
+          ? permissionToPlan(ctx, automations, checked, saved)
+          : undefined
+      },
+      async execute(input) {
+        const checked = draftToUpdate(input, find(input))
+        return JSON.stringify(await automations.update(input.id, checked, input.expectedRevision))
       },
     }),
     defineTool({
@@ -123,20 +112,67 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
       output: textOutput,
       allows: talksWithUser,
       presentCall: card('Delete task'),
-      async execute({ id, expectedRevision, confirmed }) {
-        if (confirmed !== true) {
-          throw new Error('Ask the user to confirm deleting the selected task before calling automation_archive.')
-        }
-        assertRevision(expectedRevision)
-        const saved = automations.list().find((task) => task.id === id)
-        if (saved && saved.revision !== expectedRevision) {
-          throw new Error('automation changed since it was reviewed; call automation_list and ask the user again')
-        }
-        await automations.archive(id)
+      permission(input) {
+        const saved = find(input)
+        assertDeletable(input, saved)
+        return saved && permissionToDelete(saved)
+      },
+      async execute(input) {
+        assertDeletable(input, find(input))
+        await automations.archive(input.id)
         return JSON.stringify({ ok: true })
       },
     }),
   ]
+}
+
+/** Each refusal tells the model what to do first. They come before the user is asked. */
+function draftToCreate(draft: unknown, confirmed: boolean): AutomationDraft {
+  if (confirmed !== true) {
+    throw new Error(
+      'Ask the user to confirm creating a new task after showing the preview before calling automation_create.',
+    )
+  }
+  assertInput(draft)
+  if (lacksModel(draft.target)) {
+    throw new Error(
+      'New-chat tasks require an explicit target.model. Use automation_models to read the conversation model or ask the user to choose a model, then preview and confirm again before creating.',
+    )
+  }
+  return draft
+}
+
+interface Change {
+  expectedRevision: number
+  draft: unknown
+  confirmed: boolean
+}
+
+function draftToUpdate({ expectedRevision, draft, confirmed }: Change, saved?: AutomationDefinition): AutomationDraft {
+  if (confirmed !== true) {
+    throw new Error(
+      'Ask the user to confirm overwriting the selected task after showing the changes and preview before calling automation_update.',
+    )
+  }
+  assertRevision(expectedRevision)
+  assertInput(draft)
+  // Tasks of the first days may stay without one.
+  if (saved && lacksModel(draft.target) && !lacksModel(saved.target)) {
+    throw new Error(
+      'Keep the saved target.model, or use automation_models to select an explicit model, then preview and confirm again before updating.',
+    )
+  }
+  return draft
+}
+
+function assertDeletable({ expectedRevision, confirmed }: Omit<Change, 'draft'>, saved?: AutomationDefinition): void {
+  if (confirmed !== true) {
+    throw new Error('Ask the user to confirm deleting the selected task before calling automation_archive.')
+  }
+  assertRevision(expectedRevision)
+  if (saved && saved.revision !== expectedRevision) {
+    throw new Error('automation changed since it was reviewed; call automation_list and ask the user again')
+  }
 }
 
 /** Nobody confirms anything to a subagent. */
@@ -196,11 +232,6 @@ function conversationModel(agent: Agent | undefined): AutomationModel | undefine
 
 function assertRevision(revision: number): void {
   if (!Number.isInteger(revision) || revision < 1) throw new Error('Use the task revision returned by automation_list.')
-}
-
-function checkedDraft(draft: unknown): AutomationDraft {
-  assertInput(draft)
-  return draft
 }
 
 function lacksModel(target: AutomationTarget): boolean {

@@ -42,16 +42,16 @@ const ACCEPTED: DesktopActionAcceptance = Object.freeze({ accepted: true })
 
 /** What the settings page can see and do. Whatever it chooses counts from the next start on. */
 export class DesktopSettingsController {
-  private readonly bootstrap: DesktopSettingsBootstrap
-  private readonly effectiveMarket: DesktopMarketProvider
+  readonly #bootstrap: DesktopSettingsBootstrap
+  readonly #effectiveMarket: DesktopMarketProvider
 
   constructor(bootstrap: DesktopSettingsBootstrap) {
-    this.bootstrap = bootstrap
-    this.effectiveMarket = bootstrap.readMarket().effective
+    this.#bootstrap = bootstrap
+    this.#effectiveMarket = bootstrap.readMarket().effective
   }
 
   read(): DesktopSettingsView {
-    const { profiles, readMarket } = this.bootstrap
+    const { profiles, readMarket } = this.#bootstrap
     const { requested, legacyDefaulted } = readMarket()
     const listed = profiles.list().map((profile) => {
       const { name, exists, webCapable } = profile
@@ -61,60 +61,60 @@ export class DesktopSettingsController {
     return Object.freeze({
       current: profiles.current.name,
       profiles: Object.freeze(listed),
-      market: Object.freeze({ requested, effective: this.effectiveMarket, legacyDefaulted }),
+      market: Object.freeze({ requested, effective: this.#effectiveMarket, legacyDefaulted }),
     })
   }
 
   /** The new profile is there to be chosen, no more. */
   createProfile(name: string): DesktopSettingsView {
-    this.bootstrap.profiles.create(name)
+    this.#bootstrap.profiles.create(name)
     return this.read()
   }
 
   async deleteProfile(name: string): Promise<DesktopSettingsView> {
-    await this.bootstrap.profiles.delete(name)
+    await this.#bootstrap.profiles.delete(name)
     return this.read()
   }
 
   async selectProfile(name: string): Promise<DesktopSettingsOperation> {
-    const { profiles, persistProfileSelection } = this.bootstrap
-    if (name === profiles.current.name) return this.accepted(false)
+    const { profiles, persistProfileSelection } = this.#bootstrap
+    if (name === profiles.current.name) return this.#accepted(false)
     if (!profiles.list().some((profile) => profile.name === name && isSelectable(profile))) {
       throw new Error(`kvr-plugin-desktop: profile ${JSON.stringify(name)} is not selectable`)
     }
     await persistProfileSelection(name)
-    return this.accepted(true)
+    return this.#accepted(true)
   }
 
   async selectMarket(provider: DesktopMarketProvider): Promise<DesktopSettingsOperation> {
-    await this.bootstrap.selectMarket(provider)
-    return this.accepted(provider !== this.effectiveMarket)
+    await this.#bootstrap.selectMarket(provider)
+    return this.#accepted(provider !== this.#effectiveMarket)
   }
 
   openTerminal(): DesktopActionAcceptance {
-    this.bootstrap.openTerminal()
+    this.#bootstrap.openTerminal()
     return ACCEPTED
   }
 
   async exportDiagnostics(): Promise<DesktopActionAcceptance> {
-    await this.bootstrap.exportDiagnostics()
+    await this.#bootstrap.exportDiagnostics()
     return ACCEPTED
   }
 
   openProfileCreator(): DesktopActionAcceptance {
-    this.bootstrap.openProfileCreator()
+    this.#bootstrap.openProfileCreator()
     return ACCEPTED
   }
 
   /** Back to the profile that started well last, as it was then. */
   rollbackProfile(): DesktopSettingsOperation<DesktopRollbackAcceptance> {
-    return this.bootstrap.prepareProfileRollback()
+    return this.#bootstrap.prepareProfileRollback()
   }
 
-  private accepted(restartRequired: boolean): DesktopSettingsOperation {
+  #accepted(restartRequired: boolean): DesktopSettingsOperation {
     const response = Object.freeze({ accepted: true, restartRequired })
     return Object.freeze(
-      restartRequired ? { response, afterResponse: () => this.bootstrap.scheduleRestart() } : { response },
+      restartRequired ? { response, afterResponse: () => this.#bootstrap.scheduleRestart() } : { response },
     )
   }
 }
