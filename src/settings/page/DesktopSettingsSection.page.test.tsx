@@ -8,8 +8,8 @@ import { page, userEvent } from 'vitest/browser'
 import type { DesktopSettingsView } from '../desktop-settings-contract.ts'
 import { DesktopSettingsSection } from './DesktopSettingsSection.tsx'
 import type { DesktopSettingsApi } from './desktop-settings-api.ts'
-import { desktopSettingsDictionaries } from './desktop-settings-locales.ts'
 import { installDesktopSettingsStyles } from './desktop-settings-styles.ts'
+import { desktopSettingsDictionaries } from './texts.ts'
 
 const t: SlotProps['t'] = (key) => (desktopSettingsDictionaries.en as Record<string, string>)[key]!
 
@@ -141,6 +141,30 @@ test('the memory is kept as it was typed until it is saved', async () => {
   await userEvent.click(button('Discard changes'))
   await expect.element(field).toHaveValue('Tea\nmore ')
   await expect.element(button('Save memory')).toBeDisabled()
+})
+
+test('a memory that has changed since it was read is shown, and replaced only by a second save', async () => {
+  let memory = 'Tea'
+  const operations = {
+    readGlobalMemory: async () => memory,
+    writeGlobalMemory: async (text: string) => {
+      memory = text
+    },
+  }
+  const { leave } = draw(operations)
+  const field = page.getByLabelText('What the model')
+  await expect.element(field).toHaveValue('Tea')
+  await userEvent.type(field, '!')
+  leave()
+  memory = 'Coffee'
+  draw(operations)
+  await expect.element(field).toHaveValue('Tea!')
+  await userEvent.click(button('Save memory'))
+  await expect.element(page.getByText('Coffee', { exact: true })).toBeVisible()
+  expect(memory).toBe('Coffee')
+  await userEvent.click(button('Save memory'))
+  await expect.element(page.getByText('Global memory saved')).toBeVisible()
+  expect(memory).toBe('Tea!')
 })
 
 test('what cannot be read is said in its group, and the rest can be used', async () => {

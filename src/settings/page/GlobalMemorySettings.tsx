@@ -7,6 +7,8 @@ import { Group } from './settings-controls.tsx'
 
 /** What was typed and neither saved nor discarded. It outlives this page of the settings, and the window too. */
 const unsaved = createSnapshotStore<string | null>(null, { persist: 'kvr.desktop.memory-draft' })
+/** What the memory said when that was begun. */
+const before = createSnapshotStore<string | null>(null, { persist: 'kvr.desktop.memory-before' })
 
 /** The text that every model request carries. */
 export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupProps) {
@@ -14,6 +16,8 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
   const field = useRef<HTMLTextAreaElement>(null)
   const [draft, setDraft] = useState(() => unsaved.getSnapshot() ?? '')
   const kept = useRef('')
+  /** What somebody else has written meanwhile. */
+  const [other, setOther] = useState<string>()
   const [state, setState] = useState<'loading' | 'unreadable' | 'unchanged' | 'changed' | 'saved' | 'not-saved'>(
     'loading',
   )
@@ -22,9 +26,10 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
 
   const load = useEffectEvent(async () => {
     try {
-      kept.current = await api.readGlobalMemory()
+      const current = await api.readGlobalMemory()
       const typed = unsaved.getSnapshot()
-      setDraft(typed ?? kept.current)
+      kept.current = (typed === null ? undefined : before.getSnapshot()) ?? current
+      setDraft(typed ?? current)
       setState(typed === null ? 'unchanged' : 'changed')
     } catch (cause) {
       console.warn('kvr-plugin-desktop: settings page: global memory:', cause)
@@ -37,7 +42,17 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
     event.preventDefault()
     if (!dirty || busy || restarting || isGlobalMemoryTooLong(draft)) return
     setState('changed')
-    const saved = await run('memory', () => api.writeGlobalMemory(draft))
+    setOther(undefined)
+    let current = kept.current
+    const saved = await run('memory', async () => {
+      current = await api.readGlobalMemory()
+      if (current === kept.current) await api.writeGlobalMemory(draft)
+    })
+    if (saved && current !== kept.current) {
+      keep(current)
+      setOther(current)
+      return
+    }
     setState(saved ? 'saved' : 'not-saved')
     if (saved) {
       kept.current = draft
@@ -47,7 +62,13 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
     if (saved) field.current?.focus({ preventScroll: true })
   }
 
+  const keep = (text: string) => {
+    kept.current = text
+    before.set(text)
+  }
+
   const change = (text: string) => {
+    before.set(kept.current)
     const isOther = text !== kept.current
     unsaved.set(isOther ? text : null)
     setDraft(text)
@@ -87,6 +108,7 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
               disabled={busy !== undefined || restarting}
               onClick={() => {
                 change(kept.current)
+                setOther(undefined)
                 field.current?.focus({ preventScroll: true })
               }}
             >
@@ -97,6 +119,12 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
             {draft.length} / {DESKTOP_GLOBAL_MEMORY_MAX_LENGTH}
           </small>
         </div>
+        {other !== undefined && (
+          <>
+            <p role="alert">{t('globalMemoryChanged')}</p>
+            <p className="kvrDesktopSettings__notice">{other}</p>
+          </>
+        )}
         {state === 'not-saved' && <p role="alert">{t('globalMemorySaveFailed')}</p>}
         {state === 'saved' && (
           <p role="status" className="kvrDesktopSettings__done">

@@ -4,8 +4,8 @@ import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { PERMISSION_IDS } from '../../system/system-permissions-contract.ts'
-import { desktopSettingsDictionaries } from './desktop-settings-locales.ts'
 import { SystemPermissionsSection } from './SystemPermissionsSection.tsx'
+import { desktopSettingsDictionaries } from './texts.ts'
 
 const t: SlotProps['t'] = (key) => (desktopSettingsDictionaries.en as Record<string, string>)[key]!
 

@@ -5,8 +5,8 @@ import { DESKTOP_NOTIFICATIONS_SETTINGS_NAMESPACE } from '../../notifications/no
 import { DesktopSettingsSection } from './DesktopSettingsSection.tsx'
 import { DesktopTerminalSettingsAction } from './DesktopTerminalSettingsAction.tsx'
 import { createDesktopSettingsApi } from './desktop-settings-api.ts'
-import { DESKTOP_SETTINGS_LOCALE_NAMESPACE, desktopSettingsDictionaries } from './desktop-settings-locales.ts'
 import { installDesktopSettingsStyles } from './desktop-settings-styles.ts'
+import { DESKTOP_SETTINGS_LOCALE_NAMESPACE, desktopSettingsDictionaries } from './texts.ts'
 
 /** The desktop's page in the host's settings, and the button above it that opens the terminal. */
 export function applyDesktopSettings(ctx: PageContext): void {

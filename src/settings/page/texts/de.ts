@@ -1,4 +1,4 @@
-import type { SettingsTexts } from '../desktop-settings-locales.ts'
+import type { SettingsTexts } from './en.ts'
 
 export const de: SettingsTexts = {
   nav: 'Desktop',
@@ -31,6 +31,8 @@ export const de: SettingsTexts = {
   globalMemorySaved: 'Gespeichert. Das globale Gedächtnis gilt ab der nächsten Modellanfrage.',
   globalMemorySaveFailed:
     'Das globale Gedächtnis konnte nicht gespeichert werden. Ihr Entwurf ist noch da; versuchen Sie es erneut.',
+  globalMemoryChanged:
+    'Das Gedächtnis wurde inzwischen geändert und enthält jetzt den Text unten. Speichern Sie noch einmal, um ihn zu ersetzen, oder verwerfen Sie Ihre Änderungen, um ihn zu behalten.',
 
   profileTitle: 'Profile',
   profileIntro: 'Wählen Sie das Profil für den nächsten Start oder legen Sie ein sicheres Web-Profil an.',

@@ -1,4 +1,4 @@
-import type { SettingsTexts } from '../desktop-settings-locales.ts'
+import type { SettingsTexts } from './en.ts'
 
 export const es: SettingsTexts = {
   nav: 'Escritorio',
@@ -29,6 +29,8 @@ export const es: SettingsTexts = {
   globalMemoryDiscard: 'Descartar los cambios',
   globalMemorySaved: 'Memoria global guardada. Se aplicará a la próxima solicitud al modelo.',
   globalMemorySaveFailed: 'No se pudo guardar la memoria global. Tu borrador se conserva; inténtalo de nuevo.',
+  globalMemoryChanged:
+    'La memoria ha cambiado entretanto y ahora dice lo que se muestra abajo. Guarda de nuevo para reemplazarla o descarta tus cambios para conservarla.',
 
   profileTitle: 'Perfiles',
   profileIntro: 'Elige el perfil con el que se inicia la aplicación o crea un perfil web seguro.',

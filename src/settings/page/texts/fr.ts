@@ -1,4 +1,4 @@
-import type { SettingsTexts } from '../desktop-settings-locales.ts'
+import type { SettingsTexts } from './en.ts'
 
 export const fr: SettingsTexts = {
   nav: 'Bureau',
@@ -31,6 +31,8 @@ export const fr: SettingsTexts = {
   globalMemorySaved: 'Mémoire globale enregistrée. Elle s’appliquera à la prochaine requête au modèle.',
   globalMemorySaveFailed:
     'La mémoire globale n’a pas pu être enregistrée. Votre brouillon est conservé\u00a0; réessayez.',
+  globalMemoryChanged:
+    'La mémoire a changé entre-temps et contient maintenant le texte ci-dessous. Enregistrez de nouveau pour le remplacer, ou annulez vos modifications pour le garder.',
 
   profileTitle: 'Profils',
   profileIntro: 'Choisissez le profil utilisé au démarrage ou créez un profil web sûr.',

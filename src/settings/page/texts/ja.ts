@@ -1,4 +1,4 @@
-import type { SettingsTexts } from '../desktop-settings-locales.ts'
+import type { SettingsTexts } from './en.ts'
 
 export const ja: SettingsTexts = {
   nav: 'デスクトップ',
@@ -28,6 +28,8 @@ export const ja: SettingsTexts = {
   globalMemoryDiscard: '変更を破棄',
   globalMemorySaved: 'グローバルメモリを保存しました。次のモデルリクエストから適用されます。',
   globalMemorySaveFailed: 'グローバルメモリを保存できませんでした。下書きは残っています。もう一度お試しください。',
+  globalMemoryChanged:
+    'この間にメモリーが変更され、現在の内容は下のとおりです。もう一度保存すると置き換わり、変更を破棄するとそのまま残ります。',
 
   profileTitle: 'プロファイル',
   profileIntro: '起動時に使うプロファイルを切り替えるか、安全な Web プロファイルを作成します。',

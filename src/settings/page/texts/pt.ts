@@ -1,4 +1,4 @@
-import type { SettingsTexts } from '../desktop-settings-locales.ts'
+import type { SettingsTexts } from './en.ts'
 
 export const pt: SettingsTexts = {
   nav: 'Desktop',
@@ -29,6 +29,8 @@ export const pt: SettingsTexts = {
   globalMemoryDiscard: 'Descartar as alterações',
   globalMemorySaved: 'Memória global salva. Ela valerá a partir da próxima solicitação ao modelo.',
   globalMemorySaveFailed: 'Não foi possível salvar a memória global. Seu rascunho foi mantido; tente novamente.',
+  globalMemoryChanged:
+    'A memória mudou entretanto e agora diz o que está abaixo. Salve de novo para substituí-la ou descarte suas alterações para mantê-la.',
 
   profileTitle: 'Perfis',
   profileIntro: 'Escolha o perfil usado na inicialização ou crie um perfil web seguro.',

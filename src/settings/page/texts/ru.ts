@@ -1,4 +1,4 @@
-import type { SettingsTexts } from '../desktop-settings-locales.ts'
+import type { SettingsTexts } from './en.ts'
 
 export const ru: SettingsTexts = {
   nav: 'Приложение',
@@ -28,6 +28,8 @@ export const ru: SettingsTexts = {
   globalMemoryDiscard: 'Отменить изменения',
   globalMemorySaved: 'Общая память сохранена. Она подействует со следующего запроса к модели.',
   globalMemorySaveFailed: 'Не удалось сохранить общую память. Ваш черновик остался; повторите попытку.',
+  globalMemoryChanged:
+    'За это время память изменилась: сейчас в ней текст ниже. Сохраните ещё раз, чтобы заменить его, или отмените изменения, чтобы оставить его.',
 
   profileTitle: 'Профили',
   profileIntro: 'Выберите профиль для запуска или создайте безопасный веб-профиль.',
