@@ -2,6 +2,9 @@
 const HIDDEN =
   /(?<!\p{Extended_Pictographic})\ufe0f|[[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800\u{1d159}]--[\n\t \ufe0f]]/gv
 
+/** Accents come alone or in twos and threes. More of them, or one twice, paint over what stands around them. */
+const STACKED = /(\p{M})\1+|\p{M}{4,}/gu
+
 /**
  * A text for somebody who decides on it: characters that hide something stand there as codes, and a run of empty lines
  * takes one line, which counts them.
@@ -10,6 +13,7 @@ export function legible(text: string): string {
   return text
     .replaceAll('\r\n', '\n')
     .replace(HIDDEN, codeOf)
+    .replace(STACKED, (marks) => Array.from(marks, codeOf).join(''))
     .replace(/\n(?:[ \t]*\n){3,}/g, (run) => `\n[⏎ × ${run.split('\n').length - 2}]\n`)
 }
 
