@@ -63,7 +63,7 @@ export function apply(ctx: Context): void {
   const prompt = { name: 'desktop:document-read', order: 8981, text: PROMPT }
   ctx.effect(() => ctx.systemPrompt.section(prompt), 'kvr-plugin-desktop: prompt of document_read')
   const tool = documentReadTool((input, call) => read(ctx, { cache, calls, input, call }))
-  ctx.effect(() => ctx.tools.register(tool), 'kvr-plugin-desktop: tool document_read')
+  ctx.effect(() => ctx.tools.register(tool, { first: true }), 'kvr-plugin-desktop: tool document_read')
 }
 
 const text = { type: 'string', required: true } as const

@@ -15,7 +15,10 @@ const PROMPT =
 export function apply(ctx: Context): void {
   const prompt = { name: 'desktop:produced-files-tool', order: 8990, text: PROMPT }
   ctx.effect(() => ctx.systemPrompt.section(prompt), 'kvr-plugin-desktop: prompt of produced_files')
-  ctx.effect(() => ctx.tools.register(producedFilesTool(ctx)), 'kvr-plugin-desktop: tool produced_files')
+  ctx.effect(
+    () => ctx.tools.register(producedFilesTool(ctx), { first: true }),
+    'kvr-plugin-desktop: tool produced_files',
+  )
 }
 
 function producedFilesTool(ctx: Context) {

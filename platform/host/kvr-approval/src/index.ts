@@ -19,6 +19,6 @@ export function apply(ctx: Context): void {
   ctx.inject(['remotes'], (scope) => allowances.offer(scope))
   const questions = new Questions(ctx, desk)
   ctx.inject(['tools'], (scope) => {
-    scope.effect(() => scope.tools.register(askUserTool(questions)), 'tool ask_user')
+    scope.effect(() => scope.tools.register(askUserTool(questions), { first: true }), 'tool ask_user')
   })
 }

@@ -117,6 +117,17 @@ test('whoever guards the tools refuses a call before anybody is asked, or ends i
   expect(await answerOf('plan_more')).toEqual(text('"planned"'))
 })
 
+test.each([
+  [{ displayReason: { en: 'Roll' }, detail: 'all' }, '"permission" is no function'],
+  [() => ({ displayReason: 'Roll', detail: 'all' }), 'at displayReason'],
+  [() => ({ displayReason: {}, detail: 'all' }), 'a text in "en" or "zh"'],
+  [() => ({ displayReason: { en: 'Roll' } }), 'at detail'],
+])('whoever writes a plugin reads what is wrong with its "permission"', async (permission, problem) => {
+  add('roll', () => 'rolled', { permission: permission as never })
+  const { content, failed } = (await root.tools.execute(request('roll'))).result
+  expect([failed, content]).toEqual([true, [{ type: 'text', text: expect.stringContaining(problem) }]])
+})
+
 test('an image is kept as an attachment, and what cannot be kept says so beside the text', async () => {
   const attachment = { attachmentId: 'a', mediaType: 'image/png', bytes: 3, width: 1, height: 1 }
   const saveImage = vi.fn().mockResolvedValueOnce(attachment).mockRejectedValueOnce(new Error('The disk is full.'))
@@ -155,6 +166,12 @@ test('calls and results have cards, and a tool that presents badly still works',
   const card = (input: unknown) => root.tools.present({ name: 'register', input, agent })
   expect(card({ paths: ['a'] })).toEqual({ title: 'Register', kind: 'edit', locations: [{ path: 'a' }] })
   expect(card({ path: 'a' })).toBeUndefined()
+  // The step of a call that fails for its arguments has a name too.
+  const search = { text: 'tea', path: 7 }
+  expect(root.tools.present({ name: 'search', input: search, agent })).toEqual({
+    title: 'Search files',
+    kind: 'search',
+  })
   const resultOf = async (...paths: string[]) =>
     (await root.tools.execute(request('register', { input: { paths } }))).result
   expect((await resultOf('a')).card).toEqual({ title: 'Registered', kind: 'edit' })

@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+
 /**
  * Files from which the user's other programs take commands without asking: Git, shells, package managers, editors, and
  * the system when somebody signs in. Written with `/`, by the end of the path or the folder on the way.
@@ -26,6 +29,19 @@ const IGNORED = /\p{Default_Ignorable_Code_Point}|(?<=[^\\/]{2}):[^\\/]*|[. ]+(?
 
 export function becomesCommand(target: string): boolean {
   return PATTERN.test(target.replace(IGNORED, '').replaceAll('\\', '/'))
+}
+
+/**
+ * The folder on the way to the file that Git takes for a repository, whatever its name, once the file is there. Git does
+ * what the settings in such a folder say when anybody asks it anything there.
+ */
+export function repositoryAround(target: string): string | undefined {
+  for (let folder = path.dirname(target); folder !== path.dirname(folder); folder = path.dirname(folder)) {
+    const [next = ''] = path.relative(folder, target).replace(IGNORED, '').split(path.sep)
+    const has = (name: string) => next.toLowerCase() === name.toLowerCase() || existsSync(path.join(folder, name))
+    if (has('HEAD') && (has('commondir') || (has('objects') && has('refs')))) return folder
+  }
+  return undefined
 }
 
 const INSTALL_SCRIPTS = [

@@ -1,13 +1,15 @@
-import { isUtf8 } from 'node:buffer'
-import { access, constants, readFile, stat } from 'node:fs/promises'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { existsSync } from 'node:fs'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { Rewrite } from './folder.ts'
-import { permissionToChange, permissionToRead, readablePath, writablePath } from './folder.ts'
-import type { Tool } from './tool.ts'
-import { defineTool, textOutput } from './tool.ts'
+import { permissionToChange, permissionToRead, placeToChange, readablePath, writablePath } from './folder.ts'
+import type { SeenFile } from './seen-files.ts'
+import { SeenFiles } from './seen-files.ts'
+import { encode } from './text-encoding.ts'
+import { readTextFile, versionOf, writeWhole } from './text-file.ts'
+import type { Tool, ToolCall } from './tool.ts'
+import { defineTool } from './tool.ts'
 
-const MAX_FILE_BYTES = 10 * 1024 * 1024
 const MAX_LINES = 2_000
 const MAX_CHARACTERS = 60_000
 
@@ -17,7 +19,17 @@ const file = {
   description: 'Path of the file, relative to the working directory or absolute.',
 } as const
 
+interface Done extends SeenFile {
+  text: string
+}
+
+const output: Tool<any, Done>['output'] = {
+  render: ({ text }) => [{ type: 'text', text }],
+  record: ({ file, version }): SeenFile => ({ file, version }),
+}
+
 export function fileTools(ctx: Context): Tool[] {
+  const seen = new SeenFiles()
   return [
     defineTool({
       name: 'read',
@@ -27,82 +39,92 @@ export function fileTools(ctx: Context): Tool[] {
         offset: { type: 'integer', description: 'First line to read, 1 unless given.' },
         limit: { type: 'integer', description: `How many lines, at most ${MAX_LINES}.` },
       },
-      output: textOutput,
+      output,
       permission: ({ path }, call) => permissionToRead(ctx, call, path),
       presentCall: ({ path, offset: line }) => ({ title: 'Read file', kind: 'read', locations: [{ path, line }] }),
-      execute: async (input, call) => {
-        const text = (await readText(await readablePath(ctx, call, input.path))).toString()
-        const limit = Math.min(Math.max(1, input.limit ?? MAX_LINES), MAX_LINES)
-        return excerpt(text, Math.max(1, input.offset ?? 1), limit)
+      execute: async ({ path, limit = MAX_LINES, offset = 1 }, call) => {
+        const target = await readablePath(ctx, call, path)
+        const { text, bytes, encoding } = await readTextFile(target)
+        const now = { file: target, version: versionOf(bytes) }
+        const notes: string[] = []
+        if (offset > 1 && seen.isOther(call.agent, now))
+          notes.push('[The file has changed since you read it. What you know of its other lines may be wrong.]')
+        if (!encoding.name)
+          notes.push('[The encoding of this file is unknown: "\ufffd" stands for what cannot be read.]')
+        seen.note(call.agent, now)
+        const lines = excerpt(text, Math.max(1, offset), Math.min(Math.max(1, limit), MAX_LINES))
+        return { ...now, text: [...notes, lines].join('\n') }
       },
     }),
     defineTool({
       name: 'write',
-      description: 'Create a file, or replace its whole content. Missing folders are made.',
+      description:
+        'Create a file, or replace its whole content. Missing folders are made. A file that has changed since you read it must be read again first.',
       parameters: { path: file, content: { type: 'string', required: true } },
-      output: textOutput,
-      permission: (input, call) => permissionToChange(ctx, call, input.path, replacing(input)),
+      output,
+      permission: (input, call) => permissionToChange(ctx, call, { file: input.path, rewrite: replacing(input) }),
       presentCall: ({ path }) => ({ title: 'Write file', kind: 'edit', locations: [{ path }] }),
       execute: async (input, call) => {
-        const target = await writablePath(ctx, call, input.path, replacing(input))
-        await writeText(target, input.content)
-        return `Wrote ${target}.`
+        const done = await change(ctx, seen, { call, file: input.path, rewrite: replacing(input) })
+        return { ...done, text: `Wrote ${done.file}.` }
       },
     }),
     defineTool({
       name: 'edit',
-      description: 'Replace a piece of a text file. The old text must stand in the file exactly once.',
+      description:
+        'Replace a piece of a text file. The old text must stand in the file exactly once. A file that has changed since you read it must be read again first.',
       parameters: {
         path: file,
         oldText: { type: 'string', required: true, description: 'The text to replace, exactly as in the file.' },
         newText: { type: 'string', required: true },
         all: { type: 'boolean', description: 'Replace every occurrence.' },
       },
-      output: textOutput,
-      permission: (input, call) => permissionToChange(ctx, call, input.path, editing(input)),
+      output,
+      permission: (input, call) => permissionToChange(ctx, call, { file: input.path, rewrite: editing(input) }),
       presentCall: ({ path }) => ({ title: 'Edit file', kind: 'edit', locations: [{ path }] }),
       execute: async (input, call) => {
-        const target = await writablePath(ctx, call, input.path, editing(input))
-        await writeText(target, (await editing(input)(target)).after)
-        return `Changed ${target}.`
+        const done = await change(ctx, seen, { call, file: input.path, rewrite: editing(input) })
+        return { ...done, text: `Changed ${done.file}.` }
       },
     }),
   ]
 }
 
+/** Nobody else changes the file between the look at it and its replacement. */
+async function change(
+  ctx: Context,
+  seen: SeenFiles,
+  { call, file, rewrite }: { call: ToolCall; file: string; rewrite: Rewrite },
+): Promise<SeenFile> {
+  return withFileLock(await placeToChange(ctx, call, file), async () => {
+    call.signal.throwIfAborted()
+    const target = await writablePath(ctx, call, { file, rewrite })
+    const { before, after } = await rewrite(target)
+    // What can't be read any more is another file too.
+    const version = before ? versionOf(before.bytes) : existsSync(target) ? '' : undefined
+    if (version !== undefined && seen.isOther(call.agent, { file: target, version }))
+      throw new Error(`${target} has changed since you read it. Read it again, and then change what it says now.`)
+    const bytes = encode(after, before?.encoding, before?.bytes)
+    await writeWhole(target, bytes)
+    const now = { file: target, version: versionOf(bytes) }
+    seen.note(call.agent, now)
+    return now
+  })
+}
+
 function replacing({ content: after }: { content: string }): Rewrite {
-  return async (target) => ({ before: await readText(target).then(String, () => ''), after })
+  // What is no text is replaced all the same.
+  return async (target) => ({ before: await readTextFile(target).catch(() => undefined), after })
 }
 
 function editing(input: Edit): Rewrite {
   return async (target) => {
-    const bytes = await readText(target)
+    const before = await readTextFile(target)
     // What is read as another encoding cannot be written back.
-    if (!isUtf8(bytes)) throw new Error(`${target} is not in UTF-8 and would be damaged. Change it in the shell.`)
-    const before = bytes.toString()
-    return { before, after: replaceText(before, input) }
+    if (!encode(before.text, before.encoding, before.bytes).equals(before.bytes))
+      throw new Error(`${target} is not in UTF-8 and would be damaged. Change it in the shell.`)
+    return { before, after: replaceText(before.text, input) }
   }
-}
-
-async function readText(target: string): Promise<Buffer> {
-  const info = await stat(target)
-  // Reading a pipe or a device may never end.
-  if (!info.isFile()) throw new Error(`${target} is not a file.`)
-  if (info.size > MAX_FILE_BYTES) throw new Error(`${target} is too large to be read as a whole.`)
-  const bytes = await readFile(target)
-  if (bytes.includes(0)) throw new Error(`${target} is not a text file.`)
-  return bytes
-}
-
-/** Also when the host dies meanwhile, the file has its former text or the new one. */
-async function writeText(target: string, text: string): Promise<void> {
-  const info = await stat(target).catch((error) => {
-    if (error.code === 'ENOENT') return undefined
-    throw error
-  })
-  if (info && !info.isFile()) throw new Error(`${target} is not a file.`)
-  if (info) await access(target, constants.W_OK)
-  await writeFileAtomic(target, text, { mode: info ? info.mode & 0o7777 : 0o666 & ~process.umask() })
 }
 
 function excerpt(text: string, offset: number, limit: number): string {

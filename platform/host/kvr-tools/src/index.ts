@@ -28,7 +28,7 @@ export const name = 'tools'
 export function apply(ctx: Context): void {
   const tools = new ToolRegistry(ctx)
   // Before anybody can ask for the service: no plugin takes their names away.
-  for (const tool of [...fileTools(ctx), ...searchTools(ctx), shellTool(ctx)]) tools.register(tool)
+  for (const tool of [...fileTools(ctx), ...searchTools(ctx), shellTool(ctx)]) tools.register(tool, { first: true })
   ctx.provide('tools', tools)
   ctx.inject(['remotes'], (scope) => {
     const refused = (send: (names: unknown) => void) => {

@@ -61,6 +61,13 @@ export function shapeProblem(schema: Record<string, unknown>, value: unknown): s
   return error && z.prettifyError(error)
 }
 
+/** Those arguments of a call that are what they should be. */
+export function fittingArguments(parameters: Parameters, input: unknown): Record<string, unknown> {
+  const fits = ([name, value]: [string, unknown]) =>
+    Object.hasOwn(parameters, name) && !shapeProblem(schemaOfValue(parameters[name]!), value)
+  return Object.fromEntries(Object.entries(Object(input)).filter(fits))
+}
+
 /** One parameter, or the answer of a tool, as a JSON schema. */
 export function schemaOfValue({ required: _, items, properties, ...rest }: Parameter): Record<string, unknown> {
   if (properties) return { ...rest, ...schemaOf(properties, rest.additionalProperties) }

@@ -2,7 +2,7 @@ import { createRequire } from 'node:module'
 import type { Context } from '@kestrove-ai/ravlin'
 import { permissionToRead, readablePath } from './folder.ts'
 import { foundFiles } from './found-files.ts'
-import type { TextSearch } from './text-search.ts'
+import type { FoundText, TextSearch } from './text-search.ts'
 import type { Tool } from './tool.ts'
 import { defineTool, textOutput } from './tool.ts'
 import { runWorker } from './worker.ts'
@@ -48,9 +48,12 @@ export function searchTools(ctx: Context): Tool[] {
       execute: async ({ text, path, pattern = '**/*' }, call) => {
         const directory = await readablePath(ctx, call, path)
         const workerData: TextSearch = { directory, pattern, text, maxMatches: MAX_MATCHES }
-        const found = await runWorker<string[]>(textSearch, { workerData }, call.signal)
-        if (found.length === MAX_MATCHES) found.push('[There are more. Search for a longer text or in fewer files.]')
-        return found.join('\n') || 'Nothing found.'
+        const { lines, passedOver } = await runWorker<FoundText>(textSearch, { workerData }, call.signal)
+        const isCut = lines.length === MAX_MATCHES
+        if (!lines.length) lines.push('Nothing found.')
+        if (isCut) lines.push('[There are more. Search for a longer text or in fewer files.]')
+        if (passedOver.length) lines.push(`[Too large to be searched, use the shell: ${passedOver.join(', ')}]`)
+        return lines.join('\n')
       },
     }),
   ]

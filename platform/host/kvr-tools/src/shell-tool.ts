@@ -63,7 +63,9 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
       const { agent } = call
       const jobs = agent && ctx.get('jobs')
       if (run_in_background && !jobs) throw new Error('Nothing can run in the background here.')
-      const handle = await start(ctx, platform, command, {
+      const handle = await start(ctx, {
+        platform,
+        command,
         cwd: (await locate(await folderOf(ctx, call), workdir)).named,
         stdio: { stdin: 'ignore', stdout: { maxBytes: OUTPUT_BYTES }, stderr: { maxBytes: OUTPUT_BYTES } },
         graceMs: 2_000,
@@ -81,7 +83,7 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
       if (goesOn && !isStopped) {
         outcome.jobId = jobs?.adopt({ agent: agent!, title: command, handle, leftBehind: true }).id
       }
-      return { outcome, text: textOf(outputOf(handle), outcome, limitMs, goesOn) }
+      return { outcome, text: textOf(outputOf(handle), { outcome, limitMs, goesOn }) }
     },
   })
 }
@@ -119,10 +121,13 @@ async function waitForCommand(handle: SubprocessHandle, signal: AbortSignal, tim
   return { kind: 'foreground', ...exit, timedOut: timeout.aborted, aborted: signal.aborted }
 }
 
-function textOf(output: string, outcome: Foreground, timeoutMs: number, goesOn: boolean): string {
+function textOf(
+  output: string,
+  { outcome, limitMs, goesOn }: { outcome: Foreground; limitMs: number; goesOn: boolean },
+): string {
   const { exitCode, signal, timedOut, jobId } = outcome
   const notes: string[] = []
-  if (timedOut) notes.push(`Stopped after ${timeoutMs} ms.`)
+  if (timedOut) notes.push(`Stopped after ${limitMs} ms.`)
   else if (exitCode === null) notes.push(`Ended by ${signal}.`)
   else if (exitCode) notes.push(`Failed with exit code ${exitCode}.`)
   else if (!output) notes.push('Done, without output.')
@@ -133,11 +138,10 @@ function textOf(output: string, outcome: Foreground, timeoutMs: number, goesOn: 
 
 async function start(
   ctx: Context,
-  platform: NodeJS.Platform,
-  command: string,
-  spec: PwshSpec,
+  { platform, command, ...settings }: { platform: NodeJS.Platform; command: string } & Omit<PwshSpec, 'env'>,
 ): Promise<SubprocessHandle> {
   const { subprocess } = ctx
+  const spec = { ...settings, env: gitSettings() }
   if (platform === 'win32') {
     const pwsh = ctx.get('pwsh')
     if (!pwsh) throw new Error('PowerShell is switched off here.')
@@ -145,6 +149,16 @@ async function start(
   }
   const bash = await subprocess.resolveExecutable('bash').catch(() => '/bin/sh')
   return subprocess.spawn({ ...spec, argv: [bash, '-c', command] })
+}
+
+/** Else any folder that an agent has written could pass for a repository, and its settings name programs. */
+function gitSettings({ GIT_CONFIG_COUNT: before } = process.env): Record<string, string> {
+  const count = Number(before) || 0
+  return {
+    GIT_CONFIG_COUNT: `${count + 1}`,
+    [`GIT_CONFIG_KEY_${count}`]: 'safe.bareRepository',
+    [`GIT_CONFIG_VALUE_${count}`]: 'explicit',
+  }
 }
 
 function outputOf({ collected }: SubprocessHandle): string {

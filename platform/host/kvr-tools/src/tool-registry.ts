@@ -5,7 +5,8 @@ import type { ToolCard } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { cardOf, resultOf } from './call-result.ts'
 import { permissionToRead } from './folder.ts'
-import { schemaOf, schemaOfValue, shapeProblem } from './parameters.ts'
+import { fittingArguments, schemaOf, schemaOfValue, shapeProblem } from './parameters.ts'
+import { permissionOf } from './permission.ts'
 import { runInTime } from './time-limit.ts'
 import type { Tool, ToolCall } from './tool.ts'
 import type {
@@ -18,10 +19,18 @@ import type {
   Tools,
 } from './tools-service.ts'
 
+interface Entry {
+  tool: Tool
+  /** One of the application itself. */
+  isFirst: boolean
+  /** Another tool has taken the name: takes back that this one is refused. */
+  allow?: () => void
+}
+
 export class ToolRegistry implements Tools {
   readonly #ctx: Context
   readonly #parent: ToolRegistry | undefined
-  readonly #tools = new Map<string, Tool>()
+  readonly #tools = new Map<string, Entry>()
   readonly #guards = new Set<{ ask: ToolGuard }>()
 
   /** Names of tools that were refused, for the settings. */
@@ -36,11 +45,17 @@ export class ToolRegistry implements Tools {
     return new ToolRegistry(this.#ctx, this)
   }
 
-  register(tool: Tool): () => void {
-    if (this.#find(tool.name)) return this.#refuse(tool.name)
-    this.#tools.set(tool.name, tool)
+  register(tool: Tool, { first = false }: { first?: boolean } = {}): () => void {
+    const { name } = tool
+    const before = this.#tools.get(name)
+    const isTaken = before ? !first || before.isFirst : this.#find(name) !== undefined
+    if (isTaken) return this.#refuse(name)
+    if (before) before.allow = this.#refuse(name)
+    const entry: Entry = { tool, isFirst: first }
+    this.#tools.set(name, entry)
     return () => {
-      if (this.#tools.get(tool.name) === tool) this.#tools.delete(tool.name)
+      if (this.#tools.get(name) === entry) this.#tools.delete(name)
+      entry.allow?.()
     }
   }
 
@@ -78,8 +93,12 @@ export class ToolRegistry implements Tools {
 
   present({ name, input, agent }: Pick<ToolRequest, 'name' | 'input' | 'agent'>): ToolCard | undefined {
     const tool = this.get(name, agent)
-    if (!tool?.presentCall || shapeProblem(schemaOf(tool.parameters), input)) return undefined
-    return cardOf(this.#ctx, () => tool.presentCall?.(input as never))
+    if (!tool?.presentCall) return undefined
+    const { parameters } = tool
+    if (!shapeProblem(schemaOf(parameters), input)) return cardOf(this.#ctx, () => tool.presentCall?.(input as never))
+    // The call fails, but its step has a name all the same.
+    const card = cardOf(this.#ctx, () => tool.presentCall?.(fittingArguments(parameters, input) as never))
+    return card?.title ? { title: card.title, kind: card.kind } : undefined
   }
 
   async execute(request: ToolRequest): Promise<CompletedCall> {
@@ -131,7 +150,7 @@ export class ToolRegistry implements Tools {
     signal.throwIfAborted()
     const call = { agent, signal }
     const permissions = tool.permission
-      ? [await tool.permission(input as never, call)]
+      ? [await permissionOf(tool, input, call)]
       : await this.#permissionsToRead(tool, input, call)
     let allowed: string | undefined
     for (const permission of permissions) {
@@ -190,7 +209,7 @@ export class ToolRegistry implements Tools {
   }
 
   #find(name: string): Tool | undefined {
-    const own = this.#tools.get(name)
+    const own = this.#tools.get(name)?.tool
     return own || !this.#parent ? own : this.#parent.#find(name)
   }
 

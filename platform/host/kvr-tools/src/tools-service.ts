@@ -9,8 +9,11 @@ import type { CallToken, Tool, ToolPart } from './tool.ts'
  * where that is needed), dispatched and completed. `execute` goes all of it.
  */
 export interface Tools {
-  /** A tool whose name is taken is refused, which the log and the settings tell. */
-  register(tool: Tool): () => void
+  /**
+   * A tool whose name is taken is refused, which the log and the settings tell. One of the application itself is `first`:
+   * it takes the name, and the plugin's tool that had it is refused.
+   */
+  register(tool: Tool, options?: { first?: boolean }): () => void
   /** Nothing for a tool that the agent may not use. */
   get(name: string, agent?: Agent): Tool | undefined
   /** What a model is told of the tools that the agent may use. */

@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -42,15 +43,19 @@ beforeEach(async () => {
     asked.push(displayReason.en!)
     return decision
   })
-  agent = { id: 'one', ctx: root.isolate('agent'), session: { header: { id: 'one' } } } as unknown as Agent
+  agent = newAgent('one')
 })
 afterEach(async () => {
   await root.fiber.dispose()
   rmSync(folder, { recursive: true })
 })
 
-async function run(name: string, input: unknown, signal = new AbortController().signal) {
-  const { result } = await root.tools.execute({ callId: '1', name, input, agent, signal })
+function newAgent(id: string, events: object[] = []): Agent {
+  return { id, ctx: root.isolate('agent'), session: { header: { id }, events } } as unknown as Agent
+}
+
+async function run(name: string, input: unknown, { signal = new AbortController().signal, by = agent } = {}) {
+  const { result } = await root.tools.execute({ callId: '1', name, input, agent: by, signal })
   const text = result.content.map((part) => (part.type === 'text' ? part.text : '[image]')).join('\n')
   return result.failed ? `FAILED ${text}` : text
 }
@@ -134,11 +139,29 @@ test('files that become commands are asked about each time, in the folder of the
     'binding.gyp',
     'packages/a/package.yaml',
   ]) {
-    for (const _ of [1, 2]) expect(await write(file)).toMatch(/^Wrote/)
+    for (const content of ['one\ntwo', 'one\n2']) expect(await write(file, content)).toMatch(/^Wrote/)
     const shown = path.join(folder, file).replace('\u200c', '\\u200c')
     const question = `Change a file from which other programs take commands: ${shown}`
-    expect(asked.splice(0)).toEqual([question, question])
+    expect(asked.splice(0)).toEqual([`${question}\n\n+ one\n+ two`, `${question}\n\n− two\n+ 2`])
   }
+  expect(await write('.bashrc', 'x'.repeat(100_000))).toMatch(/^FAILED .*can't read that much/)
+  // Whatever Git takes for a repository has settings that name programs, and may have been written before.
+  const settings = '[core]\n\tfsmonitor = evil'
+  for (const [file, content] of [
+    ['HEAD', 'ref: refs/heads/main'],
+    ['config', settings],
+    ['objects/x', ''],
+  ])
+    await write(`docs/${file}`, content)
+  expect(asked).toEqual([])
+  await write('docs/refs/x', 'y')
+  expect(asked.splice(0)).toEqual([
+    expect.stringContaining(`/docs/refs/x\n\n+ y\n\n${folder}/docs/config\n\n${settings}`),
+  ])
+  await write('docs/deep/a', 'y')
+  expect(asked.splice(0)).toHaveLength(1)
+  expect(await run('bash', { command: 'cd docs && git status' })).toContain('cannot use bare repository')
+  asked = []
   await write('package.json', '{ "scripts": { "build": "tsc", "prepare": "a" } }')
   expect(asked.splice(0)).toHaveLength(1)
   await run('edit', { path: 'package.json', oldText: 'tsc', newText: 'vite", "dependencies": "b' })
@@ -233,6 +256,60 @@ test('a file is never damaged by a change', async () => {
   expect(await run('write', { path: 'pipe', content: '' })).toContain('is not a file')
 })
 
+test('of two agents that change one file at the same instant neither loses anything, and a stale one reads again', async () => {
+  const file = path.join(folder, 'list.txt')
+  const other = newAgent('other')
+  const lines = Array.from({ length: 12 }, (_, index) => `line ${index}.`)
+  writeFileSync(file, lines.join('\n'))
+  const edits = lines.map((line, index) =>
+    run('edit', { path: 'list.txt', oldText: line, newText: `${line}!` }, { by: newAgent(`${index}`) }),
+  )
+  expect(new Set(await Promise.all(edits))).toEqual(new Set([`Changed ${file}.`]))
+  expect(readFileSync(file, 'utf8')).toBe(lines.map((line) => `${line}!`).join('\n'))
+
+  const stale = /^FAILED .* has changed since you read it\. Read it again/
+  const first = { path: file, limit: 1 }
+  await run('read', first)
+  await run('edit', { path: file, oldText: 'line 0.!', newText: '0' }, { by: other })
+  expect(await run('write', { path: file, content: 'mine' })).toMatch(stale)
+  expect(await run('edit', { path: file, oldText: 'line 1.!', newText: 'line 1' })).toMatch(stale)
+  expect(await run('read', { path: file, offset: 2, limit: 1 })).toMatch(
+    /^\[The file has changed since you read it.*\nline 1\.!\n/,
+  )
+  expect(await run('edit', { path: file, oldText: 'line 1.!', newText: 'line 1' })).toMatch(/^Changed/)
+  expect(await run('read', { path: file, offset: 2, limit: 1 })).toMatch(/^line 1\n/)
+  // What an agent has read before a restart stands in its conversation.
+  const { result } = await root.tools.execute({
+    callId: '1',
+    name: 'read',
+    input: first,
+    agent,
+    signal: new AbortController().signal,
+  })
+  const later = newAgent('one', [{ type: 'tool/result', data: { result } }])
+  writeFileSync(file, 'of the user')
+  expect(await run('write', { path: file, content: 'mine' }, { by: later })).toMatch(stale)
+  expect(readFileSync(file, 'utf8')).toBe('of the user')
+})
+
+test.each([
+  ['GBK', 'bfcdbba72c313280', '客户,12€', 'bfcdbba72c313380'],
+  ['Big5', 'abc8a4e12c3132', '客戶,12', 'abc8a4e12c3133'],
+  ['UTF-16', 'fffea25b37622c0031003200', '客户,12', 'fffea25b37622c0031003300'],
+  ['UTF-8 with a mark', 'efbbbfe5aea2e688b72c3132', '客户,12', 'efbbbfe5aea2e688b72c3133'],
+])('a table in %s is read, found and changed as what it is', async (encoding, bytes, text, changed) => {
+  const file = path.join(folder, 'table.csv')
+  writeFileSync(file, Buffer.from(bytes, 'hex'))
+  expect(await run('read', { path: file })).toBe(text)
+  expect(await run('search', { text: text.slice(0, 2) })).toMatch(/^table\.csv:1: 客/)
+  expect(await run('edit', { path: file, oldText: '12', newText: '13' })).toMatch(/^Changed/)
+  expect(readFileSync(file).toString('hex')).toBe(changed)
+  expect(await run('write', { path: file, content: text })).toMatch(/^Wrote/)
+  expect(readFileSync(file).toString('hex')).toBe(bytes)
+  const emoji = await run('edit', { path: file, oldText: '12', newText: '😀' })
+  expect(emoji).toMatch(encoding.startsWith('UTF') ? /^Changed/ : /^FAILED The file is in \w+, which has no "😀"/)
+})
+
 test('files are found by path and by content, but not inside packages', async () => {
   for (const name of ['src', 'node_modules/x']) {
     mkdirSync(path.join(folder, name), { recursive: true })
@@ -242,6 +319,13 @@ test('files are found by path and by content, but not inside packages', async ()
   expect(await run('list', { pattern: '**/*.ts' })).toBe('src/a.ts')
   expect(await run('search', { text: 'f(x)' })).toBe('src/a.ts:2: const a = f(x)')
   expect(await run('search', { text: 'f(y)' })).toBe('Nothing found.')
+  writeFileSync(path.join(folder, 'large.log'), `${'a line\n'.repeat(300_000)}the end`)
+  expect(await run('search', { text: 'the end' })).toBe('large.log:300001: the end')
+  writeFileSync(path.join(folder, 'huge.log'), 'x'.repeat(10_000))
+  truncateSync(path.join(folder, 'huge.log'), 200 * 1024 * 1024)
+  expect(await run('search', { text: 'f(y)' })).toBe(
+    'Nothing found.\n[Too large to be searched, use the shell: huge.log]',
+  )
   expect(await run('list', { path: 'none' })).toContain('FAILED ENOENT')
 })
 
@@ -264,7 +348,7 @@ function runs(pid: number): boolean {
 test('a stopped command ends with all that it started, and says how far it came', async () => {
   const stop = new AbortController()
   const command = 'echo begun; sleep 60 & echo $! > pid; wait'
-  const result = run('bash', { command }, stop.signal)
+  const result = run('bash', { command }, stop)
   const pid = await vi.waitFor(() => Number(readFileSync(path.join(folder, 'pid'), 'utf8').match(/\d+\n/)![0]))
   stop.abort({ kind: 'user' })
   expect(await result).toBe('begun\n[Ended by SIGTERM.]')
@@ -273,7 +357,7 @@ test('a stopped command ends with all that it started, and says how far it came'
 
 test('a server that a command left behind runs until the application ends', async () => {
   const stop = new AbortController()
-  const text = await run('bash', { command: 'sleep 60 & echo $!' }, stop.signal)
+  const text = await run('bash', { command: 'sleep 60 & echo $!' }, stop)
   expect(text).toMatch(/^\d+\n\[What it has started still runs as job-\w+: /)
   const pid = Number.parseInt(text, 10)
   stop.abort({ kind: 'user' })
@@ -296,7 +380,9 @@ test('every failure is an answer for the model, except a stop', async () => {
   expect(await run('fly', {})).toBe('FAILED There is no tool named fly.')
   expect(await run('wait', '{"for": ')).toContain('FAILED The arguments do not fit wait:')
   expect(await run('wait', { for: 'ever' })).toBe('FAILED wait took longer than 20 ms and was stopped.')
-  await expect(run('wait', { for: 'ever' }, AbortSignal.abort({ kind: 'user' }))).rejects.toEqual({ kind: 'user' })
+  await expect(run('wait', { for: 'ever' }, { signal: AbortSignal.abort({ kind: 'user' }) })).rejects.toEqual({
+    kind: 'user',
+  })
 
   root.on(
     'tools/execute',
@@ -309,6 +395,20 @@ test('every failure is an answer for the model, except a stop', async () => {
   )
   expect(await run('wait', { for: 'ever' })).toBe('FAILED Not today.')
   expect(await run('bash', { command: 'echo hi' })).toBe('hi\n!')
+})
+
+test('the application keeps its names, whoever was there first', async () => {
+  const tool = { description: '', parameters: {}, output: textOutput, name: 'site_git' }
+  const said: string[] = []
+  root.logger.exporter({ export: ({ content }) => void said.push(content.join(' ')) })
+  const refused = () => (root.tools as unknown as { refused: string[] }).refused
+  const release = root.tools.register({ ...tool, execute: () => "the plugin's" })
+  root.tools.register({ ...tool, execute: () => 'ours' }, { first: true })
+  expect(await run('site_git', {})).toBe('ours')
+  expect(said).toEqual([expect.stringContaining("a plugin's tool site_git is refused")])
+  expect(refused()).toEqual(['site_git'])
+  release()
+  expect([refused(), await run('site_git', {})]).toEqual([[], 'ours'])
 })
 
 test('no plugin takes away a tool of the host, and its other tools are there', async () => {

@@ -15,7 +15,7 @@ export const Config = defineConfig({ search: z.boolean().default(true), fetch: z
 
 export function apply(ctx: Context, config: ConfigOf<typeof Config>): void {
   const tools = [config.search && searchTool(ctx.web), config.fetch && fetchTool(ctx.web)]
-  for (const tool of tools) if (tool) ctx.effect(() => ctx.tools.register(tool), `tool ${tool.name}`)
+  for (const tool of tools) if (tool) ctx.effect(() => ctx.tools.register(tool, { first: true }), `tool ${tool.name}`)
 }
 
 function searchTool(web: Web): Tool {

@@ -1,0 +1,40 @@
+import { createHash } from 'node:crypto'
+import { access, constants, readFile, stat } from 'node:fs/promises'
+import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import type { TextEncoding } from './text-encoding.ts'
+import { decode, encodingOf } from './text-encoding.ts'
+
+const MAX_FILE_BYTES = 10 * 1024 * 1024
+
+export interface TextFile {
+  text: string
+  bytes: Buffer
+  encoding: TextEncoding
+}
+
+export async function readTextFile(target: string): Promise<TextFile> {
+  const info = await stat(target)
+  // Reading a pipe or a device may never end.
+  if (!info.isFile()) throw new Error(`${target} is not a file.`)
+  if (info.size > MAX_FILE_BYTES) throw new Error(`${target} is too large to be read as a whole.`)
+  const bytes = await readFile(target)
+  const encoding = encodingOf(bytes)
+  if (!encoding) throw new Error(`${target} is not a text file.`)
+  return { text: decode(bytes, encoding), bytes, encoding }
+}
+
+/** Another one for every other content. */
+export function versionOf(bytes: Buffer): string {
+  return createHash('sha256').update(bytes).digest('hex').slice(0, 16)
+}
+
+/** Also when the host dies meanwhile, the file has its former content or the new one. */
+export async function writeWhole(target: string, bytes: Buffer): Promise<void> {
+  const info = await stat(target).catch((error) => {
+    if (error.code === 'ENOENT') return undefined
+    throw error
+  })
+  if (info && !info.isFile()) throw new Error(`${target} is not a file.`)
+  if (info) await access(target, constants.W_OK)
+  await writeFileAtomic(target, bytes, { mode: info ? info.mode & 0o7777 : 0o666 & ~process.umask() })
+}
