@@ -47,7 +47,6 @@ async function uploadInto(runtime: LocalSiteGitRuntime, root: string, remoteUrl:
       persist: async () => {
         kept = JSON.stringify(receipt)
       },
-      assertCurrent: () => undefined,
       progress: () => undefined,
       signal: new AbortController().signal,
       ...changes,

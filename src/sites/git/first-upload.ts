@@ -72,7 +72,8 @@ async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<strin
   await install(input, git, commitSha)
   progress('正在上传项目代码…')
   const ref = refOf(branch)
-  const readCloudHead = () => fetchCloudHead(input, git, '远程仓库已变化，请重新核实保存结果。', commitSha)
+  const readCloudHead = () =>
+    fetchCloudHead(input, git, { known: commitSha, refusal: '远程仓库已变化，请重新核实保存结果。' })
   const cloudHead = await readCloudHead()
   if (!(await contains(git, cloudHead, commitSha))) {
     if (cloudHead && !(await contains(git, commitSha, cloudHead))) {
@@ -188,7 +189,7 @@ async function commitUpload(input: LocalSiteUploadInput, git: CloudGit): Promise
   const local = await readBranch(git, branch)
   if (local && local !== baseSha) refuse('仓库已出现其他提交，请核对后再继续首次保存。')
   progress('正在准备首次提交…')
-  const cloudHead = await fetchCloudHead(input, git, '远程仓库已变化，请重新保存。')
+  const cloudHead = await fetchCloudHead(input, git, { refusal: '远程仓库已变化，请重新保存。' })
   const { tree, bootstrapFiles } = adoptedGit
     ? await adoptedUploadTree(git, baseSha, cloudHead)
     : await newUploadTree(git, cloudHead)
@@ -268,8 +269,7 @@ async function contains({ run }: CloudGit, head: string | undefined, commitSha: 
 async function fetchCloudHead(
   { remoteUrl, branch }: LocalSiteUploadInput,
   { run }: CloudGit,
-  refusal: string,
-  known?: string,
+  { known, refusal }: { known?: string; refusal: string },
 ): Promise<string | undefined> {
   const ref = refOf(branch)
   const listed = await run(['ls-remote', '--heads', remoteUrl, ref], { readOnly: true })

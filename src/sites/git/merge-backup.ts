@@ -70,7 +70,7 @@ export async function checkpointSiteIntegration(
   async function preserve(snapshot: SiteSaveSnapshot): Promise<void> {
     await assertUnchanged()
     if (snapshot.status !== status) throw new Error('本机改动已变化，已停止合并。')
-    await writeBackup(context, directory, id, snapshot, files)
+    await writeBackup(context, snapshot, { directory, id, files })
   }
 
   const message = async () => 'Preserve local changes before integration'
@@ -102,10 +102,8 @@ export async function readIntegrationBackup(
 
 async function writeBackup(
   { root, run }: SiteSaveTransactionContext,
-  directory: string,
-  id: string,
   { head, stagedTree, tree, status, indexHash, config }: SiteSaveSnapshot,
-  files: SiteSnapshotFile[],
+  { directory, id, files }: { directory: string; id: string; files: SiteSnapshotFile[] },
 ): Promise<void> {
   const parent = path.dirname(directory)
   await makeFolder(parent)

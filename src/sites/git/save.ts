@@ -76,7 +76,9 @@ async function saveHere(
   const hasChanged = before.tree !== (await treeOf(context, before.head)) || before.status !== ''
   await checkpoint.preserve(before)
   await checkpoint.assertUnchanged()
-  const commitSha = hasChanged ? await commitChanges(context, repository, before, checkpoint) : before.head
+  const commitSha = hasChanged
+    ? await commitChanges({ context, repository, snapshot: before, checkpoint })
+    : before.head
   await assertInstalled(repository, commitSha)
   return { commitSha, unchanged: false, updated: false }
 }
@@ -116,7 +118,7 @@ async function saveToCloud(
     if (before.stagedTree !== headTree && before.stagedTree !== before.tree) {
       refuse('暂存区与工作区包含不同改动。请先明确提交范围；本次未改变暂存区或提交。')
     }
-    commitSha = await commitChanges(context, repository, before)
+    commitSha = await commitChanges({ context, repository, snapshot: before })
   }
   await assertInstalled(repository, commitSha)
 
@@ -138,13 +140,15 @@ async function saveToCloud(
   return { commitSha, unchanged: !isNews, updated }
 }
 
+interface SiteSaveChanges {
+  context: SiteSaveTransactionContext
+  repository: SiteSaveRepository
+  snapshot: SiteSaveSnapshot
+  checkpoint?: SiteSaveCheckpoint
+}
+
 /** Commits all of the snapshot, with a message for it. */
-async function commitChanges(
-  context: SiteSaveTransactionContext,
-  repository: SiteSaveRepository,
-  snapshot: SiteSaveSnapshot,
-  checkpoint?: SiteSaveCheckpoint,
-): Promise<string> {
+async function commitChanges({ context, repository, snapshot, checkpoint }: SiteSaveChanges): Promise<string> {
   await assertCommitPolicy(repository, snapshot.config)
   const excerpt = await readExcerpt(context, snapshot)
   context.phase('describing')

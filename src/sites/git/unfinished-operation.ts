@@ -27,7 +27,7 @@ const REBASES = {
 const HEADS = { MERGE_HEAD: 'merge', CHERRY_PICK_HEAD: 'cherry-pick', REVERT_HEAD: 'revert' } as const
 
 export async function readSiteGitOperation(root: string, run: RunGit): Promise<SiteGitOperation | undefined> {
-  const find = (name: string) => findGitFile(root, run, name, '无法读取 Git 操作路径。')
+  const find = (name: string) => findGitFile({ root, run, name, refusal: '无法读取 Git 操作路径。' })
   for (const [name, { step, total }] of Object.entries(REBASES)) {
     const folder = await find(name)
     if (!folder) continue
@@ -53,7 +53,7 @@ export async function readSiteGitOperation(root: string, run: RunGit): Promise<S
 /** Refuses in the middle of anything, without a look at what it is. */
 export async function assertNoSiteGitOperation(root: string, run: RunGit): Promise<void> {
   for (const name of [...Object.keys(HEADS), ...Object.keys(REBASES)]) {
-    if (await findGitFile(root, run, name, '无法确认仓库操作状态，请重新检查。')) {
+    if (await findGitFile({ root, run, name, refusal: '无法确认仓库操作状态，请重新检查。' })) {
       throw new LocalSiteGitWorkflowError('仓库还有未完成的合并或变基。请先完成或自行取消该操作，再重新检查。')
     }
   }
@@ -70,8 +70,16 @@ export async function gitPath(root: string, run: RunGit, name: string): Promise<
   return answer && (isAbsoluteHostPath(answer) ? answer : path.join(root, answer))
 }
 
+interface GitFileSearch {
+  root: string
+  run: RunGit
+  name: string
+  /** For a Git that doesn't say where it lies. */
+  refusal: string
+}
+
 /** The same for what is there. */
-async function findGitFile(root: string, run: RunGit, name: string, refusal: string): Promise<string | undefined> {
+async function findGitFile({ root, run, name, refusal }: GitFileSearch): Promise<string | undefined> {
   const file = await gitPath(root, run, name)
   if (!file) throw new LocalSiteGitWorkflowError(refusal)
   try {

@@ -32,8 +32,7 @@ export interface LocalSiteUploadInput {
   receipt: SiteUploadReceipt
   /** Puts the receipt on the disk. */
   persist: () => Promise<void>
-  /** Fails when the sign-in has changed. */
-  assertCurrent: () => void
+  /** Ends the upload, as the end of the sign-in does. */
   signal: AbortSignal
   /** Gets short texts for the user. */
   progress: (text: string) => void
@@ -42,14 +41,13 @@ export interface LocalSiteUploadInput {
 export type CloudGit = ReturnType<typeof cloudGit>
 
 /** Git in the project, as long as nothing else has taken its place. None of the repository's own hooks run. */
-export function cloudGit({ root, rootIdentity, runtime, receipt, assertCurrent, signal }: LocalSiteUploadInput) {
+export function cloudGit({ root, rootIdentity, runtime, receipt, signal }: LocalSiteUploadInput) {
   const gitDir = path.join(root, '.git')
   const hooks = path.join(gitDir, 'vlq-cloud-empty-hooks')
   const settings = ['-c', `core.hooksPath=${hooks}`, '-c', 'commit.gpgsign=false']
 
   async function assertRoot(): Promise<void> {
     signal.throwIfAborted()
-    assertCurrent()
     if ((await realpath(root).catch(() => undefined)) !== root || (await folderIdentity(root)) !== rootIdentity) {
       refuse('项目目录已被替换，请重新打开项目。')
     }

@@ -114,13 +114,12 @@ export async function verifyAccess(siteId: string, call: SiteGitCall): Promise<o
 
   const receipt = orRefuse(() => access.begin(scope, site))
   try {
-    await assertReachable(runtime, repoUrl, path.dirname(parts.sitesDir), gone)
+    await assertReachable(runtime, { repoUrl, folder: path.dirname(parts.sitesDir), signal: gone })
     await readCloudSites(call)
     gone.throwIfAborted()
     access.verified(scope, site, receipt)
     return accessStatus(call, site)
   } catch (cause) {
-    scope.assertCurrent()
     refuseCall(verificationFailure(cause))
   } finally {
     access.finish(receipt)
@@ -143,7 +142,6 @@ export async function chooseParentDirectory(siteId: string, call: SiteGitCall): 
   const { site } = await findCloudSite(call, siteId)
   const hasCopy = (await findCopy(call, site)) !== undefined
   const isReady = () => {
-    scope.assertCurrent()
     gone.throwIfAborted()
     return hasCopy || access.ready(scope, site)
   }

@@ -9,7 +9,7 @@ import type { SiteGitWishOf } from './wishes.ts'
 
 /** Has the cloud build what the user's copy of the site has, or what lies in the cloud. */
 export async function buildSite(wish: SiteGitWishOf<'build'>, call: SiteGitCall): Promise<object> {
-  const { parts, scope } = call
+  const { parts } = call
   const { siteId, target, source, confirmation } = wish
   const { site, cloudSites } = await findCloudSite(call, siteId)
   const runtime = gitRuntimeOf(parts)
@@ -21,7 +21,6 @@ export async function buildSite(wish: SiteGitWishOf<'build'>, call: SiteGitCall)
     const publishing = { client: parts.client, sites: onlyFor(site, parts.sites), gitRuntime: () => runtime }
     outcome = await publishSiteRoot(publishing, copy.root, target, source, confirmation)
   } catch (cause) {
-    scope.assertCurrent()
     if (cause instanceof VelquarinSiteGitError) throw cause
     if (cause instanceof LocalSiteGitOutputLimitError) return outputLimitAnswer(cause, copy.root)
     refuseCall(localSiteGitFailureHint(cause) ?? '无法确认仓库和远端状态，请检查网络与仓库后重试发布。')
@@ -29,9 +28,7 @@ export async function buildSite(wish: SiteGitWishOf<'build'>, call: SiteGitCall)
   if (outcome.status !== 'published') return outcome
   parts.onBuildSubmitted(siteId, target)
   const { commitSha, build } = outcome
-  const sites = await readAgain(call, cloudSites)
-  scope.assertCurrent()
-  return { status: 'built', siteId, target, commitSha, build, sites }
+  return { status: 'built', siteId, target, commitSha, build, sites: await readAgain(call, cloudSites) }
 }
 
 /** The copy may have been linked to another site since the user chose this one. */

@@ -1,6 +1,6 @@
 import type { CloudSite, VelquarinSiteGitClient } from 'kvr-plugin-velquarin-provider'
 import { messageOf } from '../../common/message-of.ts'
-import { type SiteNeedsIntegrationError, SiteOwnershipError } from '../errors.ts'
+import type { SiteNeedsIntegrationError } from '../errors.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { LocalSiteView } from '../projects/views.ts'
 import type { SiteOwnership, SiteOwnershipScope } from '../sign-in.ts'
@@ -68,7 +68,6 @@ export function errorAnswer(code: SiteGitErrorCode, message: string): object {
 /** What the organisation has in the cloud now. What the user has shown before counts only for these. */
 export async function readCloudSites({ parts, scope, access }: SiteGitCall): Promise<CloudSite[]> {
   const sites = await parts.client.listSites()
-  scope.assertCurrent()
   access.reconcile(scope, sites)
   return sites
 }
@@ -84,14 +83,8 @@ export async function findCloudSite(
 }
 
 /** The list as it is after the work, or as it was before when it can't be had. */
-export async function readAgain({ parts, scope }: SiteGitCall, known: CloudSite[]): Promise<CloudSite[]> {
-  try {
-    return await parts.client.listSites()
-  } catch (cause) {
-    scope.assertCurrent()
-    if (cause instanceof SiteOwnershipError) throw cause
-    return known
-  }
+export async function readAgain({ parts }: SiteGitCall, known: CloudSite[]): Promise<CloudSite[]> {
+  return await parts.client.listSites().catch(() => known)
 }
 
 /** The user's own copy of a cloud site. */

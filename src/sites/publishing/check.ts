@@ -35,7 +35,7 @@ export async function checkSitePublication(
   commitSha: string,
   remoteUrl: string,
 ): Promise<SitePublicationCheck> {
-  await haveCommit(runtime, root, commitSha, remoteUrl)
+  await haveCommit(runtime, { root, commit: commitSha, remoteUrl })
   const config = await readSiteConfig(runtime, root, commitSha).catch(() => undefined)
   const issues = [...domainIssues(config), ...(await featureIssues(workbench, config?.features))]
   const confirmation = createHash('sha256')
@@ -50,7 +50,10 @@ export function publicationNeedsReview(check: SitePublicationCheck, confirmation
 }
 
 /** Adds nothing but the commit: no branch and no note of the fetch changes. */
-async function haveCommit(runtime: LocalSiteGitRuntime, root: string, commit: string, remoteUrl: string) {
+async function haveCommit(
+  runtime: LocalSiteGitRuntime,
+  { root, commit, remoteUrl }: { root: string; commit: string; remoteUrl: string },
+): Promise<void> {
   const git = (...args: string[]) => runLocalSiteGit(runtime, args, root, { interactive: false })
   const inRoot = ['-C', root]
   try {

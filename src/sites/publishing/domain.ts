@@ -23,10 +23,8 @@ export async function sitePublishDomain(
   return await sites.withPublishAccess(root, async (scope) => {
     // A file that may not be read is not locked either.
     await readConfig(root, file)
-    scope.assertCurrent()
     return await withFileLock(file, async () => {
       const { text, config, version, mode } = await readConfig(root, file)
-      scope.assertCurrent()
       if (!update) return { domain: typeof config.domain === 'string' ? config.domain : '', version }
       const domain = checkedDomain(update.domain)
       if (update.version !== version) throw new Error('The configuration has changed since it was read.')

@@ -76,7 +76,6 @@ async function bringHere(download: Download, provider: SiteGitProvider): Promise
   const { call, wish, site, cloudSites } = download
   const { parts, scope, access, gone } = call
   const copy = await findCopy(call, site)
-  scope.assertCurrent()
   gone.throwIfAborted()
   download.copy = copy
   if (copy) parts.integration?.invalidateOffers(copy.root)
@@ -87,7 +86,6 @@ async function bringHere(download: Download, provider: SiteGitProvider): Promise
 
   const headOf = async (root: string) => (await parts.sites.gitStatus(root).catch(() => undefined))?.head
   const before = copy && (await headOf(copy.root))
-  scope.assertCurrent()
   const { siteId, name, repoUrl: remoteUrl, branch = '' } = site
   const here = await parts.sites.clone(
     {
@@ -103,7 +101,6 @@ async function bringHere(download: Download, provider: SiteGitProvider): Promise
   const after = copy && before && sameLocalSiteProjectRoot(copy.root, here.root) ? await headOf(here.root) : undefined
   const sites = await readAgain(call, cloudSites)
   const setup = await parts.sites.setupOfferForRoot(here.root).catch(() => undefined)
-  scope.assertCurrent()
 
   const changed = before && after ? { changed: before !== after } : {}
   const answer = { status: 'maintained', site: here, cloudSite: site, sites, ...changed, ...setup }
@@ -156,7 +153,7 @@ async function failureAnswer({ call, wish, site, copy }: Download, cause: unknow
       const integration = await parts.integration?.offer(cause, 'pull')
       if (integration) return { ...answer, integration }
     } catch {
-      scope.assertCurrent()
+      // The user has been told of the need itself.
     }
     return withAccess(answer)
   }

@@ -11,7 +11,7 @@ import { MEI, testSites } from '../projects/test-copies.ts'
 import { SiteCloudSetupService } from './first-save.ts'
 import { SiteCloudReceipts } from './first-save-receipt.ts'
 import { handleSiteCloudSetup } from './first-save-route.ts'
-import { feesOf } from './test-cloud.ts'
+import { feesOf, waitForLogin } from './test-cloud.ts'
 
 const UNCONFIRMED = '创建结果尚未确认，请稍后点击“检查创建结果”。不会重复创建仓库。'
 
@@ -215,6 +215,27 @@ test('an upload goes on where it was broken off, and only in the same folder', a
     expect(await said(request('/setup', 'POST', { action: 'status', root, ...wish }))).toEqual(invalid)
   }
   expect(await said(request('/setup', 'GET'))).toEqual([405, { error: 'method not allowed' }])
+})
+
+test('who signs in as somebody else meanwhile hears that, and not that Git was ended', async () => {
+  const { ask, admit, upload, buy, account, runtime, login } = await testSetup()
+  const switched = '账号或企业已切换，请重新打开站点后重试。'
+  const leave = async () => {
+    await waitForLogin(runtime)
+    account.current = { accountId: 'li', tenantId: 'acme' }
+  }
+  await buy()
+  await ask('create', { name: 'shop' })
+  await admit()
+  const [authorized] = await Promise.all([ask('authorize'), leave()])
+  expect(authorized).toBe(switched)
+
+  account.current = MEI
+  lendLogin(runtime, login)
+  await ask('membership')
+  await ask('authorize')
+  const [uploaded] = await Promise.all([upload(), leave()])
+  expect(uploaded).toMatchObject({ phase: 'repository', busy: false, error: switched })
 })
 
 test('progress of an earlier version is understood', async () => {

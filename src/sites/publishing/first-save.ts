@@ -15,6 +15,7 @@ import {
 } from '../git/first-upload.ts'
 import { folderIdentity } from '../git/folder-identity.ts'
 import { refuse } from '../git/refuse.ts'
+import { causeOf, causeUnder } from '../git/stop-reason.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { SiteOwnership, SiteOwnershipScope } from '../sign-in.ts'
 import type { LocalSite, LocalSiteGitRuntime } from '../site.ts'
@@ -110,18 +111,12 @@ export class SiteCloudSetupService {
     this.#shutdown.signal.throwIfAborted()
     const { ownership, sites } = this.#parts
     return await ownership.run(async (scope) => {
-      const site = await sites.cloudSetupProject(input.root)
-      const root = await realpath(site.root)
-      const step = { root, scope, input, signal }
-      if (input.action === 'status') return await this.#state(step)
-      if (input.action === 'check-service') return await this.#state(step, await this.#serviceStatus(scope))
-      if (site.git) return await this.#state(step)
-      if (this.#isUploading(root)) refuse('首次保存正在进行，请查看进度。')
-      if (input.action === 'upload') {
-        this.#startUpload(step)
-        return await this.#state(step)
+      try {
+        const site = await sites.cloudSetupProject(input.root)
+        return await this.#take({ root: await realpath(site.root), scope, input, signal }, site)
+      } catch (failure) {
+        throw causeUnder(scope, failure)
       }
-      return await sites.withCloudSetup(root, () => this.#prepare(step, site))
     })
   }
 
@@ -129,6 +124,19 @@ export class SiteCloudSetupService {
     this.#shutdown.abort(new Error('应用正在关闭，首次保存已停止；进度会保留。'))
     await Promise.all([...this.#jobs.values()].map(({ done }) => done))
     this.#evidence.clear()
+  }
+
+  async #take(step: Step, site: LocalSite): Promise<SiteCloudSetupState> {
+    const { root, input } = step
+    if (input.action === 'status') return await this.#state(step)
+    if (input.action === 'check-service') return await this.#state(step, await this.#parts.service.serviceStatus())
+    if (site.git) return await this.#state(step)
+    if (this.#isUploading(root)) refuse('首次保存正在进行，请查看进度。')
+    if (input.action === 'upload') {
+      this.#startUpload(step)
+      return await this.#state(step)
+    }
+    return await this.#parts.sites.withCloudSetup(root, () => this.#prepare(step, site))
   }
 
   async #state(step: Step, service?: ServiceStatus): Promise<SiteCloudSetupState> {
@@ -158,8 +166,8 @@ export class SiteCloudSetupService {
 
   /** Every step before the upload, within the project's own section. */
   async #prepare(step: Step, site: LocalSite): Promise<SiteCloudSetupState> {
-    const { root, scope, input } = step
-    const service = await this.#serviceStatus(scope)
+    const { root, input } = step
+    const service = await this.#parts.service.serviceStatus()
     if (!service.active) {
       refuse(service.expireTime ? '云服务器已过期，请续费后重新检查。' : '请先购买云服务器，再继续保存。')
     }
@@ -170,20 +178,18 @@ export class SiteCloudSetupService {
     } else {
       if (!receipt?.repository) refuse('请先创建 AtomGit 仓库。')
       validateRepository(receipt.repository)
-      scope.assertCurrent()
       const username = input.username?.trim() || receipt.username || ''
       if (!username || username.length > 160) refuse('请填写有效的 AtomGit 账号。')
       if (input.action === 'authorize') await this.#authorize(step, receipt.repository, username)
-      else await this.#becomeMember(step, receipt, receipt.repository, username)
+      else await this.#becomeMember(step, { ...receipt, username, requested: false }, receipt.repository)
     }
-    scope.assertCurrent()
     return await this.#state(step, service)
   }
 
   /** Whatever comes in between, there is never a second repository: the receipt is written before the first is asked for. */
   async #create(step: Step, site: LocalSite, known: SiteCloudSetupReceipt | undefined): Promise<void> {
     const begun = known?.phase === 'creating' ? known : undefined
-    const created = begun && findCreated(begun, await this.#listSites(step.scope), step.scope)
+    const created = begun && findCreated(begun, await this.#parts.client.listSites(), step.scope)
     const receipt = begun && created ? { ...begun, repository: created } : await this.#createNow(step, site)
     validateRepository(receipt.repository)
     await this.#receipts.persist(withoutCreation(receipt))
@@ -197,7 +203,7 @@ export class SiteCloudSetupService {
     }
     const runtime = gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境尚未就绪，请稍后重试。')
     await inspectCloudSetupGit(root, runtime, signal)
-    const sites = await this.#listSites(scope)
+    const sites = await this.#parts.client.listSites()
     if (sites.some((other) => repositoryNameOf(other) === name)) refuse('当前企业已有同名仓库，请修改仓库名称。')
     const receipt: SiteCloudSetupReceipt = {
       root,
@@ -227,33 +233,31 @@ export class SiteCloudSetupService {
   /** Has the account invited, or finds out whether it has accepted. */
   async #becomeMember(
     step: Step,
-    known: SiteCloudSetupReceipt,
+    receipt: SiteCloudSetupReceipt & { username: string },
     repository: CloudSite,
-    username: string,
   ): Promise<void> {
     const { scope, input } = step
+    const { username } = receipt
     this.#evidence.delete(this.#evidenceKey(step))
-    const receipt = { ...known, username, requested: false }
+    scope.assertCurrent()
     await this.#receipts.persist(receipt)
     if (input.action === 'join') {
       await this.#parts.client.joinRepository(repository.id, username)
-      scope.assertCurrent()
       await this.#receipts.persist({ ...receipt, requested: true })
       return
     }
-    await this.#confirmMember(repository, username, scope)
+    await this.#confirmMember(repository, username)
     this.#remember(step, username, false)
   }
 
   async #authorize(step: Step, repository: CloudSite, username: string): Promise<void> {
     const { root, scope, signal } = step
     if (this.#evidenceOf(step)?.username !== username) refuse('请先检测是否已加入仓库。')
-    await this.#confirmMember(repository, username, scope)
+    await this.#confirmMember(repository, username)
     const runtime = gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境暂不可用。')
     const signals = [scope.signal, this.#shutdown.signal, ...(signal ? [signal] : [])]
-    await assertReachable(runtime, repository.repoUrl, root, AbortSignal.any(signals))
+    await assertReachable(runtime, { repoUrl: repository.repoUrl, folder: root, signal: AbortSignal.any(signals) })
     signal?.throwIfAborted()
-    scope.assertCurrent()
     this.#remember(step, username, true)
   }
 
@@ -270,9 +274,9 @@ export class SiteCloudSetupService {
           }),
         )
         this.#jobs.delete(root)
-      } catch (cause) {
-        const reason = signal.aborted ? stopMessage(signal.reason) : messageOf(cause)
-        job.error = localSiteGitFailureHint(cause) || reason || '首次保存失败，请重试。'
+      } catch (failure) {
+        const cause = causeOf(failure, signal)
+        job.error = localSiteGitFailureHint(cause) || stopMessage(cause) || '首次保存失败，请重试。'
       } finally {
         release()
       }
@@ -282,17 +286,17 @@ export class SiteCloudSetupService {
   }
 
   async #upload(step: Step, signal: AbortSignal, progress: (text: string) => void): Promise<void> {
-    const { root, scope } = step
+    const { root } = step
     const { client, sites } = this.#parts
     const receipt = await this.#receipts.read(root)
     const { repository, username = '' } = receipt ?? {}
     if (!receipt || !repository) refuse('请先创建仓库。')
     const evidence = this.#evidenceOf(step)
     if (!evidence?.authorized || evidence.username !== username) refuse('授权已失效，请重新检测成员并授权登录。')
-    const { active } = await this.#serviceStatus(scope)
+    const { active } = await this.#parts.service.serviceStatus()
     if (!active) refuse('云服务器尚未开通或已过期，请购买或续费后重试。')
     const branch = validateRepository(repository)
-    await this.#confirmMember(repository, username, scope)
+    await this.#confirmMember(repository, username)
     const input: LocalSiteUploadInput = {
       root,
       rootIdentity: receipt.rootIdentity,
@@ -303,38 +307,22 @@ export class SiteCloudSetupService {
       progress,
       runtime: gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境暂不可用。'),
       persist: () => this.#receipts.persist(receipt),
-      assertCurrent: () => scope.assertCurrent(),
     }
     await uploadLocalSite(input)
 
     progress('正在关联云端项目…')
-    await this.#confirmMember(repository, username, scope)
+    await this.#confirmMember(repository, username)
     receipt.repository = findUploaded(repository, await client.listSites())
     await this.#receipts.persist(receipt)
-    scope.assertCurrent()
     await sites.completeCloudSetup(root, receipt.repository, () => assertUploadedLocalSite(input))
     // A linked project needs none. Whoever asks for its state next removes one that is left.
     await this.#receipts.discard(root).catch(() => undefined)
   }
 
-  async #confirmMember({ id }: CloudSite, username: string, scope: SiteOwnershipScope): Promise<void> {
-    scope.assertCurrent()
-    const found = await this.#parts.client.checkRepositoryMembership(id, username, scope.signal)
-    scope.assertCurrent()
+  async #confirmMember({ id }: CloudSite, username: string): Promise<void> {
+    const found = await this.#parts.client.checkRepositoryMembership(id, username)
     if (found.userExists && found.repositoryMember && found.username === username) return
     refuse('尚未确认加入仓库，请前往 AtomGit 接受邀请后重新检测。')
-  }
-
-  async #listSites(scope: SiteOwnershipScope): Promise<CloudSite[]> {
-    const sites = await this.#parts.client.listSites()
-    scope.assertCurrent()
-    return sites
-  }
-
-  async #serviceStatus(scope: SiteOwnershipScope): Promise<ServiceStatus> {
-    const status = await this.#parts.service.serviceStatus()
-    scope.assertCurrent()
-    return status
   }
 
   #isUploading(root: string): boolean {
@@ -360,9 +348,10 @@ export class SiteCloudSetupService {
   }
 }
 
-/** Git itself only says that it was ended. */
-function stopMessage(reason: Error): string {
-  return reason.name === 'TimeoutError' ? '保存超时，已停止；请重新检查本地及远端状态。' : reason.message
+/** The time limit has no words of its own. */
+function stopMessage(cause: unknown): string {
+  const isTimeout = cause instanceof Error && cause.name === 'TimeoutError'
+  return isTimeout ? '保存超时，已停止；请重新检查本地及远端状态。' : messageOf(cause)
 }
 
 function linkedRepository({ name, git }: LocalSite): CloudSite | undefined {

@@ -118,19 +118,17 @@ export class SiteGitAccess {
 
   /** Ends an attempt that the page has given up, also before it has begun. */
   revoke(scope: SiteOwnershipScope, siteId: string, version: string): void {
-    scope.assertCurrent()
+    const record = this.#recordNow(scope, siteId)
     for (const { revoked } of this.#sites.values()) {
       for (const [former, until] of revoked) if (!isAhead(until)) revoked.delete(former)
     }
-    const record = this.#record(scope, siteId)
     record.revoked.set(version, Date.now() + REVOCATION_MS)
     if (record.version === version) this.resetSite(scope, siteId)
   }
 
   /** Begins anew with this attempt. Answers the request's revision. */
   beginRequest(scope: SiteOwnershipScope, siteId: string, version: string): number {
-    scope.assertCurrent()
-    const record = this.#record(scope, siteId)
+    const record = this.#recordNow(scope, siteId)
     if (isAhead(record.revoked.get(version))) throw new Error('此操作已取消，请重新操作。')
     const revision = this.resetSite(scope, siteId)
     record.version = version
@@ -138,8 +136,7 @@ export class SiteGitAccess {
   }
 
   beginMembershipCheck(scope: SiteOwnershipScope, siteId: string, version: string): number {
-    scope.assertCurrent()
-    const record = this.#record(scope, siteId)
+    const record = this.#recordNow(scope, siteId)
     if (record.membershipCheck !== undefined) throw new Error('正在检测是否已加入仓库，请等待当前检测完成。')
     record.membershipCheck = this.beginRequest(scope, siteId, version)
     return record.membershipCheck
@@ -152,8 +149,7 @@ export class SiteGitAccess {
   }
 
   isCurrentRevision(scope: SiteOwnershipScope, siteId: string, revision: number): boolean {
-    scope.assertCurrent()
-    return this.#record(scope, siteId).revision === revision
+    return this.#recordNow(scope, siteId).revision === revision
   }
 
   /** The account is a member. False when that is no longer what the user wants to know. */
@@ -166,8 +162,7 @@ export class SiteGitAccess {
   }
 
   state(scope: SiteOwnershipScope, site: CloudSite): SiteGitAccessState {
-    scope.assertCurrent()
-    const { version } = this.#record(scope, site.siteId)
+    const { version } = this.#recordNow(scope, site.siteId)
     const receipt = this.#liveReceipt(scope, site)
     const state = { joined: receipt !== undefined, ...(version !== undefined && { accessVersion: version }) }
     if (!receipt) return state
@@ -185,7 +180,6 @@ export class SiteGitAccess {
 
   /** Begins to verify that Git reaches the repository. */
   begin(scope: SiteOwnershipScope, site: CloudSite): SiteGitAccessReceipt {
-    scope.assertCurrent()
     const receipt = this.#liveReceipt(scope, site)
     if (!receipt) throw new Error('尚未确认已加入仓库，请先检测是否已加入仓库。')
     if (receipt.verifying) throw new Error('Git 访问正在验证，请等待或取消当前验证。')
@@ -197,7 +191,6 @@ export class SiteGitAccess {
   }
 
   verified(scope: SiteOwnershipScope, site: CloudSite, receipt: SiteGitAccessReceipt): void {
-    scope.assertCurrent()
     if (this.#liveReceipt(scope, site) !== receipt) throw new Error('申请或仓库信息已变化，请重新验证。')
     receipt.verifiedUntil = Math.min(Date.now() + VERIFICATION_MS, receipt.joinedUntil)
   }
@@ -208,15 +201,13 @@ export class SiteGitAccess {
 
   /** Whether a folder can be chosen and the site be downloaded. */
   ready(scope: SiteOwnershipScope, site: CloudSite): boolean {
-    scope.assertCurrent()
     const receipt = this.#liveReceipt(scope, site)
     return !!receipt && !receipt.verifying && (isValid(receipt.download) || isAhead(receipt.verifiedUntil))
   }
 
   /** Begins the choice of a folder. */
   clearSiteDirectory(scope: SiteOwnershipScope, siteId: string): number {
-    scope.assertCurrent()
-    const record = this.#record(scope, siteId)
+    const record = this.#recordNow(scope, siteId)
     const { receipt } = record
     delete receipt?.parentDir
     if (receipt?.download?.running) delete receipt.download
@@ -235,8 +226,7 @@ export class SiteGitAccess {
   }
 
   assertDownloadIdle(scope: SiteOwnershipScope, siteId: string): void {
-    scope.assertCurrent()
-    if (this.#record(scope, siteId).running) throw new Error(STILL_DOWNLOADING)
+    if (this.#recordNow(scope, siteId).running) throw new Error(STILL_DOWNLOADING)
   }
 
   beginDownload(
@@ -263,26 +253,24 @@ export class SiteGitAccess {
   }
 
   downloadRunning(scope: SiteOwnershipScope, siteId: string, version: string): boolean {
-    scope.assertCurrent()
-    const { running } = this.#record(scope, siteId)
+    const { running } = this.#recordNow(scope, siteId)
     return running?.version === version && running.session.isCurrent()
   }
 
   /** Keeps the answer for a page that may not have got it. */
   completeDownload(scope: SiteOwnershipScope, { siteId, download }: SiteGitDownloadLease, result: object): void {
-    scope.assertCurrent()
     const kept = { session: scope.session, until: Date.now() + RESULT_MS, result }
-    this.#record(scope, siteId).results.set(download.version, kept)
+    this.#recordNow(scope, siteId).results.set(download.version, kept)
   }
 
   downloadResult(scope: SiteOwnershipScope, siteId: string, version: string): object | undefined {
-    scope.assertCurrent()
+    const { results: mine } = this.#recordNow(scope, siteId)
     for (const { results } of this.#sites.values()) {
       for (const [former, { session, until }] of results) {
         if (!session.isCurrent() || !isAhead(until)) results.delete(former)
       }
     }
-    return this.#record(scope, siteId).results.get(version)?.result
+    return mine.get(version)?.result
   }
 
   releaseDownload({ siteId, download }: SiteGitDownloadLease): void {
@@ -297,8 +285,7 @@ export class SiteGitAccess {
     { receipt, download }: SiteGitDownloadLease,
     outcome: SiteGitDownloadOutcome,
   ): void {
-    scope.assertCurrent()
-    const { receipt: present } = this.#record(scope, site.siteId)
+    const { receipt: present } = this.#recordNow(scope, site.siteId)
     const isPresent = present === receipt && receipt.key === receiptKey(scope, site) && receipt.download === download
     if (!isPresent || outcome === 'active') return
     if (outcome === 'directory' || outcome === 'retry') {
@@ -311,8 +298,14 @@ export class SiteGitAccess {
   }
 
   #liveReceipt(scope: SiteOwnershipScope, site: CloudSite): SiteGitAccessReceipt | undefined {
-    const { receipt } = this.#record(scope, site.siteId)
+    const { receipt } = this.#recordNow(scope, site.siteId)
     return receipt?.key === receiptKey(scope, site) && isLive(receipt) ? receipt : undefined
+  }
+
+  /** Fails for somebody who has gone. */
+  #recordNow(scope: SiteOwnershipScope, siteId: string): SiteRecord {
+    scope.assertCurrent()
+    return this.#record(scope, siteId)
   }
 
   #record({ session: { accountId, tenantId } }: Pick<SiteOwnershipScope, 'session'>, siteId: string): SiteRecord {

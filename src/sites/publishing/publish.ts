@@ -56,19 +56,15 @@ export async function publishSiteRoot(
     }
     if (target === 'US') {
       const check = await checkSitePublication(runtime, client, root, commitSha, site.repoUrl)
-      scope.assertCurrent()
       if (publicationNeedsReview(check, confirmation)) return { status: 'publish-check', check }
     }
     assertSaved()
-    scope.assertCurrent()
     // All of that took its time, and a build can't be taken back.
     const build = await sites.withPublishAccess(root, async (_scope, now, branchNow) => {
       if (!isSameSite(now, site) || branchNow !== branch) refuse('站点关联已变化，请重新检查后发布。')
       assertSaved()
-      scope.assertCurrent()
       return await client.triggerBuild(site.siteId, commitSha, target)
     })
-    scope.assertCurrent()
     return { status: 'published', cloudSiteId: site.siteId, target, commitSha, build }
   })
 }

@@ -7,9 +7,7 @@ const SIGN_IN_TIMEOUT_MS = 90_000
 /** Fails unless the user's login reaches the repository. The credential manager may ask for it in its window. */
 export async function assertReachable(
   runtime: LocalSiteGitRuntime,
-  repoUrl: string,
-  folder: string,
-  signal: AbortSignal,
+  { repoUrl, folder, signal }: { repoUrl: string; folder: string; signal: AbortSignal },
 ): Promise<void> {
   const command = ['ls-remote', '--quiet', '--', repoUrl, 'HEAD']
   const options = { timeoutMs: SIGN_IN_TIMEOUT_MS, readOnly: true, confirmExit: true, signal }

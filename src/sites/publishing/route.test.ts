@@ -7,7 +7,7 @@ import { hostWithPage, said } from '../../common/test-page.ts'
 import { LocalSiteCloneConflictError, LocalSiteGitProcessActiveError, SiteNeedsIntegrationError } from '../errors.ts'
 import { lendLogin, testCopy } from '../git/test-git.ts'
 import { cloudSiteSlug, handleVelquarinSiteGitRequest } from './route.ts'
-import { testCloudPage } from './test-cloud.ts'
+import { testCloudPage, waitForLogin } from './test-cloud.ts'
 
 const ATTEMPT = { accessVersion: 'a'.repeat(36) }
 const failed = (message: string) => expect.objectContaining({ status: 'error', code: 'failed', message })
@@ -165,6 +165,54 @@ test('whoever is refused by the repository hears why, and signs in again', async
   await ask('maintain', { parentDir, ...ATTEMPT })
   expect(await ask('choose-parent-directory')).toEqual(failed('上次拉取仍在进行，请等待进程结束后重新拉取。'))
   expect(await ask('download-status', ATTEMPT)).toMatchObject({ running: true })
+})
+
+test('who signs in as somebody else meanwhile hears that, and not that Git was ended', async () => {
+  const { ask, runtime, login, join, parts, account, cloud } = await testCloudPage()
+  await join()
+  const mei = account.current
+  const attempt = { username: login.username, ...ATTEMPT }
+  const parentDir = testFolder()
+  const download = { parentDir, ...ATTEMPT }
+  parts.pickDirectory = async () => parentDir
+  const prepare = async () => {
+    account.current = mei
+    lendLogin(runtime, login)
+    await ask('check-membership', attempt)
+    await ask('verify-access')
+    await ask('choose-parent-directory')
+  }
+  const switched = failed('账号或企业已切换，请重新打开站点后重试。')
+  const leaveDuring = async (begun: () => Promise<unknown>, ...wish: Parameters<typeof ask>) => {
+    const answer = ask(...wish)
+    await begun()
+    account.current = { accountId: 'li', tenantId: 'acme' }
+    expect([wish[0], await answer]).toEqual([wish[0], switched])
+    await prepare()
+  }
+  const git = () => waitForLogin(runtime)
+  await prepare()
+  await leaveDuring(git, 'verify-access')
+  await leaveDuring(git, 'maintain', download)
+  await ask('maintain', download)
+  await leaveDuring(git, 'maintain')
+  await leaveDuring(git, 'build', { target: 'CN' })
+
+  const requests = [
+    ['joinRepository', 'join', attempt],
+    ['checkRepositoryMembership', 'check-membership', attempt],
+    ['triggerBuild', 'build', { target: 'CN' }],
+  ] as const
+  for (const [request, action, more] of requests) {
+    const begun = Promise.withResolvers<void>()
+    const send = cloud[request].bind(cloud) as () => Promise<never>
+    vi.spyOn(cloud, request).mockImplementationOnce(async (...given: any[]) => {
+      begun.resolve()
+      await vi.waitFor(() => expect(account.current).not.toBe(mei))
+      return await send(...(given as []))
+    })
+    await leaveDuring(() => begun.promise, action, more)
+  }
 })
 
 test('a page that goes away gives up its check, and a repository that changes meanwhile is checked anew', async () => {

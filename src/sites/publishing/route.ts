@@ -3,6 +3,7 @@ import { VelquarinSiteGitError } from 'kvr-plugin-velquarin-provider'
 import { error } from '../../common/desktop-loopback.ts'
 import { SiteOwnershipError } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
+import { causeUnder } from '../git/stop-reason.ts'
 import { answerSiteRequest, readSiteRequest } from '../requests.ts'
 import { accessStatus, checkMembership, chooseParentDirectory, joinRepository, verifyAccess } from './admission.ts'
 import { buildSite } from './build.ts'
@@ -77,15 +78,18 @@ function answerAtOnce(wish: SiteGitWish, { scope, access }: SiteGitCall): object
   return undefined
 }
 
-/** Nothing when nobody waits for an answer any more. */
+/** Nothing when nobody waits for an answer any more. Whatever happens to a wish whose user has gone, only that is told. */
 async function carryOut(wish: SiteGitWish, call: SiteGitCall): Promise<object | undefined> {
-  const { gone, reportError } = call
+  const { gone, scope, reportError } = call
   if (wish.action === 'list') return await listSites(call)
   if (gone.aborted) return undefined
   try {
-    return await answerOf(wish, call)
-  } catch (cause) {
+    const answer = await answerOf(wish, call)
+    scope.assertCurrent()
+    return answer
+  } catch (failure) {
     if (gone.aborted) return undefined
+    const cause = causeUnder(scope, failure)
     if (cause instanceof SiteGitRefusal) return errorAnswer(cause.code, cause.message)
     if (cause instanceof VelquarinSiteGitError) return cloudFailure(cause)
     reportError(cause)
@@ -107,9 +111,7 @@ async function answerOf(wish: SiteGitWish, call: SiteGitCall): Promise<object | 
       return await chooseParentDirectory(wish.siteId, call)
     case 'link': {
       await findCloudSite(call, wish.siteId)
-      const site = await call.parts.sites.linkCloudSite(wish.root, wish.siteId)
-      call.scope.assertCurrent()
-      return { status: 'linked', site }
+      return { status: 'linked', site: await call.parts.sites.linkCloudSite(wish.root, wish.siteId) }
     }
     case 'maintain':
       return await maintainSite(wish, call)

@@ -32,9 +32,18 @@ type Submit = (
   confirmation?: string,
 ) => Promise<SitePublishOutcome>
 
-type TrackedOutcome =
-  | Exclude<SitePublishOutcome, { status: 'published' }>
-  | (Extract<SitePublishOutcome, { status: 'published' }> & { task: SitePublishTask })
+type Published = Extract<SitePublishOutcome, { status: 'published' }>
+
+type TrackedOutcome = Exclude<SitePublishOutcome, Published> | (Published & { task: SitePublishTask })
+
+interface Publication {
+  root: string
+  outcome: Published
+  site: CloudSite
+  owner: SiteOwnershipScope
+  /** Somebody else has published there meanwhile. */
+  isConflicted: boolean
+}
 
 const TIMEOUT_MS = 600_000
 const INTERVAL_MS = 5_000
@@ -46,8 +55,8 @@ const TIMED_OUT = '等待构建结果已超时，结果待确认。可重新查�
 
 interface Entry {
   task: SitePublishTask
-  /** Fails once the sign-in has ended under which it was published. */
-  assertCurrent: () => void
+  /** Who has published it. */
+  owner: SiteOwnershipScope
   /** As it was when it was published. */
   site: CloudSite
   /** Another build may be taken for this one. */
@@ -109,12 +118,14 @@ export class SitePublishTracker {
         const outcome = await this.#submit(root, target, source, confirmation).finally(() =>
           this.#reservations.delete(environment),
         )
-        scope.assertCurrent()
         if (outcome.status !== 'published') return outcome
         if (outcome.cloudSiteId !== site.siteId || outcome.target !== target) {
           refuse('发布回执与当前站点或环境不匹配，请重新核对。')
         }
-        return { ...outcome, task: this.#track(root, outcome, site, scope, reservation.isConflicted) }
+        return {
+          ...outcome,
+          task: this.#track({ root, outcome, site, owner: scope, isConflicted: reservation.isConflicted }),
+        }
       })
       .finally(() => this.#submissions.delete(key))
     this.#submissions.set(key, { source, confirmation, result })
@@ -162,13 +173,8 @@ export class SitePublishTracker {
     return environment
   }
 
-  #track(
-    root: string,
-    { cloudSiteId, target, commitSha, build }: Extract<SitePublishOutcome, { status: 'published' }>,
-    site: CloudSite,
-    scope: SiteOwnershipScope,
-    isConflicted: boolean,
-  ): SitePublishTask {
+  #track({ root, outcome, site, owner, isConflicted }: Publication): SitePublishTask {
+    const { cloudSiteId, target, commitSha, build } = outcome
     const key = keyOf(root, target)
     const previous = this.#entries.get(key)
     const startedAt = this.#now()
@@ -190,7 +196,7 @@ export class SitePublishTracker {
     this.#entries.set(key, {
       task,
       site,
-      assertCurrent: () => scope.assertCurrent(),
+      owner,
       isAmbiguous: isConflicted || !build.buildRecordId || isRepeated,
       deadline: startedAt + TIMEOUT_MS,
       checkedAt: 0,
@@ -212,9 +218,8 @@ export class SitePublishTracker {
       Object.assign(entry, { deadline: this.#now() + TIMEOUT_MS, failures: 0, observed: undefined, checkedAt: 0 })
     }
     try {
-      return await this.#sites.withPublishAccess(entry.task.root, async (scope, site) => {
-        entry.assertCurrent()
-        scope.assertCurrent()
+      return await this.#sites.withPublishAccess(entry.task.root, async (_scope, site) => {
+        entry.owner.assertCurrent()
         if (this.#entries.get(key) !== entry) return null
         if (!isSameSite(site, entry.site)) return this.#forget(key)
         if (isSettled) return entry.task
@@ -245,7 +250,7 @@ export class SitePublishTracker {
   #current(key: string): Entry | undefined {
     const entry = this.#entries.get(key)
     try {
-      entry?.assertCurrent()
+      entry?.owner.assertCurrent()
       return entry
     } catch {
       this.#entries.delete(key)

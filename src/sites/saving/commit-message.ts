@@ -9,12 +9,13 @@ import { refuse } from '../git/refuse.ts'
 import { sameLocalSiteProjectRoot } from '../paths.ts'
 import { hasActiveJobs } from './session-jobs.ts'
 
+interface SiteChange {
+  root: string
+  diff: string
+}
+
 /** Says in a few words what has changed, for the commit. */
-export type SiteSaveMessageGenerator = (
-  sessionId: string,
-  change: { root: string; diff: string },
-  signal: AbortSignal,
-) => Promise<string>
+export type SiteSaveMessageGenerator = (sessionId: string, change: SiteChange, signal: AbortSignal) => Promise<string>
 
 /** Asks the model of the site's conversation, which gets no tools for that and an excerpt of the change. */
 export function createSiteSaveMessageGenerator(ctx: Context): SiteSaveMessageGenerator {
@@ -31,7 +32,7 @@ export function createSiteSaveMessageGenerator(ctx: Context): SiteSaveMessageGen
     const watch = new QuietSession(ctx, agent, signal)
     underWay.set(sessionId, root)
     try {
-      return await describe(ctx, watch, root, diff)
+      return await describe(ctx, watch, { root, diff })
     } finally {
       watch.end()
       underWay.delete(sessionId)
@@ -50,7 +51,7 @@ const SYSTEM = [
   '不要调用工具、访问网络、运行 shell 或 Git；最多 1024 个字符。',
 ].join('\n')
 
-async function describe(ctx: Context, watch: QuietSession, root: string, diff: string): Promise<string> {
+async function describe(ctx: Context, watch: QuietSession, { root, diff }: SiteChange): Promise<string> {
   const { agent, signal, model } = watch
   await unlessAborted(requireSessionModel(ctx, agent), signal, () => signal.reason)
   watch.assertCurrent()

@@ -4,6 +4,7 @@ import { messageOf } from '../../common/message-of.ts'
 import { LocalSiteGitWorkflowError, type SiteNeedsIntegrationError } from '../errors.ts'
 import { readIntegrationBackup } from '../git/merge-backup.ts'
 import { refuse } from '../git/refuse.ts'
+import { causeOf } from '../git/stop-reason.ts'
 import type { SiteIntegrationSnapshot } from '../git/work-state.ts'
 import { rootKeyOf } from '../paths.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
@@ -26,7 +27,6 @@ import {
   type SiteOutputLimitOperation,
 } from './prompts.ts'
 import type { SiteSaveTask } from './saves.ts'
-import { causeOf } from './stop-reason.ts'
 
 export type { SiteIntegrationContinuation, SiteIntegrationOffer } from './merge-offers.ts'
 

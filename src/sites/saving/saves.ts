@@ -9,6 +9,7 @@ import {
 import { localSiteGitFailureHint } from '../git/failures.ts'
 import { refuse } from '../git/refuse.ts'
 import { type SiteSavePhase, type SiteSaveResult, saveSiteGit } from '../git/save.ts'
+import { causeOf } from '../git/stop-reason.ts'
 import { hasSiteIntegrationWork } from '../git/work-state.ts'
 import { rootKeyOf } from '../paths.ts'
 import type { SiteGitSaveContext } from '../projects/copies/sections.ts'
@@ -18,7 +19,6 @@ import type { SiteSaveMessageGenerator } from './commit-message.ts'
 import { isCurrent } from './hand-offs.ts'
 import type { SiteIntegrationContinuation, SiteIntegrationOffer, SiteIntegrationService } from './merges.ts'
 import { directSession, type SiteSaveAdmission, type SiteSaveSessionRunner } from './session-fence.ts'
-import { causeOf } from './stop-reason.ts'
 
 /** How far a save to the cloud has come. */
 export interface SiteSaveTask {
