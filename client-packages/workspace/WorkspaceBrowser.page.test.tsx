@@ -56,6 +56,71 @@ test('workspaces stand below the folder around theirs, and the conversation that
   expect(document.activeElement).toBe(row('Talk 3').element())
 })
 
+test('a question is told by the nearest row in sight', async () => {
+  const sessions = numbered(60)
+  const { statuses, view } = openBrowser(
+    listOf(...sessions),
+    [workspace('inner', ids(sessions), { path: '/a/b' }), workspace('outer', [], { path: '/a' })],
+    { view: { groupBy: 'workspace-tree', groupExpansion: { inner: false, outer: false } } },
+  )
+  const told = () =>
+    page
+      .getByTitle(/: /)
+      .elements()
+      .map((mark) => [mark.closest('[data-row-key]')!.getAttribute('data-row-key'), (mark as HTMLElement).title])
+  expect(told()).toEqual([])
+  statuses.set({ s55: { running: true, pendingInteraction: { kind: 'question' } } })
+  const question = 'Talk 55: Waiting for answer'
+  await expect.poll(told).toEqual([['workspace:outer', question]])
+  view.actions.setGroupExpanded('outer', true)
+  await expect.poll(told).toEqual([['workspace:inner', question]])
+  // Open, the workspace doesn't reach down to it.
+  view.actions.setGroupExpanded('inner', true)
+  await expect.element(row(/^Talk 1 /)).toBeVisible()
+  expect(told()).toEqual([['workspace:inner', question]])
+  statuses.set({ s3: { running: true, pendingInteraction: { kind: 'question' } } })
+  await expect.poll(told).toEqual([])
+})
+
+test('each row is one stop for Tab, tells where it stands, and is reached by the keys of a tree', async () => {
+  const sessions = numbered(40)
+  openBrowser(
+    listOf(...sessions),
+    [workspace('outer', ids(sessions), { path: '/a' }), workspace('inner', [], { path: '/a/b' }), workspace('else')],
+    { view: { groupBy: 'workspace-tree', groupExpansion: { outer: true } } },
+  )
+  const { dataset } = document.documentElement
+  dataset.inputModality = 'keyboard'
+  onTestFinished(() => void delete dataset.inputModality)
+  const place = (name: string | RegExp) =>
+    ['level', 'posinset', 'setsize'].map((kind) => Number(row(name).element().getAttribute(`aria-${kind}`)))
+  expect([place('Room outer'), place('Room inner'), place(/^Talk 1 /), place('Room else')]).toEqual([
+    [1, 1, 2],
+    [2, 1, 41],
+    [2, 2, 41],
+    [1, 2, 2],
+  ])
+  const stops = document.querySelectorAll('[role=tree] :is(button, [tabindex]):not([tabindex="-1"], [data-row-key])')
+  expect(stops).toHaveLength(0)
+
+  row(/^Talk 1 /)
+    .element()
+    .focus()
+  await userEvent.keyboard('{ArrowLeft}')
+  await expect.element(row('Room outer')).toHaveFocus()
+  // Its buttons are reached sideways.
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.element(page.getByRole('button', { name: 'New session in Room outer' })).toHaveFocus()
+  await userEvent.keyboard('{ArrowLeft}{ArrowDown}')
+  await expect.element(row('Room inner')).toHaveFocus()
+  await userEvent.keyboard('{ArrowLeft}')
+  await expect.element(row('Room outer')).toHaveFocus()
+  await userEvent.keyboard('{End}')
+  await expect.element(row('Room else')).toHaveFocus()
+  await userEvent.keyboard('{Home}')
+  await expect.element(row('Room outer')).toHaveFocus()
+})
+
 test('of 10,000 conversations those in sight are drawn, and the one that has the focus', async () => {
   const sessions = numbered(10_000)
   const { open } = openBrowser(listOf(...sessions), [workspace('w', ids(sessions))], { view: { groupBy: 'flat' } })
@@ -73,6 +138,10 @@ test('of 10,000 conversations those in sight are drawn, and the one that has the
   // The neighbour is not drawn, but it is the next one.
   await userEvent.keyboard('{ArrowDown}')
   expect(document.activeElement).toBe(row(/^Talk 3 /).element())
+  await userEvent.keyboard('{End}')
+  expect(document.activeElement).toBe(row('Talk 10000').element())
+  await userEvent.keyboard('{Home}')
+  expect(document.activeElement).toBe(row(/^Talk 1 /).element())
 })
 
 test('the list stands still under a double click, and the focus of a row that goes is its neighbour’s', async () => {

@@ -16,18 +16,19 @@ function dialogsFor(action: WorkspaceActionRequest['action']) {
   const renameWorkspace = vi.fn()
   const deleteWorkspace = vi.fn()
   const settled = vi.fn(() => show(null))
-  const sidebar = (...workspaces: { workspaceId: string; title: string }[]) => (
+  const sidebar = (...workspaces: { workspaceId: string; title: string; path: string }[]) => (
     <WorkspaceDialogs
       request={request}
       workspaces={workspaces}
       renameWorkspace={renameWorkspace}
       deleteWorkspace={deleteWorkspace}
       t={t}
+      renderSlot={(name, owner) => (name === 'workspace.delete.notice' ? `Tasks in ${owner?.path}` : null)}
       settleWorkspaceAction={settled}
     />
   )
-  const other = { workspaceId: 'b', title: 'Site' }
-  const show = draw(sidebar({ workspaceId: 'a', title: 'Default workspace' }, other))
+  const other = { workspaceId: 'b', title: 'Site', path: '/site' }
+  const show = draw(sidebar({ workspaceId: 'a', title: 'Default workspace', path: '/default' }, other))
   return { renameWorkspace, deleteWorkspace, settled, drop: () => show(sidebar(other)) }
 }
 
@@ -66,6 +67,7 @@ test('a workspace gets a name that no other one has; what the host refuses can b
 test('a workspace is being deleted until the list has lost it', async () => {
   const { deleteWorkspace, settled, drop } = dialogsFor('delete')
   await expect.element(page.getByText('This removes “Default workspace” from')).toBeVisible()
+  await expect.element(page.getByText('Tasks in /default')).toBeVisible()
   deleteWorkspace.mockRejectedValueOnce(new Error('not now'))
   await button('Delete workspace').click()
   await expect.element(alert).toHaveTextContent('not now')

@@ -64,6 +64,7 @@ export function registerSurfaces(ctx: PageContext, parts: Parts): void {
         'sidebar.session.row.leading': inline,
         'sidebar.session.row.trailing': inline,
         'sidebar.session.row.hover': list,
+        'workspace.delete.notice': list,
       },
     },
     WorkspaceBrowser,

@@ -1,4 +1,4 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
+import type { SlotProps, Translate } from '@kestrove-ai/kvr-client'
 import { useEffect, useState } from 'react'
 import { ConfirmDialog } from '../kit/ConfirmDialog.tsx'
 import { RenameDialog } from '../kit/RenameDialog.tsx'
@@ -7,9 +7,10 @@ import type { WorkspaceActionRequest } from '../model/requests.ts'
 import type { BrowserActions } from '../model/surfaces.ts'
 
 interface Props extends Pick<BrowserActions, 'renameWorkspace' | 'deleteWorkspace' | 'settleWorkspaceAction'> {
+  renderSlot: SlotProps['renderSlot']
   request: WorkspaceActionRequest
   /** With the titles that are shown. */
-  workspaces: readonly { workspaceId: string; title: string }[]
+  workspaces: readonly { workspaceId: string; title: string; path: string }[]
   t: Translate
 }
 
@@ -33,8 +34,10 @@ export function WorkspaceDialogs(props: Props) {
   )
 }
 
-function DeleteWorkspace({ request, workspaces, deleteWorkspace, settleWorkspaceAction, t }: Props) {
+function DeleteWorkspace({ request, workspaces, renderSlot, deleteWorkspace, settleWorkspaceAction, t }: Props) {
   const { workspaceId, displayTitle } = request
+  // It stays while the list loses the workspace.
+  const [path] = useState(() => workspaces.find((workspace) => workspace.workspaceId === workspaceId)?.path)
   const [accepted, setAccepted] = useState(false)
   const { busy, error, attempt } = useAttempt(() => setAccepted(true))
   const isListed = workspaces.some((workspace) => workspace.workspaceId === workspaceId)
@@ -53,6 +56,8 @@ function DeleteWorkspace({ request, workspaces, deleteWorkspace, settleWorkspace
       onConfirm={() => void attempt(() => deleteWorkspace(workspaceId))}
       onCancel={settleWorkspaceAction}
       t={t}
-    />
+    >
+      {path !== undefined && renderSlot('workspace.delete.notice', { path })}
+    </ConfirmDialog>
   )
 }

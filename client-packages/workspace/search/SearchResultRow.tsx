@@ -39,6 +39,7 @@ export function SearchResultItem({ result, currentId, onOpen, onUnarchive, useSe
               <button
                 type="button"
                 className={styles.iconButton}
+                tabIndex={-1}
                 aria-label={t('menu.unarchiveSession')}
                 onClick={(event) => {
                   event.stopPropagation()

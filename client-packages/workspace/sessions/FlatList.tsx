@@ -44,7 +44,7 @@ export function FlatList({ order, ...props }: ListProps & { order: readonly stri
                 key={node.id}
                 {...props}
                 node={node}
-                place={{ index, count: rows.length }}
+                place={{ level: 1, index, count: rows.length }}
                 now={now}
                 onReveal={node.id === revealId ? props.onRevealed : undefined}
                 drag={handOff(FLAT_SESSION_ORDER_KEY, node)}

@@ -5,16 +5,20 @@ import ChevronRight from 'lucide-react/icons/chevron-right'
 import Folder from 'lucide-react/icons/folder'
 import FolderOpen from 'lucide-react/icons/folder-open'
 import SquarePen from 'lucide-react/icons/square-pen'
-import type { DragEvent } from 'react'
+import { type DragEvent, useId } from 'react'
 import { DRAG_PREVIEW_PROPERTIES, rowStyles as styles } from '../kit/style-modules.ts'
 import { abbreviateHomePath } from '../model/folder-names.ts'
 import type { WorkspaceGroup } from '../model/session-model.ts'
 import { desktopWorkspaceReason, useDesktopWorkspaces } from '../model/workspace-availability.ts'
 import { createdLabel } from './row-texts.ts'
-import { pressRow, type RowTools } from './row-tools.ts'
+import { type PlaceInTree, placeProps, pressRow, type RowTools } from './row-tools.ts'
+import { SessionStatusDots } from './SessionRow.tsx'
 
 interface ProjectRowProps extends RowTools {
   group: WorkspaceGroup
+  place: PlaceInTree
+  /** Tells of a conversation that waits for the user, where its own row is out of sight. */
+  hiddenQuestion?: string
   /** A workspace below this one has the conversation of the main view. */
   containsCurrentDescendant?: boolean
   onToggle: () => void
@@ -55,13 +59,16 @@ function ProjectRow(props: ProjectRowProps) {
     workspaceId !== undefined && cwd
       ? { kind: 'workspace', value: { workspaceId, path: cwd, displayTitle: label } }
       : undefined
+  const partId = useId()
   const FolderIcon = expanded ? FolderOpen : Folder
 
   const row = (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the keys come with those of the menu.
     <div
       role="treeitem"
+      aria-labelledby={`${partId}title ${partId}question`}
       aria-expanded={expanded}
+      {...placeProps(props.place)}
       tabIndex={0}
       data-row-key={`workspace:${key}`}
       data-desktop-workspace-unavailable={reason && ''}
@@ -95,22 +102,29 @@ function ProjectRow(props: ProjectRowProps) {
           <ChevronRight size={14} aria-hidden />
         </span>
       </span>
-      <span className={styles.projectText} style={reason ? UNAVAILABLE_TEXT : undefined}>
+      <span id={`${partId}title`} className={styles.projectText} style={reason ? UNAVAILABLE_TEXT : undefined}>
         <span className={styles.title}>{label}</span>
         {reason && <span style={BADGE}>{reason.startsWith('正在检查') ? '检查中' : '不可用'}</span>}
       </span>
+      {props.hiddenQuestion && (
+        <span id={`${partId}question`} className={styles.slot} title={props.hiddenQuestion}>
+          <SessionStatusDots statuses={[{ state: 'warning', label: props.hiddenQuestion }]} />
+        </span>
+      )}
       <span className={styles.rowActions}>
         {target &&
           props.renderFactorySlot('contextMenu.button', {
             target,
             label: t('actions.workspace.aria', { name: label }),
             className: styles.iconButton,
+            tabIndex: -1,
           })}
         {actions.create && (
           <Tooltip label={t('actions.newSession')} keys={newShortcut?.keys} align="end">
             <button
               type="button"
               className={styles.iconButton}
+              tabIndex={-1}
               aria-label={t('actions.newSession.aria', { name: label })}
               aria-keyshortcuts={newShortcut?.aria || undefined}
               disabled={reason !== undefined}

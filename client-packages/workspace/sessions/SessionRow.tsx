@@ -2,19 +2,18 @@ import { HoverCard, StateDot, useRowDragPreview } from '@kestrove-ai/kvr-client-
 import { clsx } from 'clsx'
 import Archive from 'lucide-react/icons/archive'
 import Pin from 'lucide-react/icons/pin'
-import { type DragEvent, type MouseEvent, useDeferredValue, useEffect, useRef } from 'react'
+import { type DragEvent, type MouseEvent, useDeferredValue, useEffect, useId, useRef } from 'react'
 import { DRAG_PREVIEW_PROPERTIES, rowStyles as styles } from '../kit/style-modules.ts'
 import { useTitleMarquee } from '../kit/title-marquee.ts'
 import { abbreviateHomePath } from '../model/folder-names.ts'
 import type { SessionNode } from '../model/session-model.ts'
 import { rowHalf, type SessionRowDrag } from './row-drag.ts'
 import { displayTitle, hoverTimeLabel, type RowStatus, sessionStatuses, timeLabel } from './row-texts.ts'
-import { pressRow, type RowTools } from './row-tools.ts'
+import { type PlaceInTree, placeProps, pressRow, type RowTools } from './row-tools.ts'
 
 interface SessionNodeProps extends RowTools {
   node: SessionNode
-  /** Which of how many it is: most of the others may not be on the page. */
-  place: { index: number; count: number }
+  place: PlaceInTree
   /** The conversation in the main view. */
   currentId?: string
   now: number
@@ -29,6 +28,7 @@ interface SessionNodeProps extends RowTools {
 export function SessionNodeItem(props: SessionNodeProps) {
   const { node, currentId, now, onOpen, onReveal, drag, t } = props
   const { id, title, blank, archived, pinned } = node
+  const partId = useId()
   const row = useRef<HTMLDivElement>(null)
   const titleText = useRef<HTMLSpanElement>(null)
   const marquee = useTitleMarquee(titleText)
@@ -66,9 +66,10 @@ export function SessionNodeItem(props: SessionNodeProps) {
       <div
         ref={row}
         role="treeitem"
+        // Its buttons, which show with the focus, are no part of its name.
+        aria-labelledby={`${partId}state ${partId}title ${partId}rest`}
         aria-selected={id === currentId}
-        aria-posinset={props.place.index + 1}
-        aria-setsize={props.place.count}
+        {...placeProps(props.place)}
         aria-description={archived ? t('toast.archivedNotOpenable') : undefined}
         tabIndex={0}
         data-row-key={`session:${id}`}
@@ -99,18 +100,18 @@ export function SessionNodeItem(props: SessionNodeProps) {
             onDragEnd: (event: DragEvent) => preview.clear() && drag.end(event),
           })}
       >
-        <span className={styles.slot}>
+        <span id={`${partId}state`} className={styles.slot}>
           {archived || blank ? null : primary.state === 'idle' ? (
             props.renderSlot('sidebar.session.row.leading', { sessionId: id })
           ) : (
             <SessionStatusDots statuses={statuses} />
           )}
         </span>
-        <span ref={titleText} className={styles.title} {...renaming}>
+        <span ref={titleText} id={`${partId}title`} className={styles.title} {...renaming}>
           {shownTitle}
         </span>
         {!blank && (
-          <span className={styles.rowResting}>
+          <span id={`${partId}rest`} className={styles.rowResting}>
             {primary.trailingLabel ? (
               <span className={styles.time} aria-hidden>
                 {primary.trailingLabel}
@@ -130,6 +131,7 @@ export function SessionNodeItem(props: SessionNodeProps) {
               target,
               label: t('actions.session.aria', { name: shownTitle }),
               className: styles.iconButton,
+              tabIndex: -1,
             })}
             <span className={styles.rowQuickActions}>
               {props.renderSlot('sidebar.workspaces.session.row.action', owner)}

@@ -5,7 +5,14 @@ import { type CSSProperties, type ReactNode, useEffect, useMemo, useRef, useStat
 import { SeenItems, useSeenPart } from '../kit/seen-items.tsx'
 import { browserStyles as styles } from '../kit/style-modules.ts'
 import { focusedRow, moveInTree } from '../kit/tree-keys.ts'
-import { deriveGroups, owningGroupKey, UNGROUPED_KEY, type WorkspaceListItem } from '../model/session-model.ts'
+import {
+  activity,
+  deriveGroups,
+  owningGroupKey,
+  sessionTitle,
+  UNGROUPED_KEY,
+  type WorkspaceListItem,
+} from '../model/session-model.ts'
 import type { ActiveOrders } from '../model/session-orders.ts'
 import { raiseWatermarks, SESSION_WATERMARK_BASE, type Watermarks } from '../model/watermarks.ts'
 import { EmptySessions } from './EmptySessions.tsx'
@@ -13,6 +20,8 @@ import { isAsked, type ListProps, useNow } from './list-props.ts'
 import { ProjectRowItem } from './ProjectRow.tsx'
 import { sessionDragOrder, useSessionDrag } from './row-drag.ts'
 import { ROW_GAP, ROW_HEIGHT, SECTION_GAP } from './row-sizes.ts'
+import { displayTitle, sessionStatuses } from './row-texts.ts'
+import type { PlaceInTree } from './row-tools.ts'
 import { SessionNodeItem } from './SessionRow.tsx'
 import {
   ancestorsOf,
@@ -20,6 +29,7 @@ import {
   baselinesOf,
   growBranches,
   heightOf,
+  hiddenQuestions,
   type Parents,
   parentWorkspaces,
   rowKeysOf,
@@ -84,6 +94,13 @@ export function SessionTree(props: SessionTreeProps) {
     () => growBranches({ groups, parents, baselines, watermarks: raised }),
     [groups, parents, baselines, raised],
   )
+  const questions = useMemo(() => {
+    const asked = Object.keys(statuses).filter(
+      (id) => statuses[id]?.pendingInteraction && !rowState.archivedSessionIds.includes(id),
+    )
+    const places = asked.map((sessionId) => ({ sessionId, key: owningGroupKey(workspaces, sessionId) }))
+    return hiddenQuestions(places, branches, parents)
+  }, [statuses, rowState, workspaces, branches, parents])
   const rowKeys = useMemo(() => (branches.length ? rowKeysOf(branches) : ['empty']), [branches])
 
   useEffect(() => {
@@ -133,7 +150,14 @@ export function SessionTree(props: SessionTreeProps) {
   const seen = useSeenPart(body, kept)
   const now = useNow()
 
-  const drawAll = (all: readonly Branch[], depth: number, top: number): ReactNode => (
+  const questionIn = (id: string | undefined) => {
+    const summary = sessions.byId[id ?? '']
+    if (!summary) return undefined
+    const [{ label }] = sessionStatuses(activity(summary, sessions, statuses), t)
+    return `${displayTitle({ blank: summary.blank, title: sessionTitle(summary) }, t)}: ${label}`
+  }
+  /** `count` is that of all rows on this level: the conversations of the workspace around come after these. */
+  const drawAll = (all: readonly Branch[], depth: number, top: number, count = all.length): ReactNode => (
     <SeenItems
       items={all}
       keyOf={({ group }) => group.key}
@@ -142,12 +166,14 @@ export function SessionTree(props: SessionTreeProps) {
       top={top}
       seen={seen}
     >
-      {(branch, place) => draw(branch, depth, place)}
+      {(branch, height, index) => draw(branch, height, { level: depth + 1, index, count })}
     </SeenItems>
   )
-  const draw = (branch: Branch, depth: number, top: number) => {
+  const draw = (branch: Branch, top: number, place: PlaceInTree) => {
     const { group, children, shown, hidden, hasOverflow } = branch
     const { key, workspaceId } = group
+    const depth = place.level - 1
+    const count = children.length + group.sessionCount
     const below = top + ROW_HEIGHT + ROW_GAP
     return (
       <section
@@ -161,6 +187,8 @@ export function SessionTree(props: SessionTreeProps) {
         <ProjectRowItem
           {...props}
           group={group}
+          place={place}
+          hiddenQuestion={questionIn(questions.get(key))}
           containsCurrentDescendant={currentKey !== undefined && ancestorsOf(currentKey, parents).includes(key)}
           onToggle={() => toggle(key)}
           onCreate={(id) => {
@@ -170,7 +198,7 @@ export function SessionTree(props: SessionTreeProps) {
           drag={workspaceId === undefined ? undefined : workspaceDrag.handOff(workspaceId)}
         />
         {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form. */}
-        {children.length > 0 && <div role="group">{drawAll(children, depth + 1, below)}</div>}
+        {children.length > 0 && <div role="group">{drawAll(children, depth + 1, below, count)}</div>}
         <SeenItems
           items={shown}
           keyOf={({ id }) => id}
@@ -184,7 +212,7 @@ export function SessionTree(props: SessionTreeProps) {
               key={node.id}
               {...props}
               node={node}
-              place={{ index, count: group.sessionCount }}
+              place={{ level: depth + 2, index: children.length + index, count }}
               now={now}
               onReveal={node.id === revealId && key === revealKey ? props.onRevealed : undefined}
               drag={sessionDrag.handOff(key, node)}

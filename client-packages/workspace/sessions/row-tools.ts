@@ -24,6 +24,18 @@ export interface RowTools
   home?: string
 }
 
+/** Which of how many neighbours a row is, and how deep: most of the others may not be on the page. */
+export interface PlaceInTree {
+  /** 1 at the top. */
+  level: number
+  index: number
+  count: number
+}
+
+export function placeProps({ level, index, count }: PlaceInTree) {
+  return { 'aria-level': level, 'aria-posinset': index + 1, 'aria-setsize': count }
+}
+
 /** Enter and Space do what a click on the row does. */
 export function pressRow(event: KeyboardEvent<HTMLElement>): void {
   const { target, currentTarget, key } = event

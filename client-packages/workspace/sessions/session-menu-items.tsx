@@ -145,6 +145,7 @@ export function ArchiveSessionRowButton(props: ArchiveButtonProps) {
       <button
         type="button"
         className={rowStyles.iconButton}
+        tabIndex={-1}
         aria-label={t(`menu.${step}Session`)}
         onClick={() => props[`${step}Session`](sessionId)}
       >
@@ -164,6 +165,7 @@ export function PinSessionRowButton(props: PinButtonProps) {
       <button
         type="button"
         className={clsx(rowStyles.iconButton, pinned && rowStyles.pinnedAction)}
+        tabIndex={-1}
         aria-label={t(`menu.${step}Session`)}
         onClick={() => props[`${step}Session`](sessionId)}
       >

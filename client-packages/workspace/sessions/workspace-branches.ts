@@ -81,6 +81,32 @@ export function heightOf(branches: readonly Branch[]): number {
   return branches.reduce((sum, { height }) => sum + height + SECTION_GAP, -SECTION_GAP)
 }
 
+/**
+ * By its key, each group whose row has to tell of a conversation that has a question: that stands further down than the
+ * group is open, or inside a folded one.
+ */
+export function hiddenQuestions(
+  asked: readonly { sessionId: string; key: string }[],
+  branches: readonly Branch[],
+  parents: Parents,
+): ReadonlyMap<string, string> {
+  const shown = new Map<string, Branch>()
+  const add = (all: readonly Branch[]) => {
+    for (const branch of all) {
+      shown.set(branch.group.key, branch)
+      add(branch.children)
+    }
+  }
+  add(branches)
+  const hidden = new Map<string, string>()
+  for (const { sessionId, key } of asked) {
+    const nearest = [key, ...ancestorsOf(key, parents)].find((one) => shown.has(one))
+    const isTold = nearest === key && shown.get(key)!.shown.some(({ id }) => id === sessionId)
+    if (nearest !== undefined && !isTold) hidden.set(nearest, sessionId)
+  }
+  return hidden
+}
+
 /** The keys of all rows from top to bottom. */
 export function rowKeysOf(branches: readonly Branch[]): string[] {
   return branches.flatMap(({ group: { key }, children, shown, hasOverflow }) => [

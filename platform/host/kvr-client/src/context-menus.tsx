@@ -49,6 +49,14 @@ export interface ContextMenus {
   ): HTMLAttributes<HTMLElement>
 }
 
+interface MenuButtonProps {
+  target: ContextMenuTarget
+  label: string
+  className?: string
+  /** -1 where the keys of a list lead to it. */
+  tabIndex?: number
+}
+
 interface OpenMenu {
   target: ContextMenuTarget
   anchor: MenuAnchor
@@ -66,7 +74,7 @@ export function createContextMenus(
   /** Answers whether there is anything to show for the target. */
   open: (target: ContextMenuTarget, anchor: MenuAnchor) => boolean
   View: () => ReactNode
-  MenuButton: (props: { target: ContextMenuTarget; label: string; className?: string }) => ReactNode
+  MenuButton: (props: MenuButtonProps) => ReactNode
 } {
   const sources = createSnapshotStore<readonly ContextMenuSource[]>([])
   const shown = createSnapshotStore<OpenMenu | null>(null)
@@ -139,12 +147,13 @@ export function createContextMenus(
         </Menu>
       )
     },
-    MenuButton({ target, label, className }) {
+    MenuButton({ target, label, className, tabIndex }) {
       const isOpen = useStore(shown, (menu) => Boolean(menu && sameTarget(menu.target, target)))
       return (
         <IconButton
           label={label}
           className={className}
+          tabIndex={tabIndex}
           aria-haspopup="menu"
           aria-expanded={isOpen}
           onClick={(event) => {

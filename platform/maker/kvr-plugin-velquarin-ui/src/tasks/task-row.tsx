@@ -1,4 +1,4 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
+import type { SlotProps, Translate } from '@kestrove-ai/kvr-client'
 import { Button, IconButton, Menu } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
 import { memo, useId, useRef, useState } from 'react'
@@ -11,7 +11,7 @@ import type { Task, TaskRun } from './tasks-api.ts'
 import { askTasks, startRun } from './tasks-api.ts'
 import { useLatestRun } from './use-latest-run.ts'
 
-interface TaskRowProps {
+interface TaskRowProps extends Pick<SlotProps, 'useSessionStatus'> {
   t: Translate
   task: Task
   /** Something is different now. */
@@ -29,7 +29,7 @@ export const TaskRow = memo(
   (last, next) => last.t === next.t && JSON.stringify(last.task) === JSON.stringify(next.task),
 )
 
-function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
+function DrawnTask({ t, task, changed, change, openSession, useSessionStatus }: TaskRowProps) {
   const { id, title, description, instruction, schedule, enabled } = task
   const row = useRef<HTMLLIElement>(null)
   const { latest, look } = useLatestRun(id, row)
@@ -52,6 +52,8 @@ function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
     delete: () => setLeaving(true),
   }
   const isRunning = latest?.status === 'running'
+  const runSession = (isRunning && latest.sessionId) || undefined
+  const isAsking = useSessionStatus((statuses) => statuses[runSession ?? '']?.pendingInteraction !== undefined)
   return (
     <ListRow
       ref={row}
@@ -59,10 +61,19 @@ function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
       detail={
         <>
           <span className="velquarin-task-words">{description || instruction}</span>
-          {scheduleWords(t, schedule)} · {stateWords(t, task, latest)}
+          {scheduleWords(t, schedule)} · {isAsking ? t('run.waiting') : stateWords(t, task, latest)}
         </>
       }
     >
+      {isAsking && (
+        <Button
+          look="primary"
+          aria-label={`${t('run.open')}: ${title}`}
+          onClick={() => runSession && openSession(runSession)}
+        >
+          {t('run.open')}
+        </Button>
+      )}
       {isRunning ? (
         <Button
           aria-label={`${t('stop')}: ${title}`}
@@ -131,8 +142,9 @@ function DrawnTask({ t, task, changed, change, openSession }: TaskRowProps) {
   )
 }
 
-function stateWords(t: Translate, { nextRunAt, held }: Task, latest?: TaskRun): string {
+function stateWords(t: Translate, { nextRunAt, held, obstacle }: Task, latest?: TaskRun): string {
   if (latest?.status === 'running') return t('run.running')
   if (!nextRunAt) return t('paused')
+  if (obstacle) return t(`obstacle.${obstacle}`)
   return held ? t('held', { reason: held }) : t('next', { time: momentWords(nextRunAt) })
 }

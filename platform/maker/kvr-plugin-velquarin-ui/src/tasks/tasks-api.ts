@@ -38,6 +38,8 @@ export interface Task extends TaskDraft {
   nextRunAt: string | null
   /** Why tasks can't run at the moment, in the host's words. */
   held?: string
+  /** Why it didn't run when it was due. It is tried again. */
+  obstacle?: 'disk-full' | 'failed'
 }
 
 export interface TaskRun {
@@ -59,6 +61,8 @@ interface TaskList {
   definitions: Task[]
   /** Whether tasks can run at all. */
   execution: { status: 'loading' | 'error' | 'login-required' | 'ready'; error?: string }
+  /** By task. */
+  obstacles?: Record<string, Task['obstacle']>
 }
 
 interface RunPage {
@@ -71,10 +75,10 @@ const START_MS = 1000
 
 /** Newest first. Tasks run only for somebody. */
 export async function listTasks(signal?: AbortSignal): Promise<Task[]> {
-  const { definitions, execution } = await askHost<TaskList>(AUTOMATIONS_ROUTE, { signal })
+  const { definitions, execution, obstacles } = await askHost<TaskList>(AUTOMATIONS_ROUTE, { signal })
   if (execution.status === 'login-required') throw new HostRefusal(execution.error ?? '', true)
   const held = execution.status === 'error' ? execution.error : undefined
-  return definitions.map((task) => ({ ...task, held }))
+  return definitions.map((task) => ({ ...task, held, obstacle: obstacles?.[task.id] }))
 }
 
 /** Nothing of a task that has never run. */

@@ -44,7 +44,7 @@ interface Props extends PanelProps {
   places: TaskPlaces
 }
 
-function TasksPanel({ t, close, openSession, plan, places }: Props) {
+function TasksPanel({ t, close, openSession, plan, places, useSessionStatus }: Props) {
   const listing = useListing(listTasks)
   const { reload } = listing
   const [edited, setEdited] = useState<Task | 'new'>()
@@ -69,6 +69,7 @@ function TasksPanel({ t, close, openSession, plan, places }: Props) {
             changed={reload}
             change={() => setEdited(task)}
             openSession={openSession}
+            useSessionStatus={useSessionStatus}
           />
         )}
       </ListPage>

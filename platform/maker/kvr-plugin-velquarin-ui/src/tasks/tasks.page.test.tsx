@@ -1,8 +1,11 @@
+import type { SessionStatuses } from '@kestrove-ai/kvr-api-remotes/client'
+import { createSnapshotStore, useStore } from '@kestrove-ai/kvr-client-store'
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { tasks } from './tasks-page.tsx'
 import { tasksTexts } from './texts.ts'
+import { WorkspaceTasks } from './workspace-tasks.tsx'
 
 const NEWS = {
   id: 'auto_1',
@@ -56,7 +59,8 @@ function host(definitions: object[] = [NEWS], execution: object = { status: 'rea
 }
 
 function show() {
-  const [openSession, close] = [vi.fn(), vi.fn()]
+  const openSession = vi.fn()
+  const close = vi.fn()
   const texts: Record<string, string> = tasksTexts.en
   const t = (key: string, values: Record<string, unknown> = {}) =>
     (texts[key] ?? key).replace(/\{(\w+)\}/g, (_place, name) => String(values[name]))
@@ -71,10 +75,14 @@ function show() {
       return () => undefined
     },
   }
+  const statuses = createSnapshotStore<SessionStatuses>({})
+  const useSessionStatus = (select: (all: SessionStatuses) => unknown) => useStore(statuses, select)
   const root = createRoot(document.body.appendChild(document.createElement('div')))
   onTestFinished(() => root.unmount())
-  root.render(<tasks.Panel t={t} close={close} openSession={openSession} places={places} />)
-  return { openSession, close }
+  root.render(
+    <tasks.Panel t={t} close={close} openSession={openSession} places={places} useSessionStatus={useSessionStatus} />,
+  )
+  return { openSession, close, statuses }
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -174,4 +182,25 @@ test('a change keeps what nobody has touched, and tasks that must wait say so', 
   await button('save').click()
   const rewritten = { ...draft, instruction: 'Read one paper', description: '' }
   await vi.waitFor(() => expect(asked[1]).toEqual(['update', id, rewritten]))
+})
+
+test('a task whose agent has a question says so, and leads there', async () => {
+  const { state } = host()
+  state.runs = [{ ...RUN, status: 'running' }]
+  const { openSession, statuses } = show()
+  const row = page.getByRole('listitem').first()
+  await expect.element(row).toHaveTextContent('· Running')
+  statuses.set({ chat: { running: true, pendingInteraction: { kind: 'question' } } })
+  await expect.element(row).toHaveTextContent('· Waits for you')
+  await button('Open conversation: News').click()
+  expect(openSession).toHaveBeenCalledWith('chat')
+})
+
+test('the tasks that a workspace takes along are named, and no others', async () => {
+  const elsewhere = { ...NEWS, id: 'auto_2', title: 'Elsewhere', target: { ...NEWS.target, workspacePath: '/other' } }
+  host([NEWS, elsewhere])
+  const root = createRoot(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => root.unmount())
+  root.render(<WorkspaceTasks path="/work" t={(key) => key} />)
+  await expect.element(page.getByRole('status')).toHaveTextContent('tasksNews')
 })
