@@ -55,6 +55,10 @@ test('a bot of the market is taken on with its task, does it as itself, and take
     expect(list.map(({ uploadedByMe }) => uploadedByMe)).toEqual([true, false])
   }, patience)
 
+  await desktop.run(async ({ ctx }) => {
+    const [own] = (await ctx.desktopAutomations.list()).definitions
+    return ctx.desktopAutomations.create({ ...own, title: 'Later', instruction: 'Made by its user' })
+  })
   await press(desktop, 'Remove: 询盘跟进助手')
   await desktop.run(({ page }) =>
     page()!.runScript(`document.querySelector('[role=dialog] [data-look=danger]').click()`),

@@ -93,6 +93,21 @@ test('a task runs at its time, also on the day when summer time begins', async (
   expect((await ended(automations, task, 2))[0]!.scheduledAt).toBe('2027-03-28T07:00:00.000Z')
 })
 
+test('a task that falls due while the disk is full says so until there is room', async () => {
+  const home = testHome()
+  const { automations } = await startTestHost(home)
+  const task = await automations.create(testDraft())
+  home.failure = Object.assign(new Error('no space'), { code: 'ENOSPC' })
+  await until(task.nextRunAt!)
+  await vi.waitFor(() => expect(automations.obstacles()).toEqual({ [task.id]: 'disk-full' }))
+  home.failure = undefined
+  await vi.advanceTimersByTimeAsync(6000)
+  await vi.waitFor(() => expect(automations.obstacles()).toEqual({}), PATIENCE)
+  // This time is used up: nobody knew whether its run had begun.
+  await until(automations.list()[0]!.nextRunAt!)
+  expect((await ended(automations, task, 2)).map(({ status }) => status)).toEqual(['completed', 'failed'])
+})
+
 test('times that were missed have one run together: after sleep, and after a restart', async () => {
   const home = testHome()
   const first = await startTestHost(home)

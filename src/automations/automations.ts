@@ -26,6 +26,9 @@ export interface AutomationPreview {
   duplicateId: string | null
 }
 
+/** The log says more. */
+export type AutomationObstacle = 'disk-full' | 'failed'
+
 /** The others follow at once. */
 const MAX_PER_TICK = 10
 const CLAIM_RETRY_MS = 5_000
@@ -38,6 +41,8 @@ export class DesktopAutomationService {
   readonly #store: AutomationStore
   readonly #runner: AutomationRunner
   readonly #deletedSessionIds = new Set<string>()
+  /** Why a time that was due has no run yet, by task. */
+  readonly #obstacles = new Map<string, AutomationObstacle>()
   /** When a task may be claimed again after that has failed, by a clock that nobody sets. */
   readonly #retryAt = new Map<string, number>()
   #scheduler: RegisteredScheduleSource | undefined
@@ -174,6 +179,16 @@ export class DesktopAutomationService {
     })
   }
 
+  /** Why tasks that are due don't run, by their ids. They are tried again and again. */
+  obstacles(): Record<string, AutomationObstacle> {
+    return Object.fromEntries(this.#obstacles)
+  }
+
+  /** What would be broken off now. */
+  running(): AutomationDefinition[] {
+    return this.list().filter(({ id }) => this.#runner.current(id))
+  }
+
   /** Settles when the run has ended. A time that is due is used up by it. */
   async runNow(id: string): Promise<AutomationRun> {
     const admission = captureScheduleExecution(this.#ctx)
@@ -277,7 +292,9 @@ export class DesktopAutomationService {
         if (isPlannedTooFar(task)) await this.#planAgain(task)
         else await this.#claim(task, true)
         this.#retryAt.delete(task.id)
+        this.#obstacles.delete(task.id)
       } catch (cause) {
+        this.#obstacles.set(task.id, isDiskFull(cause) ? 'disk-full' : 'failed')
         this.#retryAt.set(task.id, performance.now() + CLAIM_RETRY_MS)
         const reason = `claim failed; recovery required before retry: ${messageOf(cause)}`
         this.#ctx.logger.warn(`desktop automation ${task.id}: ${reason}`)
@@ -324,6 +341,12 @@ export class DesktopAutomationService {
  */
 function isPlannedTooFar({ updatedAt }: AutomationDefinition): boolean {
   return Date.parse(updatedAt) > Date.now() + DAY_MS
+}
+
+/** SQLite has a number of its own for it. */
+function isDiskFull(cause: unknown): boolean {
+  const { code, errcode } = cause as { code?: unknown; errcode?: number }
+  return code === 'ENOSPC' || ((errcode ?? 0) & 0xff) === 13
 }
 
 function canonical(draft: unknown): AutomationDraft {

@@ -67,7 +67,17 @@ async function read(automations: DesktopAutomationService, action: string, asked
       return automations.runsPage(idFrom(asked), cursor, limit === null ? undefined : Number(limit))
     }
     default:
-      return { definitions: automations.list(), execution: automations.executionState() }
+      return listing(automations)
+  }
+}
+
+function listing(automations: DesktopAutomationService) {
+  const obstacles = automations.obstacles()
+  const { length } = Object.keys(obstacles)
+  return {
+    definitions: automations.list(),
+    execution: automations.executionState(),
+    ...(length && { obstacles }),
   }
 }
 

@@ -11,6 +11,8 @@ export { MODEL, testDraft } from './scripted-host.ts'
 export interface TestHome {
   folder: string
   automations: DesktopAutomationSettings
+  /** Why nothing can be written at the moment. */
+  failure?: Error
 }
 
 export function testHome(): TestHome {
@@ -25,6 +27,7 @@ export async function startTestHost(home: TestHome, model: ScriptedModel = async
   const settings = {
     get: () => home.automations,
     async update(_ns: string, { automations }: Pick<TestHome, 'automations'>) {
+      if (home.failure) throw home.failure
       home.automations = structuredClone(automations)
     },
   }

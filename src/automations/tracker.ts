@@ -89,14 +89,13 @@ export class AutomationExecution {
     const message = this.#message
     const { inbox } = agent
     if (this.#outcome) return conflict('无法确认该次任务仍在执行，请刷新运行历史。')
-    const waiting = [...inbox.nextTurn, ...inbox.nextStep]
-    if (waiting.some(({ id }) => id === message.id)) {
+    if (this.#isWaiting()) {
       if (!inbox.remove(message.id)) return conflict('任务已离开队列，请刷新后重试。')
       this.#isSettling = true
       this.#cancellation = this.#confirmWithdrawal()
       return this.#cancellation
     }
-    if (!this.isActiveTurn() || this.#foreignTurns.has(this.#turn!) || waiting.length) {
+    if (!this.isActiveTurn() || this.#foreignTurns.has(this.#turn!) || inbox.nextTurn.length + inbox.nextStep.length) {
       return conflict('该会话包含其他输入或排队工作，无法安全停止单个任务。请等待其他工作结束后重试。')
     }
     agent.cancel({ kind: 'user' }, { keepInbox: true })
@@ -141,10 +140,20 @@ export class AutomationExecution {
     let outcome = failed('任务消息未获得执行结果，可能已从队列移除。')
     try {
       await this.#agent.whenIdle()
+      // The user's stop holds all that waited then, and a task doesn't wait for the user.
+      while (!this.#isSettling && this.#isWaiting()) {
+        this.#agent.followup(this.#message)
+        await this.#agent.whenIdle()
+      }
     } catch (cause) {
       outcome = failed(messageOf(cause))
     }
     if (!this.#isSettling) this.#end(outcome)
+  }
+
+  #isWaiting(): boolean {
+    const { nextTurn, nextStep } = this.#agent.inbox
+    return [...nextTurn, ...nextStep].some(({ id }) => id === this.#message.id)
   }
 
   async #flush(): Promise<boolean> {

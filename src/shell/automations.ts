@@ -8,6 +8,7 @@ import { createBotTemplateMarket } from '../automations/bot-market/templates.ts'
 import { installAutomationGate } from '../automations/gate-runtime.ts'
 import type { DesktopAutomationSettings } from '../automations/schedule.ts'
 import { createAutomationTargets, registerDesktopAutomations } from '../automations/service.ts'
+import type { FindUnfinished } from '../window/unfinished-work.ts'
 
 /** Recurring tasks for the page, for agents and for other plugins. */
 export function offerAutomations(ctx: Context, setting: Live<DesktopAutomationSettings>): DesktopAutomationService {
@@ -30,7 +31,16 @@ export function offerAutomations(ctx: Context, setting: Live<DesktopAutomationSe
     automations.startScheduling()
     return () => automations.close()
   }, 'kvr-plugin-desktop: automation queue')
+  ctx.effect(() => ctx.get('desktopRuntime')?.registerUnfinishedWork(findRunning(automations)), 'running tasks')
   return automations
+}
+
+/** All that ends a run. A sign-out does, as tasks run for whoever is signed in. */
+function findRunning(automations: DesktopAutomationService): FindUnfinished {
+  return (_by, locale) =>
+    automations
+      .running()
+      .map(({ title }) => (locale === 'zh' ? `任务“${title}”正在运行。` : `The task “${title}” is running.`))
 }
 
 /** Only once it works: a plugin that finds the service counts on it. */

@@ -74,8 +74,15 @@ export function createRuntime(ctx: Context): BotRuntime {
     return bot
   }
 
+  function tasksOf(id: string) {
+    const tasks: (BotTask & { id: string })[] = ctx.get('desktopAutomationTargets')?.tasks(TARGET_PROVIDER) ?? []
+    return tasks.filter(({ target }) => target.targetId === id)
+  }
+
   async function remove(id: string): Promise<void> {
     await ctx.get('desktopBotTemplateMarket')?.archiveRoutines(id)
+    // Also those that somebody has made for it later: they would fail at each of their times.
+    for (const task of tasksOf(id)) await ctx.get('desktopAutomations')?.archive(task.id)
     await file.change((bots) => void bots.splice(0, Infinity, ...bots.filter((bot) => bot.id !== id)))
   }
 
@@ -135,13 +142,7 @@ export function createRuntime(ctx: Context): BotRuntime {
       await templates.remote.recruit(marketId, owner)
       return templates.importRemote(template, (ready) => create(ready))
     },
-    publication(id) {
-      const tasks: BotTask[] = ctx.get('desktopAutomationTargets')?.tasks(TARGET_PROVIDER) ?? []
-      return publicationOf(
-        existing(id),
-        tasks.filter(({ target }) => target.targetId === id),
-      )
-    },
+    publication: (id) => publicationOf(existing(id), tasksOf(id)),
     publish,
     remove,
     remember: (id, note) =>
