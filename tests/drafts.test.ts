@@ -24,9 +24,10 @@ test('what was written and not sent is there after a restart, also where another
   const shown = await ask(first, openConversation)
   expect(shown).toContain('sessionId')
   const port = Number(await ask(first, 'location.port'))
-  const change = `localStorage.setItem('kvr.test', 'last'); dispatchEvent(new CustomEvent('kvr-stored', { detail: 'kvr.test' }))`
+  // Plugins store under names of their own.
+  const change = `localStorage.setItem('shop:colour', 'last'); dispatchEvent(new CustomEvent('kvr-stored', { detail: 'shop:colour' }))`
   await ask(first, change)
-  await kept('kvr.test')
+  await kept('shop:colour')
   await first.stop()
 
   const squatter = createServer()
@@ -38,6 +39,6 @@ test('what was written and not sent is there after a restart, also where another
   const draft = () => ask(second, `document.querySelector('[data-composer-card] textarea')?.value`)
   await vi.waitFor(async () => expect(await draft()).toBe('Half a thought'), patience)
   expect(await ask(second, openConversation)).toBe(shown)
-  expect(await ask(second, `localStorage.getItem('kvr.test')`)).toBe('last')
+  expect(await ask(second, `localStorage.getItem('shop:colour')`)).toBe('last')
   expect(Number(await ask(second, 'location.port'))).not.toBe(port)
 })

@@ -8,9 +8,19 @@ import type {} from '@kestrove-ai/kvr-webserver'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
 
+const Entry = z.tuple([z.number(), z.string()])
+
 /** What pages keep in the browser by name, each with the time of its last change. */
-const Entries = z.record(z.string().startsWith('kvr.'), z.tuple([z.number(), z.string()]))
-type Entries = z.infer<typeof Entries>
+type Entries = Record<string, z.infer<typeof Entry>>
+
+/** Plugins choose their names and write their entries, so one that makes no sense is left out alone. */
+const Entries = z
+  .record(z.string(), z.unknown())
+  .transform((entries) =>
+    Object.fromEntries(
+      Object.entries(entries).filter((entry): entry is [string, Entries[string]] => Entry.safeParse(entry[1]).success),
+    ),
+  )
 
 declare global {
   var __KVR_PAGE_STORAGE__: Entries | undefined
@@ -70,8 +80,12 @@ function restoreStorage(): void {
   const times = JSON.parse(localStorage.getItem('kvr.times') ?? '{}')
   for (const [name, [time, text]] of Object.entries(globalThis.__KVR_PAGE_STORAGE__ ?? {})) {
     if (times[name] >= time) continue
-    localStorage.setItem(name, text)
-    times[name] = time
+    try {
+      localStorage.setItem(name, text)
+      times[name] = time
+    } catch {
+      // There is no room for this one; the others may fit.
+    }
   }
   localStorage.setItem('kvr.times', JSON.stringify(times))
 }
