@@ -127,7 +127,7 @@ test('a stop ends everybody who works for the conversation, and nothing wakes it
     agent.followup(later as never)
     const family = ctx.agents.list().filter(({ status }) => status === 'running')
     agent.cancel({ kind: 'user' }, { keepInbox: true })
-    await Promise.all(family.map((one) => one.whenStopped()))
+    await Promise.all(family.map((one) => one.whenIdle()))
     await new Promise((resolve) => setImmediate(resolve))
     const running = ctx.agents.list().filter(({ status }) => status === 'running')
     return {

@@ -183,7 +183,7 @@ test('a message joins the turn under way, or has one of its own when it comes to
   expect(calls).toContainEqual(expect.objectContaining({ name: 'leave', card: { title: 'Leaves', kind: 'other' } }))
 })
 
-test('what waits when the user stops goes on waiting, also after a restart, until another message comes', async () => {
+test('what waits when the user stops goes on waiting, also after a restart, until he sends another message', async () => {
   const { endpoint } = await scriptedHome()
   endpoint.answer((body) => ({ text: ['Yes.'], hang: lastWords(body) === 'Long' }))
   const { root: first } = await startHost()
@@ -192,22 +192,31 @@ test('what waits when the user stops goes on waiting, also after a restart, unti
   for (const text of ['Long', 'Second', 'Third']) agent.followup(message(text))
   await speaks(agent)
   agent.cancel({ kind: 'user' }, { keepInbox: true })
-  let isIdle = false
-  const idle = agent.whenIdle().then(() => {
-    isIdle = true
-  })
-  await agent.whenStopped()
-  expect([agent.status, agent.inbox.nextTurn.length, isIdle]).toEqual(['idle', 2, false])
+  await agent.whenIdle()
+  expect([agent.status, agent.inbox.nextTurn.length]).toEqual(['idle', 2])
+  // What nobody has written, such as a task, has its turn all the same, and brings nothing else to its own.
+  const comes = async (waiting: Agent, text: string) => {
+    waiting.followup(createUserMessage({ content: [{ type: 'text', text }], source: { kind: 'schedule' } }))
+    await waiting.whenIdle()
+    expect(waiting.inbox.nextTurn).toHaveLength(2)
+  }
+  await comes(agent, 'Task')
   await first.fiber.dispose()
-  await idle
 
   const { root: second } = await startHost()
   const again = await second.agents.open(agent.id)
   expect([again.status, again.inbox.nextTurn.length]).toEqual(['idle', 2])
+  await comes(again, 'Next task')
   // Sent again, a message that waits goes to the end, and is not there twice.
   again.followup(again.inbox.nextTurn[0]!)
   await again.whenIdle()
-  expect(turns(again.session.events)).toEqual(['Long aborted', 'Third completed', 'Second completed'])
+  expect(turns(again.session.events)).toEqual([
+    'Long aborted',
+    'Task completed',
+    'Next task completed',
+    'Third completed',
+    'Second completed',
+  ])
 })
 
 test('the log has one line for what the conversation says, and the stack of what nobody expected', async () => {

@@ -58,14 +58,12 @@ export interface Agent {
   followup(message: UserMessage): void
   /** Brings a message into the turn under way, at its next step. It has a turn of its own when there is no such step. */
   join(message: UserMessage): void
-  /** Stops the turn under way. What is queued runs next, or with `keepInbox` waits until another message comes. */
+  /** Stops the turn under way. What is queued runs next, or with `keepInbox` waits until the user sends something. */
   cancel(reason: StopReason, options?: { keepInbox?: boolean }): void
   /** Goes on after a stop or a failure: with what waits, else with the last turn, which nobody has to ask for again. */
   resume(): void
-  /** Settles when no turn runs and nothing is queued, or the agent is gone; fails when the last turn failed. */
+  /** Settles when no turn runs, though a stop may have left something in the queue; fails when the last turn failed. */
   whenIdle(): Promise<void>
-  /** The same, but does not wait for what a stop has left in the queue. */
-  whenStopped(): Promise<void>
 }
 
 export type AgentStatus = 'idle' | 'running'

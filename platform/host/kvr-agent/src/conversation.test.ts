@@ -148,7 +148,7 @@ test('a failed turn is taken up again without asking twice; what a stop left wai
   say(agent, 'A short one.')
   await speaking
   agent.cancel({ kind: 'user' }, { keepInbox: true })
-  await agent.whenStopped()
+  await agent.whenIdle()
   expect(agent.inbox.nextTurn).toHaveLength(1)
   agent.resume()
   await agent.whenIdle()
@@ -168,9 +168,10 @@ test('an answer that breaks off is asked for again, and stays as it is when that
   await agent.whenIdle()
   const failure = `${new URL(endpoint.baseUrl).host} broke off its answer.`
   expect(delays).toEqual([failure, undefined])
-  endpoint.reply(broken, broken, broken)
+  // The longest stays, also when the endpoint is away for good.
+  endpoint.reply({ text: ['We'], broken: true }, broken, { refuse: { status: 400, message: 'Gone.' } })
   say(agent, 'And now?')
-  await expect(agent.whenIdle()).rejects.toThrow(failure)
+  await expect(agent.whenIdle()).rejects.toThrow('answered with the status 400')
   endpoint.reply({ text: ['l.'] })
   agent.resume()
   await agent.whenIdle()
@@ -187,7 +188,7 @@ test('an answer that breaks off is asked for again, and stays as it is when that
     'turn/start',
     'user: And now?',
     'assistant: Wel',
-    `error: ${failure}`,
+    expect.stringMatching(/^error: .* answered with the status 400: Gone\.$/),
     'turn/start',
     'assistant: l.',
     'completed',
@@ -232,6 +233,42 @@ test('a failed turn says why, and the conversation goes on after a restart', asy
     { role: 'assistant', content: 'Wait' },
     { role: 'user', content: 'Still there?' },
   ])
+})
+
+test('a question at which the host ended stands there again, and its answer is that of the call', async () => {
+  const questions = [{ question: 'Red or blue?' }]
+  const { endpoint } = await scriptedHome({ calls: [{ name: 'ask_user', input: { questions } }] }, { text: ['Red.'] })
+  const { root: first } = await startHost()
+  const { agent } = await first.agents.create({ meta: {} })
+  const asked = (host: typeof first) =>
+    vi.waitFor(() => {
+      const [request] = host.userRequests.pending(agent.id)
+      expect(request).toMatchObject({ kind: 'question', questions: [{ text: 'Red or blue?' }] })
+      return request!
+    })
+  say(agent, 'Paint it.')
+  await asked(first)
+  await first.fiber.dispose()
+
+  const { root: second } = await startHost()
+  const again = await second.agents.open(agent.id)
+  const { id } = await asked(second)
+  second.userRequests.answer(agent.id, id, { kind: 'question', answers: { 1: ['Red'] } })
+  await again.whenIdle()
+  expect(endpoint.requests.at(-1)!.body.messages.at(-1)).toMatchObject({ role: 'tool', content: 'Red or blue?\n→ Red' })
+  const turns = again.session.events.flatMap((event) => (event.type === 'turn/end' ? [event.data] : []))
+  expect(turns.map(({ reason }) => reason.kind)).toEqual(['aborted', 'completed'])
+  expect(new Set(turns.map(({ turn }) => turn)).size).toBe(1)
+
+  // What the user has stopped is over.
+  endpoint.reply({ calls: [{ name: 'ask_user', input: { questions } }] })
+  say(again, 'And the door?')
+  await asked(second)
+  again.cancel({ kind: 'user' })
+  await again.whenIdle()
+  await second.fiber.dispose()
+  const { root: third } = await startHost()
+  expect((await third.agents.open(agent.id)).status).toBe('idle')
 })
 
 /** A host of its own in `home`, whose agent "killed" gets these messages. */

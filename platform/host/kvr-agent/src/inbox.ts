@@ -2,17 +2,18 @@ import type { Session, SessionEvent, UserMessage } from '@kestrove-ai/kvr-sessio
 
 /** Messages that wait for an agent. The session's log keeps them too, so a stopped host forgets none. */
 export class Inbox {
-  /** What waits goes on waiting until another message comes. */
-  held: boolean
   readonly #session: Session
   readonly #changed: () => void
   #turns: UserMessage[]
   #steps: UserMessage[] = []
+  /** What waited when the user stopped the agent, by id: it goes on waiting until he sends something. */
+  readonly #held: Set<string>
 
   constructor(session: Session, changed: () => void) {
     this.#session = session
-    this.#turns = waitingMessages(session.events)
-    this.held = waitsAfterStop(session.events)
+    const { waiting, held } = readWaiting(session.events)
+    this.#turns = waiting
+    this.#held = held
     this.#changed = changed
   }
 
@@ -35,14 +36,34 @@ export class Inbox {
     this.#changed()
   }
 
+  /** Holds all that waits now. What comes later by itself, such as a task, has its turn all the same. */
+  hold(): void {
+    for (const { id } of [...this.#turns, ...this.#steps]) this.#held.add(id)
+  }
+
+  release(): void {
+    this.#held.clear()
+  }
+
+  get isHolding(): boolean {
+    return this.#held.size > 0
+  }
+
+  /** Whether a turn could begin. */
+  get isReady(): boolean {
+    return this.#turns.some(({ id }) => !this.#held.has(id))
+  }
+
   has(messageId: string): boolean {
     return [...this.#turns, ...this.#steps].some(({ id }) => id === messageId)
   }
 
   /** For a turn, which either writes the message down or gives it up. */
   takeTurn(): UserMessage | undefined {
-    const message = this.held ? undefined : this.#turns.shift()
-    if (message) this.#changed()
+    const index = this.#turns.findIndex(({ id }) => !this.#held.has(id))
+    if (index < 0) return undefined
+    const [message] = this.#turns.splice(index, 1)
+    this.#changed()
     return message
   }
 
@@ -73,6 +94,7 @@ export class Inbox {
   }
 
   #take(messageId: string): boolean {
+    this.#held.delete(messageId)
     for (const messages of [this.#turns, this.#steps]) {
       const index = messages.findIndex(({ id }) => id === messageId)
       if (index >= 0) return messages.splice(index, 1).length > 0
@@ -85,23 +107,32 @@ export class Inbox {
   }
 }
 
-function waitingMessages(events: readonly SessionEvent[]): UserMessage[] {
+/** What waited when the host stopped, and which of it the user has held back. */
+function readWaiting(events: readonly SessionEvent[]): { waiting: UserMessage[]; held: Set<string> } {
+  const removed = new Set(events.flatMap(({ type, data }) => (type === 'inbox/removed' ? data.messageId : [])))
   const waiting = new Map<string, UserMessage>()
+  const held = new Set<string>()
   for (const { type, data } of events) {
-    if (type === 'user/message') waiting.delete(data.id)
+    if (type === 'user/message') {
+      waiting.delete(data.id)
+      // Held messages have their turn only once all are released.
+      if (held.has(data.id)) held.clear()
+    }
     if (type === 'inbox/removed') waiting.delete(data.messageId)
+    if (type === 'turn/end' && data.reason.kind === 'aborted' && data.reason.keepInbox) {
+      for (const id of waiting.keys()) held.add(id)
+    }
     if (type !== 'inbox/inserted') continue
+    const { message } = data
     // One that came again stands at the end.
-    waiting.delete(data.message.id)
-    waiting.set(data.message.id, data.message)
+    waiting.delete(message.id)
+    waiting.set(message.id, message)
+    held.delete(message.id)
+    if (isOfUser(message) && !removed.has(message.id)) held.clear()
   }
-  return [...waiting.values()]
+  return { waiting: [...waiting.values()], held }
 }
 
-function waitsAfterStop(events: readonly SessionEvent[]): boolean {
-  const removed = new Set(events.flatMap(({ type, data }) => (type === 'inbox/removed' ? data.messageId : [])))
-  const last = events.findLast(
-    ({ type, data }) => type === 'turn/end' || (type === 'inbox/inserted' && !removed.has(data.message.id)),
-  )
-  return last?.type === 'turn/end' && last.data.reason.kind === 'aborted' && last.data.reason.keepInbox === true
+export function isOfUser({ source }: UserMessage): boolean {
+  return source.kind === 'user'
 }

@@ -73,7 +73,7 @@ export class Subagents {
   }
 
   async #report({ parent, child, title, deliveryContext }: Delegation): Promise<void> {
-    const text = await child.whenStopped().then(
+    const text = await child.whenIdle().then(
       () =>
         `The subagent "${title}" ${wasStopped(child) ? 'was stopped' : 'has ended'}. Its last words:\n\n${lastWords(child)}`,
       (error) => `The subagent "${title}" has failed: ${error.message}`,

@@ -15,12 +15,34 @@ import type { CompletedCall } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
 import { AgentModel } from './agent-model.ts'
 import type { Agent, AgentStatus, StepAnswer, StopReason } from './agents.ts'
-import { Inbox } from './inbox.ts'
+import { Inbox, isOfUser } from './inbox.ts'
+import type { OpenQuestion, ToolCallPart } from './open-question.ts'
+import { openQuestion } from './open-question.ts'
 
 /** How many answers in a row may break off. */
 const MOST_BREAKS = 2
 
-type ToolCallPart = Extract<AssistantPart, { type: 'tool-call' }>
+interface TurnWork {
+  turn: string
+  message: UserMessage | undefined
+  /** What the last answer of the turn has left to do. */
+  calls: readonly ToolCallPart[]
+}
+
+interface Heard {
+  answer: Answer
+  message: AssistantMessage
+  /** In characters. */
+  length: number
+  failure?: unknown
+}
+
+interface Question {
+  request: LlmRequest
+  answering: AnsweringModel
+  turn: string
+  kept: Heard | undefined
+}
 
 /** Takes the messages of one session, one turn each, and lets a model and the tools work on them. */
 export class TurnAgent implements Agent {
@@ -36,22 +58,20 @@ export class TurnAgent implements Agent {
   #stop = new AbortController()
   #work: Promise<void> | undefined
   #disposed = false
-  /** The next one, or the agent's end. */
-  #inboxChange = Promise.withResolvers<void>()
   /** The next turn takes up the last one and has no message of its own. */
   #resumes = false
+  /** The host ended while the user was asked this. It stands there again, in the same turn. */
+  #question: OpenQuestion | undefined
 
   constructor(host: Context, ctx: Context, session: Session) {
     this.#host = host
     this.#sessions = host.sessions
     this.ctx = ctx
     this.session = session
-    this.inbox = new Inbox(session, () => {
-      this.ctx.emit('agent/inbox/changed', { agent: this })
-      this.#inboxChange.resolve()
-      this.#inboxChange = Promise.withResolvers()
-    })
+    this.inbox = new Inbox(session, () => this.ctx.emit('agent/inbox/changed', { agent: this }))
     this.model = new AgentModel(ctx, session)
+    this.#question = openQuestion(session, ctx.tools)
+    this.#resumes = this.#question !== undefined
   }
 
   get id(): string {
@@ -68,8 +88,7 @@ export class TurnAgent implements Agent {
 
   /** Goes to work when something waits. A listener may have taken out what had come. */
   wake(): void {
-    const { nextTurn, held } = this.inbox
-    if (this.#disposed || this.status === 'running' || held || !(nextTurn.length || this.#resumes)) return
+    if (this.#disposed || this.status === 'running' || !(this.inbox.isReady || this.#resumes)) return
     this.#stop = new AbortController()
     this.#work = this.#takeTurns()
     // Who cares for a failure asks with `whenIdle`.
@@ -78,35 +97,26 @@ export class TurnAgent implements Agent {
   }
 
   cancel(reason: StopReason, { keepInbox = false } = {}): void {
-    if (keepInbox) this.inbox.held = true
+    if (keepInbox) this.inbox.hold()
     this.#stop.abort(reason)
   }
 
   resume(): void {
     if (this.status === 'running') return
-    this.inbox.held = false
+    this.inbox.release()
     const last = this.session.events.findLast((event) => event.type === 'turn/end')?.data.reason.kind
     this.#resumes = !this.inbox.nextTurn.length && last !== undefined && last !== 'completed'
     this.wake()
   }
 
   async whenIdle(): Promise<void> {
-    await this.whenStopped()
-    while (!this.#disposed && this.inbox.nextTurn.length + this.inbox.nextStep.length) {
-      await this.#inboxChange.promise
-      await this.whenStopped()
-    }
-  }
-
-  async whenStopped(): Promise<void> {
     while (this.#work) await this.#work
   }
 
   async dispose(): Promise<void> {
     this.#disposed = true
     this.cancel({ kind: 'shutdown' })
-    await this.whenStopped().catch(() => undefined)
-    this.#inboxChange.resolve()
+    await this.whenIdle().catch(() => undefined)
     await this.ctx.fiber.dispose()
   }
 
@@ -114,8 +124,8 @@ export class TurnAgent implements Agent {
     if (this.#disposed) throw new Error('This conversation has been closed.')
     this.inbox.insert(message, place)
     this.ctx.emit('agent/inbox/inserted', { agent: this, message })
-    // What a listener has taken out again brings nothing else to its turn.
-    if (this.inbox.has(message.id)) this.inbox.held = false
+    // What a listener has taken out again brings nothing else to its turn, nor does what comes by itself.
+    if (isOfUser(message) && this.inbox.has(message.id)) this.inbox.release()
     this.wake()
   }
 
@@ -123,12 +133,15 @@ export class TurnAgent implements Agent {
     let failure: unknown
     // Whoever queued the message goes on first.
     await null
-    while (!this.#disposed) {
-      const message = this.inbox.takeTurn()
+    for (let isFirst = true; !this.#disposed; isFirst = false) {
+      const question = this.#question
+      const message = question ? undefined : this.inbox.takeTurn()
       if (!message && !this.#resumes) break
       this.#resumes = false
-      failure = await this.#runTurn(message, this.#stop.signal)
-      this.#stop = new AbortController()
+      this.#question = undefined
+      // The last one stays: subagents may work on, and hear of a stop through it.
+      if (!isFirst) this.#stop = new AbortController()
+      failure = await this.#runTurn({ turn: question?.turn ?? randomUUID(), message, calls: question?.calls ?? [] })
     }
     this.#work = undefined
     this.#setStatus('idle')
@@ -136,15 +149,16 @@ export class TurnAgent implements Agent {
   }
 
   /** Answers the failure of the turn, if it failed. */
-  async #runTurn(message: UserMessage | undefined, signal: AbortSignal): Promise<unknown> {
-    const turn = randomUUID()
+  async #runTurn(work: TurnWork): Promise<unknown> {
+    const { turn } = work
+    const { signal } = this.#stop
     let reason: TurnEndReason
     let failure: unknown
     this.session.append({ type: 'turn/start', data: { turn } })
     try {
-      reason = await this.#takeSteps(turn, message, signal)
+      reason = await this.#takeSteps(work, signal)
     } catch (error) {
-      reason = { kind: 'aborted' }
+      reason = signal.reason?.kind === 'shutdown' ? { kind: 'aborted', interrupted: true } : { kind: 'aborted' }
       if (!signal.aborted) {
         failure = error
         this.model.failed()
@@ -156,14 +170,16 @@ export class TurnAgent implements Agent {
       }
     }
     this.inbox.endTurn()
-    if (reason.kind === 'aborted' && this.inbox.held) reason = { kind: 'aborted', keepInbox: true }
+    if (reason.kind === 'aborted' && this.inbox.isHolding) reason = { ...reason, keepInbox: true }
     this.session.append({ type: 'turn/end', data: { turn, reason } })
     await this.#sessions.flush(this.session)
     return failure
   }
 
-  async #takeSteps(turn: string, message: UserMessage | undefined, signal: AbortSignal): Promise<TurnEndReason> {
-    for (let messages = message ? [message] : [], first = true; ; messages = this.inbox.takeStep(), first = false) {
+  async #takeSteps({ turn, message, calls: left }: TurnWork, signal: AbortSignal): Promise<TurnEndReason> {
+    if (left.length && (await this.#runTools(turn, left, signal))) return { kind: 'completed' }
+    let first = !left.length
+    for (let messages = message ? [message] : []; ; messages = this.inbox.takeStep(), first = false) {
       const goesOn = await this.#prepareStep(turn, messages, signal)
       if (!goesOn || (first && message && !messages.length)) return { kind: 'aborted' }
       signal.throwIfAborted()
@@ -176,7 +192,7 @@ export class TurnAgent implements Agent {
       const content = answer.content()
       // Silence can follow a tool or another agent's message, but nobody takes it for an answer, nor mere thoughts.
       const isSilent = content.every((part) => part.type === 'reasoning')
-      if (isSilent && (messages.some(({ source }) => source.kind === 'user') || (first && !message))) {
+      if (isSilent && (messages.some(isOfUser) || (first && !message))) {
         throw new AnswerError('The model gave an empty answer.')
       }
       const calls = content.filter((part) => part.type === 'tool-call')
@@ -220,48 +236,52 @@ export class TurnAgent implements Agent {
         if (this.session.events.some(({ type }) => type === 'turn/shortened')) return
         this.session.append({ type: 'turn/shortened', data: { turn } })
       },
+      unseen: () => void this.session.append({ type: 'turn/unseen', data: { turn } }),
     }
+    // Of answers that break off the longest stays, when no other comes to its end.
+    let kept: Heard | undefined
     for (let breaks = 0; ; breaks += 1) {
-      const answer = await this.#hear(request, answering, turn, breaks < MOST_BREAKS)
-      if (answer) return answer
+      const heard = await this.#hear({ request, answering, turn, kept })
+      const { failure } = heard
+      if (!failure || !kept || heard.length > kept.length) kept = heard
+      if (breaks < MOST_BREAKS && failure instanceof AnswerError && failure.again) {
+        this.#setDelay(failure.message)
+        continue
+      }
+      this.partial = undefined
+      this.#setDelay(undefined)
+      // What was said before a stop or a failure stays part of the conversation.
+      const content = kept.answer.content().map((part) => this.#withCard(part))
+      if (content.length) {
+        const { echo } = kept.answer
+        const message = { ...kept.message, content, ...(echo && { echo }) }
+        this.session.append({ type: 'assistant/message', data: { turn, message } })
+      }
+      if (failure) throw failure
+      return heard.answer
     }
   }
 
-  /** Answers nothing when the model has to be asked once more, where that is possible. */
-  async #hear(
-    request: LlmRequest,
-    answering: AnsweringModel,
-    turn: string,
-    canAskAgain: boolean,
-  ): Promise<Answer | undefined> {
+  async #hear({ request, answering, turn, kept }: Question): Promise<Heard> {
     const answer = new Answer()
     const message: AssistantMessage = { id: randomUUID(), role: 'assistant', ...answering, content: answer.parts }
-    let failure: unknown
-    this.partial = message
+    const heard: Heard = { answer, message, length: 0 }
+    // Half an answer stays in sight until the next one begins.
+    this.partial ??= message
     try {
       for await (const chunk of this.ctx.llm.stream(request)) {
         this.#setDelay(undefined)
+        this.partial = message
         const part = answer.take(chunk)
         if (part === undefined) continue
-        this.session.keepAnswer({ turn, message })
+        if (chunk.type === 'delta') heard.length += chunk.text.length
+        if (heard.length >= (kept?.length ?? 0)) this.session.keepAnswer({ turn, message })
         this.#host.emit('agent/partial', { agent: this, message, parts: [part] })
       }
     } catch (error) {
-      failure = error
+      heard.failure = error
     }
-    this.partial = undefined
-    if (canAskAgain && failure instanceof AnswerError && failure.again) {
-      this.#setDelay(failure.message)
-      return undefined
-    }
-    this.#setDelay(undefined)
-    // What was said before a stop or a failure stays part of the conversation.
-    const content = answer.content().map((part) => this.#withCard(part))
-    if (content.length) {
-      this.session.append({ type: 'assistant/message', data: { turn, message: { ...message, content } } })
-    }
-    if (failure) throw failure
-    return answer
+    return heard
   }
 
   #withCard(part: AssistantPart): AssistantPart {

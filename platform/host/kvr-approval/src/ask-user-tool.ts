@@ -33,6 +33,7 @@ export function askUserTool(questions: Questions) {
       },
     },
     output: textOutput,
+    onlyAsks: true,
     presentCall: () => ({ title: 'Ask the user', kind: 'other' }),
     execute: async ({ questions: asked }, { agent, rootCallId: callId, signal }) => {
       if (!asked.length || asked.length > MOST_QUESTIONS) throw new Error(`Ask one to ${MOST_QUESTIONS} questions.`)

@@ -8,6 +8,8 @@ export interface Job {
   readonly id: string
   /** The session whose agent has started it. */
   readonly owner: string
+  /** The session that has started the owner. */
+  readonly parent?: string
   /** The command. */
   readonly title: string
   readonly status: JobStatus

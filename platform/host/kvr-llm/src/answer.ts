@@ -1,15 +1,17 @@
-import type { AssistantPart } from '@kestrove-ai/kvr-session'
+import type { AnswerEcho, AssistantPart } from '@kestrove-ai/kvr-session'
 import type { LlmChunk } from './llm.ts'
 
 /** Puts an answer together from its chunks. Until the end, the input of a tool call is its text so far. */
 export class Answer {
   readonly parts: AssistantPart[] = []
   finish: Extract<LlmChunk, { type: 'finish' }>['kind'] | undefined
+  echo: AnswerEcho | undefined
 
   /** Answers the place of the part that changed. */
   take(chunk: LlmChunk): number | undefined {
     if (chunk.type === 'finish') {
       this.finish = chunk.kind
+      this.echo = chunk.echo
       return undefined
     }
     const { index } = chunk

@@ -1,7 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-attachments'
-import type { AssistantMessage, InputModality, ModelChoice, ToolResult, UserMessage } from '@kestrove-ai/kvr-session'
+import type {
+  AnswerEcho,
+  AssistantMessage,
+  InputModality,
+  ModelChoice,
+  ToolResult,
+  UserMessage,
+} from '@kestrove-ai/kvr-session'
 import type { Awaitable, Context } from '@kestrove-ai/ravlin'
 import { AnswerError, wordsOf } from './answer-error.ts'
 import type { Sight } from './chat-completions.ts'
@@ -51,6 +58,8 @@ export interface LlmRequest {
   delayed?: (reason: string) => void
   /** Told that the model gets only the latest part of the conversation, as it takes no more. */
   shortened?: () => void
+  /** Told that the model turned out to see no images, and is asked without them. */
+  unseen?: () => void
 }
 
 /** A text refuses the request with that reason, and so does a failure; a lease ends the answer when its signal aborts. */
@@ -74,7 +83,7 @@ export type LlmChunk =
   | { type: 'block-start'; index: number; kind: 'tool-call'; id: string; name: string }
   /** A piece of the text, or of the JSON text of a tool call's arguments. */
   | { type: 'delta'; index: number; text: string }
-  | { type: 'finish'; kind: 'stop' | 'tool-calls' | 'max-tokens' }
+  | { type: 'finish'; kind: 'stop' | 'tool-calls' | 'max-tokens'; echo?: AnswerEcho }
 
 /** How a request fares: told when it is sent, and again when it has ended. Times are in milliseconds. */
 export interface LlmTrace {

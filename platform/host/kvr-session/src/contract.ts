@@ -14,6 +14,8 @@ export type SessionEventBody =
   | { type: 'tool/result'; data: { turn: string; result: ToolResult } }
   /** From here on the model no longer sees the beginning of the conversation, as it takes no more. */
   | { type: 'turn/shortened'; data: { turn: string } }
+  /** The model turned out to see no images, and was asked without them. */
+  | { type: 'turn/unseen'; data: { turn: string } }
   | { type: 'turn/end'; data: { turn: string; reason: TurnEndReason } }
   | { type: 'session/title'; data: { title: string; source: { kind: 'user' | 'automatic' | 'fork' } } }
   /** The user's own choice of a model for this session; null takes it back. */
@@ -25,8 +27,11 @@ export type SessionEventBody =
 /** "aborted" is a stop by whoever may stop the agent; "max-tokens" an answer cut off by its model. */
 export type TurnEndReason =
   | { kind: 'completed' | 'max-tokens' }
-  /** With `keepInbox` what waited then goes on waiting, also after a restart, until another message comes. */
-  | { kind: 'aborted'; keepInbox?: true }
+  /**
+   * With `keepInbox` what waited then goes on waiting, also after a restart, until the user sends something. A turn that
+   * was `interrupted` ended with its host.
+   */
+  | { kind: 'aborted'; keepInbox?: true; interrupted?: true }
   | { kind: 'error'; error: { message: string } }
 
 export interface SessionHeader {
@@ -66,6 +71,17 @@ export interface AssistantMessage extends AnsweringModel {
   id: string
   role: 'assistant'
   content: AssistantPart[]
+  echo?: AnswerEcho
+}
+
+/** What a service wants back with the tool calls of its answer, in its own fields. */
+export interface AnswerEcho {
+  /** The field in which the thoughts came. */
+  thoughts?: string
+  /** As they came. */
+  fields?: Record<string, unknown>
+  /** The same for single calls, by their ids. */
+  calls?: Record<string, Record<string, unknown>>
 }
 
 export type ContentPart = { type: 'text'; text: string } | { type: 'image'; attachment: ImageAttachment }

@@ -1,4 +1,6 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
+import type { JobEvent } from '@kestrove-ai/kvr-jobs'
+import { activityOf } from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
 import { AnswerGrowth } from './answer-growth.ts'
 import type { ConversationStatus, ConversationUpdate } from './contract.ts'
@@ -21,7 +23,18 @@ export class ConversationStream {
   constructor(ctx: Context) {
     this.#ctx = ctx
     ctx.on('session/event', (session, event) => this.#tell(session.id, { type: 'event', event: shortened(event) }))
-    ctx.on('agent/status', ({ agent }) => this.#tellStatus(agent.id))
+    ctx.on('agent/status', ({ agent }) => {
+      this.#tellStatus(agent.id)
+      // A subagent works for the conversation of its parent.
+      if (agent.session.header.parentSession) this.#tellStatus(agent.session.header.parentSession)
+    })
+    ctx.inject(['jobs'], (scope) => {
+      const tell = ({ job }: JobEvent) => {
+        this.#tellStatus(job.owner)
+        if (job.parent) this.#tellStatus(job.parent)
+      }
+      scope.effect(() => scope.jobs.events.subscribe({}, tell), 'conversations: jobs')
+    })
     ctx.on('agent/delayed', ({ agent }) => this.#tellStatus(agent.id))
     ctx.on('agent/inbox/changed', ({ agent }) => this.#tellStatus(agent.id), { global: true })
     ctx.on('user-requests/changed', ({ sessionId }) => this.#tellStatus(sessionId))
@@ -72,6 +85,7 @@ export class ConversationStream {
   #statusOf({ id, status, inbox, session, delay }: Agent): ConversationStatus {
     return {
       running: status === 'running',
+      working: activityOf(this.#ctx, id).some(({ kind }) => kind !== 'turn') || undefined,
       queued: [...inbox.nextStep, ...inbox.nextTurn],
       requests: this.#ctx.get('userRequests')?.pending(id) ?? [],
       delay,

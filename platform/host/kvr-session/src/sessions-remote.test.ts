@@ -58,6 +58,35 @@ test('a page sees its conversation grow', async () => {
   await expect(sessions.call('prompt', id, { text: ' ' })).rejects.toMatchObject({ code: 'session/empty-message' })
 })
 
+test('what works on after the turn shows, and can be stopped', async () => {
+  const { endpoint } = await scriptedHome()
+  const { root, remote } = await startHost()
+  await vi.waitFor(() => expect(remote('sessions')).toBeDefined())
+  const sessions = remote('sessions')
+  endpoint.answer(({ messages }) => {
+    const words = messages.at(-1).content
+    if (words === 'Count') return { text: ['One, '], hang: true }
+    if (words !== 'Work') return { text: ['They work.'] }
+    const input = { command: 'sleep 60', description: 'Wait', run_in_background: true }
+    return {
+      calls: [
+        { name: 'bash', input },
+        { name: 'subagent', input: { title: 'Sums', prompt: 'Count' } },
+      ],
+    }
+  })
+  const id = await sessions.call('create', {})
+  const updates = sessions.watch('conversation', id)
+  await vi.waitFor(() => expect(updates).toHaveLength(1))
+  await sessions.call('prompt', id, { text: 'Work' })
+  const status = () => updates.findLast(({ type }) => type === 'status')
+  await vi.waitFor(() => expect(status()).toMatchObject({ running: false, working: true }))
+  expect(root.jobs.list(id)).toMatchObject([{ status: 'running' }])
+  await sessions.call('stop', id)
+  await vi.waitFor(() => expect([status().running, status().working]).toEqual([false, undefined]))
+  expect(root.jobs.list(id)).toMatchObject([{ status: 'ended' }])
+})
+
 test('the list follows titles, and a blank conversation is used again', async () => {
   const { sessions, workspaceId, folder } = await start({ text: ['Yes'] })
   const id = await sessions.call('create', { workspaceId })

@@ -3,7 +3,7 @@ import { checked, IMAGE_LIMITS, RemoteError } from '@kestrove-ai/kvr-api-remotes
 import type {} from '@kestrove-ai/kvr-attachments'
 import type {} from '@kestrove-ai/kvr-connection'
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
-import type {} from '@kestrove-ai/kvr-workspace'
+import { stopActivity } from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
 import { attachedPaths } from './attached-paths.ts'
@@ -49,8 +49,7 @@ export function offerSessions(ctx: Context, projections: ProjectionRegistry): vo
           await sessions.flush(agent.session)
           return { messageId: message.id }
         }),
-        // What waits is the user's to send, change or remove.
-        stop: checked(z.tuple([text]), (_call, id) => agents.get(id)?.cancel({ kind: 'user' }, { keepInbox: true })),
+        stop: checked(z.tuple([text]), (_call, id) => stop(ctx, id)),
         resume: checked(z.tuple([text]), async (_call, id) => (await agents.open(id)).resume()),
         takeBack: checked(z.tuple([text, text]), async (_call, id, messageId) =>
           (await agents.open(id)).inbox.remove(messageId),
@@ -71,6 +70,15 @@ export function offerSessions(ctx: Context, projections: ProjectionRegistry): vo
       },
     ),
   )
+}
+
+/** Ends the turn under way, or what still works for the conversation without one. */
+async function stop(ctx: Context, id: string): Promise<void> {
+  const agent = ctx.agents.get(id)
+  const hasTurn = agent?.status === 'running'
+  // What waits is the user's to send, change or remove.
+  agent?.cancel({ kind: 'user' }, { keepInbox: true })
+  if (!hasTurn) await stopActivity(ctx, id)
 }
 
 async function contentOf({ attachments }: Context, { text, attachmentIds = [] }: PromptInput): Promise<ContentPart[]> {

@@ -220,7 +220,7 @@ class LiveSession implements Session {
       ({ type, data }) => type === 'assistant/message' && data.message.id === interrupted?.message.id,
     )
     if (interrupted?.turn === last.data.turn && !isKnown) this.append({ type: 'assistant/message', data: interrupted })
-    this.append({ type: 'turn/end', data: { turn: last.data.turn, reason: { kind: 'aborted' } } })
+    this.append({ type: 'turn/end', data: { turn: last.data.turn, reason: { kind: 'aborted', interrupted: true } } })
   }
 
   /** A listener may append too; still everybody hears the events in their order. */

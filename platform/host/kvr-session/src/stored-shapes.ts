@@ -55,6 +55,7 @@ const DATA: Record<SessionEventBody['type'], z.ZodType> = {
   'assistant/message': z.looseObject({ turn, message: AssistantMessage }),
   'tool/result': z.looseObject({ turn, result: ToolResult }),
   'turn/shortened': z.looseObject({ turn }),
+  'turn/unseen': z.looseObject({ turn }),
   'turn/end': z.looseObject({
     turn,
     reason: z.discriminatedUnion('kind', [

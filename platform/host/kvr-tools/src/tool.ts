@@ -28,6 +28,8 @@ export interface Tool<P extends Parameters = any, O = any> {
   /** Whether this agent may use the tool; without it every agent may. */
   allows?(agent: Agent): boolean
   timeoutMs?: number
+  /** It asks the user and does nothing else: where the host ended meanwhile, the next one runs the call again. */
+  onlyAsks?: boolean
 }
 
 /** An image may come as bytes: it is kept as an attachment then, which the result names. */

@@ -8,6 +8,7 @@ import type { WorkspaceRegistry } from './workspace-registry.ts'
 import { WorkspaceFile } from './workspace-registry.ts'
 import { offerWorkspaces } from './workspaces-remote.ts'
 
+export { activityOf, stopActivity } from './session-activity.ts'
 export type { WorkingDirectory } from './working-directory.ts'
 export type { Workspace, WorkspaceRegistry } from './workspace-registry.ts'
 

@@ -34,7 +34,7 @@ export async function stopActivity(ctx: Context, sessionId: string): Promise<voi
     for (const { id, owner } of jobs) ctx.jobs.kill(id, owner)
     const ends = [
       // A turn that fails has ended too.
-      ...agents.map((one) => one.whenStopped().catch(() => undefined)),
+      ...agents.map((one) => one.whenIdle().catch(() => undefined)),
       ...jobs.map(({ id, owner }) => ctx.jobs.waitForEnd(id, owner, late)),
     ]
     await Promise.race([Promise.all(ends), isLate])
