@@ -146,7 +146,10 @@ function profileOperations(start: DesktopHostServices, currentProfileName: strin
           currentProfileName,
           installRecovery: start.installRecovery,
           clearDisabledState: () => clearDesktopProfilePluginState(start.userData, name),
-          clearCheckpoint: () => clearDesktopProfileCheckpoint(start.userData, resolveProfileDir(name, home)),
+          clearCheckpoint: async () => {
+            clearDesktopProfileCheckpoint(start.userData, resolveProfileDir(name, home))
+            await start.installRecovery.forgetWaiting(resolveProfileDir(name, home))
+          },
         },
         name,
       ),

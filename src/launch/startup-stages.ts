@@ -189,6 +189,8 @@ async function claimInstall(
   { logger }: Startup,
   { installRecovery, stateCommit }: SelectedProfile,
 ): Promise<DesktopInstallRecoveryTransaction | undefined> {
+  // A record that can't be read is dealt with below.
+  await installRecovery.bringOwn().catch(() => undefined)
   const claim = await installRecovery.claim().catch(async (error): Promise<DesktopInstallRecoveryClaim> => {
     const isReadable = await installRecovery.read().then(
       () => true,

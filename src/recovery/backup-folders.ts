@@ -27,9 +27,10 @@ export class BackupFolders {
   }
 
   /** Removes what processes that died before their record was written, or after it was gone, have left. */
-  async removeAbandoned(): Promise<void> {
+  async removeAbandoned(kept: readonly (string | undefined)[]): Promise<void> {
     for (const name of namesIn(this.#root)) {
-      if (/^[0-9a-f]{8}-/.test(name)) await rm(path.join(this.#root, name), { recursive: true, force: true })
+      if (/^[0-9a-f]{8}-/.test(name) && !kept.includes(name))
+        await rm(path.join(this.#root, name), { recursive: true, force: true })
     }
   }
 

@@ -65,6 +65,38 @@ function summary(claim: DesktopInstallRecoveryClaim): string {
   return [claim.action, 'reason' in claim && claim.reason, phase].filter(Boolean).join(' ')
 }
 
+test('an install waits for its own profile, and keeps no other one from installing', async () => {
+  const { start, profileDir, userData, write } = await setUpInstalled()
+  const otherDir = path.join(path.dirname(profileDir), 'other')
+  writeFiles(otherDir, BEFORE)
+  const other = start('generation-2', { profileName: 'other', profileDir: otherDir })
+  await expect(other.begin(INSTALL)).rejects.toMatchObject({ profileName: 'work' })
+  await other.bringOwn()
+  expect(summary(await other.claim())).toBe('none')
+  const { transactionId } = await other.begin(INSTALL)
+  await other.seal(transactionId)
+  await expect(start('terminal-1').begin(INSTALL)).rejects.toThrow('transaction is pending')
+
+  const own = start('generation-3')
+  await own.bringOwn()
+  const claim = await own.claim()
+  expect(summary(claim)).toBe('verify verifying')
+  write({ 'package.json': '{"a":2}' })
+  await own.recordFailure(
+    (claim as { transaction: { transactionId: string } }).transaction.transactionId,
+    'startup-failed',
+  )
+  expect((await own.restore((await own.read())!.transactionId)).status).toBe('restored')
+  expect(readFileSync(path.join(profileDir, 'package.json'), 'utf8')).toBe(BEFORE['package.json'])
+
+  // That of a profile which is deleted goes with it, whether it waits or stands in the log.
+  await own.forgetWaiting(otherDir)
+  rmSync(profileDir, { recursive: true })
+  await other.bringOwn()
+  expect(await other.isFree()).toBe(true)
+  expect(readdirSync(path.join(userData, 'plugin-install-recovery/backups'))).toEqual([])
+})
+
 test('an install is sealed, verified by the next start, and forgotten', async () => {
   const { start, write, profile, statePath, backups } = setUp()
   const installing = start('generation-1')

@@ -1,5 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
+import { existsSync, readdirSync } from 'node:fs'
 import { lstat, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { inUserData } from '../common/user-data.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
@@ -28,6 +30,19 @@ export type {
   DesktopInstallRestoreResult,
 } from './install-record.ts'
 export { DESKTOP_INSTALL_RECOVERY_STATE_ENV, userDataOfHome, userDataOfInstallLog } from './install-state-path.ts'
+
+/** Begins the names of the records beside the log. */
+const WAITING = 'waiting-'
+
+/** There is room for one install, and this profile's is yet to be tried by a start. */
+export class PendingInstall extends Error {
+  readonly profileName: string
+
+  constructor(profileName: string) {
+    super('kvr-plugin-desktop: another plugin install recovery transaction is pending')
+    this.profileName = profileName
+  }
+}
 
 interface StoreOptions {
   userData: string
@@ -60,7 +75,7 @@ export class DesktopInstallRecoveryStore {
     assertDesktopProfileName(profileName)
     this.#profileName = profileName
     this.#profileDir = resolveAbsolute(profileDir, 'plugin install recovery profile directory')
-    this.#profileIdentity = createHash('sha256').update(this.#profileDir).digest('hex')
+    this.#profileIdentity = identityOf(this.#profileDir)
     assertOpaqueId(generationId, 'generation id')
     this.#generationId = generationId
     this.#now = now
@@ -75,7 +90,7 @@ export class DesktopInstallRecoveryStore {
   async isFree(): Promise<boolean> {
     try {
       readImages(this.#profileDir)
-      return (await this.read()) === undefined
+      return ((await this.read()) ?? (await this.#readWaiting(this.#profileIdentity))) === undefined
     } catch {
       return false
     }
@@ -96,11 +111,13 @@ export class DesktopInstallRecoveryStore {
     }
     assertOpaqueId(receiptId, 'receipt id')
     return this.#locked(async (found) => {
-      if (found) throw new Error('kvr-plugin-desktop: another plugin install recovery transaction is pending')
+      const pending = found ?? (await this.#readWaiting(this.#profileIdentity))
+      if (pending) throw new PendingInstall(pending.profileName)
       if (!(await lstat(this.#profileDir)).isDirectory()) {
         throw new Error('kvr-plugin-desktop: plugin install recovery profile directory must be a real directory')
       }
-      await this.#backups.removeAbandoned()
+      const waiting = await Promise.all(this.#waitingIdentities().map((identity) => this.#readWaiting(identity)))
+      await this.#backups.removeAbandoned(waiting.map((record) => record?.transactionId))
       const transactionId = randomUUID()
       const backupDir = this.#backups.before(transactionId)
       this.#backups.make(backupDir)
@@ -165,6 +182,31 @@ export class DesktopInstallRecoveryStore {
       }
       return this.#rollBack(await this.#write(await this.#sealed(record)), failureReason)
     })
+  }
+
+  /**
+   * Makes room at a start: the install of another profile waits beside the log for a start of its own. What has waited
+   * there for this one comes back.
+   */
+  async bringOwn(): Promise<void> {
+    ensureInstallLogFolder(this.#statePath)
+    await withFileLock(this.#statePath, async () => {
+      const record = await this.read()
+      if (record) {
+        if (this.#owns(record) || (record.phase === 'prepared' && (await this.#isInstalling(record)))) return
+        if (this.#isGone(record)) await this.#forget(this.#statePath, record)
+        else await rename(this.#statePath, this.#waitingPath(record.profileIdentity))
+      }
+      const own = this.#waitingPath(this.#profileIdentity)
+      if (existsSync(own)) await rename(own, this.#statePath)
+    })
+  }
+
+  /** For a profile that is deleted. */
+  async forgetWaiting(profileDir: string): Promise<void> {
+    const identity = identityOf(profileDir)
+    const record = await this.#readWaiting(identity)
+    if (record) await this.#forget(this.#waitingPath(identity), record)
   }
 
   /** Takes charge of the log at a start. */
@@ -265,8 +307,7 @@ export class DesktopInstallRecoveryStore {
       if (phase !== 'verified' && phase !== 'rolled-back') {
         throw new Error('kvr-plugin-desktop: non-terminal plugin install recovery transaction cannot be cleared')
       }
-      await rm(this.#statePath)
-      await rm(this.#backups.before(transactionId), { recursive: true, force: true })
+      await this.#forget(this.#statePath, { transactionId })
     })
   }
 
@@ -379,6 +420,32 @@ export class DesktopInstallRecoveryStore {
     throw new Error('kvr-plugin-desktop: plugin install recovery transaction is not verifying in this generation')
   }
 
+  async #forget(file: string, { transactionId }: { transactionId: string }): Promise<void> {
+    await rm(file)
+    await rm(this.#backups.before(transactionId), { recursive: true, force: true })
+  }
+
+  #waitingPath(identity: string): string {
+    return path.join(path.dirname(this.#statePath), `${WAITING}${identity}.json`)
+  }
+
+  #waitingIdentities(): string[] {
+    return readdirSync(path.dirname(this.#statePath))
+      .filter((name) => name.startsWith(WAITING))
+      .map((name) => path.basename(name, '.json').slice(WAITING.length))
+  }
+
+  /** One that can't be read keeps nobody from an install. */
+  #readWaiting(identity: string): Promise<DesktopInstallRecoveryTransaction | undefined> {
+    return readInstallRecord(this.#waitingPath(identity)).catch(() => undefined)
+  }
+
+  /** Whether the profile of a record was deleted. All profiles lie side by side. */
+  #isGone({ profileName, profileIdentity }: DesktopInstallRecoveryTransaction): boolean {
+    const profileDir = path.join(path.dirname(this.#profileDir), profileName)
+    return identityOf(profileDir) === profileIdentity && !existsSync(manifestPath(profileDir))
+  }
+
   #owns(record: DesktopInstallRecoveryTransaction): boolean {
     return record.profileName === this.#profileName && record.profileIdentity === this.#profileIdentity
   }
@@ -390,6 +457,10 @@ export class DesktopInstallRecoveryStore {
   #time(): string {
     return new Date(this.#now()).toISOString()
   }
+}
+
+function identityOf(profileDir: string): string {
+  return createHash('sha256').update(path.resolve(profileDir)).digest('hex')
 }
 
 function isTerminal({ phase }: DesktopInstallRecoveryTransaction): boolean {

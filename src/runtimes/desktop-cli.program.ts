@@ -11,6 +11,7 @@ import { stackOf } from '../common/message-of.ts'
 import { packagedDependencyPath, unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 import { repairDanglingProfilePackageLinks } from '../profiles/packages/dangling-links.ts'
 import { dependenciesOf, hasPlugins, installedPackages } from '../profiles/packages/installed-packages.ts'
+import { changePackagesAlone } from '../profiles/packages/package-files.ts'
 import {
   FROZEN_INSTALL,
   isPackageChange,
@@ -25,6 +26,7 @@ import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import {
   DESKTOP_INSTALL_RECOVERY_STATE_ENV,
   DesktopInstallRecoveryStore,
+  PendingInstall,
   userDataOfHome,
   userDataOfInstallLog,
 } from '../recovery/install-recovery.ts'
@@ -59,6 +61,8 @@ export async function runDesktopKvrCli(
     const change = pluginChange(selected, environment)
     // The host says so itself when there is no such profile.
     if (!change || !existsSync(change.profileDir)) return runHost()
+    // The desktop adds plugins as a whole itself, and waits for this process.
+    if (recoveryStatePath === '' && change.subcommand === 'add') return runRepaired(change, argv, runHost)
     const restorePackages = async () => {
       // A profile without one had nothing installed, and pnpm refuses it.
       if (existsSync(path.join(change.profileDir, 'pnpm-lock.yaml'))) {
@@ -244,19 +248,23 @@ async function runWhole(
     isDone = Number(exitCode ?? process.exitCode ?? 0) === 0
     return isDone
   }
-  const isWhole = isRemoval(subcommand) || subcommand === 'add'
-  const change = isWhole ? () => changeWhole(profile, succeeds) : succeeds
   if (log && subcommand === 'add') {
-    if (await log.installRecovery.read().catch(() => undefined)) {
-      process.stderr.write('kvr-desktop: restart Velquarin first, so that it tries what was added last\n')
-    }
-    const added = await addPlugins({ ...profile, ...log }, { targets, receipt: manualReceipt() }, succeeds)
+    const added = await addPlugins({ ...profile, ...log }, { targets, receipt: manualReceipt() }, succeeds).catch(
+      (error) => {
+        if (!(error instanceof PendingInstall)) throw error
+        const { profileName } = error
+        process.stderr.write(
+          `kvr-desktop: start Velquarin anew with the profile "${profileName}" first, so that it tries what was added there last\n`,
+        )
+        process.exitCode = 1
+        return undefined
+      },
+    )
     if (added) tellOfPlugins(profileDir, added)
-  } else if (log) {
-    await log.installRecovery.rewriteProfile<unknown>(change)
   } else {
     const before = dependenciesOf(profileDir)
-    await change()
+    if (isRemoval(subcommand) || subcommand === 'add') await changeWhole({ ...profile, ...log }, succeeds)
+    else await changePackagesAlone(profileDir, () => log?.installRecovery.rewriteProfile(succeeds) ?? succeeds())
     if (isDone && subcommand === 'add') tellOfPlugins(profileDir, installedPackages(profileDir, before, targets))
   }
   // A host that ended the process has left things open that would keep it alive.

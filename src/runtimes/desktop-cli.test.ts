@@ -3,7 +3,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symli
 import path from 'node:path'
 import { initProfile } from '@kestrove-ai/kvr-app-boot'
 import { ARCHIVE_SEGMENT, PLAIN_SCRIPT_SWITCH, UNPACKED_SEGMENT } from 'desktop-webview/constants'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { packageFile } from '../common/package-paths.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
@@ -135,7 +135,13 @@ test('an add is noted for the next start; one that fails leaves the profile as i
 
   expect(await add(() => process.exit(0))).toMatchObject({ failure: undefined })
   expect([process.exitCode, phase()]).toEqual([0, 'awaiting-restart'])
-  expect(await add(change)).toMatchObject({ calls: [], failure: expect.stringContaining('transaction is pending') })
+  const output = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  expect(await add(change)).toMatchObject({ calls: [], failure: undefined })
+  expect([process.exitCode, output.mock.calls]).toEqual([
+    1,
+    [[expect.stringContaining('with the profile "work" first')]],
+  ])
+  output.mockRestore()
   expect(process.exit).toBe(exit)
 })
 
@@ -271,6 +277,9 @@ function start(program: string, args: string[], cwd: string, env: NodeJS.Process
   return spawnSync(process.execPath, ['--expose-internals', program, ...args], options)
 }
 
+/** Where no log notes what is added. */
+const OUTSIDE = { KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH: undefined }
+
 test('the program adds a local package with the shipped package manager', () => {
   const { folder, env, read, phase } = terminal()
   // The host brings such a peer, and no registry has it.
@@ -293,10 +302,25 @@ test('the program adds a local package with the shipped package manager', () => 
   expect(phase()).toBe('awaiting-restart')
   expect(start(program, ['plugin', 'add', './extra'], folder, env)).toMatchObject({
     status: 1,
-    stderr: expect.stringMatching(
-      /restart Velquarin first.*\n.*failed to start packaged kvr: .*transaction is pending/,
-    ),
+    stderr: expect.stringMatching(/^kvr-desktop: start Velquarin anew with the profile "work" first, .*\n$/),
   })
+}, 60_000)
+
+test('an archive that has gone keeps no other plugin from being added', () => {
+  const { folder, env, read } = terminal()
+  const program = packageFile('src/runtimes/desktop-cli.program.ts')
+  const kvr = { bundle: { patch: 'patch.yml' } }
+  const add = (name: string) => {
+    writeFiles(folder, { [`${name}/package/package.json`]: { name, version: '1.0.0', kvr } })
+    spawnSync('tar', ['-czf', `${name}.tgz`, '-C', name, 'package'], { cwd: folder })
+    // No start is to try it first.
+    const added = start(program, ['plugin', 'add', `./${name}.tgz`], folder, { ...env, ...OUTSIDE })
+    rmSync(path.join(folder, `${name}.tgz`))
+    return added
+  }
+  for (const name of ['one', 'two', 'three']) expect(add(name)).toMatchObject({ status: 0 })
+  expect(JSON.parse(read('package.json')).kvr.profile.bundles).toEqual(['existing', 'one', 'two', 'three'])
+  expect(read('node_modules/one/package.json')).toContain('one')
 }, 60_000)
 
 test('a host in the packed archive finds the packages of the profile', () => {

@@ -14,13 +14,26 @@ export const PACKAGE_FILES = [
   { name: 'pnpm-workspace.yaml', limit: MIB },
 ] as const
 
-/** Remembers the files as they are. The answer puts them back, and tells whether any had changed. */
+/** Runs one change of a profile's packages after the other, so that none takes another's for its own. */
+export function changePackagesAlone<T>(profileDir: string, work: () => Promise<T>): Promise<T> {
+  // Not by the manifest's lock: the host's own command takes that one for the run of the package manager.
+  return withFileLock(path.join(profileDir, 'node_modules'), work)
+}
+
+/**
+ * Remembers the files as they are. The answer puts them back, and tells whether any had changed. Called at the end of
+ * the change: what somebody else does from then on stays.
+ */
 export function keepPackageFiles(profileDir: string): () => Promise<boolean> {
   const files = PACKAGE_FILES.map(({ name }) => path.join(profileDir, name))
   const before = files.map(readIfPresent)
-  return () =>
-    withFileLock(manifestPath(profileDir), async () => {
-      const changed = files.filter((file, index) => readIfPresent(file)?.text !== before[index]?.text)
+  const differ = (images: typeof before) =>
+    files.filter((file, index) => readIfPresent(file)?.text !== images[index]?.text)
+  return () => {
+    const left = files.map(readIfPresent)
+    return withFileLock(manifestPath(profileDir), async () => {
+      if (differ(left).length) return false
+      const changed = differ(before)
       for (const file of changed) {
         const kept = before[files.indexOf(file)]
         // A person may keep the file elsewhere, behind a link, which stays.
@@ -29,6 +42,7 @@ export function keepPackageFiles(profileDir: string): () => Promise<boolean> {
       }
       return changed.length > 0
     })
+  }
 }
 
 function readIfPresent(file: string): { text: string; mode: number } | undefined {

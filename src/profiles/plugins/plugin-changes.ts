@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { dependenciesOf, hasPlugins, installedPackages } from '../packages/installed-packages.ts'
-import { keepPackageFiles } from '../packages/package-files.ts'
+import { keepLostPackages } from '../packages/lost-packages.ts'
+import { changePackagesAlone, keepPackageFiles } from '../packages/package-files.ts'
 import { isSafePackageName } from '../profile-bundles.ts'
 import { takeBackMarks } from './disabled-bundles.ts'
 
@@ -32,6 +33,8 @@ export function manualReceipt(): PluginReceipt {
 /** A profile whose packages change. */
 export interface ChangingProfile {
   profileDir: string
+  /** Knows of an earlier install whose files the change touches. */
+  installRecovery?: ProfileInstallLog
   /** Brings the installed packages in line with the profile's files. */
   restorePackages(): Promise<unknown>
 }
@@ -47,39 +50,49 @@ interface PluginInstall {
   targets: readonly string[]
   /** Without one, no start verifies the install. */
   receipt?: PluginReceipt
+  /** The log has room for one install. This one may join it, and is taken back together with it. */
+  mayJoin?: boolean
 }
 
 /**
  * Adds plugins to a profile, which load again if they were switched off. An install that fails is taken back whole.
  * Answers the names of the packages once all is well.
  */
-export async function addPlugins(
+export function addPlugins(
   profile: InstallingProfile,
-  { targets, receipt }: PluginInstall,
+  { targets, receipt, mayJoin = false }: PluginInstall,
   add: () => Promise<boolean>,
 ): Promise<string[] | undefined> {
   const { profileDir, profileName, userData, installRecovery: log } = profile
-  const note = receipt && (await log.begin(receipt))
-  let added: string[] | undefined
-  const install = async () => {
-    const before = dependenciesOf(profileDir)
-    if (!(await add())) return false
-    if (note) await log.seal(note.transactionId)
-    const names = installedPackages(profileDir, before, targets)
-    // The settings and the recovery would know none of the profile's plugins any more.
-    const odd = names.find((name) => !isSafePackageName(name) && hasPlugins(profileDir, name))
-    if (odd) throw new Error(`A package of plugins can't be called ${JSON.stringify(odd)}.`)
-    await takeBackMarks(userData, profileName, names)
-    added = names
-    return true
-  }
-  if (note) await changeWhole(profile, install, () => log.takeBack(note.transactionId))
-  else await log.rewriteProfile(() => changeWhole(profile, install))
-  return added
+  return changePackagesAlone(profileDir, async () => {
+    const isNoted = receipt && (!mayJoin || (await log.isFree()))
+    const note = isNoted ? await log.begin(receipt) : undefined
+    let added: string[] | undefined
+    const install = async () => {
+      const before = dependenciesOf(profileDir)
+      if (!(await add())) return false
+      if (note) await log.seal(note.transactionId)
+      const names = installedPackages(profileDir, before, targets)
+      // The settings and the recovery would know none of the profile's plugins any more.
+      const odd = names.find((name) => !isSafePackageName(name) && hasPlugins(profileDir, name))
+      if (odd) throw new Error(`A package of plugins can't be called ${JSON.stringify(odd)}.`)
+      await takeBackMarks(userData, profileName, names)
+      added = names
+      return true
+    }
+    if (note) await wholeOrNot(profile, install, () => log.takeBack(note.transactionId))
+    else await log.rewriteProfile(() => wholeOrNot(profile, install))
+    return added
+  })
 }
 
 /** Makes a change of the packages that counts as a whole: when it fails, files and packages are as they were. */
-export async function changeWhole(
+export function changeWhole(profile: ChangingProfile, change: () => Promise<boolean>): Promise<void> {
+  const work = () => wholeOrNot(profile, change)
+  return changePackagesAlone(profile.profileDir, () => profile.installRecovery?.rewriteProfile(work) ?? work())
+}
+
+async function wholeOrNot(
   { profileDir, restorePackages }: ChangingProfile,
   change: () => Promise<boolean>,
   forget: () => Promise<void> = async () => undefined,
@@ -87,6 +100,7 @@ export async function changeWhole(
   const putBack = keepPackageFiles(profileDir)
   let isDone = false
   try {
+    await keepLostPackages(profileDir)
     isDone = await change()
   } finally {
     if (!isDone) {

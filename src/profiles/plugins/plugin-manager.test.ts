@@ -153,6 +153,25 @@ test('packages come and go as a whole, and the next start verifies what came', a
   expect(manifest()).toContain('y@2')
 })
 
+test('a change that fails takes nothing back of what another one does meanwhile', async () => {
+  const { folder, dir, manager, steps } = await managing(['x'])
+  writeFiles(folder, {
+    'pnpm.mjs': `import { readFileSync, writeFileSync } from 'node:fs'
+      import { setTimeout } from 'node:timers/promises'
+      const target = process.argv.at(-1)
+      const manifest = JSON.parse(readFileSync('package.json', 'utf8'))
+      writeFileSync('package.json', JSON.stringify({ ...manifest, dependencies: { ...manifest.dependencies, [target]: '1' } }))
+      await setTimeout(200)
+      process.exit(Number(target === 'typo'))`,
+  })
+  const changes = [manager.remove('typo'), manager.install('y'), manager.install('z'), manager.install('typo')]
+  const outcomes = (await Promise.all(changes)).map(({ application }) => application)
+  expect(outcomes).toEqual(['failed', 'restart', 'restart', 'failed'])
+  const { dependencies } = JSON.parse(readFileSync(path.join(dir, 'package.json'), 'utf8'))
+  expect(Object.keys(dependencies).sort()).toEqual(['y', 'z'])
+  expect(steps.filter((step) => step === 'seal')).toHaveLength(1)
+})
+
 test('no plugin comes in by a name with which nobody could switch it off', async () => {
   const { folder, dir, manager, listed, steps } = await managing(['x'])
   writeFiles(dir, { 'node_modules/Odd/package.json': { kvr: { bundle: {} } } })

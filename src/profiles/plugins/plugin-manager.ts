@@ -71,23 +71,20 @@ export default class DesktopPluginManager extends PluginManager {
     return summarizePluginChange(await super.setPluginEnabled(patchId, enabled))
   }
 
-  override async install(target: string): Promise<PluginChange> {
-    const profile = this.ctx.desktopPluginState
-    // The log has room for one install. Another one before the restart is taken back together with it.
-    const receipt = (await profile.installRecovery.isFree()) ? manualReceipt() : undefined
+  override install(target: string): Promise<PluginChange> {
+    const added = { targets: [target], receipt: manualReceipt(), mayJoin: true }
     return wholeChange(
       { stage: 'install', target },
       () => super.install(target),
-      (install) => addPlugins(profile, { targets: [target], receipt }, install),
+      (install) => addPlugins(this.ctx.desktopPluginState, added, install),
     )
   }
 
   override remove(name: string): Promise<PluginChange> {
-    const profile = this.ctx.desktopPluginState
     return wholeChange(
       { stage: 'remove', target: name },
       () => super.remove(name),
-      (remove) => profile.installRecovery.rewriteProfile(() => changeWhole(profile, remove)),
+      (remove) => changeWhole(this.ctx.desktopPluginState, remove),
     )
   }
 
