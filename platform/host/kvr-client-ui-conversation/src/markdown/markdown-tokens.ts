@@ -114,7 +114,23 @@ class BoundedLexer extends Lexer {
   }
 }
 
+/** Behind an address that stands in Chinese text, which has no space there. */
+const CHINESE_MARK = /[\u2018-\u201d\u2026\u3000-\u303f\uff01-\uff20\uff3b-\uff40\uff5b-\uff65]/
+/** A name such as "example.com" that goes on in Chinese: no name ends in both. */
+const CHINESE_BEHIND_HOST = /^(?:[a-z]+:\/\/)?[^/?#]*\.[a-z]{2,}(?=\p{sc=Han}[^./?#]*(?:[/?#]|$))/iu
+
 class BoundedTokenizer extends Tokenizer {
+  /** An address that was written without brackets. */
+  override url(text: string): Tokens.Link | undefined {
+    const token = super.url(text)
+    if (!token) return undefined
+    const [host = token.text] = CHINESE_BEHIND_HOST.exec(token.text) ?? []
+    const [address = ''] = host.split(CHINESE_MARK, 1)
+    if (address === token.text) return token
+    const href = token.href.slice(0, token.href.length - token.text.length) + address
+    return { ...token, raw: address, text: address, href, tokens: [{ type: 'text', raw: address, text: address }] }
+  }
+
   /** Each line in a list may begin a title, whose underline would be sought in all lines behind it. */
   override lheading(text: string): Tokens.Heading | undefined {
     return super.lheading(text.length > LONGEST_TITLE ? text.slice(0, text.lastIndexOf('\n', LONGEST_TITLE) + 1) : text)

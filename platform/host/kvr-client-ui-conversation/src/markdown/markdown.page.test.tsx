@@ -49,11 +49,35 @@ test('emphasis beside Chinese text, and nowhere else than asked', () => {
   const cases = [
     ['**重点：**不要覆盖', '<strong>重点：</strong>不要覆盖'],
     ['请看**“引用”**部分', '请看<strong>“引用”</strong>部分'],
+    ['~~删除线：~~文字', '<del>删除线：</del>文字'],
+    ['*注意：*请看', '<em>注意：</em>请看'],
     ['2 ** 3 ** 4', '2 ** 3 ** 4'],
     ['a**"b"**c', 'a**"b"**c'],
   ]
   for (const [text, html] of cases)
     expect(draw(<Markdown text={text!} />).place.querySelector('p')!.innerHTML).toBe(html)
+})
+
+test('lines of Chinese text go on without a blank, others with one', () => {
+  const { place } = draw(
+    <Markdown text={'第一句。\n第二句，\n**重点**\n很多。  \n新行\nand words\nhere 한국어\n문장'} />,
+  )
+  expect(place.querySelector('p')!.innerHTML).toBe(
+    '第一句。第二句，<strong>重点</strong>很多。<br>新行\nand words\nhere 한국어\n문장',
+  )
+})
+
+test.each([
+  ['https://www.example.com。欢迎访问！', 'https://www.example.com/'],
+  ['请看（https://example.com/a?b=1）和', 'https://example.com/a?b=1'],
+  ['访问 www.example.com即可', 'http://www.example.com/'],
+  ['https://example.com欢迎', 'https://example.com/'],
+  ['https://example.com/中国，', 'https://example.com/%E4%B8%AD%E5%9B%BD'],
+  ['写信到 me@example.com，谢谢', 'mailto:me@example.com'],
+])('an address ends where Chinese goes on: %s', (text, address) => {
+  const { place } = draw(<Markdown text={text} />)
+  expect([...place.querySelectorAll('a')].map(({ href }) => href)).toEqual([address])
+  expect(place.textContent).toBe(text)
 })
 
 test('a growing answer leaves its finished blocks alone, and code gets its colours', async () => {
