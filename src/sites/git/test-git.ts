@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { devNull } from 'node:os'
 import path from 'node:path'
 import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
 import { siteGitCredential, VelquarinSiteGitClient } from 'kvr-plugin-velquarin-provider'
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
-import { onTestFinished, vi } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
@@ -82,6 +82,16 @@ export function lendLogin({ bootstrap }: LocalSiteGitRuntime, login: { username:
   writeFileSync(path.join(folder, 'login'), `username=${login.username}\npassword=${login.password}\n`)
   const script = `#!/bin/sh\n[ "$1" != get ] || cat '${path.join(folder, 'login')}'\n`
   writeFileSync(path.join(folder, 'git-credential-manager'), script, { mode: 0o700 })
+}
+
+/** Git waits for its login from now on. The answer settles once it does. */
+export async function waitForLogin({ bootstrap }: LocalSiteGitRuntime): Promise<void> {
+  const folder = bootstrap.pathDirs[0]!
+  const asked = path.join(folder, 'asked')
+  rmSync(asked, { force: true })
+  const script = `#!/bin/sh\ntouch '${asked}'\nexec sleep 60\n`
+  writeFileSync(path.join(folder, 'git-credential-manager'), script, { mode: 0o700 })
+  await vi.waitFor(() => expect(existsSync(asked)).toBe(true), { timeout: 20_000 })
 }
 
 /** A site of the maker's real services, and the login that its repository takes. Git trusts its server from then on. */

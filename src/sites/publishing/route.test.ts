@@ -5,9 +5,9 @@ import { expect, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { hostWithPage, said } from '../../common/test-page.ts'
 import { LocalSiteCloneConflictError, LocalSiteGitProcessActiveError, SiteNeedsIntegrationError } from '../errors.ts'
-import { lendLogin, testCopy } from '../git/test-git.ts'
+import { lendLogin, testCopy, waitForLogin } from '../git/test-git.ts'
 import { cloudSiteSlug, handleVelquarinSiteGitRequest } from './route.ts'
-import { testCloudPage, waitForLogin } from './test-cloud.ts'
+import { testCloudPage } from './test-cloud.ts'
 
 const ATTEMPT = { accessVersion: 'a'.repeat(36) }
 const failed = (message: string) => expect.objectContaining({ status: 'error', code: 'failed', message })

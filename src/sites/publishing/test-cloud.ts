@@ -1,12 +1,9 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { VelquarinServerFeeClient, VelquarinSiteGitClient } from 'kvr-plugin-velquarin-provider'
-import { expect, vi } from 'vitest'
 import { messageOf } from '../../common/message-of.ts'
 import { hostWithPage, said } from '../../common/test-page.ts'
 import { lendLogin, testCloudSite, testGitRuntime } from '../git/test-git.ts'
 import { testSites } from '../projects/test-copies.ts'
-import type { LocalSiteGitRuntime } from '../site.ts'
 import type { SiteGitParts } from './call.ts'
 import { handleVelquarinSiteGitRequest } from './route.ts'
 
@@ -41,16 +38,6 @@ export async function testCloudPage() {
     return status === 200 ? (answer as object) : { status, answer }
   }
   return { ...sites, ...cloud, cloud: client, runtime, reported, builds, parts, request, ask }
-}
-
-/** Git waits for its login from now on. The answer settles once it does. */
-export async function waitForLogin({ bootstrap }: LocalSiteGitRuntime): Promise<void> {
-  const folder = bootstrap.pathDirs[0]!
-  const asked = path.join(folder, 'asked')
-  rmSync(asked, { force: true })
-  const script = `#!/bin/sh\ntouch '${asked}'\nexec sleep 60\n`
-  writeFileSync(path.join(folder, 'git-credential-manager'), script, { mode: 0o700 })
-  await vi.waitFor(() => expect(existsSync(asked)).toBe(true), { timeout: 20_000 })
 }
 
 /** Server time, bought as a person buys it. */

@@ -54,16 +54,16 @@ const SYSTEM = [
 async function describe(ctx: Context, watch: QuietSession, { root, diff }: SiteChange): Promise<string> {
   const { agent, signal, model } = watch
   await unlessAborted(requireSessionModel(ctx, agent), signal, () => signal.reason)
-  watch.assertCurrent()
+  watch.assertQuiet()
   const directory = await ctx.workingDirectory.ensure(agent, signal)
-  watch.assertCurrent()
+  watch.assertQuiet()
   if (!isSameFolder(root, directory)) refuse('保存会话与当前站点不匹配，请重新打开站点后重试。')
   if (!model) refuse('请先选择可用模型，再提交任务。')
   const llm = ctx.get('llm')
   if (!llm) refuse('模型服务暂不可用，请稍后重试保存。')
   const known = await llm.resolveModel(model)
   const assertHere = () => {
-    watch.assertCurrent()
+    watch.assertQuiet()
     if (!isSameFolder(root, ctx.workingDirectory.get(agent.session))) {
       refuse('会话工作目录已变化，请重新打开站点后保存。')
     }
@@ -141,7 +141,7 @@ class QuietSession {
     this.agent = agent
     this.signal = AbortSignal.any([signal, this.#stop.signal])
     this.model = this.#currentModel()
-    this.assertCurrent()
+    this.assertQuiet()
     const stop = (message: string) => this.#stop.abort(new Error(message))
     this.#releases = [
       ctx.on('agent/status', (event) => {
@@ -153,7 +153,7 @@ class QuietSession {
     ]
   }
 
-  assertCurrent(): void {
+  assertQuiet(): void {
     const { agent, model, signal } = this
     signal.throwIfAborted()
     const { agents, jobs } = this.#ctx

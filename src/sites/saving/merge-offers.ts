@@ -17,7 +17,8 @@ export interface SiteIntegrationOffer {
 /** A save that waits for the merge. */
 export interface SiteIntegrationContinuation {
   sessionId: string
-  assertCurrent(): Promise<void>
+  /** Fails when the save could not go on any more. */
+  assertInPlace(): Promise<void>
   /** Saves what was merged. Answers how that ended. */
   resume(repo: SiteIntegrationSnapshot, signal: AbortSignal): Promise<SiteSaveTask>
 }

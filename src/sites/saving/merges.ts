@@ -64,6 +64,8 @@ interface Task {
   /** Whose site it is. */
   owner: SiteOwnershipScope
   abort: AbortController
+  /** Of the sign-in, too. */
+  signal: AbortSignal
   /** Why it was aborted. */
   stopped?: 'cancelled' | 'timed-out'
   offer?: OpenOffer
@@ -134,7 +136,7 @@ export class SiteIntegrationService {
     const { context } = need
     if (!context) throw need
     if (this.#isActive(context.root)) refuse('此项目正在合并，请等待完成或取消。')
-    await assertCurrent({ context, continuation })
+    await assertInPlace({ context, continuation })
     const before = await this.#sites.integrationSnapshot(context.root)
     integrationPlan(before, true)
     await context.assertCurrent()
@@ -155,7 +157,7 @@ export class SiteIntegrationService {
   /** What an agent would do, and the repository that the user then agrees to. */
   async prepare(root: string, token?: string): Promise<{ repo: SiteIntegrationSnapshot; plan: string }> {
     const offer = token === undefined ? undefined : this.#offers.open(root, token)
-    if (offer) await assertCurrent(offer)
+    if (offer) await assertInPlace(offer)
     const repo = await this.#sites.integrationSnapshot(root, !offer)
     if (offer && !isSame(repo, offer.before)) refuse('本机或云端状态已变化，请重新拉取或保存。')
     return { repo, plan: integrationPlan(repo, offer !== undefined) }
@@ -168,7 +170,7 @@ export class SiteIntegrationService {
       refuse('合并会话与原保存任务不一致，请重新操作。')
     }
     return await this.#sites.withGitIntegration(root, async (owner) => {
-      if (offer) await assertCurrent(offer)
+      if (offer) await assertInPlace(offer)
       if (this.#isActive(root)) refuse('该站点的整合任务仍在执行。')
       const repo = await this.#sites.integrationSnapshot(root, !offer)
       integrationPlan(repo, offer !== undefined)
@@ -232,8 +234,9 @@ export class SiteIntegrationService {
   ): Promise<SiteIntegrationTask> {
     const { root, sessionId } = record
     const key = rootKeyOf(root)
-    const task: Task = { record, owner, offer, abort: new AbortController() }
-    const signal = AbortSignal.any([owner.signal, task.abort.signal])
+    const abort = new AbortController()
+    const signal = AbortSignal.any([owner.signal, abort.signal])
+    const task: Task = { record, owner, offer, abort, signal }
     const releaseOwner = owner.retain()
     this.#tasks.set(key, task)
     task.timer = setTimeout(() => {
@@ -263,7 +266,7 @@ export class SiteIntegrationService {
         assertCurrent: () => owner.assertCurrent(),
         beforeQueue: () => assertUnchanged('模型准备期间仓库已变化，请重新检查。'),
         settled: (failure) => this.#verify(task, before, failure),
-        released: () => this.#resume(task, signal).finally(releaseOwner),
+        released: () => this.#resume(task).finally(releaseOwner),
       })
       return { ...record }
     } catch (failure) {
@@ -279,10 +282,9 @@ export class SiteIntegrationService {
   async #verify(task: Task, before: SiteIntegrationSnapshot, agentFailure: unknown): Promise<void> {
     clearTimeout(task.timer)
     task.endChange?.()
-    const { record, owner, offer } = task
+    const { record, offer } = task
     const { root } = record
     try {
-      owner.assertCurrent()
       await offer?.context.assertCurrent()
       tell(task, 'verifying', '正在检查真实 Git 索引和操作状态。')
       record.repo = await this.#sites.integrationSnapshot(root)
@@ -310,8 +312,8 @@ export class SiteIntegrationService {
   }
 
   /** The site is free again, so that the save which met the need can go on. */
-  async #resume(task: Task, signal: AbortSignal): Promise<void> {
-    const { record, offer, merged } = task
+  async #resume(task: Task): Promise<void> {
+    const { record, offer, merged, signal } = task
     if (!merged || !offer?.continuation) return
     try {
       await assertTask(task)
@@ -353,16 +355,15 @@ function tell({ record }: Task, phase: SiteIntegrationTask['phase'], message: st
 /** Fails when the task may not go on. */
 async function assertTask(task: Task): Promise<void> {
   if (task.offer?.isDeclined) stop(task, 'cancelled')
-  task.abort.signal.throwIfAborted()
-  task.owner.assertCurrent()
-  if (task.offer) await assertCurrent(task.offer)
+  task.signal.throwIfAborted()
+  if (task.offer) await assertInPlace(task.offer)
   // That takes a moment, in which the user may stop it.
-  task.abort.signal.throwIfAborted()
+  task.signal.throwIfAborted()
 }
 
-async function assertCurrent({ context, continuation }: Pick<OpenOffer, 'context' | 'continuation'>): Promise<void> {
+async function assertInPlace({ context, continuation }: Pick<OpenOffer, 'context' | 'continuation'>): Promise<void> {
   await context.assertCurrent()
-  await continuation?.assertCurrent()
+  await continuation?.assertInPlace()
 }
 
 function isSame(one: SiteIntegrationSnapshot, other: SiteIntegrationSnapshot): boolean {

@@ -47,7 +47,8 @@ export interface SiteSaveTask {
 /** For a save that goes on after a merge. */
 export interface SiteSaveContinuation {
   signal: AbortSignal
-  assertCurrent(): Promise<void>
+  /** Fails when the merge is no longer what the user agreed to. */
+  assertInPlace(): Promise<void>
   /** What was merged here. */
   head: string
   /** What it was merged with. */
@@ -60,7 +61,7 @@ interface Task {
   /** Whose site it is. */
   owner: SiteOwnershipScope
   abort: AbortController
-  /** Of the merge before it, too. */
+  /** Whatever ends the save: the sign-in, the user, the time, the application, or the merge before it. */
   signal: AbortSignal
   continuation?: SiteSaveContinuation
   /** Settles when nothing of it runs any more. */
@@ -97,7 +98,7 @@ export class SiteSaveService {
   /** Answers at once, while the save goes on. */
   async start(root: string, sessionId: string, continuation?: SiteSaveContinuation): Promise<SiteSaveTask> {
     return await this.#sites.ownership.run(async (owner) => {
-      await continuation?.assertCurrent()
+      await continuation?.assertInPlace()
       if (this.#isClosed) refuse('保存服务已关闭，请重新打开项目。')
       // A save that an agent's merge would refuse must not take the place of the one that goes on after it.
       if (this.#find(root)?.record.state === 'running' || this.#sites.isGitSaving(root)) {
@@ -112,7 +113,7 @@ export class SiteSaveService {
         startedAt: Date.now(),
       }
       const abort = new AbortController()
-      const signal = continuation ? AbortSignal.any([abort.signal, continuation.signal]) : abort.signal
+      const signal = AbortSignal.any([owner.signal, abort.signal, ...(continuation ? [continuation.signal] : [])])
       const task: Task = { record, sessionId, owner, abort, signal, continuation, done: Promise.resolve() }
       this.#tasks.set(rootKeyOf(root), task)
       task.done = this.#run(task)
@@ -165,15 +166,13 @@ export class SiteSaveService {
     const fence = new Fence(task)
     try {
       const { commitSha, unchanged } = await this.#save(task, fence)
-      owner.assertCurrent()
       const dependenciesPending = await this.#sites.dependenciesPending(record.root)
-      owner.assertCurrent()
       const message = savedMessage(unchanged, dependenciesPending)
       Object.assign(record, { commitSha, unchanged, dependenciesPending, message, phase: 'done', state: 'saved' })
     } catch (failure) {
       const cause = causeOf(failure, fence.signal)
       const message = (localSiteGitFailureHint(cause) ?? messageOf(cause)) || '保存失败，请重新检查。'
-      if (!signal.aborted && isCurrent(owner)) await this.#offerHelp(task, fence, cause)
+      if (!signal.aborted) await this.#offerHelp(task, fence, cause)
       record.message = record.commitSha ? `${message}${COMMIT_KEPT}` : message
       const isCancelled = signal.aborted && !(cause instanceof LocalSiteGitProcessActiveError)
       record.state = isCancelled ? 'cancelled' : 'failed'
@@ -198,10 +197,10 @@ export class SiteSaveService {
           remoteUrl: subject.git.remoteUrl,
           signal,
           run(args, options) {
-            admission.assertCurrent()
+            admission.assertIdle()
             return context.run(args, options)
           },
-          assertCurrent: () => fence.assertCurrent(),
+          assertCurrent: () => fence.assertHolds(),
           ...(continuation && { expectedHead: continuation.head, expectedRemote: continuation.remote }),
           message: (diff) => this.#message(sessionId, { root, diff }, signal),
           phase: (phase) => void Object.assign(record, { phase }),
@@ -224,7 +223,7 @@ export class SiteSaveService {
       } else if (cause instanceof SiteNeedsIntegrationError && !continuation) {
         const next = this.#continuation(task, fence)
         record.integration = await this.#integration.offer(cause, 'save', next).catch(() => undefined)
-        await next.assertCurrent()
+        await next.assertInPlace()
         record.integrationAvailable = true
       }
     } catch {
@@ -237,20 +236,21 @@ export class SiteSaveService {
     const { record, sessionId, owner, signal: ended } = task
     const { root } = record
     let hasResumed = false
-    const assertCurrent = async () => {
+    // Nobody watches the sign-in any more once a save has ended.
+    const assertInPlace = async () => {
       owner.assertCurrent()
       ended.throwIfAborted()
-      await fence.assertCurrent()
+      await fence.assertHolds()
       if (!hasResumed && this.#find(root) !== task) refuse('原保存任务已变化，请重新操作。')
     }
     return {
       sessionId,
-      assertCurrent,
+      assertInPlace,
       resume: async ({ head, upstream }, signal) => {
-        await assertCurrent()
+        await assertInPlace()
         if (!head || !upstream) refuse('无法核实合并后的目标提交。')
         hasResumed = true
-        const { id } = await this.start(root, sessionId, { signal, assertCurrent, head, remote: upstream })
+        const { id } = await this.start(root, sessionId, { signal, assertInPlace, head, remote: upstream })
         const next = this.#find(root)
         if (next?.record.id !== id) refuse('续接保存任务已变化。')
         await next.done
@@ -289,9 +289,9 @@ class Fence {
     return this.context?.signal ?? this.admission?.signal ?? this.#signal
   }
 
-  async assertCurrent(): Promise<void> {
-    this.admission?.assertCurrent()
+  async assertHolds(): Promise<void> {
+    this.admission?.assertIdle()
     await this.context?.assertCurrent()
-    await this.#continuation?.assertCurrent()
+    await this.#continuation?.assertInPlace()
   }
 }

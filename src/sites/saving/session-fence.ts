@@ -10,8 +10,8 @@ import { hasActiveJobs } from './session-jobs.ts'
 export interface SiteSaveAdmission {
   /** Aborts when the save has to stop. */
   signal: AbortSignal
-  /** Fails from then on. */
-  assertCurrent(): void
+  /** Fails while anybody else is at work on the project. */
+  assertIdle(): void
 }
 
 /** Runs a save for as long as it may go on. */
@@ -24,7 +24,7 @@ export type SiteSaveSessionRunner = <Result>(
 
 /** Nothing but the signal ends the save. */
 export const directSession: SiteSaveSessionRunner = (_sessionId, _root, signal, operation) =>
-  operation({ signal, assertCurrent: () => signal.throwIfAborted() })
+  operation({ signal, assertIdle: () => signal.throwIfAborted() })
 
 const RECHECK_MS = 50
 
@@ -42,7 +42,7 @@ export function createSiteSaveSessionRunner(ctx: Context): SiteSaveSessionRunner
     const belongs = (agent: Agent | undefined) =>
       agent !== undefined && (agent === saver || isHere(workingDirectory.get(agent.session)))
 
-    function assertCurrent(): void {
+    function assertIdle(): void {
       either.throwIfAborted()
       if (agents.get(saver!.id) !== saver || !isHere(workingDirectory.get(saver!.session))) {
         refuse('站点会话或工作目录已变化，请重新打开后保存。')
@@ -56,7 +56,7 @@ export function createSiteSaveSessionRunner(ctx: Context): SiteSaveSessionRunner
       stop.abort(new LocalSiteGitWorkflowError('此项目开始了其他任务，保存已停止；已有文件和提交会保留。'))
     const recheck = () => {
       try {
-        assertCurrent()
+        assertIdle()
       } catch (failure) {
         stop.abort(failure)
       }
@@ -75,11 +75,11 @@ export function createSiteSaveSessionRunner(ctx: Context): SiteSaveSessionRunner
       if (!isHere(await workingDirectory.ensure(saver, either))) {
         refuse('保存会话与站点目录不匹配，请重新打开站点。')
       }
-      assertCurrent()
+      assertIdle()
       const timer = setInterval(recheck, RECHECK_MS).unref()
       releases.push(() => clearInterval(timer))
-      const result = await operation({ signal: either, assertCurrent })
-      assertCurrent()
+      const result = await operation({ signal: either, assertIdle })
+      assertIdle()
       return result
     } finally {
       for (const release of releases) release()
