@@ -2,13 +2,13 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
-/** Puts as many conversations into a home of the host, in folders of 200 each. */
-export function writeConversations(home, count) {
+/** Puts as many conversations into a home of the host, in folders of `each`. */
+export function writeConversations(home, count, each = 200) {
   const privately = { mode: 0o600 }
-  const items = Array.from({ length: Math.ceil(count / 200) }, (_, index) => {
+  const items = Array.from({ length: Math.ceil(count / each) }, (_, index) => {
     const folder = path.join(home, 'workspaces', `bench-${index}`)
     mkdirSync(folder, { recursive: true })
-    const sessionIds = Array.from({ length: Math.min(200, count) }, () => crypto.randomUUID())
+    const sessionIds = Array.from({ length: Math.min(each, count) }, () => crypto.randomUUID())
     for (const [age, id] of sessionIds.entries()) {
       const time = new Date(Date.now() - (age * 50 + index) * 600_000).toISOString()
       const session = path.join(home, 'sessions', `bench-${index}`, id)
