@@ -123,6 +123,10 @@ test('what somebody writes into the document meanwhile stays, and is never taken
   errors.mockRestore()
   await root.settings.update('shell', { tags: ['new'] })
   expect(await readFile(patchPath, 'utf8')).toBe('# mine\n- id: shell\n  config: { port: 2, tags: [ new ] }\n')
+  // Whoever changes one entry of a list finds those that came by hand.
+  await writeFile(patchPath, '- id: shell\n  config: { tags: [ new, by hand ] }\n')
+  await root.settings.update('shell', ({ tags }) => ({ tags: [...(tags as string[]), 'last'] }))
+  expect(shell().value.tags).toEqual(['new', 'by hand', 'last'])
 })
 
 test('a plugin may change its own settings while it starts and while it stops', async () => {
