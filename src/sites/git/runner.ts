@@ -49,10 +49,11 @@ export async function runLocalSiteGit(
     throw new LocalSiteGitWorkflowError('仅文件改动说明允许读取节选。')
   }
   const { traceLogFile } = runtime
-  if (!traceLogFile) return await run(runtime, args, cwd, options)
+  const command = { runtime, args, cwd, options }
+  if (!traceLogFile) return await run(command)
   const traceStart = await prepareTrace(traceLogFile)
   try {
-    return await run(runtime, args, cwd, options)
+    return await run(command)
   } finally {
     await maskTrace(traceLogFile, traceStart)
   }
@@ -85,15 +86,18 @@ const GIT_COMPLETE_OUTPUT_BYTES = 16 * 1024 * 1024
 const GIT_DIFF_EXCERPT_BYTES = 24 * 1024
 const GIT_TERMINATION_GRACE_MS = 3_000
 
-async function run(
-  runtime: LocalSiteGitRuntime,
-  args: readonly string[],
-  cwd: string,
-  options: LocalSiteGitRunOptions,
-): Promise<string> {
+interface GitCommand {
+  runtime: LocalSiteGitRuntime
+  args: readonly string[]
+  cwd: string
+  options: LocalSiteGitRunOptions
+}
+
+async function run(command: GitCommand): Promise<string> {
+  const { args, cwd, options } = command
   const label = gitCommandLabel(args)
   const deadline = new AbortController()
-  const handle = start(runtime, args, cwd, options, deadline.signal)
+  const handle = start(command, deadline.signal)
   const stopClock = startClock(handle, options, () => deadline.abort())
   let end: GitEnd
   try {
@@ -106,7 +110,7 @@ async function run(
     if (options.confirmExit && !options.readOnly) await confirmExit(handle, folderOf(label, args, cwd))
   }
   if (end.exitCode !== 0 && deadline.signal.aborted) throw timeoutFailure(handle, label, options)
-  return answerOf(handle, label, options, end)
+  return answerOf(handle, end, { label, ...options })
 }
 
 /** They count before whatever the user, or a repository of unknown origin, has set. */
@@ -134,13 +138,8 @@ const SETTINGS_ENV = {
   ),
 }
 
-function start(
-  { subprocess, bootstrap, traceLogFile }: LocalSiteGitRuntime,
-  args: readonly string[],
-  cwd: string,
-  options: LocalSiteGitRunOptions,
-  deadline: AbortSignal,
-): SubprocessHandle {
+function start({ runtime, args, cwd, options }: GitCommand, deadline: AbortSignal): SubprocessHandle {
+  const { subprocess, bootstrap, traceLogFile } = runtime
   const { idleTimeoutMs, indexFile, signal, diffExcerpt, requireCompleteOutput } = options
   const env = {
     ...Object.fromEntries(siteGitEnvironment(bootstrap, options.interactive)),
@@ -226,9 +225,8 @@ function folderOf(label: string, args: readonly string[], cwd: string): string {
 
 function answerOf(
   { collected }: SubprocessHandle,
-  label: string,
-  { refTransaction, diffExcerpt, requireCompleteOutput }: LocalSiteGitRunOptions,
   { exitCode, isCommitSent }: GitEnd,
+  { label, refTransaction, diffExcerpt, requireCompleteOutput }: LocalSiteGitRunOptions & { label: string },
 ): string {
   const { text = '', lossy = false } = collected.stdout?.readFrom(0) ?? {}
   if (exitCode !== 0) {

@@ -24,7 +24,7 @@ export interface SiteSaveSubject {
   assertCurrent: () => Promise<void>
 }
 
-export type SiteSaveRunOptions = Pick<
+type SiteSaveRunOptions = Pick<
   LocalSiteGitRunOptions,
   'interactive' | 'indexFile' | 'stdin' | 'refTransaction' | 'diffExcerpt'
 >

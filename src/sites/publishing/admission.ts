@@ -65,7 +65,7 @@ export async function checkMembership(
       gone.throwIfAborted()
       if (!access.isCurrentRevision(scope, siteId, revision)) refuseCall(refusal)
     }
-    const member = await findMember(call, site, username, assertWanted)
+    const member = await findMember(call, { site, username, assertWanted })
     const now = (await readCloudSites(call)).find((candidate) => candidate.siteId === siteId)
     const changed = '账户名或仓库已变化，请刷新后重新检测。'
     assertWanted(changed)
@@ -81,9 +81,7 @@ export async function checkMembership(
 /** Answers the account's name, as the code platform has it. */
 async function findMember(
   { parts, gone }: SiteGitCall,
-  { id, provider }: CloudSite,
-  username: string,
-  assertWanted: () => void,
+  { site: { id, provider }, username, assertWanted }: { site: CloudSite; username: string; assertWanted: () => void },
 ): Promise<string> {
   if (provider !== PROVIDER_WITH_MEMBERS) refuseCall('此仓库暂不支持成员检测。', 'unsupported-provider')
   const repositoryId = id.trim() || refuseCall('云端项目缺少仓库配置 ID，暂时无法检测。请刷新列表后重试。')

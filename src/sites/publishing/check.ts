@@ -14,7 +14,7 @@ export interface SitePublicationCheck {
   confirmation: string
 }
 
-export interface SitePublicationIssue {
+interface SitePublicationIssue {
   /** "domain", "email", or the feature by its name in the site's configuration. */
   id: string
   /** No site is published with an error; a warning is the user's to accept. */

@@ -21,7 +21,7 @@ export interface SitePublishTask {
   message: string
 }
 
-export type SitePublishState = 'accepted' | BuildPhase
+type SitePublishState = 'accepted' | BuildPhase
 
 type BuildPhase = 'queued' | 'building' | 'succeeded' | 'failed' | 'aborted' | 'unknown'
 

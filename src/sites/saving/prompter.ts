@@ -20,7 +20,7 @@ export interface SessionPrompter {
   assertSiteSaveCurrent(sessionId: string, command?: string): void
 }
 
-export interface SessionPromptRequest {
+interface SessionPromptRequest {
   /** The session has to work in this folder. */
   projectRoot?: string
   /** The same, and nothing else may save or change that site until the agent and its jobs have ended. */
@@ -99,7 +99,7 @@ export function createSessionPrompter(
       if (agent.status !== 'idle' || isSiteSavePending(siteSaveRoot)) {
         refuse('站点会话已有任务正在执行，请等待完成或取消后再保存。')
       }
-      const turn = new SiteSaveTurn(ctx, agent, siteSaveRoot, request, jobs)
+      const turn = new SiteSaveTurn(ctx, { agent, root: siteSaveRoot, request, jobs })
       turns.add(turn)
       const free = () => {
         turn.release()
@@ -127,7 +127,10 @@ class SiteSaveTurn {
   #drained = Promise.withResolvers<void>()
   #failure: unknown
 
-  constructor(ctx: Context, agent: Agent, root: string, request: SessionPromptRequest, jobs: Jobs | undefined) {
+  constructor(
+    ctx: Context,
+    { agent, root, request, jobs }: { agent: Agent; root: string; request: SessionPromptRequest; jobs?: Jobs },
+  ) {
     this.agent = agent
     this.root = root
     this.request = request

@@ -263,7 +263,7 @@ export class SiteSaveService {
 const COMMIT_KEPT = ' 本地提交已保留，云端结果尚未确认；重新保存会先核对已有提交。'
 
 /** What the user reads of a save that has succeeded. */
-export function savedMessage(unchanged = false, dependenciesPending = false): string {
+function savedMessage(unchanged = false, dependenciesPending = false): string {
   const saved = unchanged ? '已核实当前提交保存在云端。' : '已保存云端，发布后网站才会更新。'
   return dependenciesPending ? `${saved} 项目依赖已变化，请同步依赖并重新预览。` : saved
 }
