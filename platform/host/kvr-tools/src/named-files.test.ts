@@ -19,6 +19,8 @@ test('files of the conversation are found by a part of their path, those whose n
     '.git/plan',
     'a"plan.md',
     added,
+    '第10章.md',
+    '第9章.md',
   ]
   for (const file of files) {
     mkdirSync(path.dirname(path.join(folder, file)), { recursive: true })
@@ -38,6 +40,6 @@ test('files of the conversation are found by a part of their path, those whose n
 
   const named = (words: string) => find!({ signal: AbortSignal.timeout(5000) }, 'one', words)
   expect(await named('Plan')).toEqual(['plan.md', 'src/deep/Plans.ts', added, 'src/My plan.md', 'plan/a.txt'])
-  expect(await named('')).toEqual(['plan.md', added])
+  expect(await named('')).toEqual(['plan.md', '第9章.md', '第10章.md', added])
   expect(await named('nothing')).toEqual([])
 })

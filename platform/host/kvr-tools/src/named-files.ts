@@ -26,6 +26,9 @@ export function offerFiles(ctx: Context): void {
   ctx.effect(() => ctx.remotes.register('files', { find }), 'remote files')
 }
 
+/** "Chapter 9" comes before "Chapter 10". */
+const byNumber = new Intl.Collator(undefined, { numeric: true }).compare
+
 async function filesNamed(folder: string, words: string, signal: AbortSignal): Promise<string[]> {
   const found: { name: string; distance: number }[] = []
   let seen = 0
@@ -37,7 +40,7 @@ async function filesNamed(folder: string, words: string, signal: AbortSignal): P
     seen += 1
     if (seen === MOST_SEEN) break
   }
-  found.sort((left, right) => left.distance - right.distance || left.name.localeCompare(right.name))
+  found.sort((left, right) => left.distance - right.distance || byNumber(left.name, right.name))
   return found.slice(0, MOST).map(({ name }) => name)
 }
 

@@ -82,6 +82,11 @@ export class WebServer extends Service {
     return this.#routes.has(`exact ${path}`)
   }
 
+  /** Every path that has a route of its own. */
+  get paths(): string[] {
+    return [...this.#routes.values()].filter(({ kind }) => kind === 'exact').map(({ path }) => path)
+  }
+
   /** Takes over the requests at `path` that ask for another protocol. */
   registerUpgrade(path: string, handler: UpgradeHandler): () => void {
     if (this.#upgrades.has(path)) throw new Error(`an upgrade for ${path} is already registered`)
