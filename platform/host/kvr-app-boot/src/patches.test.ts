@@ -72,6 +72,12 @@ test('a field that is taken back is gone, however often it was set', async () =>
   expect(loadOverlayPatches('app', file)).toEqual([{ id: 'a', config: { c: 1 } }, { id: 'a' }])
 })
 
+test('a value that takes the place of an expression is no expression', async () => {
+  await writeFile(file, '- id: shell\n  config:\n    level: !!js process.env.LEVEL # mine\n    port: 1\n')
+  await saveOverride('app', file, { id: 'shell', config: { level: 'debug' } })
+  expect(loadOverlayPatches('app', file)).toEqual([{ id: 'shell', config: { level: 'debug', port: 1 } }])
+})
+
 test('a file that cannot be read is never overwritten, nor quoted', async () => {
   await writeFile(file, '- id: [')
   await expect(saveOverride('app', file, { id: 'a' })).rejects.toThrow(`app: cannot read ${file}`)

@@ -5,6 +5,7 @@ import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
 import type { Document, ScalarTag } from 'yaml'
 import { isAlias, isMap, isSeq, LineCounter, parseDocument, Scalar, YAMLMap, YAMLSeq } from 'yaml'
+import { changedList, writeListChange } from './list-change.ts'
 
 /**
  * Reads one patch file, or the plugin list of an agent preset, whose entries are written like patches.
@@ -29,8 +30,14 @@ export function bundlePatchPaths(packageDir: string, bundle: { patch: string | r
 interface OverrideChange {
   id: string
   disabled?: boolean
-  /** Fields to set; null takes one out. */
-  config?: Record<string, unknown>
+  /** Fields to set; null takes one out. Where they depend on what the file holds, a function of that. */
+  config?: Config | ((present: Config) => Config)
+}
+
+type Config = Record<string, unknown>
+
+interface Override extends OverrideChange {
+  config?: Config
 }
 
 /**
@@ -44,17 +51,35 @@ export async function saveOverride(app: string, file: string, change: OverrideCh
     })
     const [text, mode] = found ? [found[0], found[1].mode & 0o777] : ['', 0o600]
     const document = parseList(app, file, text)
+    const { config } = change
+    const override = {
+      ...change,
+      config: typeof config === 'function' ? config(configOf(document, change.id)) : config,
+    }
     // From here on it is no longer what the text says.
     last = undefined
-    applyChange(document, change)
-    last = { text: document.toString({ lineWidth: 0 }), document }
-    await writeFileAtomic(file, last.text, { mode, dirMode: 0o700 })
+    const next = writeEntry(document, text, override) ?? rewritten(document, override)
+    last = { text: next, document }
+    await writeFileAtomic(file, next, { mode, dirMode: 0o700 })
   })
 }
 
-function applyChange(document: Document, { id, disabled, config = {} }: OverrideChange): void {
+function rewritten(document: Document, change: Override): string {
+  applyChange(document, change)
+  return document.toString({ lineWidth: 0 })
+}
+
+/** What all overrides of a row say together. */
+function configOf(document: Document, id: string): Config {
+  const overrides = (document.contents as YAMLSeq).items.filter(
+    (item): item is YAMLMap => isMap(item) && item.get('id') === id && !item.has('insert'),
+  )
+  return Object.assign({}, ...overrides.map((item) => item.toJS(document).config))
+}
+
+function applyChange(document: Document, { id, disabled, config = {} }: Override): void {
   const list = document.contents as YAMLSeq
-  const former = list.items.filter((item): item is YAMLMap => isMap(item) && isOwn(item, id))
+  const former = ownOverrides(document, id)
   let override = former.at(-1)
   if (!override) {
     override = new YAMLMap()
@@ -71,6 +96,8 @@ function applyChange(document: Document, { id, disabled, config = {} }: Override
       continue
     }
     if (!isMap(override.get('config'))) override.set('config', new YAMLMap())
+    // An expression would stay one, with the value as its source.
+    if (override.getIn(['config', key], true) instanceof Expression) override.deleteIn(['config', key])
     // A plain value goes into the node that is there, which keeps the comment behind it.
     // The parser refuses files with many aliases, and values that share something would have them.
     const node = typeof value === 'object' ? document.createNode(value, { aliasDuplicateObjects: false }) : value
@@ -78,6 +105,20 @@ function applyChange(document: Document, { id, disabled, config = {} }: Override
   }
   // Written as `{}`, it would hold later fields in that style too.
   if ((override.get('config') as YAMLMap | undefined)?.items.length === 0) override.delete('config')
+}
+
+/** Where long lists are kept, such as hundreds of tasks, a change mostly concerns one of their entries. */
+function writeEntry(document: Document, text: string, { id, disabled, config = {} }: Override) {
+  const [field, ...others] = Object.entries(config)
+  if (!field || others.length || disabled !== undefined) return undefined
+  const [key, value] = field
+  const values = ownOverrides(document, id).at(-1)?.get('config')
+  const change = isMap(values) && changedList(values.get(key, true), value, ['config', key])
+  return change ? writeListChange(text, change) : undefined
+}
+
+function ownOverrides(document: Document, id: string): YAMLMap[] {
+  return (document.contents as YAMLSeq).items.filter((item): item is YAMLMap => isMap(item) && isOwn(item, id))
 }
 
 /** An override that may be changed: one with a name has a narrower meaning, and an alias is shared. */
