@@ -115,9 +115,9 @@ const createFileReferences = (ctx: PageContext): InputSource => ({
   codec: { clipboardText: (mention) => mention, serialize: (mention) => mention, find: findFiles },
 })
 
-/** Only files that people have added: "@" and a word may be anything. */
+/** Only files that people have added: "@" and a word may be anything, and a mail address is none of them. */
 function findFiles(text: string): WrittenReference[] {
-  const mentions = text.matchAll(/(?<!\S)@(?:"([^"\n]+)"|(\S*[^\s\p{P}]))/gu)
+  const mentions = text.matchAll(/(?<![\p{sc=Latin}\p{N}._%+/@-])@(?:"([^"\n]+)"|(\S*[^\s\p{P}]))/gu)
   return Array.from(mentions).flatMap(({ 0: words, 1: quoted, 2: plain, index }) => {
     const path = (quoted ?? plain)!
     const label = path.split(/[\\/]/).at(-1)

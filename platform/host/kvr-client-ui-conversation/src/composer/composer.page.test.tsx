@@ -5,7 +5,7 @@ import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/clien
 import { Context } from '@kestrove-ai/ravlin'
 import { flushSync } from 'react-dom'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import * as inputTrigger from '../../../kvr-client-ui-input-trigger/src/client.tsx'
 import { draw, soon, wear } from '../test-page.tsx'
 import css from './composer.css?inline'
@@ -83,6 +83,31 @@ test('what works on after the answer can be stopped, and keeps no message waitin
   expect(names).toEqual(['composer.stopOthers', 'composer.send'])
   await userEvent.click(place.querySelector('.kvr-composer-stop')!)
   expect(stop).toHaveBeenCalledOnce()
+})
+
+test('a click on the button sends words, never the letters that they are being made of', async () => {
+  const send = vi.fn(async () => {})
+  const { field, place } = drawComposer({ send })
+  const button = page.elementLocator(place.querySelector('.kvr-composer-send')!)
+  const input = cdp()
+  const compose = (text: string) =>
+    input.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  field.focus()
+  await compose('fa huo shi jian')
+  await button.click()
+  expect(send).not.toHaveBeenCalled()
+  await input.send('Input.insertText', { text: '发货时间' })
+  await soon(() => expect(send).toHaveBeenCalledExactlyOnceWith('发货时间', [], []))
+  await soon(() => expect(field.value).toBe(''))
+
+  // Some systems end the composition with the press.
+  await compose('fa huo')
+  button.element().addEventListener('pointerdown', () => field.blur(), { once: true })
+  await button.click()
+  expect([field.value, send.mock.calls.length]).toEqual(['fa huo', 1])
+  await new Promise((resolve) => setTimeout(resolve, 150))
+  await button.click()
+  await soon(() => expect(send).toHaveBeenCalledTimes(2))
 })
 
 test('a text that could not be sent stays, also for the next time that the conversation is opened', async () => {
@@ -210,6 +235,14 @@ test('sources offer references while a word is typed', async () => {
 
   await userEvent.type(field, 'mail a@b')
   expect(options()).toEqual([])
+  // Chinese has no blank before it.
+  for (const before of ['请看', '对比，', '（', 'see: ', '(']) {
+    await userEvent.fill(field, `${before}@no`)
+    await soon(() => expect([before, options()]).toEqual([before, ['notes.md', 'notes.md']]))
+    await userEvent.fill(field, '是/否')
+    await soon(() => expect(options()).toEqual([]))
+  }
+  await userEvent.fill(field, 'mail a@b')
   await userEvent.type(field, ' read @p')
   await soon(() => expect(options()).toEqual(['plan.md', 'plan.md']))
   // Typed on while the sources are still looking.

@@ -20,6 +20,7 @@ import { REFUSALS } from '../texts/en.ts'
 import { useTexts } from '../use-texts.ts'
 import { ComposerField } from './composer-field.tsx'
 import type { ComposerInput, Deliver } from './composer-input.ts'
+import { useComposition } from './composition.ts'
 import { useStrayKeys } from './stray-keys.ts'
 import { triggerAt, useTriggerMenu } from './trigger-menu.tsx'
 
@@ -83,6 +84,7 @@ export function Composer(props: ComposerProps) {
   const triggers = [...new Set(sources.map((source) => source.trigger))]
   const menu = useTriggerMenu({ session, sources, at: triggerAt(text, caret, triggers), input })
   const write = () => field.current?.focus({ preventScroll: true })
+  const composition = useComposition(() => submit())
   useStrayKeys(field)
 
   const begin = useEffectEvent(() => {
@@ -140,6 +142,7 @@ export function Composer(props: ComposerProps) {
           placeholder={t(running ? 'composer.placeholderRunning' : 'composer.placeholder')}
           aria-label={t('composer.label')}
           {...menu.fieldProps}
+          {...composition.fieldProps}
           onCaret={setCaret}
           onPaste={(event) => {
             // What comes from a document brings its text too, which is then what was meant.
@@ -199,7 +202,7 @@ export function Composer(props: ComposerProps) {
             side="top"
             className="kvr-composer-send"
             disabled={!ready}
-            onClick={submit}
+            {...composition.sendProps}
           >
             {sending ? <Spinner /> : <ArrowUp size={17} strokeWidth={2.25} aria-hidden />}
           </IconButton>

@@ -11,11 +11,16 @@ interface Trigger extends Omit<InputRequest, 'signal'> {
   end: number
 }
 
+/** What "@" may follow: a blank, a mark that no mail address has there, or Chinese and Japanese, which have no blanks. */
+const BEFORE_MENTION = /[\s,;:!?([{<"\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\u2018-\u201d\u2026\u3000-\u303f\uff00-\uffef]$/u
+
 export function triggerAt(text: string, caret: number, triggers: readonly string[]): Trigger | undefined {
   for (const trigger of triggers) {
     // Before the first letter, it would look at that letter all the same.
     const start = caret > 0 ? text.lastIndexOf(trigger, caret - 1) : -1
-    if (start < 0 || /\S/.test(text.charAt(start - 1))) continue
+    if (start < 0) continue
+    const before = text.slice(Math.max(0, start - 2), start)
+    if (before && !(trigger === '@' ? BEFORE_MENTION : /\s$/).test(before)) continue
     const typed = text.slice(start + trigger.length, caret)
     const quoted = typed.startsWith('"')
     if (!(quoted ? /^"[^"\n]*$/ : /^\S*$/).test(typed)) continue
