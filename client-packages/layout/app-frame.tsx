@@ -42,7 +42,7 @@ export function AppFrame({
   useFrameWidth(frame, actions.setViewportWidth)
   useDrawerKeyboard(sidebar, drawerOpen, actions.toggleSidebar)
 
-  const style: CSSProperties & Record<`--${string}`, string> = { gridTemplateColumns: geometry.template }
+  const style: CSSProperties & Record<`--${string}`, string> = { gridTemplateColumns: roomForCentre(geometry.template) }
   if (windowsTitlebar) style['--kvr-windows-sidebar-width'] = `${columns.sidebar}px`
 
   return (
@@ -147,4 +147,9 @@ function useFrameWidth(frame: React.RefObject<HTMLElement | null>, store: (width
     observer.observe(frame.current!)
     return () => observer.disconnect()
   }, [frame, measure])
+}
+
+/** What the centre shows may need more room beside a right bar than a conversation does. */
+function roomForCentre(template: string): string {
+  return template.replace(/minmax\(([1-9]\d*px), 1fr\)/, 'minmax(var(--kvr-frame-centre-min, $1), 1fr)')
 }

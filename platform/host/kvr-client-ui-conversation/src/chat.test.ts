@@ -96,3 +96,11 @@ test('calls of one answer run one after the other, and each of them tells what i
   expect(nodes({})).toMatchObject([{ result }, { startedAt: 3 }, { waitsFor: 'turn' }])
   expect(nodes({ requests: [{ ...request, questions: [] }] })[1]).toMatchObject({ waitsFor: 'user' })
 })
+
+test('a turn that is taken up where the application ended runs again', () => {
+  const end: SessionEventBody = { type: 'turn/end', data: { turn: 't', reason: { kind: 'aborted' } } }
+  const read = (...more: SessionEventBody[]) =>
+    chatReader()(state(events(...question('t', 'go'), end, ...more))).turns.t
+  expect(read()).toMatchObject({ end: 'aborted' })
+  expect(read({ type: 'turn/start', data: { turn: 't' } })).toMatchObject({ end: undefined, heardAt: 3 })
+})

@@ -28,6 +28,8 @@ export interface ChatTurn {
   readonly nodes: readonly ChatNode[]
   /** Absent while the turn runs. */
   readonly end?: 'completed' | 'aborted' | 'max-tokens' | 'error'
+  /** While it runs: when it was last heard of, in epoch milliseconds. */
+  readonly heardAt?: number
 }
 
 export type ChatNode =
@@ -44,6 +46,8 @@ export type ChatNode =
   | ToolNode
   /** From here on the model sees only the latest part of the conversation. */
   | { kind: 'shortened'; id: string }
+  /** The model can't see images, and was asked without them. */
+  | { kind: 'unseen'; id: string }
   | { kind: 'turn-error'; id: string; message: string }
 
 export interface ToolNode {
@@ -213,6 +217,11 @@ function turnOf(id: string, events: readonly TurnEvent[], state?: SessionState):
       if (next) next.startedAt = Date.parse(time)
     } else if (type === 'turn/shortened') {
       nodes.push({ kind: 'shortened', id: `${id}:shortened` })
+    } else if (type === 'turn/unseen') {
+      nodes.push({ kind: 'unseen', id: `${id}:unseen` })
+    } else if (type === 'turn/start') {
+      // It goes on where the application ended in the middle of it.
+      end = undefined
     } else if (type === 'turn/end') {
       const { reason } = data
       end = reason.kind
@@ -225,7 +234,7 @@ function turnOf(id: string, events: readonly TurnEvent[], state?: SessionState):
     const call = callAt(open.get(callId!))
     if (call) call.waitsFor = 'user'
   }
-  return { id, nodes, end }
+  return { id, nodes, end, ...(!end && { heardAt: Date.parse(events.at(-1)!.time) }) }
 }
 
 function keepSame(before: readonly ChatNode[] = [], after: readonly ChatNode[]): readonly ChatNode[] {

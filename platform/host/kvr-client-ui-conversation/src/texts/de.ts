@@ -145,6 +145,8 @@ export const de: Texts = {
   'turn.cutOff': 'Die Antwort hat die Länge erreicht, die das Modell zulässt.',
   'turn.shortened':
     'Diese Unterhaltung ist für das Modell zu lang geworden. Ab hier sieht es den letzten Teil und davor nur noch, was Sie gesagt haben.',
+  'turn.unseen':
+    'Dieses Modell kann keine Bilder sehen und wurde deshalb ohne sie gefragt. Wählen Sie ein anderes Modell, das sie ansieht.',
   'turn.continue': 'Fortsetzen',
   'turn.continueMessage': 'Mach weiter',
   'turn.retry': 'Erneut versuchen',

@@ -98,6 +98,8 @@ export const en = {
   'turn.cutOff': 'The answer reached the length that the model allows.',
   'turn.shortened':
     'This conversation has become too long for the model. From here on it sees the latest part, and before that only what you said.',
+  'turn.unseen':
+    'This model cannot see images, so it was asked without them. Choose another model to have them looked at.',
   'turn.continue': 'Continue',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Try again',

@@ -144,6 +144,7 @@ export const es: Texts = {
   'turn.cutOff': 'La respuesta ha alcanzado la longitud que permite el modelo.',
   'turn.shortened':
     'Esta conversación es ya demasiado larga para el modelo. A partir de aquí ve la última parte y, de lo anterior, solo lo que dijiste.',
+  'turn.unseen': 'Este modelo no ve imágenes, así que se le preguntó sin ellas. Elige otro modelo para que las vea.',
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continúa',
   'turn.retry': 'Reintentar',

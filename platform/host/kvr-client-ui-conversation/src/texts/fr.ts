@@ -145,6 +145,8 @@ export const fr: Texts = {
   'turn.cutOff': 'La réponse a atteint la longueur permise par le modèle.',
   'turn.shortened':
     'Cette conversation est devenue trop longue pour le modèle. À partir d’ici, il voit la dernière partie et, avant elle, seulement ce que vous avez dit.',
+  'turn.unseen':
+    'Ce modèle ne voit pas les images : elles ne lui ont pas été envoyées. Choisissez un autre modèle pour les faire examiner.',
   'turn.continue': 'Continuer',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Réessayer',

@@ -144,6 +144,8 @@ export const ja: Texts = {
   'turn.cutOff': '回答がモデルの許す長さに達しました。',
   'turn.shortened':
     'この会話はモデルにとって長くなりすぎました。ここから先、モデルは最近の部分と、それより前のあなたの発言だけを参照します。',
+  'turn.unseen':
+    'このモデルは画像を見られないため、画像なしで質問しました。画像を見せるには別のモデルを選んでください。',
   'turn.continue': '続ける',
   'turn.continueMessage': '続けてください',
   'turn.retry': '再試行',

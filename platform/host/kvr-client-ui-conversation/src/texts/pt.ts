@@ -143,6 +143,8 @@ export const pt: Texts = {
   'turn.cutOff': 'A resposta atingiu o tamanho que o modelo permite.',
   'turn.shortened':
     'Esta conversa ficou longa demais para o modelo. Daqui em diante ele vê a parte mais recente e, do que veio antes, só o que você disse.',
+  'turn.unseen':
+    'Este modelo não vê imagens, por isso foi consultado sem elas. Escolha outro modelo para que sejam vistas.',
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Tentar novamente',

@@ -141,6 +141,7 @@ export const zh: Texts & { language: string } = {
   'turn.stopped': '已停止',
   'turn.cutOff': '回答已达到模型允许的长度。',
   'turn.shortened': '这个会话对模型来说太长了。从这里开始，它只能看到最近的部分，以及更早时你说过的话。',
+  'turn.unseen': '这个模型看不到图片，因此提问时没有附上图片。如需查看图片，请选择其他模型。',
   'turn.continue': '继续',
   'turn.continueMessage': '继续',
   'turn.retry': '重试',

@@ -42,6 +42,17 @@ test('what a subagent reports is not shown as words of the user', async () => {
   await soon(() => expect(place.textContent).toContain('Seven roses'))
 })
 
+test('an answer is named by its question, and a model that is silent for long shows since when', () => {
+  const asked: ChatNode = { kind: 'user-message', id: 'm', content: [{ type: 'text', text: 'Which roses?' }] }
+  const working = (seconds: number) => {
+    const turn = { id: 'a', nodes: [asked], heardAt: Date.now() - seconds * 1000 }
+    return draw(<Turn turn={turn} last actions={actions} />).place
+  }
+  expect(working(5).querySelector('article')!.ariaLabel).toBe('Which roses?')
+  expect(working(5).querySelector('time')).toBeNull()
+  expect(working(75).querySelector('time')!.textContent).toBe('time.minutes')
+})
+
 test('what was asked and answered is read in the conversation, and a long message begins it without filling it', async () => {
   const input = { questions: [{ question: 'Which\n→ way?' }, { question: 'When?' }] }
   const text = 'Which\n→ way?\n→ Left; right\n\nWhen?\n→ (no answer)'

@@ -7,10 +7,11 @@ import PencilLine from 'lucide-react/icons/pencil-line'
 import Search from 'lucide-react/icons/search'
 import SquareTerminal from 'lucide-react/icons/square-terminal'
 import Wrench from 'lucide-react/icons/wrench'
-import { memo, useEffect, useState } from 'react'
+import { memo, useState } from 'react'
 import { AnsweredQuestions, answeredIn } from '../cards/answered-questions.tsx'
 import type { ToolNode } from '../chat.ts'
 import { useTexts } from '../use-texts.ts'
+import { Elapsed } from './elapsed.tsx'
 import { Images } from './images.tsx'
 import { Step } from './steps.tsx'
 import { describeInput } from './tool-input.ts'
@@ -72,26 +73,6 @@ function Status({ outcome: { look, text, values }, since }: { outcome: Outcome; 
       <span className={look === 'running' ? 'kvr-hidden' : undefined}>{t(text, values)}</span>
       {look === 'running' && <Elapsed since={since} />}
     </span>
-  )
-}
-
-/** Without `since` it counts from now on: what the user had to think about is no work of the tool. */
-function Elapsed({ since }: { since?: number }) {
-  const t = useTexts()
-  const [began] = useState(() => since ?? Date.now())
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000)
-    return () => clearInterval(timer)
-  }, [])
-  const seconds = Math.floor((now - began) / 1000)
-  if (seconds < 2) return null
-  return (
-    <time aria-hidden>
-      {seconds < 60
-        ? t('time.seconds', { seconds })
-        : t('time.minutes', { minutes: Math.floor(seconds / 60), seconds: seconds % 60 })}
-    </time>
   )
 }
 

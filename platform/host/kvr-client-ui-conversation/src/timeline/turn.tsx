@@ -1,10 +1,12 @@
+import { legible } from '@kestrove-ai/kvr-api-remotes'
 import { Button, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import { memo, type ReactNode } from 'react'
 import type { AnswerRequest } from '../cards/request-cards.tsx'
-import type { ChatNode, ChatTurn } from '../chat.ts'
+import { type ChatNode, type ChatTurn, isWritten } from '../chat.ts'
 import { CopyButton } from '../markdown/copy-button.tsx'
 import { Markdown } from '../markdown/markdown.tsx'
 import { useTexts } from '../use-texts.ts'
+import { Elapsed } from './elapsed.tsx'
 import { failureText } from './failure-text.ts'
 import { Guard } from './guard.tsx'
 import { Outputs } from './outputs.tsx'
@@ -29,6 +31,8 @@ export interface TurnActions {
   answerActions: (messageId: string) => ReactNode
 }
 
+const MOST_SPOKEN = 80
+
 /** An agent can take thousands of steps in one turn. So many are drawn, compared and laid out together. */
 const PART_NODES = 40
 
@@ -45,7 +49,7 @@ export const Turn = memo(function Turn({
   const t = useTexts()
   const answer = turn.nodes.filter((node) => node.kind === 'text')
   return (
-    <section className="kvr-turn" data-last={last || undefined}>
+    <article className="kvr-turn" aria-label={questionOf(turn.nodes) || undefined} data-last={last || undefined}>
       {partsOf(turn.nodes).map((nodes, index, parts) => (
         <Part
           key={index}
@@ -56,7 +60,7 @@ export const Turn = memo(function Turn({
           actions={actions}
         />
       ))}
-      {!turn.end && last && <Working nodes={turn.nodes} />}
+      {!turn.end && last && <Working nodes={turn.nodes} heardAt={turn.heardAt} />}
       {turn.end === 'aborted' && (
         <p className="kvr-turn-note">
           {t('turn.stopped')}
@@ -84,9 +88,15 @@ export const Turn = memo(function Turn({
           {actions.answerActions(answer.at(-1)!.messageId)}
         </div>
       )}
-    </section>
+    </article>
   )
 })
+
+/** Whoever goes from answer to answer by ear hears what each is about. */
+function questionOf(nodes: readonly ChatNode[]): string {
+  const words = nodes.find(isWritten)?.content.map((part) => (part.type === 'text' ? part.text : '')) ?? []
+  return legible(words.join(' ').trim().slice(0, MOST_SPOKEN))
+}
 
 function partsOf(nodes: readonly ChatNode[]): ChatNode[][] {
   const parts: ChatNode[][] = []
@@ -152,7 +162,8 @@ const Node = memo(function Node({ node, running, last, actions }: NodeProps) {
     case 'tool-call':
       return <ToolStep call={node} running={running} readOutput={actions.readOutput} />
     case 'shortened':
-      return <p className="kvr-turn-note">{t('turn.shortened')}</p>
+    case 'unseen':
+      return <p className="kvr-turn-note">{t(`turn.${node.kind}`)}</p>
     case 'turn-error':
       return (
         <div className="kvr-turn-error" role="alert">
@@ -171,8 +182,11 @@ const Node = memo(function Node({ node, running, last, actions }: NodeProps) {
   }
 })
 
+/** So long a model may take to begin. After that its user wants to know that time passes. */
+const SILENCE_SECONDS = 10
+
 /** Shown until there is something else to see, and again when that stands still for long. */
-function Working({ nodes }: { nodes: readonly ChatNode[] }) {
+function Working({ nodes, heardAt }: Pick<ChatTurn, 'nodes' | 'heardAt'>) {
   const t = useTexts()
   const last = nodes.at(-1)
   const isTool = last?.kind === 'tool-call' && !last.result
@@ -181,6 +195,7 @@ function Working({ nodes }: { nodes: readonly ChatNode[] }) {
   return (
     <p key={words} className="kvr-working" data-late={words} role={words ? undefined : 'status'}>
       {t('turn.working')}
+      {words === undefined && <Elapsed since={heardAt} from={SILENCE_SECONDS} />}
     </p>
   )
 }
