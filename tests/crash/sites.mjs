@@ -21,9 +21,7 @@ async function service(home) {
 
 /** Each name by a service of its own, all at once. */
 async function register(home, ...added) {
-  const { LocalSitesState } = await load('src/sites/projects/local-sites-state.ts')
-  const { persist } = await load('src/sites/projects/registry.ts')
-  await Promise.all(added.map((name) => persist(new LocalSitesState(path.join(home, FILE)), row(name))))
+  await Promise.all(added.map(async (name) => await (await service(home)).registry.persist(row(name))))
 }
 
 export const siteScenarios = {

@@ -3,28 +3,25 @@ import path from 'node:path'
 import { readEditorUpdateRecovery } from '../editor/install.ts'
 import { EDITOR_PACKAGE } from '../editor/version.ts'
 import { DependencySyncError } from '../errors.ts'
+import type { ProjectHolds } from '../holds.ts'
 import { settlePackages } from '../runtime/half-install.ts'
 import { DependencyLock } from '../runtime/lock-file.ts'
+import { verifyManualDependencies } from '../runtime/manual-install.ts'
 import { DEPENDENCY_GROUPS, dependencyFingerprint, readText, recordOf } from '../runtime/package-inputs.ts'
 import type { SitePackageManagerKind } from '../runtime/package-manager.ts'
-import {
-  dependencyRecovery,
-  inspectDependencySync,
-  syncSiteDependencies,
-  verifyManualDependencies,
-} from '../runtime/package-sync.ts'
+import { syncSiteDependencies } from '../runtime/package-sync.ts'
+import { dependencyRecovery, inspectDependencySync } from '../runtime/sync-admission.ts'
 import type { SiteOwnerKey } from '../site.ts'
-import { recoverProject } from './creation/steps.ts'
+import type { SitesBase } from './base.ts'
+import type { ProjectTemplate } from './creation/template.ts'
 import { inspect, visualEditorConfigured } from './inspection.ts'
-import type { LocalSitesState } from './local-sites-state.ts'
-import { dependenciesPending, type SiteDependencyOffer, type SiteInstallOffer, takeOffer } from './packages.ts'
-import { persist, readPersistedSites } from './registry.ts'
-import { assertGitAllowsStart, claimSite, isChanging, isServedByUs, whileHeld } from './servers.ts'
-import { decorate, type LocalSiteView } from './views.ts'
+import type { SiteDependencyOffer, SiteInstallOffer, SitePackages } from './packages.ts'
+import type { SiteRegistry } from './registry.ts'
+import type { SiteServers } from './servers.ts'
+import type { UnfinishedWork } from './unfinished-work.ts'
+import type { LocalSiteView, SiteViews } from './views.ts'
 
 const INSTALL_TIMEOUT_MS = 10 * 60_000
-const OWNER_WATCH_MS = 100
-const BUSY = '站点正在执行另一项操作，请稍后重试。'
 
 export interface SiteInstallResult {
   site: LocalSiteView
@@ -32,155 +29,177 @@ export interface SiteInstallResult {
   configurationRequired: boolean
 }
 
-/** Carries out the offer that the user has confirmed. */
-export async function installDependencies(state: LocalSitesState, token: string): Promise<SiteInstallResult> {
-  if (state.dependencyOffers.has(token)) {
-    const offer = takeOffer(state.dependencyOffers, token)
-    if (!offer) throw new DependencySyncError('依赖同步确认已过期，请重新检查。')
-    return await whileSignedIn(state, offer.owner, async (work) => {
-      if (state.isEditorUpdating(offer.root)) throw new DependencySyncError(BUSY)
-      return await whileHeld(state, offer.root, () => synchronise(state, offer, work))
-    })
-  }
-  const offer = takeOffer(state.setupOffers, token)
-  if (!offer) throw new Error('local site setup offer is invalid or expired')
-  return await whileSignedIn(state, offer.owner, async (work) => {
-    if (await isClosedToInstalls(state, offer.root)) {
-      throw new DependencySyncError('站点正在更新或依赖已变化，请重新检查后同步。')
-    }
-    if (state.isEditorUpdating(offer.root)) throw new DependencySyncError(BUSY)
-    return await whileHeld(state, offer.root, () => install(state, offer, work))
-  })
+interface Parts {
+  base: SitesBase
+  holds: ProjectHolds
+  registry: SiteRegistry
+  views: SiteViews
+  packages: SitePackages
+  servers: SiteServers
+  template: ProjectTemplate
+  unfinished: UnfinishedWork
 }
 
 interface Work {
+  /** Aborts when the work was given up, or somebody else is signed in. */
   signal: AbortSignal
-  /** Throws when the work was cancelled, or somebody else is signed in. */
-  assertCurrent: () => void
+  /** Looks for itself, for what can't be undone. */
+  assertAccount: () => void
 }
 
-/** The work is cancelled as soon as somebody else is signed in, and with the application. */
-async function whileSignedIn<Result>(
-  state: LocalSitesState,
-  owner: SiteOwnerKey,
-  operation: (work: Work) => Promise<Result>,
-): Promise<Result> {
-  const cancellation = new AbortController()
-  const { signal } = cancellation
-  const check = () => {
-    if (state.updateOwner() !== owner) cancellation.abort(new Error('local site setup account changed'))
-  }
-  const assertCurrent = () => {
-    check()
-    signal.throwIfAborted()
-  }
-  const timer = setInterval(check, OWNER_WATCH_MS).unref()
-  const job = (async () => {
-    assertCurrent()
-    return await operation({ signal, assertCurrent })
-  })()
-  state.dependencySyncControllers.add(cancellation)
-  state.dependencySyncJobs.add(job)
-  try {
-    return await job
-  } finally {
-    clearInterval(timer)
-    state.dependencySyncControllers.delete(cancellation)
-    state.dependencySyncJobs.delete(job)
-  }
-}
+/** Installs and syncs the packages of projects, each after the user has confirmed an offer. */
+export class SiteInstalls {
+  readonly #base: SitesBase
+  readonly #holds: ProjectHolds
+  readonly #registry: SiteRegistry
+  readonly #views: SiteViews
+  readonly #packages: SitePackages
+  readonly #servers: SiteServers
+  readonly #template: ProjectTemplate
+  readonly #unfinished: UnfinishedWork
 
-/** Only a site can be synchronised. In any other project an install that has failed may have left a new lock file. */
-async function isClosedToInstalls(state: LocalSitesState, root: string): Promise<boolean> {
-  if (state.isEditorUpdating(root) || (await readEditorUpdateRecovery(root))) return true
-  const isSite = (await readPersistedSites(state)).some((site) => site.root === root)
-  return isSite ? await dependenciesPending(state, root) : !!(await dependencyRecovery(root))
-}
-
-/** Installs what a project lacks, and registers it. */
-async function install(
-  state: LocalSitesState,
-  offer: SiteInstallOffer,
-  { signal, assertCurrent }: Work,
-): Promise<SiteInstallResult> {
-  const { root, packageManager, installKind } = offer
-  const found = await inspect(root)
-  const isOffered =
-    found.canonicalRoot === root &&
-    found.packageManager === packageManager &&
-    found.installKind === installKind &&
-    found.manifestDigest === offer.manifestDigest
-  if (!isOffered) throw new Error('local site setup offer no longer matches the project')
-  const manager = state.processManager()
-  if (!manager) throw new Error('local site process control is unavailable')
-  assertCurrent()
-  await manager.installDependencies(root, installKind, { signal, timeoutMs: INSTALL_TIMEOUT_MS })
-
-  assertCurrent()
-  const { site } = await inspect(root)
-  if (!site) throw new Error('local site dependencies did not pass validation after installation')
-  if (!(await installedLockMatches(root, packageManager))) {
-    throw new Error('installed visual editor does not match the project lockfile')
+  constructor({ base, holds, registry, views, packages, servers, template, unfinished }: Parts) {
+    this.#base = base
+    this.#holds = holds
+    this.#registry = registry
+    this.#views = views
+    this.#packages = packages
+    this.#servers = servers
+    this.#template = template
+    this.#unfinished = unfinished
   }
-  assertCurrent()
-  await recoverProject(state, root, signal)
-  assertCurrent()
-  await state.dependencyState().installed(root, await dependencyFingerprint(root))
-  const stored = await persist(state, site, assertCurrent)
-  return { site: decorate(state, stored), configurationRequired: !(await visualEditorConfigured(root)) }
-}
 
-/** Brings the packages of a site in line with its lock file, or checks that the user has done so. */
-async function synchronise(
-  state: LocalSitesState,
-  { root, snapshot, verificationOnly }: SiteDependencyOffer,
-  { signal, assertCurrent }: Work,
-): Promise<SiteInstallResult> {
-  const site = (await readPersistedSites(state)).find((candidate) => candidate.root === root)
-  if (!site) throw new DependencySyncError('站点已移除，请重新添加后同步。')
-  await assertGitAllowsStart(state, site)
-  if ((await readEditorUpdateRecovery(root)) || isChanging(state, site.id)) {
-    throw new DependencySyncError('站点正在操作或等待恢复，请稍后重试。')
-  }
-  const manager = state.processManager()
-  if (!manager) throw new DependencySyncError('站点进程服务不可用，请稍后重试。')
-  if ((await dependencyFingerprint(root)) !== snapshot.fingerprint) {
-    throw new DependencySyncError('项目文件已变化，请重新检查依赖。')
-  }
-  assertCurrent()
-  const release = claimSite(state, manager, site)
-  try {
-    const isRunning = await isServedByUs(state, manager, site, {
-      external: '站点由其他程序启动，请先在原终端停止，再同步依赖。',
-      unsettled: '请等站点进程操作完成后再同步依赖。',
+  /** Carries out the offer that the user has confirmed. */
+  async carryOut(token: string): Promise<SiteInstallResult> {
+    const { syncs, installs } = this.#packages
+    if (syncs.has(token)) {
+      const offer = syncs.take(token)
+      if (!offer) throw new DependencySyncError('依赖同步确认已过期，请重新检查。')
+      return await this.#whileSignedIn(offer, (work) => this.#hold(offer.root, () => this.#synchronise(offer, work)))
+    }
+    const offer = installs.take(token)
+    if (!offer) throw new Error('local site setup offer is invalid or expired')
+    return await this.#whileSignedIn(offer, async (work) => {
+      if (await this.#isClosed(offer.root)) {
+        throw new DependencySyncError('站点正在更新或依赖已变化，请重新检查后同步。')
+      }
+      return await this.#hold(offer.root, () => this.#install(offer, work))
     })
-    assertCurrent()
-    if (isRunning && !verificationOnly) await manager.stopForEditorUpdate(site.id)
-    await assertGitAllowsStart(state, site)
-    assertCurrent()
+  }
 
-    let lacksEditor = false
-    const validate = async () => {
-      const found = await inspect(root)
-      // The next start offers to add it.
-      lacksEditor = found.issues.join() === 'missing-visual-editor-dependency'
-      if (lacksEditor || (found.site && (await installedLockMatches(root, snapshot.manager)))) return
-      throw new DependencySyncError('依赖安装结果未通过站点和锁文件校验，请检查后重试。')
+  /** The work ends as soon as somebody else is signed in, and with the application. */
+  async #whileSignedIn<Result>(
+    { owner }: { owner: SiteOwnerKey },
+    operation: (work: Work) => Promise<Result>,
+  ): Promise<Result> {
+    const change = new AbortController()
+    const check = () => {
+      if (!this.#base.isSignedIn(owner)) change.abort(new Error('local site setup account changed'))
     }
-    if (verificationOnly) {
-      await verifyManualDependencies(root, await inspectDependencySync(root, true))
-      await settlePackages(root)
-      await validate()
-    } else {
-      const run = manager.runEditorUpdateCommand.bind(manager)
-      await syncSiteDependencies(root, snapshot, { signal, assertCurrent, run, validate })
+    const signal = AbortSignal.any([change.signal, this.#unfinished.signal])
+    const assertAccount = () => {
+      check()
+      signal.throwIfAborted()
     }
-    assertCurrent()
-    await state.dependencyState().installed(root, snapshot.fingerprint)
-    const configurationRequired = !lacksEditor && !(await visualEditorConfigured(root))
-    return { site: decorate(state, site), configurationRequired }
-  } finally {
-    release()
+    const endWatch = this.#base.ownership.watch.listen(check)
+    const work = async () => {
+      assertAccount()
+      return await operation({ signal, assertAccount })
+    }
+    return await this.#unfinished.awaited(work()).finally(endWatch)
+  }
+
+  async #hold<Result>(root: string, work: () => Promise<Result>): Promise<Result> {
+    if (this.#holds.obstacle('install', root)) throw new DependencySyncError('站点正在执行另一项操作，请稍后重试。')
+    return await this.#holds.during('packages', root, work)
+  }
+
+  /** Only a site can be synchronised. In any other project an install that has failed may have left a new lock file. */
+  async #isClosed(root: string): Promise<boolean> {
+    if (this.#holds.obstacle('install', root) || (await readEditorUpdateRecovery(root))) return true
+    const isSite = (await this.#registry.byRoot(root)) !== undefined
+    return isSite ? await this.#packages.arePending(root) : !!(await dependencyRecovery(root))
+  }
+
+  /** Installs what a project lacks, and registers it. */
+  async #install(offer: SiteInstallOffer, { signal, assertAccount }: Work): Promise<SiteInstallResult> {
+    const { root, packageManager, installKind } = offer
+    const found = await inspect(root)
+    const isOffered =
+      found.canonicalRoot === root &&
+      found.packageManager === packageManager &&
+      found.installKind === installKind &&
+      found.manifestDigest === offer.manifestDigest
+    if (!isOffered) throw new Error('local site setup offer no longer matches the project')
+    const processes = this.#base.processesOrThrow()
+    assertAccount()
+    await processes.installDependencies(root, installKind, { signal, timeoutMs: INSTALL_TIMEOUT_MS })
+
+    signal.throwIfAborted()
+    const { site } = await inspect(root)
+    if (!site) throw new Error('local site dependencies did not pass validation after installation')
+    if (!(await installedLockMatches(root, packageManager))) {
+      throw new Error('installed visual editor does not match the project lockfile')
+    }
+    await this.#template.recover(root, signal)
+    const fingerprint = await dependencyFingerprint(root)
+    assertAccount()
+    await this.#packages.records.installed(root, fingerprint)
+    const stored = await this.#registry.persist(site, assertAccount)
+    return { site: this.#views.of(stored), configurationRequired: !(await visualEditorConfigured(root)) }
+  }
+
+  /** Brings the packages of a site in line with its lock file, or checks that the user has done so. */
+  async #synchronise(
+    { root, snapshot, verificationOnly }: SiteDependencyOffer,
+    { signal, assertAccount }: Work,
+  ): Promise<SiteInstallResult> {
+    const site = await this.#registry.byRoot(root)
+    if (!site) throw new DependencySyncError('站点已移除，请重新添加后同步。')
+    await this.#servers.assertGitAllowsStart(site)
+    if ((await readEditorUpdateRecovery(root)) || this.#holds.obstacle('sync', site.id)) {
+      throw new DependencySyncError('站点正在操作或等待恢复，请稍后重试。')
+    }
+    const processes = this.#base.processes()
+    if (!processes) throw new DependencySyncError('站点进程服务不可用，请稍后重试。')
+    if ((await dependencyFingerprint(root)) !== snapshot.fingerprint) {
+      throw new DependencySyncError('项目文件已变化，请重新检查依赖。')
+    }
+    signal.throwIfAborted()
+    const release = this.#servers.claim(site, processes)
+    try {
+      const isRunning = await this.#servers.isServedByUs(site, processes, {
+        external: '站点由其他程序启动，请先在原终端停止，再同步依赖。',
+        unsettled: '请等站点进程操作完成后再同步依赖。',
+      })
+      assertAccount()
+      if (isRunning && !verificationOnly) await processes.stopForEditorUpdate(site.id)
+      await this.#servers.assertGitAllowsStart(site)
+      signal.throwIfAborted()
+
+      let lacksEditor = false
+      const validate = async () => {
+        const found = await inspect(root)
+        // The next start offers to add it.
+        lacksEditor = found.issues.join() === 'missing-visual-editor-dependency'
+        if (lacksEditor || (found.site && (await installedLockMatches(root, snapshot.manager)))) return
+        throw new DependencySyncError('依赖安装结果未通过站点和锁文件校验，请检查后重试。')
+      }
+      if (verificationOnly) {
+        await verifyManualDependencies(root, await inspectDependencySync(root, true))
+        await settlePackages(root)
+        await validate()
+      } else {
+        const run = processes.runEditorUpdateCommand.bind(processes)
+        await syncSiteDependencies(root, snapshot, { signal, assertCurrent: assertAccount, run, validate })
+      }
+      assertAccount()
+      await this.#packages.records.installed(root, snapshot.fingerprint)
+      const configurationRequired = !lacksEditor && !(await visualEditorConfigured(root))
+      return { site: this.#views.of(site), configurationRequired }
+    } finally {
+      release()
+    }
   }
 }
 

@@ -1,87 +1,146 @@
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import type { SiteProjectSettings } from 'kvr-plugin-velquarin-provider/contracts'
 import type { SiteEditorUpdateInfo } from '../editor/newer-version.ts'
-import type { SiteEditorUpdateOffer, SiteEditorUpdateProgress } from '../editor/updates.ts'
+import { type SiteEditorUpdateOffer, type SiteEditorUpdateProgress, SiteEditorUpdater } from '../editor/updates.ts'
 import type { SiteIntegrationCheckpoint } from '../git/merge-backup.ts'
 import type { LocalSiteGitStatus, SiteGitAction } from '../git/status.ts'
 import type { SiteGitWorkState, SiteIntegrationSnapshot } from '../git/work-state.ts'
-import type { SiteOwnership, SiteOwnershipScope } from '../sign-in.ts'
-import type { LocalSite, SiteOwnerKey } from '../site.ts'
-import {
-  clone,
-  gitPull,
-  gitPullProgress,
-  type LocalSiteCloneOptions,
-  type LocalSiteCloneRequest,
-  type SiteGitPullPhase,
-  type SiteGitPullResult,
-} from './copies/clone.ts'
-import { autoLinkLegacySites, linkCloudSite } from './copies/links.ts'
-import {
-  assertGitWorkflow,
-  beginAgentChange,
-  checkpointIntegration,
-  gitStatus,
-  gitWorkState,
-  integrationSnapshot,
-  resolveGitSubject,
-  type SiteGitSubject,
-  type SiteIntegrationVerification,
-  verifyIntegration,
-} from './copies/repository.ts'
-import {
-  cloudSetupProject,
-  completeCloudSetup,
-  type SiteGitSaveContext,
-  withCloudSetup,
-  withGitAccess,
-  withGitIntegration,
-  withGitSave,
-  withGitSaveContext,
-  withPublishAccess,
-  withRepositoryGitAccess,
-} from './copies/sections.ts'
-import { beginProject, closeProjectCreation, createProject, type ProjectCreationResult } from './creation/steps.ts'
+import { ProjectHolds } from '../holds.ts'
+import type { LocalSiteProcessManager } from '../runtime/processes.ts'
+import { SiteOwnership, type SiteOwnershipScope } from '../sign-in.ts'
+import type { LocalSite, LocalSiteGitRuntime, SiteOwnerKey } from '../site.ts'
+import { SitesBase, type Source } from './base.ts'
+import { Clones, type LocalSiteCloneOptions, type LocalSiteCloneRequest } from './copies/clone.ts'
+import { CloudLinks } from './copies/links.ts'
+import { Pulls, type SiteGitPullPhase, type SiteGitPullResult } from './copies/pull.ts'
+import { type SiteIntegrationVerification, SiteRepositories } from './copies/repository.ts'
+import { GitSections, type SiteGitSaveContext } from './copies/sections.ts'
+import { NewProjects } from './creation/new-projects.ts'
+import type { ProjectCreationResult } from './creation/steps.ts'
+import { ProjectTemplate, type SiteProjectSetup } from './creation/template.ts'
+import type { SiteGitSubject } from './git.ts'
 import { inspect, type LocalSiteIssue } from './inspection.ts'
-import { installDependencies, type SiteInstallResult } from './installs.ts'
-import { LocalSitesState } from './local-sites-state.ts'
-import { dependenciesPending, type SiteSetup, setupOfferForRoot, setupOfferForSite } from './packages.ts'
-import { addSite, type LocalSiteAddition, removeSite } from './registration.ts'
-import { openSite, restartSite, startSite, stopSite } from './servers.ts'
-import { type LocalSiteView, listSites } from './views.ts'
+import { type SiteInstallResult, SiteInstalls } from './installs.ts'
+import { SitePackages, type SiteSetup } from './packages.ts'
+import { SiteProbes } from './probe.ts'
+import { GitQuarantine } from './quarantine.ts'
+import { type LocalSiteAddition, SiteRegistration } from './registration.ts'
+import { SiteRegistry } from './registry.ts'
+import { SiteServers } from './servers.ts'
+import { UnfinishedWork } from './unfinished-work.ts'
+import { type LocalSiteView, SiteViews } from './views.ts'
 
-/** All that is done to the sites on this machine. There is one, as nobody else writes their registry. */
+/**
+ * All that is done to the sites on this machine. There is one, as nobody else writes their list. The methods are for the
+ * rest of the application; code that works on sites itself takes the owner that it needs.
+ */
 export class LocalSitesService {
-  private readonly state: LocalSitesState
+  readonly ownership: SiteOwnership
+  readonly holds: ProjectHolds
+  readonly registry: SiteRegistry
+  readonly quarantine = new GitQuarantine()
+  readonly probes: SiteProbes
+  readonly views: SiteViews
+  readonly packages: SitePackages
+  readonly servers: SiteServers
+  readonly updater: SiteEditorUpdater
+  readonly installs: SiteInstalls
+  readonly registration: SiteRegistration
+  readonly newProjects: NewProjects
+  readonly links: CloudLinks
+  readonly sections: GitSections
+  readonly repositories: SiteRepositories
+  readonly pulls: Pulls
+  readonly clones: Clones
+  readonly #account: () => SiteOwnerKey | undefined
+  readonly #unfinished = new UnfinishedWork()
 
-  constructor(...parts: ConstructorParameters<typeof LocalSitesState>) {
-    this.state = new LocalSitesState(...parts)
-  }
+  /** Nobody is signed in who gives no `account`, and no `ownership`. `isSaving` is for saves that an agent is about to make. */
+  constructor(
+    storagePath: string,
+    fetcher = fetch,
+    processManagerSource?: Source<LocalSiteProcessManager>,
+    validateProjectDirectory = async (_directory: string) => true,
+    gitRuntimeSource?: Source<LocalSiteGitRuntime>,
+    projectSetup?: () => SiteProjectSetup | undefined,
+    updateOwner: () => SiteOwnerKey | undefined = () => 'local',
+    isSaving = (_root: string) => false,
+    ownership = new SiteOwnership(
+      () => undefined,
+      async () => [],
+    ),
+  ) {
+    const { quarantine } = this
+    const unfinished = this.#unfinished
+    const base = new SitesBase({
+      storagePath,
+      processes: processManagerSource,
+      git: gitRuntimeSource,
+      account: updateOwner,
+      ownership,
+    })
+    // Each needs only what stands above it.
+    const holds = new ProjectHolds(isSaving)
+    const registry = new SiteRegistry({ file: storagePath, holds, ending: unfinished.signal })
+    const probes = new SiteProbes({ base, holds, fetcher })
+    const views = new SiteViews({ base, holds, registry, probes })
+    const packages = new SitePackages({ base, holds, registry, views })
+    const servers = new SiteServers({ base, holds, registry, probes, views, packages })
+    const template = new ProjectTemplate(projectSetup, unfinished)
+    const project = { base, holds, registry, views, packages, servers, template }
+    const registration = new SiteRegistration({ ...project, quarantine })
+    const links = new CloudLinks({ base, registry, views, unfinished })
+    const sections = new GitSections({ base, holds, quarantine, registry, packages, links })
+    const repositories = new SiteRepositories({ base, holds, registry, packages, sections })
+    const copies = { base, holds, quarantine, registry, packages, sections }
+    const pulls = new Pulls({ ...copies, repositories })
 
-  get ownership(): SiteOwnership {
-    return this.state.ownership
+    this.ownership = ownership
+    this.holds = holds
+    this.registry = registry
+    this.probes = probes
+    this.views = views
+    this.packages = packages
+    this.servers = servers
+    this.updater = new SiteEditorUpdater(servers.forUpdates())
+    this.installs = new SiteInstalls({ ...project, unfinished })
+    this.registration = registration
+    this.newProjects = new NewProjects({
+      base,
+      views,
+      servers,
+      registration,
+      template,
+      validateDirectory: validateProjectDirectory,
+    })
+    this.links = links
+    this.sections = sections
+    this.repositories = repositories
+    this.pulls = pulls
+    this.clones = new Clones({ ...copies, views, registration, pulls })
+    this.#account = updateOwner
   }
 
   siteEntryOwner(): SiteOwnerKey | undefined {
-    return this.state.updateOwner()
+    return this.#account()
   }
 
   /** Whether anything holds the project, so that nothing else may begin there. */
   isEditorUpdating(root: string, allowSave = false): boolean {
-    return this.state.isEditorUpdating(root, allowSave)
+    return this.holds.obstacle(allowSave ? 'judge' : 'use git', root) !== undefined
   }
 
   isGitSaving(root: string): boolean {
-    return this.state.isGitSaving(root)
+    return this.holds.has('save', root)
   }
 
   async list(options: { id?: string } = {}): Promise<LocalSiteView[]> {
-    return await listSites(this.state, options)
+    return await this.views.list(options)
   }
 
   /** Registers the project, or says what keeps it from being a site and how that can be mended. */
   async add(root: string): Promise<LocalSiteAddition> {
-    return await addSite(this.state, root)
+    return await this.registration.add(root)
   }
 
   /** Says whether the project could be added. */
@@ -92,48 +151,48 @@ export class LocalSitesService {
 
   /** Forgets the site, with its files left alone, and answers the others. */
   async remove(id: string): Promise<LocalSiteView[]> {
-    return await removeSite(this.state, id)
+    return await this.registration.remove(id)
   }
 
   /** Looks whether the site can be opened. Nothing for a site that is not registered. */
   async probe(id: string): Promise<{ status: string; site: LocalSiteView } | undefined> {
-    return await openSite(this.state, id)
+    return await this.servers.open(id)
   }
 
   /** False when there is no such site. */
-  async start(id: string, owner = this.siteEntryOwner()): Promise<boolean> {
-    return await startSite(this.state, id, owner)
+  async start(id: string, owner?: SiteOwnerKey): Promise<boolean> {
+    return await this.servers.start(id, owner)
   }
 
-  async restart(id: string, owner = this.siteEntryOwner()): Promise<boolean> {
-    return await restartSite(this.state, id, owner)
+  async restart(id: string, owner?: SiteOwnerKey): Promise<boolean> {
+    return await this.servers.restart(id, owner)
   }
 
   /** Whether there was a server of ours to stop. Nothing for a site that is not registered. */
   async stop(id: string): Promise<boolean | undefined> {
-    return await stopSite(this.state, id)
+    return await this.servers.stop(id)
   }
 
   async dependenciesPending(root: string): Promise<boolean> {
-    return await dependenciesPending(this.state, root)
+    return await this.packages.arePending(root)
   }
 
   /** Nothing when the project may start as it is. */
   async setupOfferForRoot(root: string): Promise<SiteSetup | undefined> {
-    return await setupOfferForRoot(this.state, root)
+    return await this.packages.setupFor(root)
   }
 
   async setupOfferForSite(id: string): Promise<(SiteSetup & { site: LocalSiteView }) | undefined> {
-    return await setupOfferForSite(this.state, id)
+    return await this.packages.setupForSite(id)
   }
 
   /** Carries out the offer that the user has confirmed. */
   async installDependencies(token: string): Promise<SiteInstallResult> {
-    return await installDependencies(this.state, token)
+    return await this.installs.carryOut(token)
   }
 
   async offerEditorUpdate(root: string, update: SiteEditorUpdateInfo): Promise<SiteEditorUpdateOffer> {
-    return await this.state.editorUpdater.offer(root, update)
+    return await this.updater.offer(root, update)
   }
 
   beginEditorUpdate(
@@ -142,20 +201,20 @@ export class LocalSitesService {
     attemptId: string,
     confirmedDeclaration?: string,
   ): SiteEditorUpdateProgress {
-    return this.state.editorUpdater.begin(root, token, attemptId, confirmedDeclaration)
+    return this.updater.begin(root, token, attemptId, confirmedDeclaration)
   }
 
   editorUpdateProgress(root: string, token: string, attemptId: string): SiteEditorUpdateProgress {
-    return this.state.editorUpdater.progress(root, token, attemptId)
+    return this.updater.progress(root, token, attemptId)
   }
 
   cancelEditorUpdate(root: string, token: string, attemptId: string): SiteEditorUpdateProgress {
-    return this.state.editorUpdater.cancel(root, token, attemptId)
+    return this.updater.cancel(root, token, attemptId)
   }
 
   /** Nothing when the folder may not be used. */
   async chooseProjectDirectory(directory: string): Promise<{ directory: string; token: string } | undefined> {
-    return await this.state.projectCreator.chooseDirectory(directory)
+    return await this.newProjects.creator.chooseDirectory(directory)
   }
 
   /** Answers soon, while the creation goes on. */
@@ -166,47 +225,47 @@ export class LocalSitesService {
     settings: SiteProjectSettings,
     ownerKey: SiteOwnerKey,
   ): Promise<ProjectCreationResult> {
-    return await beginProject(this.state, token, name, attemptId, settings, ownerKey)
+    return await this.newProjects.begin(token, name, attemptId, settings, ownerKey)
   }
 
   async createProject(token: string, name: string, settings: SiteProjectSettings): Promise<ProjectCreationResult> {
-    return await createProject(this.state, token, name, settings)
+    return await this.newProjects.create(token, name, settings)
   }
 
   projectProgress(token: string, attemptId?: string): ProjectCreationResult {
-    return this.state.projectCreator.status(token, attemptId)
+    return this.newProjects.creator.status(token, attemptId)
   }
 
   cancelProject(token: string, attemptId?: string): ProjectCreationResult {
-    return this.state.projectCreator.cancel(token, attemptId)
+    return this.newProjects.creator.cancel(token, attemptId)
   }
 
   /** Ends whatever could still change a project or the registry, for good. */
   async closeProjectCreation(): Promise<void> {
-    await closeProjectCreation(this.state)
+    await Promise.all([this.updater.close(), this.newProjects.creator.close(), this.#unfinished.end()])
   }
 
   /** Brings a site of the cloud to this machine, or its copy up to date. */
   async clone(request: LocalSiteCloneRequest, options: LocalSiteCloneOptions = {}): Promise<LocalSiteView> {
-    return await clone(this.state, request, options)
+    return await this.clones.clone(request, options)
   }
 
   async gitPull(root: string): Promise<SiteGitPullResult> {
-    return await gitPull(this.state, root)
+    return await this.pulls.pull(root)
   }
 
   async gitPullProgress(root: string): Promise<SiteGitPullPhase | undefined> {
-    return await gitPullProgress(this.state, root)
+    return await this.pulls.progress(root)
   }
 
   /** Links a copy that is there already, as the user has asked for. */
   async linkCloudSite(root: string, cloudSiteId: string): Promise<LocalSiteView> {
-    return await linkCloudSite(this.state, root, cloudSiteId)
+    return await this.links.link(root, cloudSiteId)
   }
 
   /** Links older copies where there is no doubt. */
   async autoLinkLegacySites(): Promise<void> {
-    await autoLinkLegacySites(this.state)
+    await this.links.linkOlderCopies()
   }
 
   /** For a linked copy whose repository is as it is registered. */
@@ -216,7 +275,7 @@ export class LocalSitesService {
     allowRebase = false,
     signal?: AbortSignal,
   ): Promise<Result> {
-    return await withGitAccess(this.state, root, operation, allowRebase, signal)
+    return await this.sections.linked(root, operation, { allowRebase, signal })
   }
 
   /** For any repository, registered or not. */
@@ -226,7 +285,7 @@ export class LocalSitesService {
     operation: (scope: SiteOwnershipScope) => Promise<Result>,
     signal?: AbortSignal,
   ): Promise<Result> {
-    return await withRepositoryGitAccess(this.state, root, command, operation, signal)
+    return await this.sections.anyRepository(root, command, operation, signal)
   }
 
   /** For a copy whose cloud site is the user's. */
@@ -234,12 +293,12 @@ export class LocalSitesService {
     root: string,
     operation: (scope: SiteOwnershipScope, site: CloudSite, branch: string) => Promise<Result>,
   ): Promise<Result> {
-    return await withPublishAccess(this.state, root, operation)
+    return await this.sections.publish(root, operation)
   }
 
   /** Keeps everything else away from the project, like the next three. */
   async withGitSave<Result>(root: string, operation: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
-    return await withGitSave(this.state, root, operation, signal)
+    return await this.sections.save(root, operation, signal)
   }
 
   async withGitSaveContext<Result>(
@@ -247,49 +306,49 @@ export class LocalSitesService {
     operation: (context: SiteGitSaveContext) => Promise<Result>,
     signal: AbortSignal,
   ): Promise<Result> {
-    return await withGitSaveContext(this.state, root, operation, signal)
+    return await this.sections.saveWithContext(root, operation, signal)
   }
 
   async withGitIntegration<Result>(
     root: string,
     operation: (scope: SiteOwnershipScope) => Promise<Result>,
   ): Promise<Result> {
-    return await withGitIntegration(this.state, root, operation)
+    return await this.sections.merge(root, operation)
   }
 
   /** For the first upload of a project, which has no link yet. */
   async withCloudSetup<Result>(root: string, operation: () => Promise<Result>): Promise<Result> {
-    return await withCloudSetup(this.state, root, operation)
+    return await this.sections.firstUpload(root, operation)
   }
 
   /** Links the project to where it was uploaded. `assertUploaded` fails unless it is there. */
   async completeCloudSetup(root: string, site: CloudSite, assertUploaded: () => Promise<void>): Promise<void> {
-    await completeCloudSetup(this.state, root, site, assertUploaded)
+    await this.sections.linkUploaded(root, site, assertUploaded)
   }
 
   async cloudSetupProject(root: string): Promise<LocalSite> {
-    return await cloudSetupProject(this.state, root)
+    return await this.registry.findOrThrow(root)
   }
 
   async resolveGitSubject(root: string): Promise<SiteGitSubject> {
-    return await resolveGitSubject(this.state, root)
+    return await this.registry.subject(root)
   }
 
   async gitStatus(root: string, options: { refresh?: boolean } = {}): Promise<LocalSiteGitStatus> {
-    return await gitStatus(this.state, root, options)
+    return await this.repositories.status(root, options)
   }
 
   async gitWorkState(root: string, includeContent = true): Promise<SiteGitWorkState> {
-    return await gitWorkState(this.state, root, includeContent)
+    return await this.repositories.workState(root, includeContent)
   }
 
   async integrationSnapshot(root: string, refresh = false, includeContent = true): Promise<SiteIntegrationSnapshot> {
-    return await integrationSnapshot(this.state, root, refresh, includeContent)
+    return await this.repositories.integrationSnapshot(root, refresh, includeContent)
   }
 
   /** Fails unless the merge is complete and nothing of `before` was lost. */
   async verifyIntegration(root: string, before: SiteIntegrationSnapshot): Promise<SiteIntegrationVerification> {
-    return await verifyIntegration(this.state, root, before)
+    return await this.repositories.verifyIntegration(root, before)
   }
 
   /** Keeps the user's work safe before a merge, within `withGitIntegration`. */
@@ -300,16 +359,16 @@ export class LocalSitesService {
     signal: AbortSignal,
     confirm: () => Promise<void>,
   ): Promise<SiteIntegrationCheckpoint> {
-    return await checkpointIntegration(this.state, root, id, assertCurrent, signal, confirm)
+    return await this.repositories.checkpoint(root, id, { assertCurrent, signal, confirm })
   }
 
   /** Clears away what an agent's own Git leaves when it is killed. The answer ends that. */
   async beginAgentChange(root: string): Promise<() => void> {
-    return await beginAgentChange(this.state, root)
+    return await this.repositories.beginAgentChange(root)
   }
 
   /** Fails when the state of the repository does not allow the action. */
   async assertGitWorkflow(root: string, action: SiteGitAction): Promise<void> {
-    await assertGitWorkflow(this.state, root, action)
+    await this.repositories.assertAllows(root, action)
   }
 }

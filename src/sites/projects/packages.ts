@@ -1,20 +1,19 @@
-import { randomBytes } from 'node:crypto'
+import path from 'node:path'
 import { readEditorUpdateRecovery } from '../editor/install.ts'
 import { DependencySyncError } from '../errors.ts'
-import { localSiteDirectoryName } from '../paths.ts'
+import type { ProjectHolds } from '../holds.ts'
+import { localSiteDirectoryName, sameLocalSiteProjectRoot } from '../paths.ts'
 import type { SiteInstallKind } from '../runtime/commands.ts'
+import { verifyManualDependencies } from '../runtime/manual-install.ts'
 import type { SitePackageManagerKind } from '../runtime/package-manager.ts'
-import {
-  type DependencySnapshot,
-  dependencyRecovery,
-  inspectDependencySync,
-  verifyManualDependencies,
-} from '../runtime/package-sync.ts'
+import { SiteDependencyState } from '../runtime/package-records.ts'
+import { type DependencySnapshot, dependencyRecovery, inspectDependencySync } from '../runtime/sync-admission.ts'
 import type { SiteOwnerKey } from '../site.ts'
+import type { SitesBase } from './base.ts'
 import { inspect, type LocalSiteInspection, type LocalSiteIssue } from './inspection.ts'
-import type { LocalSitesState } from './local-sites-state.ts'
-import { readPersistedSites } from './registry.ts'
-import { decorate, type LocalSiteView } from './views.ts'
+import { newToken, Offers } from './offers.ts'
+import type { SiteRegistry } from './registry.ts'
+import type { LocalSiteView, SiteViews } from './views.ts'
 
 /** Work on a project's packages that the user may confirm. */
 export interface SiteSetupOffer {
@@ -38,115 +37,113 @@ export interface SiteSetup {
 export interface SiteInstallOffer {
   owner: SiteOwnerKey
   root: string
-  projectName: string
   packageManager: SitePackageManagerKind
   installKind: SiteInstallKind
   manifestDigest: string
-  createdAt: number
 }
 
 /** Of a site whose packages are no longer those that its files ask for. */
 export interface SiteDependencyOffer {
   root: string
   owner: SiteOwnerKey
-  createdAt: number
   snapshot: DependencySnapshot
   verificationOnly?: true
 }
 
-const SETUP_OFFER_TTL_MS = 10 * 60_000
-const MAX_SETUP_OFFERS = 16
+interface Parts {
+  base: SitesBase
+  holds: ProjectHolds
+  registry: SiteRegistry
+  views: SiteViews
+}
 
-/** Whether the project's packages need work before it may start. Packages that the user has put right are accepted. */
-export async function dependenciesPending(state: LocalSitesState, root: string): Promise<boolean> {
-  if (await dependencyRecovery(root)) return true
-  const dependencies = state.dependencyState()
-  if (!(await dependencies.pending(root))) return false
-  const isHeld = async () => state.isEditorUpdating(root) || !!(await readEditorUpdateRecovery(root))
-  if (await isHeld()) return true
-  try {
-    const snapshot = await inspectDependencySync(root, true)
-    if (!(await dependencies.canAdopt(root))) return true
-    await verifyManualDependencies(root, snapshot)
-    if ((await dependencyRecovery(root)) || (await isHeld())) return true
-    await dependencies.installed(root, snapshot.fingerprint)
-    return false
-  } catch {
-    return true
+/** Whether projects have the packages that they ask for, and what the user may have done about it. */
+export class SitePackages {
+  /** To which files of a project its packages belong. */
+  readonly records: SiteDependencyState
+  readonly installs = new Offers<SiteInstallOffer>()
+  readonly syncs = new Offers<SiteDependencyOffer>()
+  readonly #base: SitesBase
+  readonly #holds: ProjectHolds
+  readonly #registry: SiteRegistry
+  readonly #views: SiteViews
+
+  constructor({ base, holds, registry, views }: Parts) {
+    this.records = new SiteDependencyState(path.join(base.home, 'site-dependencies'))
+    this.#base = base
+    this.#holds = holds
+    this.#registry = registry
+    this.#views = views
   }
-}
 
-/** Nothing when the project may start as it is, or when no install can mend what it lacks. */
-export async function setupOfferForRoot(state: LocalSitesState, root: string): Promise<SiteSetup | undefined> {
-  const isPending = await dependenciesPending(state, root).catch(() => true)
-  if (isPending) return { issues: [], setup: await offerSync(state, root) }
-  const inspection = await inspect(root)
-  const setup = createSetupOffer(state, inspection)
-  return setup && { issues: inspection.issues, setup }
-}
-
-export async function setupOfferForSite(
-  state: LocalSitesState,
-  id: string,
-): Promise<(SiteSetup & { site: LocalSiteView }) | undefined> {
-  const site = (await readPersistedSites(state)).find((candidate) => candidate.id === id)
-  const offer = site && (await setupOfferForRoot(state, site.root))
-  return offer && { site: decorate(state, site), ...offer }
-}
-
-/** Nothing when no install can mend what was found. */
-export function createSetupOffer(state: LocalSitesState, inspection: LocalSiteInspection): SiteSetupOffer | undefined {
-  const { canonicalRoot: root, projectName, packageManager, installKind, manifestDigest } = inspection
-  const owner = state.updateOwner()
-  if (!root || !projectName || !packageManager || !installKind || !manifestDigest) return undefined
-  if (!state.processManager() || owner === undefined) return undefined
-  const offer = { owner, root, projectName, packageManager, installKind, manifestDigest, createdAt: Date.now() }
-  const kind = installKind === 'project' ? 'install-project-dependencies' : 'install-visual-editor'
-  return { token: keep(state.setupOffers, offer), root, projectName, packageManager, kind }
-}
-
-/** Every offer is good for one use. Nothing when it is gone or too old. */
-export function takeOffer<Offer extends { createdAt: number }>(
-  offers: Map<string, Offer>,
-  token: string,
-): Offer | undefined {
-  const offer = offers.get(token)
-  offers.delete(token)
-  return offer && !isExpired(offer) ? offer : undefined
-}
-
-async function offerSync(state: LocalSitesState, root: string): Promise<SiteSetupOffer> {
-  const owner = state.updateOwner()
-  if (owner === undefined) throw new DependencySyncError('请先登录，再同步站点依赖。')
-  const project = { root, projectName: localSiteDirectoryName(root), kind: 'sync-project-dependencies' as const }
-  const offer = async (mode: { verificationOnly?: true }) => {
-    const snapshot = await inspectDependencySync(root, mode.verificationOnly)
-    const token = keep(state.dependencyOffers, { root, owner, createdAt: Date.now(), snapshot, ...mode })
-    return { token, ...project, packageManager: snapshot.manager, ...mode }
+  /** Whether the project's packages need work before it may start. Packages that the user has put right are accepted. */
+  async arePending(root: string): Promise<boolean> {
+    const { records } = this
+    if (await dependencyRecovery(root)) return true
+    if (!(await records.pending(root))) return false
+    const isHeld = async () => !!this.#holds.obstacle('install', root) || !!(await readEditorUpdateRecovery(root))
+    if (await isHeld()) return true
+    try {
+      const snapshot = await inspectDependencySync(root, true)
+      if (!(await records.canAdopt(root))) return true
+      await verifyManualDependencies(root, snapshot)
+      if ((await dependencyRecovery(root)) || (await isHeld())) return true
+      await records.installed(root, snapshot.fingerprint)
+      return false
+    } catch {
+      return true
+    }
   }
-  try {
-    return await offer({})
-  } catch (error) {
-    const blockedReason =
-      error instanceof DependencySyncError
-        ? error.message
-        : '无法安全读取项目依赖配置，请手动核对 package.json 和锁文件后重试。'
-    return await offer({ verificationOnly: true }).catch(() => ({ token: newToken(), ...project, blockedReason }))
+
+  /** What helps the project to start. Nothing when it may start as it is. */
+  async setupFor(root: string): Promise<SiteSetup | undefined> {
+    if (await this.arePending(root)) return { issues: [], setup: await this.#offerSync(root) }
+    const inspection = await inspect(root)
+    const setup = this.offerInstall(inspection)
+    return setup && { issues: inspection.issues, setup }
   }
-}
 
-function keep<Offer extends { createdAt: number }>(offers: Map<string, Offer>, offer: Offer): string {
-  for (const [token, known] of offers) if (isExpired(known)) offers.delete(token)
-  for (const token of offers.keys()) if (offers.size >= MAX_SETUP_OFFERS) offers.delete(token)
-  const token = newToken()
-  offers.set(token, offer)
-  return token
-}
+  async setupForSite(id: string): Promise<(SiteSetup & { site: LocalSiteView }) | undefined> {
+    const site = await this.#registry.byId(id)
+    const offer = site && (await this.setupFor(site.root))
+    return offer && { site: this.#views.of(site), ...offer }
+  }
 
-function isExpired({ createdAt }: { createdAt: number }): boolean {
-  return Date.now() - createdAt > SETUP_OFFER_TTL_MS
-}
+  /** Nothing when no install can mend what was found. */
+  offerInstall(inspection: LocalSiteInspection): SiteSetupOffer | undefined {
+    const { canonicalRoot: root, projectName, packageManager, installKind, manifestDigest } = inspection
+    const owner = this.#base.account()
+    if (!root || !projectName || !packageManager || !installKind || !manifestDigest) return undefined
+    if (!this.#base.processes() || owner === undefined) return undefined
+    const token = this.installs.add({ owner, root, packageManager, installKind, manifestDigest })
+    const kind = installKind === 'project' ? 'install-project-dependencies' : 'install-visual-editor'
+    return { token, root, projectName, packageManager, kind }
+  }
 
-function newToken(): string {
-  return randomBytes(32).toString('base64url')
+  /** Nobody may confirm any more what was offered for the project. */
+  withdrawOffers(root: string): void {
+    const isOfProject = (offer: { root: string }) => sameLocalSiteProjectRoot(root, offer.root)
+    this.installs.withdraw(isOfProject)
+    this.syncs.withdraw(isOfProject)
+  }
+
+  async #offerSync(root: string): Promise<SiteSetupOffer> {
+    const owner = this.#base.account()
+    if (owner === undefined) throw new DependencySyncError('请先登录，再同步站点依赖。')
+    const project = { root, projectName: localSiteDirectoryName(root), kind: 'sync-project-dependencies' as const }
+    const offer = async (mode: { verificationOnly?: true }) => {
+      const snapshot = await inspectDependencySync(root, mode.verificationOnly)
+      const token = this.syncs.add({ owner, root, snapshot, ...mode })
+      return { token, ...project, packageManager: snapshot.manager, ...mode }
+    }
+    try {
+      return await offer({})
+    } catch (error) {
+      const blockedReason =
+        error instanceof DependencySyncError
+          ? error.message
+          : '无法安全读取项目依赖配置，请手动核对 package.json 和锁文件后重试。'
+      return await offer({ verificationOnly: true }).catch(() => ({ token: newToken(), ...project, blockedReason }))
+    }
+  }
 }

@@ -5,10 +5,10 @@ import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { LocalSiteReadinessError } from '../errors.ts'
 import type { LocalSite } from '../site.ts'
-import { LocalSitesState } from './local-sites-state.ts'
-import { probePorts, probeSite } from './probe.ts'
+import { LocalSitesService } from './local-sites.ts'
+import { probePorts } from './probe.ts'
 
-const state = new LocalSitesState('/home/mei/.kvr/local-sites.json')
+const { probes } = new LocalSitesService('/home/mei/.kvr/local-sites.json')
 const site: LocalSite = {
   id: 'id',
   name: 'shop',
@@ -44,15 +44,19 @@ test('a site is found where its own page with the editor is', async () => {
   })
   const url = `http://127.0.0.1:${ours}/start?x=1`
   const found = { status: 'open', site: { ...site, url, port: ours }, runId: undefined }
-  expect(await probeSite(state, site, [other, plain, ours], [plain])).toEqual(found)
+  expect(await probes.look(site, [other, plain, ours], { pluginInactivePorts: [plain] })).toEqual(found)
   expect(asked[0]?.url).toBe('/start?x=1&kvr-visual-editor=1')
   expect(asked[0]?.headers.accept).toBe('text/html')
 })
 
 test('a page without the editor counts only where the site should be', async () => {
   const port = await serve(PLAIN)
-  expect(await probeSite(state, site, [port], [])).toEqual({ status: 'not-running', site, runId: undefined })
-  expect(await probeSite(state, site, [port], [port])).toMatchObject({ status: 'plugin-inactive', site: { port } })
+  expect(await probes.look(site, [port], { pluginInactivePorts: [] })).toEqual({
+    status: 'not-running',
+    site,
+    runId: undefined,
+  })
+  expect(await probes.look(site, [port])).toMatchObject({ status: 'plugin-inactive', site: { port } })
 })
 
 test.each<[string, string | RequestListener]>([
@@ -63,7 +67,9 @@ test.each<[string, string | RequestListener]>([
   ['is an error', (_request, response) => void response.writeHead(500).end(OURS)],
   ['never comes', () => undefined],
 ])('a page that %s is none', async (_case, answer) => {
-  expect(await probeSite(state, site, [await serve(answer)], [], 100)).toMatchObject({ status: 'not-running' })
+  expect(await probes.look(site, [await serve(answer)], { pluginInactivePorts: [], timeoutMs: 100 })).toMatchObject({
+    status: 'not-running',
+  })
 })
 
 test('only our own server can prove that it is ours', async () => {
@@ -75,12 +81,12 @@ test('only our own server can prove that it is ours', async () => {
   }
   const ports = await Promise.all([serve(OURS), serve(proving('other')), serve(proving('run'))])
   const found = { status: 'open', site: { port: ports[2] }, runId: 'run' }
-  expect(await probeSite(state, site, ports, ports, 600, 'run')).toMatchObject(found)
+  expect(await probes.look(site, ports, { runId: 'run' })).toMatchObject(found)
 })
 
 test('our server that will never be ready says so', async () => {
   const { signal } = new AbortController()
-  const probe = (port: number) => probeSite(state, site, [port], [port], 600, undefined, signal)
+  const probe = (port: number) => probes.look(site, [port], { signal })
   const broken = await serve((_request, response) => void response.writeHead(503).end())
   const inactive = 'local site page responded, but the editor plugin is inactive'
   await expect(probe(broken)).rejects.toThrow(

@@ -1,8 +1,9 @@
 import { LocalSiteReadinessError } from '../errors.ts'
+import type { ProjectHolds } from '../holds.ts'
 import { sameLocalSiteProjectRoot } from '../paths.ts'
 import { siteRunChallenge } from '../runtime/run-identity.ts'
 import type { LocalSite } from '../site.ts'
-import type { LocalSitesState } from './local-sites-state.ts'
+import type { SitesBase } from './base.ts'
 import { validPort } from './registry.ts'
 
 /** For a server that should be running, whose first page may take long. */
@@ -23,79 +24,110 @@ export interface LocalSiteProbeResult {
   runId: string | undefined
 }
 
-/** Looks for the site's server wherever it may be. */
-export async function findServer(state: LocalSitesState, site: LocalSite): Promise<LocalSiteProbeResult> {
-  const ports = knownPorts(state, site)
-  return await probeSite(state, site, probePorts(site.port, ports[1]), ports)
+interface Parts {
+  base: SitesBase
+  holds: ProjectHolds
+  fetcher: typeof fetch
 }
 
-/** The site's own port, and the one on which it was seen last. */
-export function knownPorts(state: LocalSitesState, { id, port }: LocalSite): number[] {
-  const observed = state.processManager()?.snapshot(id).port
-  return observed === undefined ? [port] : [port, observed]
+export interface ProbeOptions {
+  /** Those on which a page without the editor counts, too; the same without it. */
+  pluginInactivePorts?: readonly number[]
+  timeoutMs?: number
+  /** Without it, that of our own server, if there is one. */
+  runId?: string | undefined
+  /** The server is known to be ours, so an answer that will never be the right one throws `LocalSiteReadinessError`. */
+  signal?: AbortSignal
 }
 
-/** Has the list of sites show what was found. */
-export function recordProbe(state: LocalSitesState, { status, site, runId }: LocalSiteProbeResult): void {
-  state.processManager()?.observeProbe(site.id, status, site, runId)
+/** Searches for the servers of sites, whoever has started them. */
+export class SiteProbes {
+  readonly #base: SitesBase
+  readonly #holds: ProjectHolds
+  readonly #fetcher: typeof fetch
+
+  constructor({ base, holds, fetcher }: Parts) {
+    this.#base = base
+    this.#holds = holds
+    this.#fetcher = fetcher
+  }
+
+  /** The answer says whether what a search that begins now finds still counts. */
+  begin(siteId: string): () => boolean {
+    const { moment } = this.#holds
+    const wasFree = !this.#holds.obstacle('open', siteId)
+    return () =>
+      wasFree &&
+      !this.#holds.obstacle('open', siteId) &&
+      !this.#holds.hasChangedSince(moment, siteId, ['start', 'stop', 'removal', 'claim'])
+  }
+
+  /** Looks for the site's server wherever it may be. */
+  async find(site: LocalSite): Promise<LocalSiteProbeResult> {
+    const pluginInactivePorts = this.knownPorts(site)
+    return await this.look(site, probePorts(site.port, pluginInactivePorts[1]), { pluginInactivePorts })
+  }
+
+  /** The site's own port, and the one on which it was seen last. */
+  knownPorts({ id, port }: LocalSite): number[] {
+    const observed = this.#base.processes()?.snapshot(id).port
+    return observed === undefined ? [port] : [port, observed]
+  }
+
+  /** Has the list of sites show what was found. */
+  record({ status, site, runId }: LocalSiteProbeResult): void {
+    this.#base.processes()?.observeProbe(site.id, status, site, runId)
+  }
+
+  /** Looks for a page of this very project with the visual editor. */
+  async look(site: LocalSite, ports: readonly number[], options: ProbeOptions = {}): Promise<LocalSiteProbeResult> {
+    const { pluginInactivePorts = ports, timeoutMs = PROBE_TIMEOUT_MS, signal } = options
+    const { runId = this.#base.processes()?.getRunId(site.id) } = options
+    const notRunning: LocalSiteProbeResult = { status: 'not-running', site, runId }
+    const isCurrent = () => {
+      const manager = this.#base.processes()
+      return !signal?.aborted && (!manager || manager.isProbeCurrent(site.id, runId))
+    }
+    if (!isCurrent()) return notRunning
+
+    const end = new AbortController()
+    const signals = signal ? [end.signal, signal] : [end.signal]
+    const ask = async (url: URL): Promise<Answer | undefined> => {
+      try {
+        const within = AbortSignal.any([...signals, AbortSignal.timeout(timeoutMs)])
+        return await askForPage(this.#fetcher, site, url, runId, within)
+      } catch {
+        return undefined
+      }
+    }
+    // A server of ours listens nowhere else.
+    const urls = loopbackProbeUrls(site, ports).filter(
+      ({ hostname }) => runId === undefined || hostname === '127.0.0.1',
+    )
+    let inactive: LocalSite | undefined
+    try {
+      for (let start = 0, next = 1; start < urls.length; start = next, next += PROBE_CONCURRENCY) {
+        for (const asked of urls.slice(start, next).map(ask)) {
+          const answer = await asked
+          if (!isCurrent()) return notRunning
+          if (!answer) continue
+          if (signal && answer.failure) throw new LocalSiteReadinessError(answer.failure)
+          if (answer.kind === 'matching-project') return { status: 'open', site: answer.site, runId }
+          if (answer.kind === 'plugin-inactive' && pluginInactivePorts.includes(answer.site.port))
+            inactive ??= answer.site
+        }
+      }
+    } finally {
+      end.abort()
+    }
+    return inactive ? { status: 'plugin-inactive', site: inactive, runId } : notRunning
+  }
 }
 
 /** The ports on which a site may be found, in the order in which they are tried. */
 export function probePorts(preferredPort: number, observedPort?: number): number[] {
   const near = Array.from({ length: PROBE_PORT_SPAN + 1 }, (_, distance) => preferredPort + distance)
   return [...new Set(observedPort === undefined ? near : [observedPort, ...near])].filter(validPort)
-}
-
-/**
- * Looks for a page of this very project with the visual editor. A page without the editor counts only on
- * `pluginInactivePorts`. Without a run id it is that of our own server, if there is one. With a signal the server is
- * known to be ours, so an answer that will never be the right one throws `LocalSiteReadinessError`.
- */
-export async function probeSite(
-  state: LocalSitesState,
-  site: LocalSite,
-  ports: readonly number[],
-  pluginInactivePorts: readonly number[],
-  timeoutMs = PROBE_TIMEOUT_MS,
-  runId = state.processManager()?.getRunId(site.id),
-  signal?: AbortSignal,
-): Promise<LocalSiteProbeResult> {
-  const notRunning: LocalSiteProbeResult = { status: 'not-running', site, runId }
-  const isCurrent = () => {
-    const manager = state.processManager()
-    return !signal?.aborted && (!manager || manager.isProbeCurrent(site.id, runId))
-  }
-  if (!isCurrent()) return notRunning
-
-  const end = new AbortController()
-  const signals = signal ? [end.signal, signal] : [end.signal]
-  const ask = async (url: URL): Promise<Answer | undefined> => {
-    try {
-      const within = AbortSignal.any([...signals, AbortSignal.timeout(timeoutMs)])
-      return await askForPage(state.fetcher, site, url, runId, within)
-    } catch {
-      return undefined
-    }
-  }
-  // A server of ours listens nowhere else.
-  const urls = loopbackProbeUrls(site, ports).filter(({ hostname }) => runId === undefined || hostname === '127.0.0.1')
-  let inactive: LocalSite | undefined
-  try {
-    for (let start = 0, next = 1; start < urls.length; start = next, next += PROBE_CONCURRENCY) {
-      for (const asked of urls.slice(start, next).map(ask)) {
-        const answer = await asked
-        if (!isCurrent()) return notRunning
-        if (!answer) continue
-        if (signal && answer.failure) throw new LocalSiteReadinessError(answer.failure)
-        if (answer.kind === 'matching-project') return { status: 'open', site: answer.site, runId }
-        if (answer.kind === 'plugin-inactive' && pluginInactivePorts.includes(answer.site.port))
-          inactive ??= answer.site
-      }
-    }
-  } finally {
-    end.abort()
-  }
-  return inactive ? { status: 'plugin-inactive', site: inactive, runId } : notRunning
 }
 
 function loopbackProbeUrls({ url }: LocalSite, ports: readonly number[]): URL[] {

@@ -1,11 +1,15 @@
 import { LocalSiteRemovalError } from '../errors.ts'
-import { rootKeyOf, sameLocalSiteProjectRoot } from '../paths.ts'
-import { recoverProject } from './creation/steps.ts'
+import type { ProjectHolds } from '../holds.ts'
+import { sameLocalSiteProjectRoot } from '../paths.ts'
+import type { LocalSite } from '../site.ts'
+import type { SitesBase } from './base.ts'
+import type { ProjectTemplate } from './creation/template.ts'
 import { inspect, type LocalSiteIssue } from './inspection.ts'
-import type { LocalSitesState } from './local-sites-state.ts'
-import { createSetupOffer, type SiteSetupOffer } from './packages.ts'
-import { mutateRegistry, persist, readPersistedSites } from './registry.ts'
-import { decorate, type LocalSiteView } from './views.ts'
+import type { SitePackages, SiteSetupOffer } from './packages.ts'
+import type { GitQuarantine } from './quarantine.ts'
+import type { SiteRegistry } from './registry.ts'
+import type { SiteServers } from './servers.ts'
+import type { LocalSiteView, SiteViews } from './views.ts'
 
 export interface LocalSiteAddition {
   issues: LocalSiteIssue[]
@@ -15,81 +19,95 @@ export interface LocalSiteAddition {
   setup?: SiteSetupOffer
 }
 
-export async function addSite(state: LocalSitesState, root: string): Promise<LocalSiteAddition> {
-  const generation = state.registrationGeneration
-  const inspection = await inspect(root)
-  const { canonicalRoot = root, issues, site } = inspection
-  const assertNotRemoved = () => {
-    if ((state.removedRootGenerations.get(rootKeyOf(canonicalRoot)) ?? 0) <= generation) return
-    throw new LocalSiteRemovalError('项目已移除，请重新添加本地项目。')
-  }
-  assertNotRemoved()
-  if (!site) {
-    const setup = createSetupOffer(state, inspection)
-    return setup ? { issues, setup } : { issues }
-  }
-  await recoverProject(state, site.root)
-  return { issues, site: decorate(state, await persist(state, site, assertNotRemoved)) }
+interface Parts {
+  base: SitesBase
+  holds: ProjectHolds
+  quarantine: GitQuarantine
+  registry: SiteRegistry
+  views: SiteViews
+  packages: SitePackages
+  servers: SiteServers
+  template: ProjectTemplate
 }
 
-/** Forgets the site, with its files left alone, and answers the others. */
-export async function removeSite(state: LocalSitesState, id: string): Promise<LocalSiteView[]> {
-  if (state.editorUpdateSiteIds.has(id)) throw new LocalSiteRemovalError()
-  const pending = state.pendingRemovals.get(id)
-  if (pending) return await pending
-  const removal = removeOwned(state, id, 'local-registration').finally(() => state.pendingRemovals.delete(id))
-  state.pendingRemovals.set(id, removal)
-  return await removal
-}
+/** Takes projects into the list of sites, and out of it. */
+export class SiteRegistration {
+  readonly #base: SitesBase
+  readonly #holds: ProjectHolds
+  readonly #quarantine: GitQuarantine
+  readonly #registry: SiteRegistry
+  readonly #views: SiteViews
+  readonly #packages: SitePackages
+  readonly #servers: SiteServers
+  readonly #template: ProjectTemplate
 
-/** A "missing-clone" is about to be cloned anew, so its root stays open. */
-export async function removeOwned(
-  state: LocalSitesState,
-  id: string,
-  reason: 'local-registration' | 'missing-clone',
-): Promise<LocalSiteView[]> {
-  const site = (await readPersistedSites(state)).find((candidate) => candidate.id === id)
-  const key = site && reason === 'local-registration' ? rootKeyOf(site.root) : undefined
-  const isCloned = key !== undefined && (state.pendingCloneTargets.has(key) || state.uncertainGitRoots.has(key))
-  if (site && (isCloned || state.isEditorUpdating(site.root))) throw new LocalSiteRemovalError()
+  constructor({ base, holds, quarantine, registry, views, packages, servers, template }: Parts) {
+    this.#base = base
+    this.#holds = holds
+    this.#quarantine = quarantine
+    this.#registry = registry
+    this.#views = views
+    this.#packages = packages
+    this.#servers = servers
+    this.#template = template
+  }
 
-  if (key !== undefined) closeRoot(state, key)
-  const start = reason === 'local-registration' ? state.cancelPendingStart(id) : undefined
-  state.invalidateProbes(id)
-  try {
-    if (site || start) {
-      await state.processManager()?.stop(id)
-      await start?.catch(() => undefined)
-      state.processManager()?.forget(id)
+  /** Registers the project, or says what keeps it from being a site and how that can be mended. */
+  async add(root: string): Promise<LocalSiteAddition> {
+    const { moment } = this.#holds
+    const inspection = await inspect(root)
+    const { canonicalRoot = root, issues, site } = inspection
+    const assertNotRemoved = () => {
+      if (!this.#holds.hasChangedSince(moment, canonicalRoot, ['removal'])) return
+      throw new LocalSiteRemovalError('项目已移除，请重新添加本地项目。')
     }
-    return await mutateRegistry(state, async (sites, write) => {
+    assertNotRemoved()
+    if (!site) {
+      const setup = this.#packages.offerInstall(inspection)
+      return setup ? { issues, setup } : { issues }
+    }
+    await this.#template.recover(site.root)
+    return { issues, site: this.#views.of(await this.#registry.persist(site, assertNotRemoved)) }
+  }
+
+  /** Forgets the site, with its files left alone, and answers the others. */
+  async remove(id: string): Promise<LocalSiteView[]> {
+    if (this.#holds.obstacle('remove', id) === 'claim') throw new LocalSiteRemovalError()
+    return await this.#holds.share('removal', id, async () => {
+      const site = await this.#registry.byId(id)
+      if (site && (this.#holds.obstacle('remove', site.root) || this.#quarantine.isClosed(site.root))) {
+        throw new LocalSiteRemovalError()
+      }
+      const start = this.#servers.giveUpStart(id)
+      if (!site) return await this.#forget(id, site, start)
+      this.#packages.withdrawOffers(site.root)
+      return await this.#holds.during('removal', site.root, () => this.#forget(id, site, start))
+    })
+  }
+
+  /** Forgets a copy whose folder is gone. Its root stays open, so that it may be registered anew. */
+  async dropMissing(id: string): Promise<void> {
+    await this.#holds.share('removal', id, async () => {
+      const site = await this.#registry.byId(id)
+      if (site && this.#holds.obstacle('remove', site.root)) throw new LocalSiteRemovalError()
+      return await this.#forget(id, site)
+    })
+  }
+
+  async #forget(id: string, site: LocalSite | undefined, start?: Promise<unknown>): Promise<LocalSiteView[]> {
+    if (site || start) {
+      await this.#base.processes()?.stop(id)
+      await start?.catch(() => undefined)
+      this.#base.processes()?.forget(id)
+    }
+    return await this.#registry.change(async (sites, write) => {
       const row = sites.find((candidate) => candidate.id === id)
       if (row && !(site && sameLocalSiteProjectRoot(site.root, row.root))) {
         throw new LocalSiteRemovalError('项目目录已变化，请刷新列表后重新移除。')
       }
       const others = sites.filter((candidate) => candidate !== row)
       if (row) await write(others)
-      return others.map((other) => decorate(state, other))
+      return others.map((other) => this.#views.of(other))
     })
-  } finally {
-    if (key !== undefined) {
-      countRemoval(state, key)
-      state.removingRoots.delete(key)
-    }
-    state.invalidateProbes(id)
   }
-}
-
-/** Nothing that was begun for the project before may register it again. */
-function closeRoot(state: LocalSitesState, key: string): void {
-  state.removingRoots.add(key)
-  countRemoval(state, key)
-  for (const offers of [state.setupOffers, state.dependencyOffers]) {
-    for (const [token, { root }] of offers) if (rootKeyOf(root) === key) offers.delete(token)
-  }
-}
-
-function countRemoval(state: LocalSitesState, key: string): void {
-  state.registrationGeneration += 1
-  state.removedRootGenerations.set(key, state.registrationGeneration)
 }

@@ -4,9 +4,6 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../../common/test-folder.ts'
-import { rootKeyOf } from '../paths.ts'
-import { persist } from './registry.ts'
-import { editorUpdateHost } from './servers.ts'
 import { MANIFEST, testRunnableSite } from './test-project.ts'
 
 const STOPPED = { status: 'stopped', managed: false }
@@ -92,10 +89,10 @@ test.each([
   ['pnpm-lock.yaml', PENDING, CHANGED],
   ['a pull', PENDING, CHANGED],
 ])('a project stays closed because of %s', async (reason, start, restart) => {
-  const { service, state, root, id } = await testRunnableSite()
+  const { service, root, id } = await testRunnableSite()
   await service.add(root)
   await service.dependenciesPending(root)
-  if (reason === 'a pull') state.pendingPulls.set(rootKeyOf(root), Promise.resolve())
+  if (reason === 'a pull') service.holds.take('pull', root)
   else writeFiles(root, { [reason]: {} })
   await expect(service.start(id)).rejects.toThrow(start)
   await expect(service.restart(id)).rejects.toThrow(restart)
@@ -103,10 +100,10 @@ test.each([
 })
 
 test('a linked site starts only when its repository allows it', async () => {
-  const { service, state, root, id } = await testRunnableSite()
+  const { service, root, id } = await testRunnableSite()
   const { site } = await service.add(root)
   const git = { remoteUrl: 'https://host/shop.git', branch: 'main', provider: 'gitcode' } as const
-  await persist(state, { ...site!, git })
+  await service.registry.persist({ ...site!, git })
   for (const enter of ['start', 'restart', 'probe'] as const) {
     await expect(service[enter](id)).rejects.toThrow('local site git runtime is unavailable')
   }
@@ -118,16 +115,16 @@ test('an editor update has the site for itself, and sees it run again', async ()
     if (--pages < 0) throw new Error('no page')
     return await fetch(...request)
   }
-  const { service, state, manager, root, id } = await testRunnableSite({ ask })
+  const { service, manager, root, id } = await testRunnableSite({ ask })
   await service.add(root)
   await service.start(id)
-  const host = editorUpdateHost(state)
+  const host = service.servers.forUpdates()
   const site = (await host.site(root))!
   expect(await host.site(path.join(root, 'x'))).toBeUndefined()
 
-  state.pendingPulls.set('of another site', Promise.resolve())
+  const endPull = service.holds.take('pull', '/elsewhere')
   await expect(host.reserve(site)).rejects.toThrow('站点正在执行另一项操作，请稍后更新。')
-  state.pendingPulls.clear()
+  endPull()
   const release = await host.reserve(site)
   await expect(service.start(id)).rejects.toThrow('站点正在更新编辑器，请稍候。')
   await expect(service.stop(id)).rejects.toThrow('站点正在更新编辑器，请在更新弹窗中取消。')

@@ -2,280 +2,251 @@ import { readEditorUpdateRecovery } from '../editor/install.ts'
 import type { SiteEditorUpdateHost } from '../editor/updates.ts'
 import { DependencySyncError, EditorUpdateError } from '../errors.ts'
 import { assertLocalSiteGitWorkflow } from '../git/status.ts'
-import { rootKeyOf } from '../paths.ts'
+import type { ProjectHolds } from '../holds.ts'
 import type { LocalSiteProcessManager } from '../runtime/processes.ts'
 import { LOCAL_SITE_PAGE_READY_TIMEOUT_MS, type SiteReadinessCheck } from '../runtime/readiness.ts'
 import type { LocalSite, LocalSiteRuntime, SiteOwnerKey } from '../site.ts'
-import { gitRuntimeOrThrow } from './copies/sections.ts'
-import type { LocalSitesState } from './local-sites-state.ts'
-import { dependenciesPending } from './packages.ts'
-import {
-  findServer,
-  knownPorts,
-  type LocalSiteProbeResult,
-  probeSite,
-  recordProbe,
-  SITE_PAGE_PROBE_TIMEOUT_MS,
-} from './probe.ts'
-import { readPersistedSites } from './registry.ts'
-import { decorate, type LocalSiteView } from './views.ts'
+import type { SitesBase } from './base.ts'
+import type { SitePackages } from './packages.ts'
+import { type LocalSiteProbeResult, SITE_PAGE_PROBE_TIMEOUT_MS, type SiteProbes } from './probe.ts'
+import type { SiteRegistry } from './registry.ts'
+import type { LocalSiteView, SiteViews } from './views.ts'
 
-/** Looks for the site's server. Nothing for a site that is not registered. */
-export async function openSite(
-  state: LocalSitesState,
-  id: string,
-): Promise<{ status: LocalSiteProbeResult['status']; site: LocalSiteView } | undefined> {
-  const isCurrent = state.beginProbe(id)
-  const site = await registeredSite(state, id)
-  if (!site) return undefined
-  await assertGitAllowsStart(state, site)
-  const notRunning = () => ({ status: 'not-running' as const, site: decorate(state, site) })
-  if ((await isKeptClosed(state, site)) || state.isEditorUpdating(site.root) || !isCurrent()) return notRunning()
-
-  const ports = knownPorts(state, site)
-  let found = await findServer(state, site)
-  if (found.status === 'not-running') {
-    found = await probeSite(state, site, ports, ports, SITE_PAGE_PROBE_TIMEOUT_MS, found.runId)
-  }
-  const isOfRun = state.processManager()?.isProbeCurrent(id, found.runId) ?? true
-  if (!isCurrent() || !isOfRun) return notRunning()
-  recordProbe(state, found)
-  return { status: found.status, site: decorate(state, found.site) }
+interface Parts {
+  base: SitesBase
+  holds: ProjectHolds
+  registry: SiteRegistry
+  probes: SiteProbes
+  views: SiteViews
+  packages: SitePackages
 }
 
-/** False when there is no such site. True also when the start was cancelled. */
-export async function startSite(state: LocalSitesState, id: string, owner: SiteOwnerKey | undefined): Promise<boolean> {
-  if (state.editorUpdateSiteIds.has(id)) throw new EditorUpdateError('站点正在更新编辑器，请稍候。')
-  if (state.pendingRemovals.has(id)) return false
-  const pending = state.pendingStarts.get(id)
-  if (pending) return await pending.operation
-  state.invalidateProbes(id)
-  const token = { cancelled: false }
-  const operation = startOwned(state, id, token, owner).finally(() => state.pendingStarts.delete(id))
-  state.pendingStarts.set(id, { token, operation })
-  return await operation
-}
+/** Opens, starts and stops the servers of sites. Which process that is, the process manager knows. */
+export class SiteServers {
+  readonly #base: SitesBase
+  readonly #holds: ProjectHolds
+  readonly #registry: SiteRegistry
+  readonly #probes: SiteProbes
+  readonly #views: SiteViews
+  readonly #packages: SitePackages
+  /** By site id, for the start that is under way. One that is given up ends without a server. */
+  readonly #starts = new Map<string, AbortController>()
 
-async function startOwned(
-  state: LocalSitesState,
-  id: string,
-  token: { readonly cancelled: boolean },
-  owner: SiteOwnerKey | undefined,
-): Promise<boolean> {
-  const assertOwner = () => {
-    if (!isOwner(state, owner)) throw new Error('local site start account changed')
+  constructor({ base, holds, registry, probes, views, packages }: Parts) {
+    this.#base = base
+    this.#holds = holds
+    this.#registry = registry
+    this.#probes = probes
+    this.#views = views
+    this.#packages = packages
   }
-  const isGivenUp = () => token.cancelled || state.pendingRemovals.has(id)
-  assertOwner()
-  const site = await registeredSite(state, id)
-  if (!site) return false
-  await assertGitAllowsStart(state, site)
-  if (await isKeptClosed(state, site)) {
-    throw new DependencySyncError('项目依赖已变化，请先确认同步依赖，再启动站点。')
-  }
-  if (state.editorUpdater.busy(site.root) || (await readEditorUpdateRecovery(site.root))) {
-    throw new EditorUpdateError('站点正在更新或等待恢复，请先处理编辑器更新。')
-  }
-  if (isGivenUp()) return true
 
-  const found = await findServer(state, site)
-  assertOwner()
-  if (isGivenUp()) return true
-  recordProbe(state, found)
-  if (found.status === 'open') return true
-  const manager = state.processManager()
-  if (!manager) throw new Error('local site process control is unavailable')
-  await manager.start(site, readinessOf(state, site), false, assertOwner)
-  return true
-}
+  /** Looks for the site's server. Nothing for a site that is not registered. */
+  async open(id: string): Promise<{ status: LocalSiteProbeResult['status']; site: LocalSiteView } | undefined> {
+    const isCurrent = this.#probes.begin(id)
+    const site = await this.#registry.byId(id)
+    if (!site) return undefined
+    await this.assertGitAllowsStart(site)
+    const notRunning = () => ({ status: 'not-running' as const, site: this.#views.of(site) })
+    if (await this.#isKeptClosed(site)) return notRunning()
+    if (this.#holds.obstacle('open', site.root) || !isCurrent()) return notRunning()
 
-/** Only for servers of ours. False when there is no such site. */
-export async function restartSite(
-  state: LocalSitesState,
-  id: string,
-  owner: SiteOwnerKey | undefined,
-): Promise<boolean> {
-  const site = await registeredSite(state, id)
-  if (!site) return false
-  await assertGitAllowsStart(state, site)
-  if (!isOwner(state, owner) || isChanging(state, id) || (await isKeptClosed(state, site))) {
-    throw new DependencySyncError('站点或依赖状态已变化，请重新检查后再重启。')
-  }
-  const manager = state.processManager()
-  if (!manager) throw new DependencySyncError('站点进程服务不可用。')
-  if (isChanging(state, id) || state.isEditorUpdating(site.root)) {
-    throw new DependencySyncError('站点正在操作，请稍后重试。')
-  }
-  await whileHeld(state, site.root, async () => {
-    const release = claimSite(state, manager, site)
-    try {
-      const isRunning = await isServedByUs(state, manager, site, {
-        external: '站点由其他程序启动，请在原终端重新启动。',
-        unsettled: '站点正在启动或停止，请稍后重试。',
-      })
-      if (!isOwner(state, owner)) throw new DependencySyncError('账户已变化，未重新启动站点。')
-      if (isRunning) await manager.stopForEditorUpdate(id)
-    } finally {
-      release()
+    let found = await this.#probes.find(site)
+    if (found.status === 'not-running') {
+      const patiently = { timeoutMs: SITE_PAGE_PROBE_TIMEOUT_MS, runId: found.runId }
+      found = await this.#probes.look(site, this.#probes.knownPorts(site), patiently)
     }
-  })
-  return await startSite(state, id, owner)
-}
-
-/** Whether there was a server of ours to stop. Nothing for a site that is not registered. */
-export async function stopSite(state: LocalSitesState, id: string): Promise<boolean | undefined> {
-  if (state.editorUpdateSiteIds.has(id)) {
-    throw new EditorUpdateError('站点正在更新编辑器，请在更新弹窗中取消。')
+    const isOfRun = this.#base.processes()?.isProbeCurrent(id, found.runId) ?? true
+    if (!isCurrent() || !isOfRun) return notRunning()
+    this.#probes.record(found)
+    return { status: found.status, site: this.#views.of(found.site) }
   }
-  const pending = state.pendingStops.get(id)
-  if (pending) return await pending
-  state.invalidateProbes(id)
-  const stop = stopOwned(state, id, state.cancelPendingStart(id)).finally(() => {
-    state.invalidateProbes(id)
-    state.pendingStops.delete(id)
-  })
-  state.pendingStops.set(id, stop)
-  return await stop
-}
 
-async function stopOwned(
-  state: LocalSitesState,
-  id: string,
-  cancelledStart: Promise<boolean> | undefined,
-): Promise<boolean | undefined> {
-  const site = await registeredSite(state, id)
-  const hasStopped = (await state.processManager()?.stop(id)) ?? false
-  await cancelledStart?.catch(() => undefined)
-  return site && hasStopped
-}
-
-/** What editor updates do to sites. It is made together with the state, so it may only use that later. */
-export function editorUpdateHost(state: LocalSitesState): SiteEditorUpdateHost {
-  return {
-    installed: (site, fingerprint) => state.dependencyState().installed(site.root, fingerprint),
-    owner: () => state.updateOwner(),
-    site: async (root) => (await readPersistedSites(state)).find((site) => site.root === root),
-    reserve: (site) => reserveForUpdate(state, site),
-    stop: async ({ id }) => await managerForUpdate(state).stopForEditorUpdate(id),
-    start: (site) => resumeAfterUpdate(state, site),
-    snapshot: (site) => decorate(state, site).runtime,
-    run: async (...command) => await managerForUpdate(state).runEditorUpdateCommand(...command),
+  /** False when there is no such site. True also when the start was given up. */
+  async start(id: string, account = this.#base.account()): Promise<boolean> {
+    const obstacle = this.#holds.obstacle('start', id)
+    if (obstacle === 'claim') throw new EditorUpdateError('站点正在更新编辑器，请稍候。')
+    if (obstacle === 'removal') return false
+    return await this.#holds.share('start', id, async () => {
+      const cancellation = new AbortController()
+      this.#starts.set(id, cancellation)
+      try {
+        return await this.#start(id, account, cancellation.signal)
+      } finally {
+        this.#starts.delete(id)
+      }
+    })
   }
-}
 
-async function reserveForUpdate(state: LocalSitesState, site: LocalSite): Promise<() => void> {
-  const { id, root } = site
-  const isBusy =
-    (await dependenciesPending(state, root)) ||
-    isChanging(state, id) ||
-    state.dependencySyncRoots.has(rootKeyOf(root)) ||
-    state.pendingPulls.size > 0 ||
-    state.pendingGitPulls.size > 0 ||
-    state.isGitSaving(root)
-  if (isBusy) throw new EditorUpdateError('站点正在执行另一项操作，请稍后更新。')
-  const release = claimSite(state, managerForUpdate(state, '站点进程服务不可用，请稍后重试。'), site)
-  try {
-    recordProbe(state, await findServer(state, site))
-    return release
-  } catch (error) {
-    release()
-    throw error
+  /** Only for servers of ours. False when there is no such site. */
+  async restart(id: string, account = this.#base.account()): Promise<boolean> {
+    const site = await this.#registry.byId(id)
+    if (!site) return false
+    const { root } = site
+    await this.assertGitAllowsStart(site)
+    const isChanged = !this.#base.isSignedIn(account) || this.#holds.obstacle('restart', root, id)
+    if (isChanged || (await this.#packages.arePending(root))) {
+      throw new DependencySyncError('站点或依赖状态已变化，请重新检查后再重启。')
+    }
+    const processes = this.#base.processes()
+    if (!processes) throw new DependencySyncError('站点进程服务不可用。')
+    if (this.#holds.obstacle('restart', root, id)) throw new DependencySyncError('站点正在操作，请稍后重试。')
+    await this.#holds.during('packages', root, async () => {
+      const release = this.claim(site, processes)
+      try {
+        const isRunning = await this.isServedByUs(site, processes, {
+          external: '站点由其他程序启动，请在原终端重新启动。',
+          unsettled: '站点正在启动或停止，请稍后重试。',
+        })
+        if (!this.#base.isSignedIn(account)) throw new DependencySyncError('账户已变化，未重新启动站点。')
+        if (isRunning) await processes.stopForEditorUpdate(id)
+      } finally {
+        release()
+      }
+    })
+    return await this.start(id, account)
   }
-}
 
-/** The updated editor has to show itself on the site's page. */
-async function resumeAfterUpdate(state: LocalSitesState, site: LocalSite): Promise<LocalSiteRuntime> {
-  if (await dependenciesPending(state, site.root)) {
-    throw new DependencySyncError('依赖尚未完成同步，未重启站点。')
+  /** Whether there was a server of ours to stop. Nothing for a site that is not registered. */
+  async stop(id: string): Promise<boolean | undefined> {
+    if (this.#holds.obstacle('stop', id)) throw new EditorUpdateError('站点正在更新编辑器，请在更新弹窗中取消。')
+    return await this.#holds.share('stop', id, async () => {
+      const start = this.giveUpStart(id)
+      const site = await this.#registry.byId(id)
+      const hasStopped = (await this.#base.processes()?.stop(id)) ?? false
+      await start?.catch(() => undefined)
+      return site && hasStopped
+    })
   }
-  const owner = state.updateOwner()
-  const assertOwner = () => {
-    if (!isOwner(state, owner)) throw new EditorUpdateError('账户已变化，未重启站点。')
+
+  /** The start that was given up, which has yet to settle. */
+  giveUpStart(id: string): Promise<unknown> | undefined {
+    this.#starts.get(id)?.abort()
+    return this.#holds.underWay('start', id)
   }
-  assertOwner()
-  const manager = managerForUpdate(state, '客户端正在关闭，未重启站点。')
-  const runtime = await manager.resumeAfterEditorUpdate(site, readinessOf(state, site), assertOwner)
-  if (runtime.status !== 'running') return runtime
-  const { port = site.port } = runtime
-  const runId = manager.getRunId(site.id)
-  const { status } = await probeSite(state, site, [port], [port], SITE_PAGE_PROBE_TIMEOUT_MS, runId)
-  if (status === 'open') return runtime
-  await manager.stop(site.id)
-  throw new EditorUpdateError('更新后站点健康检查未通过，请检查启动错误。')
-}
 
-function managerForUpdate(state: LocalSitesState, refusal = '站点进程服务不可用。'): LocalSiteProcessManager {
-  const manager = state.processManager()
-  if (!manager) throw new EditorUpdateError(refusal)
-  return manager
-}
-
-/** Keeps everything else away from the project. */
-export async function whileHeld<Result>(
-  state: LocalSitesState,
-  root: string,
-  operation: () => Promise<Result>,
-): Promise<Result> {
-  const key = rootKeyOf(root)
-  state.dependencySyncRoots.add(key)
-  try {
-    return await operation()
-  } finally {
-    state.dependencySyncRoots.delete(key)
+  /** Keeps starts, stops and removals away from the site until the answer is called. */
+  claim(site: LocalSite, processes: LocalSiteProcessManager): () => void {
+    const releaseProcess = processes.reserveEditorUpdate(site.root)
+    const release = this.#holds.take('claim', site.id)
+    return () => {
+      release()
+      releaseProcess()
+    }
   }
-}
 
-/** Keeps starts, stops and removals away from the site until the answer is called. */
-export function claimSite(state: LocalSitesState, manager: LocalSiteProcessManager, site: LocalSite): () => void {
-  const release = manager.reserveEditorUpdate(site.root)
-  state.editorUpdateSiteIds.add(site.id)
-  state.invalidateProbes(site.id)
-  return () => {
-    state.editorUpdateSiteIds.delete(site.id)
-    release()
+  /** For a claimed site. Refuses one that somebody else runs, or that is on its way. */
+  async isServedByUs(
+    site: LocalSite,
+    processes: LocalSiteProcessManager,
+    refusals: { external: string; unsettled: string },
+  ): Promise<boolean> {
+    const found = await this.#probes.find(site)
+    this.#probes.record(found)
+    const { status, managed } = processes.snapshot(site.id)
+    const isServed = status === 'running' || found.status === 'open'
+    if (status === 'external-running' || (isServed && !managed)) throw new DependencySyncError(refusals.external)
+    if (status === 'starting' || status === 'stopping') throw new DependencySyncError(refusals.unsettled)
+    return status === 'running'
   }
-}
 
-/** For a claimed site. Refuses one that somebody else runs, or that is on its way. */
-export async function isServedByUs(
-  state: LocalSitesState,
-  manager: LocalSiteProcessManager,
-  site: LocalSite,
-  refusals: { external: string; unsettled: string },
-): Promise<boolean> {
-  const found = await findServer(state, site)
-  recordProbe(state, found)
-  const { status, managed } = manager.snapshot(site.id)
-  const isServed = status === 'running' || found.status === 'open'
-  if (status === 'external-running' || (isServed && !managed)) throw new DependencySyncError(refusals.external)
-  if (status === 'starting' || status === 'stopping') throw new DependencySyncError(refusals.unsettled)
-  return status === 'running'
-}
+  async assertGitAllowsStart({ root, git }: LocalSite): Promise<void> {
+    if (git) await assertLocalSiteGitWorkflow(this.#base.git(), root, 'start')
+  }
 
-/** Whether the site is being started, stopped or removed. */
-export function isChanging(state: LocalSitesState, id: string): boolean {
-  return state.pendingStarts.has(id) || state.pendingStops.has(id) || state.pendingRemovals.has(id)
-}
+  /** What editor updates do to sites. */
+  forUpdates(): SiteEditorUpdateHost {
+    const { ownership, account } = this.#base
+    return {
+      installed: (site, fingerprint) => this.#packages.records.installed(site.root, fingerprint),
+      owner: account,
+      watchOwner: (listener) => ownership.watch.listen(() => listener()),
+      hold: (root) => this.#holds.take('update', root),
+      site: (root) => this.#registry.byRoot(root),
+      reserve: (site) => this.#reserveForUpdate(site),
+      stop: async ({ id }) => await this.#processesForUpdate().stopForEditorUpdate(id),
+      start: (site) => this.#resumeAfterUpdate(site),
+      snapshot: (site) => this.#views.of(site).runtime,
+      run: async (...command) => await this.#processesForUpdate().runEditorUpdateCommand(...command),
+    }
+  }
 
-export async function assertGitAllowsStart(state: LocalSitesState, { root, git }: LocalSite): Promise<void> {
-  if (git) await assertLocalSiteGitWorkflow(gitRuntimeOrThrow(state), root, 'start')
-}
+  async #start(id: string, account: SiteOwnerKey | undefined, givenUp: AbortSignal): Promise<boolean> {
+    const assertAccount = () => {
+      if (!this.#base.isSignedIn(account)) throw new Error('local site start account changed')
+    }
+    const isGivenUp = () => givenUp.aborted || this.#holds.has('removal', id)
+    assertAccount()
+    const site = await this.#registry.byId(id)
+    if (!site) return false
+    await this.assertGitAllowsStart(site)
+    if (await this.#isKeptClosed(site)) {
+      throw new DependencySyncError('项目依赖已变化，请先确认同步依赖，再启动站点。')
+    }
+    if (this.#holds.has('update', site.root) || (await readEditorUpdateRecovery(site.root))) {
+      throw new EditorUpdateError('站点正在更新或等待恢复，请先处理编辑器更新。')
+    }
+    if (isGivenUp()) return true
 
-async function isKeptClosed(state: LocalSitesState, { root }: LocalSite): Promise<boolean> {
-  return state.isEditorUpdating(root) || (await dependenciesPending(state, root))
-}
+    const found = await this.#probes.find(site)
+    assertAccount()
+    if (isGivenUp()) return true
+    this.#probes.record(found)
+    if (found.status === 'open') return true
+    await this.#base.processesOrThrow().start(site, this.#readinessOf(site), false, assertAccount)
+    return true
+  }
 
-function isOwner(state: LocalSitesState, owner: SiteOwnerKey | undefined): boolean {
-  return owner !== undefined && owner === state.updateOwner()
-}
+  async #isKeptClosed({ root }: LocalSite): Promise<boolean> {
+    return !!this.#holds.obstacle('start', root) || (await this.#packages.arePending(root))
+  }
 
-async function registeredSite(state: LocalSitesState, id: string): Promise<LocalSite | undefined> {
-  return (await readPersistedSites(state)).find((site) => site.id === id)
-}
+  #readinessOf(site: LocalSite): SiteReadinessCheck {
+    return async (port, runId, signal) => {
+      const timeoutMs = LOCAL_SITE_PAGE_READY_TIMEOUT_MS
+      const found = await this.#probes.look(site, [port], { timeoutMs, runId, signal })
+      return found.status === 'open' ? found.site : undefined
+    }
+  }
 
-function readinessOf(state: LocalSitesState, site: LocalSite): SiteReadinessCheck {
-  return async (port, runId, signal) => {
-    const found = await probeSite(state, site, [port], [port], LOCAL_SITE_PAGE_READY_TIMEOUT_MS, runId, signal)
-    return found.status === 'open' ? found.site : undefined
+  async #reserveForUpdate(site: LocalSite): Promise<() => void> {
+    const { id, root } = site
+    if ((await this.#packages.arePending(root)) || this.#holds.obstacle('update the editor', root, id)) {
+      throw new EditorUpdateError('站点正在执行另一项操作，请稍后更新。')
+    }
+    const release = this.claim(site, this.#processesForUpdate('站点进程服务不可用，请稍后重试。'))
+    try {
+      this.#probes.record(await this.#probes.find(site))
+      return release
+    } catch (error) {
+      release()
+      throw error
+    }
+  }
+
+  /** The updated editor has to show itself on the site's page. */
+  async #resumeAfterUpdate(site: LocalSite): Promise<LocalSiteRuntime> {
+    if (await this.#packages.arePending(site.root)) {
+      throw new DependencySyncError('依赖尚未完成同步，未重启站点。')
+    }
+    const account = this.#base.account()
+    const assertAccount = () => {
+      if (!this.#base.isSignedIn(account)) throw new EditorUpdateError('账户已变化，未重启站点。')
+    }
+    assertAccount()
+    const processes = this.#processesForUpdate('客户端正在关闭，未重启站点。')
+    const runtime = await processes.resumeAfterEditorUpdate(site, this.#readinessOf(site), assertAccount)
+    if (runtime.status !== 'running') return runtime
+    const { port = site.port } = runtime
+    const { status } = await this.#probes.look(site, [port], { timeoutMs: SITE_PAGE_PROBE_TIMEOUT_MS })
+    if (status === 'open') return runtime
+    await processes.stop(site.id)
+    throw new EditorUpdateError('更新后站点健康检查未通过，请检查启动错误。')
+  }
+
+  #processesForUpdate(refusal = '站点进程服务不可用。'): LocalSiteProcessManager {
+    const processes = this.#base.processes()
+    if (!processes) throw new EditorUpdateError(refusal)
+    return processes
   }
 }

@@ -9,7 +9,6 @@ import { SiteOwnership } from '../sign-in.ts'
 import type { LocalSite, LocalSiteGitLink, LocalSiteGitRuntime } from '../site.ts'
 import type { LocalSiteCloneOptions, LocalSiteCloneRequest } from './copies/clone.ts'
 import { LocalSitesService } from './local-sites.ts'
-import type { LocalSitesState } from './local-sites-state.ts'
 
 type Spec = Parameters<LocalSiteGitRuntime['subprocess']['spawn']>[0]
 
@@ -29,14 +28,13 @@ export function testSites(runtime: LocalSiteGitRuntime, cloudSites: CloudSite[],
   )
   const none = undefined
   const service = new LocalSitesService(file, fetch, none, none, runtime, none, none, isSaving, ownership)
-  const { state } = service as unknown as { state: LocalSitesState }
   const rows = (): LocalSite[] => JSON.parse(readFileSync(file, 'utf8')).sites
   const register = (...sites: { root: string; git?: LocalSiteGitLink }[]) => {
     const known = { url: 'http://127.0.0.1:4321/', port: 4321, addedAt: '2026-01-01T00:00:00.000Z' }
     const written = sites.map((site) => ({ id: siteId(site.root), name: 'site', ...known, ...site }))
     writeFiles(home, { 'local-sites.json': { version: 1, sites: written } })
   }
-  return { home, account, ownership, service, state, rows, register }
+  return { home, account, ownership, service, rows, register }
 }
 
 /** Somebody's sites, with one in the cloud that is reached over https. `onClone` hears of every clone that has begun. */

@@ -5,7 +5,6 @@ import { EDITOR_PACKAGE } from '../editor/version.ts'
 import { siteId } from '../paths.ts'
 import { testBootstrap, testSiteManager } from '../runtime/test-processes.ts'
 import { LocalSitesService } from './local-sites.ts'
-import type { LocalSitesState } from './local-sites-state.ts'
 
 export const EDITOR_MANIFEST = `node_modules/${EDITOR_PACKAGE}/package.json`
 
@@ -68,10 +67,9 @@ export async function testRunnableSite({ files = {}, ask = fetch }: { files?: ob
     none,
     () => account.current,
   )
-  const { state } = service as unknown as { state: LocalSitesState }
   const root = runnableProject({ ...files })
   const runtime = async () => (await service.list())[0]?.runtime
-  return { service, state, manager, account, root, id: siteId(root), runtime }
+  return { service, manager, account, root, id: siteId(root), runtime }
 }
 
 /**

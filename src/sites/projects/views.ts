@@ -2,11 +2,12 @@ import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isAbsent } from '../../common/regular-file.ts'
 import { readEditorUpdateRecovery } from '../editor/install.ts'
+import type { ProjectHolds } from '../holds.ts'
 import type { SiteOwnershipScope } from '../sign-in.ts'
 import type { LocalSite, LocalSiteGitLink, LocalSiteRuntime } from '../site.ts'
-import type { LocalSitesState } from './local-sites-state.ts'
-import { probeSite, recordProbe } from './probe.ts'
-import { readPersistedSites, validPort } from './registry.ts'
+import type { SitesBase } from './base.ts'
+import type { SiteProbes } from './probe.ts'
+import { type SiteRegistry, validPort } from './registry.ts'
 
 /** A site as callers see it. */
 export interface LocalSiteView extends LocalSite {
@@ -22,46 +23,82 @@ export interface LocalSiteView extends LocalSite {
   directoryExists?: false
 }
 
-export async function listSites(state: LocalSitesState, { id }: { id?: string } = {}): Promise<LocalSiteView[]> {
-  const sites = (await readPersistedSites(state)).filter((site) => id === undefined || site.id === id)
-  await Promise.all(sites.map((site) => recheckExternalServer(state, site)))
-  return await Promise.all(sites.map((site) => withFolderFacts(state, site)))
+interface Parts {
+  base: SitesBase
+  holds: ProjectHolds
+  registry: SiteRegistry
+  probes: SiteProbes
 }
 
-export function decorate(state: LocalSitesState, { git, ...site }: LocalSite): LocalSiteView {
-  const runtime = state.processManager()?.snapshot(site.id) ?? { status: 'stopped', managed: false }
-  if (!git) return { ...site, runtime }
-  const check = git.owner ? undefined : state.legacyLinkChecks.get(site.id)
-  const linkCheck = check && isScopeCurrent(check.scope) && (check.checking ? 'checking' : 'confirmation-required')
-  const access = state.ownership.access({ ...site, git })
-  return { ...site, git: { ...git, access, ...(linkCheck && { linkCheck }) }, runtime }
+/** What callers see of the sites. */
+export class SiteViews {
+  readonly #base: SitesBase
+  readonly #holds: ProjectHolds
+  readonly #registry: SiteRegistry
+  readonly #probes: SiteProbes
+  /** By site id: copies whose owner is looked for, and for whom. */
+  #linkChecks = new Map<string, { scope: SiteOwnershipScope; isChecking: boolean }>()
+
+  constructor({ base, holds, registry, probes }: Parts) {
+    this.#base = base
+    this.#holds = holds
+    this.#registry = registry
+    this.#probes = probes
+  }
+
+  async list({ id }: { id?: string } = {}): Promise<LocalSiteView[]> {
+    const sites = (await this.#registry.read()).filter((site) => id === undefined || site.id === id)
+    await Promise.all(sites.map((site) => this.#recheckExternalServer(site)))
+    return await Promise.all(sites.map((site) => this.#withFolderFacts(site)))
+  }
+
+  of({ git, ...site }: LocalSite): LocalSiteView {
+    const runtime = this.#base.processes()?.snapshot(site.id) ?? { status: 'stopped', managed: false }
+    if (!git) return { ...site, runtime }
+    const check = git.owner ? undefined : this.#linkChecks.get(site.id)
+    const linkCheck = check && isScopeCurrent(check.scope) && (check.isChecking ? 'checking' : 'confirmation-required')
+    const access = this.#base.ownership.access({ ...site, git })
+    return { ...site, git: { ...git, access, ...(linkCheck && { linkCheck }) }, runtime }
+  }
+
+  /**
+   * Shows that the owners of these copies are being looked for, in place of all former ones. Once the answer is called,
+   * those that are still without one have to be linked by the user.
+   */
+  showLinkChecks(scope: SiteOwnershipScope, ids: string[]): () => void {
+    const checks = new Map(ids.map((id) => [id, { scope, isChecking: true }]))
+    this.#linkChecks = checks
+    return () => {
+      for (const check of checks.values()) check.isChecking = false
+    }
+  }
+
+  /** A server that somebody else has started also ends without a word. */
+  async #recheckExternalServer(site: LocalSite): Promise<void> {
+    const { status, port } = this.#base.processes()?.snapshot(site.id) ?? {}
+    if (status !== 'external-running' || port === undefined || !validPort(port)) return
+    const isCurrent = this.#probes.begin(site.id)
+    const found = await this.#probes.look(site, [port])
+    if (isCurrent()) this.#probes.record(found)
+  }
+
+  async #withFolderFacts(site: LocalSite): Promise<LocalSiteView> {
+    const { root } = site
+    const [hasRepository, recovery, directoryExists] = await Promise.all([
+      !site.git && isPresent(path.join(root, '.git')),
+      readEditorUpdateRecovery(root),
+      isFolder(root),
+    ])
+    const view = { ...this.of(site), ...(hasRepository && { gitDetected: true as const }) }
+    if (!recovery || this.#holds.has('update', root)) return directoryExists ? view : { ...view, directoryExists }
+    const { blockedReason, backupDirectory } = recovery
+    const message = backupDirectory ? `${blockedReason} 备份目录：${backupDirectory}` : blockedReason
+    return { ...view, runtime: { status: 'failed', managed: false, message } }
+  }
 }
 
 export function isScopeCurrent({ session, signal }: SiteOwnershipScope): boolean {
   return !signal.aborted && session.isCurrent()
-}
-
-/** A server that somebody else has started also ends without a word. */
-async function recheckExternalServer(state: LocalSitesState, site: LocalSite): Promise<void> {
-  const { status, port } = state.processManager()?.snapshot(site.id) ?? {}
-  if (status !== 'external-running' || port === undefined || !validPort(port)) return
-  const isCurrent = state.beginProbe(site.id)
-  const found = await probeSite(state, site, [port], [port])
-  if (isCurrent()) recordProbe(state, found)
-}
-
-async function withFolderFacts(state: LocalSitesState, site: LocalSite): Promise<LocalSiteView> {
-  const { root } = site
-  const [hasRepository, recovery, directoryExists] = await Promise.all([
-    !site.git && isPresent(path.join(root, '.git')),
-    readEditorUpdateRecovery(root),
-    isFolder(root),
-  ])
-  const view = { ...decorate(state, site), ...(hasRepository && { gitDetected: true as const }) }
-  if (!recovery || state.editorUpdater.busy(root)) return directoryExists ? view : { ...view, directoryExists }
-  const { blockedReason, backupDirectory } = recovery
-  const message = backupDirectory ? `${blockedReason} 备份目录：${backupDirectory}` : blockedReason
-  return { ...view, runtime: { status: 'failed', managed: false, message } }
 }
 
 async function isPresent(file: string): Promise<boolean> {

@@ -103,14 +103,14 @@ test('a publication that takes too long stands in the way of no other copy', asy
 })
 
 test('what cannot be published says why, and what lies in the cloud can be published all the same', async () => {
-  const { tracker, root, state, push } = await testPublishing()
+  const { tracker, root, service, push } = await testPublishing()
   const commitSha = await push({ 'index.html': 'new' })
   writeFiles(root, { 'index.html': 'newer' })
   expect(await tracker.start(root, 'CN')).toEqual({ status: 'publish-choice', message: '本地有尚未保存到云端的改动。' })
   testCopy(root).git('reset', '--quiet', '--hard', 'HEAD~1')
   expect(await tracker.start(root, 'CN')).toMatchObject({ message: '云端有本地尚未拉取的新提交。' })
   expect(await tracker.start(root, 'CN', 'cloud')).toMatchObject({ status: 'published', commitSha })
-  state.isGitSaving = () => true
+  service.holds.take('save', root)
   await expect(tracker.start(root, 'US')).rejects.toThrow('保存云端任务仍在执行')
 })
 

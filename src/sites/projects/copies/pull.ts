@@ -14,22 +14,16 @@ import { type LocalSiteGitRunOptions, runLocalSiteGit } from '../../git/runner.t
 import { assertLocalSiteGitWorkflow, type LocalSiteGitStatus } from '../../git/status.ts'
 import { readGitDir } from '../../git/unfinished-operation.ts'
 import { syncChanged } from '../../git/written-files.ts'
+import type { ProjectHolds } from '../../holds.ts'
 import { rootKeyOf } from '../../paths.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
-import {
-  assertGitEnded,
-  closingUncertainRoot,
-  findSite,
-  gitReader,
-  gitRuntimeOrThrow,
-  gitWorkState,
-  resolveGitSubject,
-} from '../git.ts'
-import type { LocalSitesState } from '../local-sites-state.ts'
-import { dependenciesPending } from '../packages.ts'
-import { persist, readPersistedSites } from '../registry.ts'
-import { gitStatus, integrationSnapshot } from './repository.ts'
-import { withGitAccess } from './sections.ts'
+import type { SitesBase } from '../base.ts'
+import { gitReader } from '../git.ts'
+import type { SitePackages } from '../packages.ts'
+import type { GitQuarantine } from '../quarantine.ts'
+import type { SiteRegistry } from '../registry.ts'
+import type { SiteRepositories } from './repository.ts'
+import type { GitSections } from './sections.ts'
 
 export type SiteGitPullPhase = 'checking' | 'updating' | 'verifying'
 
@@ -40,154 +34,167 @@ export interface SiteGitPullResult {
   dependenciesPending?: true
 }
 
-/** Brings a registered copy up to date. Whoever asks while that is under way gets the same answer. */
-export async function gitPull(state: LocalSitesState, root: string): Promise<SiteGitPullResult> {
-  return await withGitAccess(state, root, async (scope) => {
-    if (state.editorUpdater.busy(root)) throw new EditorUpdateError('站点正在更新编辑器，请稍候。')
-    const key = rootKeyOf(root)
-    const running = state.pendingGitPulls.get(key)
-    if (running) return await running
-    const enter = (phase: SiteGitPullPhase) => state.gitPullPhases.set(key, { phase, scope })
-    enter('checking')
-    const operation = pullWithStatus(state, root, scope, enter).finally(() => {
-      state.gitPullPhases.delete(key)
-      state.pendingGitPulls.delete(key)
-    })
-    state.pendingGitPulls.set(key, operation)
-    return await operation
-  })
-}
-
-/** Nothing when no such pull is under way. */
-export async function gitPullProgress(state: LocalSitesState, root: string): Promise<SiteGitPullPhase | undefined> {
-  return await state.ownership.run(() => {
-    const progress = state.gitPullPhases.get(rootKeyOf(root))
-    progress?.scope.assertCurrent()
-    return progress?.phase
-  })
-}
-
 export interface RemoteGitOptions extends Pick<LocalSiteGitRunOptions, 'confirmExit' | 'idleTimeoutMs'> {
   /** Asks for a sign-in again where the repository has refused the user. */
   retryAuthentication?: boolean
 }
 
-/** Takes what is new in the cloud, if that needs no merge. Only within `withGitAccess`. */
-export async function pullWith(
-  state: LocalSitesState,
-  root: string,
-  remoteUrl: string,
-  options: RemoteGitOptions = {},
-): Promise<void> {
-  const key = rootKeyOf(root)
-  await assertGitEnded(state, root)
-  if (state.isGitSaving(root) || state.editorUpdater.busy(root) || state.dependencySyncRoots.has(key)) {
-    throw new DependencySyncError('站点正在保存云端、同步依赖或更新编辑器，请完成后重试。')
-  }
-  const running = state.pendingPulls.get(key)
-  if (running) return await running
-  const operation = closingUncertainRoot(state, root, () => pullNotingPackages(state, root, remoteUrl, options))
-  const pull = operation.finally(() => state.pendingPulls.delete(key))
-  state.pendingPulls.set(key, pull)
-  await pull
+interface Parts {
+  base: SitesBase
+  holds: ProjectHolds
+  quarantine: GitQuarantine
+  registry: SiteRegistry
+  packages: SitePackages
+  sections: GitSections
+  repositories: SiteRepositories
 }
 
-/** Git with an address in the cloud. Nobody who was refused there is asked to sign in again and again. */
-export async function runRemoteGit(
-  state: LocalSitesState,
-  args: string[],
-  cwd: string,
-  remoteUrl: string,
-  { retryAuthentication = false, ...options }: RemoteGitOptions,
-): Promise<string> {
-  const { deniedGitRemotes, ownership } = state
-  const interactive = retryAuthentication || !deniedGitRemotes.has(remoteUrl)
-  const command = [...SITE_GIT_CREDENTIAL_ARGS, ...args]
-  try {
-    const output = await runLocalSiteGit(gitRuntimeOrThrow(state), command, cwd, { ...options, interactive })
-    deniedGitRemotes.delete(remoteUrl)
-    return output
-  } catch (failure) {
-    if (failure instanceof LocalSiteGitProcessActiveError) throw failure
-    // Git fails in many ways when the sign-in ends, and none of them says so.
-    ownership.currentOperation()?.assertCurrent()
-    if (failure instanceof LocalSiteGitPermissionError || failure instanceof LocalSiteGitRepositoryNotFoundError) {
-      deniedGitRemotes.add(remoteUrl)
-    }
-    if (interactive || !(failure instanceof LocalSiteGitAuthenticationError)) throw failure
-    throw new LocalSiteGitAuthenticationError(failure.message, true)
-  }
-}
+/** Brings copies up to date with the cloud. */
+export class Pulls {
+  readonly #base: SitesBase
+  readonly #holds: ProjectHolds
+  readonly #quarantine: GitQuarantine
+  readonly #registry: SiteRegistry
+  readonly #packages: SitePackages
+  readonly #sections: GitSections
+  readonly #repositories: SiteRepositories
+  /** By the key of a root, while the panel's pull is under way. */
+  readonly #phases = new Map<string, { phase: SiteGitPullPhase; scope: SiteOwnershipScope }>()
+  /** Addresses that have refused the user, who is not asked to sign in there again. */
+  readonly #refused = new Set<string>()
 
-async function pullWithStatus(
-  state: LocalSitesState,
-  root: string,
-  scope: SiteOwnershipScope,
-  enter: (phase: SiteGitPullPhase) => void,
-): Promise<SiteGitPullResult> {
-  const { git } = await resolveGitSubject(state, root)
-  const before = await gitStatus(state, root)
-  enter('updating')
-  await pullWith(state, root, git.remoteUrl)
-  enter('verifying')
-  const repo = await gitStatus(state, root)
-  const site = (await readPersistedSites(state)).find((candidate) => candidate.root === root)
-  if (site?.git) {
-    const fetched = { ...site, git: { ...site.git, lastFetchAt: repo.checkedAt } }
-    await persist(state, fetched, () => scope.assertCurrent())
+  constructor({ base, holds, quarantine, registry, packages, sections, repositories }: Parts) {
+    this.#base = base
+    this.#holds = holds
+    this.#quarantine = quarantine
+    this.#registry = registry
+    this.#packages = packages
+    this.#sections = sections
+    this.#repositories = repositories
   }
-  const isPending = await dependenciesPending(state, root)
-  return { repo, changed: before.head !== repo.head, ...(isPending && { dependenciesPending: true }) }
-}
 
-/** What the installed packages belong to is noted before the files change, and that they may no longer do so after. */
-async function pullNotingPackages(
-  state: LocalSitesState,
-  root: string,
-  remoteUrl: string,
-  options: RemoteGitOptions,
-): Promise<void> {
-  const { id = '' } = (await findSite(state, root)) ?? {}
-  if ([state.pendingStarts, state.pendingStops, state.pendingRemovals].some((pending) => pending.has(id))) {
-    throw new DependencySyncError('站点正在执行另一项操作，请稍后拉取。')
-  }
-  const dependencies = state.dependencyState()
-  await dependencies.pending(root)
-  try {
-    await pullOnce(state, root, remoteUrl, options)
-  } catch (failure) {
-    if (!(failure instanceof LocalSiteGitProcessActiveError)) await dependencies.pending(root).catch(() => undefined)
-    throw failure
-  }
-  await dependencies.pending(root)
-}
-
-async function pullOnce(
-  state: LocalSitesState,
-  root: string,
-  remoteUrl: string,
-  options: RemoteGitOptions,
-): Promise<void> {
-  const { operation, dirtyFiles, conflicts } = await gitWorkState(state, root, false)
-  if (operation?.kind === 'merge' || operation?.kind === 'rebase') throw new SiteNeedsIntegrationError('unfinished')
-  if (dirtyFiles.length && !operation && !conflicts.length) {
-    const { behind } = await integrationSnapshot(state, root, true, false)
-    if (behind > 0) throw new SiteNeedsIntegrationError('local-and-remote')
-    return
-  }
-  await assertLocalSiteGitWorkflow(gitRuntimeOrThrow(state), root, 'pull')
-  const { git } = await resolveGitSubject(state, root)
-  const run = gitReader(gitRuntimeOrThrow(state), root)
-  const gitDir = await readGitDir(run)
-  const head = lineOf(await run(['rev-parse', '--verify', 'HEAD']))
-  const pull = ['-C', root, 'pull', '--ff-only', '--recurse-submodules=no', 'origin', git.branch]
-  try {
-    await duringChange(gitDir, async () => {
-      await runRemoteGit(state, pull, root, remoteUrl, options)
-      await syncChanged(root, run, head)
+  /** For the panel of the editor. Whoever asks while that is under way gets the same answer. */
+  async pull(root: string): Promise<SiteGitPullResult> {
+    return await this.#sections.linked(root, async (scope) => {
+      if (this.#holds.has('update', root)) throw new EditorUpdateError('站点正在更新编辑器，请稍候。')
+      return await this.#holds.share('panel-pull', root, () => this.#pullWithStatus(root, scope))
     })
-  } catch (failure) {
-    const isDiverged = /not possible to fast-forward|divergent branches/i.test((failure as Error).message)
-    throw isDiverged ? new SiteNeedsIntegrationError('diverged') : failure
+  }
+
+  /** Nothing when no such pull is under way. */
+  async progress(root: string): Promise<SiteGitPullPhase | undefined> {
+    return await this.#base.ownership.run(() => {
+      const progress = this.#phases.get(rootKeyOf(root))
+      progress?.scope.assertCurrent()
+      return progress?.phase
+    })
+  }
+
+  /** Takes what is new in the cloud, if that needs no merge. Only within the section of a linked copy. */
+  async refresh(root: string, remoteUrl: string, options: RemoteGitOptions = {}): Promise<void> {
+    await this.#quarantine.assertEnded(root)
+    this.#assertFree(root)
+    await this.#holds.share('pull', root, () =>
+      this.#quarantine.during(root, async () => {
+        const site = await this.#registry.find(root)
+        if (site) this.#assertFree(site.id)
+        await this.#notingPackages(root, () => this.#fastForward(root, remoteUrl, options))
+      }),
+    )
+  }
+
+  /** Git with an address in the cloud. Nobody who was refused there is asked to sign in again and again. */
+  async runRemoteGit(
+    args: string[],
+    cwd: string,
+    remoteUrl: string,
+    { retryAuthentication = false, ...options }: RemoteGitOptions,
+  ): Promise<string> {
+    const interactive = retryAuthentication || !this.#refused.has(remoteUrl)
+    const command = [...SITE_GIT_CREDENTIAL_ARGS, ...args]
+    try {
+      const output = await runLocalSiteGit(this.#base.git(), command, cwd, { ...options, interactive })
+      this.#refused.delete(remoteUrl)
+      return output
+    } catch (failure) {
+      if (failure instanceof LocalSiteGitProcessActiveError) throw failure
+      // The end of a sign-in looks like a refusal, which would be remembered.
+      this.#base.ownership.currentOperation()?.assertCurrent()
+      if (failure instanceof LocalSiteGitPermissionError || failure instanceof LocalSiteGitRepositoryNotFoundError) {
+        this.#refused.add(remoteUrl)
+      }
+      if (interactive || !(failure instanceof LocalSiteGitAuthenticationError)) throw failure
+      throw new LocalSiteGitAuthenticationError(failure.message, true)
+    }
+  }
+
+  #assertFree(place: string): void {
+    const obstacle = this.#holds.obstacle('pull', place)
+    if (!obstacle) return
+    const isOfSite = obstacle === 'removal' || obstacle === 'start' || obstacle === 'stop'
+    throw new DependencySyncError(
+      isOfSite ? '站点正在执行另一项操作，请稍后拉取。' : '站点正在保存云端、同步依赖或更新编辑器，请完成后重试。',
+    )
+  }
+
+  async #pullWithStatus(root: string, scope: SiteOwnershipScope): Promise<SiteGitPullResult> {
+    const key = rootKeyOf(root)
+    const enter = (phase: SiteGitPullPhase) => this.#phases.set(key, { phase, scope })
+    enter('checking')
+    try {
+      const { git } = await this.#registry.subject(root)
+      const before = await this.#repositories.status(root)
+      enter('updating')
+      await this.refresh(root, git.remoteUrl)
+      enter('verifying')
+      const repo = await this.#repositories.status(root)
+      const site = await this.#registry.byRoot(root)
+      if (site?.git) {
+        const fetched = { ...site, git: { ...site.git, lastFetchAt: repo.checkedAt } }
+        await this.#registry.persist(fetched, () => scope.assertCurrent())
+      }
+      const isPending = await this.#packages.arePending(root)
+      return { repo, changed: before.head !== repo.head, ...(isPending && { dependenciesPending: true }) }
+    } finally {
+      this.#phases.delete(key)
+    }
+  }
+
+  /** What the installed packages belong to is noted before the files change, and that they may no longer do so after. */
+  async #notingPackages(root: string, pull: () => Promise<void>): Promise<void> {
+    const { records } = this.#packages
+    await records.pending(root)
+    try {
+      await pull()
+    } catch (failure) {
+      if (!(failure instanceof LocalSiteGitProcessActiveError)) await records.pending(root).catch(() => undefined)
+      throw failure
+    }
+    await records.pending(root)
+  }
+
+  async #fastForward(root: string, remoteUrl: string, options: RemoteGitOptions): Promise<void> {
+    const { operation, dirtyFiles, conflicts } = await this.#repositories.workState(root, false)
+    if (operation?.kind === 'merge' || operation?.kind === 'rebase') throw new SiteNeedsIntegrationError('unfinished')
+    if (dirtyFiles.length && !operation && !conflicts.length) {
+      const { behind } = await this.#repositories.integrationSnapshot(root, true, false)
+      if (behind > 0) throw new SiteNeedsIntegrationError('local-and-remote')
+      return
+    }
+    await assertLocalSiteGitWorkflow(this.#base.git(), root, 'pull')
+    const { git } = await this.#registry.subject(root)
+    const run = gitReader(this.#base.git(), root)
+    const gitDir = await readGitDir(run)
+    const head = lineOf(await run(['rev-parse', '--verify', 'HEAD']))
+    const pull = ['-C', root, 'pull', '--ff-only', '--recurse-submodules=no', 'origin', git.branch]
+    try {
+      await duringChange(gitDir, async () => {
+        await this.runRemoteGit(pull, root, remoteUrl, options)
+        await syncChanged(root, run, head)
+      })
+    } catch (failure) {
+      const isDiverged = /not possible to fast-forward|divergent branches/i.test((failure as Error).message)
+      throw isDiverged ? new SiteNeedsIntegrationError('diverged') : failure
+    }
   }
 }

@@ -9,7 +9,6 @@ import {
   SiteNeedsIntegrationError,
   SiteOwnershipError,
 } from '../../errors.ts'
-import { rootKeyOf } from '../../paths.ts'
 import { MEI, testLinkedSite } from '../test-copies.ts'
 
 const done = async () => 'done'
@@ -89,7 +88,7 @@ test('in the middle of a rebase only an integration goes on, and its offer ends 
 })
 
 test('a save keeps everything else away from the project until it ends', async () => {
-  const { root, git, service, register, link, state, account } = await testLinkedSite()
+  const { root, git, service, register, link, account } = await testLinkedSite()
   const { signal } = new AbortController()
   const save = service.withGitSaveContext(
     root,
@@ -113,9 +112,9 @@ test('a save keeps everything else away from the project until it ends', async (
   )
   await expect(save).rejects.toThrow('账号或企业已切换，请重新打开站点后重试。')
   account.current = { accountId: 'mei', tenantId: 'acme' }
-  state.pendingPulls.set(rootKeyOf(root), Promise.resolve())
+  const endPull = service.holds.take('pull', root)
   await expect(service.withGitSave(root, done)).rejects.toThrow(BUSY)
-  state.pendingPulls.clear()
+  endPull()
   expect(await service.withGitSave(root, done)).toBe('done')
   await expect(service.withGitSave(root, done, AbortSignal.abort(new Error('given up')))).rejects.toThrow('given up')
 })

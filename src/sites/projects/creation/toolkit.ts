@@ -21,7 +21,8 @@ import { DISK_FULL } from '../../runtime/installs.ts'
 import { recordOf } from '../../runtime/package-inputs.ts'
 import { entryAt } from '../../runtime/project-file.ts'
 import { desktopLocalSiteHomepage } from './homepage.ts'
-import type { ProjectCreationIdentity, ProjectCreationOperation, SiteProjectSetup } from './steps.ts'
+import type { ProjectCreationIdentity, ProjectCreationOperation } from './steps.ts'
+import type { SiteProjectSetup } from './template.ts'
 import { checkToolkitStyleRetry, prepareToolkitStyles, safeFile } from './toolkit-styles.ts'
 
 const TOOLKIT_SETTINGS_UPDATE_MESSAGE =
