@@ -66,6 +66,7 @@ function flow(directoryPicker: ReturnType<typeof hostWith>) {
       ),
     )
   onTestFinished(() => {
+    localStorage.clear()
     flushSync(() => root.unmount())
     place.remove()
     for (const release of releases) release()
@@ -106,6 +107,20 @@ test('a folder is found by clicks or by its path, and picked', async () => {
   show()
   await userEvent.keyboard('{Escape}')
   expect(onCancel).toHaveBeenCalledOnce()
+})
+
+test('the next folder is looked for beside the last one, as long as that place is there', async () => {
+  const folders = ['/home', '/home/work', '/home/work/one']
+  const { show } = flow(hostWith(...folders))
+  show()
+  await button('work').click()
+  await button('one').click()
+  await button('Choose this folder').click()
+  show({ open: false })
+  show()
+  await expect.element(path).toHaveValue('/home/work')
+  flow(hostWith('/home')).show()
+  await expect.element(path.nth(1)).toHaveValue('/home')
 })
 
 test('a new folder is opened at once; one that cannot be made is told', async () => {

@@ -1,5 +1,6 @@
 import type { RemoteAnswer } from '@kestrove-ai/kvr-api-remotes'
 import type { Translate } from '@kestrove-ai/kvr-client'
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { Button, IconButton, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { DirectoryListing } from '@kestrove-ai/kvr-host-directory-picker-auto'
 import ArrowUp from 'lucide-react/icons/arrow-up'
@@ -33,6 +34,9 @@ const REASONS: Partial<Record<string, string>> = {
   'directory/invalid-name': 'badName',
   'directory/invalid-path': 'badPath',
 }
+
+/** The folder around the last one that was picked: the next one is often its neighbour. */
+const lastPlace = createSnapshotStore<string | null>(null, { persist: 'kvr.directoryPicker.lastPlace' })
 
 /** Lets the user find a folder of the host's machine, or make one. */
 export function DirectoryFlow(props: Props) {
@@ -68,15 +72,23 @@ function DirectoryBrowser({ t, busy, onPicked, onCancel, onError, list, createDi
   const choose = async () => {
     // The field may name a folder that was never visited.
     const found = await ask(list(path))
-    if (found) onPicked(found.path)
+    if (!found) return
+    lastPlace.set(found.parent)
+    onPicked(found.path)
   }
   const create = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()
     const created = await ask(createDirectory(listing!.path, String(new FormData(event.currentTarget).get('name'))))
     if (created) await go(created)
   }
+  const begin = async () => {
+    const last = lastPlace.getSnapshot()
+    const isThere = last !== null && (await list(last)).ok
+    // Whoever has closed the dialog meanwhile, or gone on, is where they want to be.
+    if (lastRequest.current === 0) await go(isThere ? last : undefined)
+  }
   useEffect(() => {
-    void go()
+    void begin()
     return () => {
       lastRequest.current += 1
     }
