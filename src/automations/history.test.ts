@@ -1,4 +1,4 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
@@ -112,6 +112,32 @@ test('a claim stands until it is finished, and what a stopped process has left i
     { id: 'claimed', ...ended, error: 'automation claim interrupted before dispatch' },
     { id: 'by hand', ...ended, error: 'automation execution interrupted; dispatch was not replayed' },
   ])
+})
+
+test('a disk that goes away and comes back costs no restart', async () => {
+  const home = path.join(testFolder(), 'home')
+  const dead = new Set<DatabaseSync>()
+  const databases: DatabaseSync[] = []
+  const history = new AutomationHistory(path.join(home, 'history.sqlite'), (place) => {
+    const database = new DatabaseSync(place)
+    const { prepare } = database
+    database.prepare = (statement) => {
+      if (dead.has(database)) throw Object.assign(new Error('disk I/O error'), { errcode: 10 })
+      return prepare.call(database, statement)
+    }
+    databases.push(database)
+    return database
+  })
+  onTestFinished(() => history.close())
+  await history.put(run('before'))
+  // What was open on a disk that was pulled out stays dead.
+  dead.add(databases[0]!)
+  renameSync(home, `${home}-gone`)
+  for (const _ of [1, 2]) await expect(history.page('a')).rejects.toThrow('no such file')
+  expect(existsSync(home)).toBe(false)
+  renameSync(`${home}-gone`, home)
+  await history.put(run('later'))
+  expect((await pages(history)).flat()).toEqual(['later', 'before'])
 })
 
 test('a damaged database is set aside and told of once, at the start and later', async () => {

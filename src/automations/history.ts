@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { access, mkdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { SQLInputValue } from 'node:sqlite'
 import { DatabaseSync } from 'node:sqlite'
@@ -29,6 +29,8 @@ export interface AutomationRunPage {
   /** Leads to the next page. */
   nextCursor: string | null
 }
+
+type Connect = (file: string) => DatabaseSync
 
 const LONGEST_CURSOR = 2048
 
@@ -68,12 +70,14 @@ const FAIL_RUNS = `
  */
 export class AutomationHistory {
   readonly #file: string
+  readonly #connect: Connect | undefined
   #opening: Promise<DatabaseSync>
   #closed = false
 
-  constructor(file: string) {
+  constructor(file: string, connect?: Connect) {
     this.#file = file
-    this.#opening = open(file)
+    this.#connect = connect
+    this.#opening = open(file, connect)
     // Every operation tells of the failure.
     this.#opening.catch(() => undefined)
   }
@@ -179,30 +183,45 @@ export class AutomationHistory {
     try {
       return work(await opening)
     } catch (error) {
-      if (this.#closed || !isDamage(error)) throw error
+      const kind = kindOf(error)
+      if (this.#closed || kind === undefined) throw error
       // Somebody else may have found it meanwhile.
-      if (this.#opening === opening) this.#opening = openAnew(this.#file, opening)
+      if (this.#opening === opening) {
+        this.#opening = kind === 'damaged' ? replace(this.#file, opening) : reopen(this.#file, opening, this.#connect)
+        this.#opening.catch(() => undefined)
+      }
       return work(await this.#opening)
     }
   }
 }
 
-function isDamage(error: unknown): boolean {
-  // The lowest byte is the kind of an error: here a damaged database, or a file that is none.
+/** What another opening can help against. */
+function kindOf(error: unknown): 'damaged' | 'lost' | undefined {
+  // The lowest byte is the kind of an error: a damaged database, or a file that is none.
   const kind = ((error as { errcode?: number }).errcode ?? 0) & 0xff
-  return kind === 11 || kind === 26
+  if (kind === 11 || kind === 26) return 'damaged'
+  // It can't be read, written or opened: its disk has gone away, and may be back.
+  const isLost = kind === 10 || kind === 14 || ['EIO', 'ENOENT'].includes((error as { code?: string }).code ?? '')
+  return isLost ? 'lost' : undefined
 }
 
-async function openAnew(file: string, damaged: Promise<DatabaseSync>): Promise<DatabaseSync> {
+async function replace(file: string, damaged: Promise<DatabaseSync>): Promise<DatabaseSync> {
   await damaged.then((database) => database.close()).catch(() => undefined)
   setAside(file)
   for (const part of [file, `${file}-wal`, `${file}-shm`]) await rm(part, { force: true })
   return open(file)
 }
 
-async function open(file: string): Promise<DatabaseSync> {
+/** Never makes folders in the place where the disk belongs. */
+async function reopen(file: string, lost: Promise<DatabaseSync>, connect?: Connect): Promise<DatabaseSync> {
+  await lost.then((database) => database.close()).catch(() => undefined)
+  await access(path.dirname(file))
+  return open(file, connect)
+}
+
+async function open(file: string, connect: Connect = (place) => new DatabaseSync(place)): Promise<DatabaseSync> {
   if (file !== ':memory:') await createDatabaseFile(file)
-  const database = new DatabaseSync(file)
+  const database = connect(file)
   try {
     const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
     if (version !== 0 && version !== 1) throw new Error('unsupported automation history version')
