@@ -105,6 +105,9 @@ test('without a frame the boot page says which plugins failed, and where', async
     return await title.locator('..').locator('li').allTextContents()
   }
   expect(await reasons()).toEqual(['tired: no (tired.js:2)'])
+  // Whoever can't see it hears of it, with the keyboard on the way out.
+  await page.getByRole('alert').waitFor()
+  await page.locator(':focus', { hasText: 'Reload' }).waitFor()
   // Now each script comes by itself.
   await open({ fallback, gone: undefined, tired, odd: '\n?' }, page)
   expect(await reasons()).toEqual([
