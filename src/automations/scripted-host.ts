@@ -15,10 +15,14 @@ import { createAutomationTargets } from './service.ts'
 /** What the model says to a request; a call of a tool has a name. */
 export type ScriptedModel = (request: LlmRequest) => Promise<string | { name: string; input: object }>
 
+export interface StoredAutomations {
+  automations: DesktopAutomationSettings
+}
+
 /** Where a host keeps its settings. */
 export interface TestSettings {
   get(): DesktopAutomationSettings
-  update(ns: string, patch: { automations: DesktopAutomationSettings }): Promise<void>
+  update(ns: string, change: (stored: StoredAutomations) => StoredAutomations): Promise<void>
 }
 
 /**

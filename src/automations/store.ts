@@ -5,7 +5,7 @@ import { z } from 'zod'
 import type { AutomationRun } from './history.ts'
 import { AutomationHistory } from './history.ts'
 import type { AutomationDefinition, DesktopAutomationSettings } from './schedule.ts'
-import { DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, nextRunAt, now } from './schedule.ts'
+import { DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, DesktopAutomationSettingsSchema, nextRunAt, now } from './schedule.ts'
 
 /** What the code relies on. A task that says more, or something that no longer counts, is still a task. */
 const StoredTask = z.looseObject({
@@ -85,15 +85,16 @@ export class AutomationStore {
   }
 
   insert(task: AutomationDefinition): Promise<void> {
-    return this.#save({ definitions: [task, ...this.#setting.get().definitions] })
+    return this.#save(({ definitions }) => ({ definitions: [task, ...definitions] }))
   }
 
   /** Puts tasks in the place of those with their ids. What could not be understood stays where it is. */
   async replace(...tasks: AutomationDefinition[]): Promise<void> {
     if (!tasks.length) return
     const next = new Map<unknown, unknown>(tasks.map((task) => [task.id, task]))
-    const former = this.#setting.get().definitions
-    await this.#save({ definitions: former.map((entry) => next.get((entry as { id?: unknown } | null)?.id) ?? entry) })
+    await this.#save(({ definitions }) => ({
+      definitions: definitions.map((entry) => next.get((entry as { id?: unknown } | null)?.id) ?? entry),
+    }))
   }
 
   /**
@@ -131,15 +132,18 @@ export class AutomationStore {
     const { runs } = this.#setting.get()
     if (runs.length) {
       await this.history.migrate(this.#understood<AutomationRun>(runs, StoredRun, 'runs'))
-      await this.#save({ runs: [] })
+      await this.#save(() => ({ runs: [] }))
     }
     await this.recoverClaims()
     await this.history.interruptRunning()
   }
 
-  async #save(change: Partial<DesktopAutomationSettings>): Promise<void> {
-    const automations = { ...this.#setting.get(), ...change }
-    await this.#ctx.settings.update(DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, { automations })
+  /** Starts from what is stored at that moment: another application on this home may have tasks too. */
+  async #save(change: (stored: DesktopAutomationSettings) => Partial<DesktopAutomationSettings>): Promise<void> {
+    await this.#ctx.settings.update(DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, ({ automations }) => {
+      const stored = DesktopAutomationSettingsSchema.parse(automations)
+      return { automations: { ...stored, ...change(stored) } }
+    })
     this.#changed()
   }
 

@@ -2,7 +2,7 @@ import { onTestFinished, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
 import type { DesktopAutomationSettings } from './schedule.ts'
 import { DesktopAutomationSettingsSchema } from './schedule.ts'
-import type { ScriptedModel } from './scripted-host.ts'
+import type { ScriptedModel, StoredAutomations } from './scripted-host.ts'
 import { startScriptedHost } from './scripted-host.ts'
 
 export { MODEL, testDraft } from './scripted-host.ts'
@@ -26,9 +26,9 @@ export function testHome(): TestHome {
 export async function startTestHost(home: TestHome, model: ScriptedModel = async () => 'Done.') {
   const settings = {
     get: () => home.automations,
-    async update(_ns: string, { automations }: Pick<TestHome, 'automations'>) {
+    async update(_ns: string, change: (stored: StoredAutomations) => StoredAutomations) {
       if (home.failure) throw home.failure
-      home.automations = structuredClone(automations)
+      home.automations = structuredClone(change(home).automations)
     },
   }
   const host = await startScriptedHost(home.folder, settings, model)

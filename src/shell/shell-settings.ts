@@ -27,7 +27,7 @@ export const Config = defineConfig({
   port: live(fields.port),
   logLevel: live(fields.logLevel),
   agentTeamEnabled: live(fields.agentTeamEnabled),
-  automations: live(DesktopAutomationSettingsSchema),
+  automations: live(DesktopAutomationSettingsSchema, { ofHost: true }),
   width: z.int().min(800).default(1280),
   height: z.int().min(600).default(840),
   minWidth: z.int().min(640).default(900),

@@ -31,13 +31,13 @@ interface OverrideChange {
   id: string
   disabled?: boolean
   /** Fields to set; null takes one out. Where they depend on what the file holds, a function of that. */
-  config?: Config | ((present: Config) => Config)
+  config?: Config | ((present: Readonly<Config>) => Config)
 }
 
 type Config = Record<string, unknown>
 
 interface Override extends OverrideChange {
-  config?: Config
+  config: Config
 }
 
 /**
@@ -50,34 +50,31 @@ export async function saveOverride(app: string, file: string, change: OverrideCh
       if (error.code !== 'ENOENT') throw error
     })
     const [text, mode] = found ? [found[0], found[1].mode & 0o777] : ['', 0o600]
-    const document = parseList(app, file, text)
-    const { config } = change
-    const override = {
-      ...change,
-      config: typeof config === 'function' ? config(configOf(document, change.id)) : config,
-    }
-    // From here on it is no longer what the text says.
+    const read = parseList(app, file, text)
+    const { id, disabled, config = {} } = change
+    const fields = typeof config === 'function' ? config(configOf(valuesOf(app, file, read), id)) : config
+    // From here on the document is no longer what the text says.
     last = undefined
-    const next = writeEntry(document, text, override) ?? rewritten(document, override)
-    last = { text: next, document }
-    await writeFileAtomic(file, next, { mode, dirMode: 0o700 })
+    last = changed(read, { id, disabled, config: fields })
+    await writeFileAtomic(file, last.text, { mode, dirMode: 0o700 })
   })
 }
 
-function rewritten(document: Document, change: Override): string {
-  applyChange(document, change)
-  return document.toString({ lineWidth: 0 })
-}
-
 /** What all overrides of a row say together. */
-function configOf(document: Document, id: string): Config {
-  const overrides = (document.contents as YAMLSeq).items.filter(
-    (item): item is YAMLMap => isMap(item) && item.get('id') === id && !item.has('insert'),
-  )
-  return Object.assign({}, ...overrides.map((item) => item.toJS(document).config))
+function configOf(patches: unknown[], id: string): Config {
+  const overrides = patches.filter((patch) => isRecord(patch) && patch.id === id && !('insert' in patch))
+  return Object.assign({}, ...overrides.map((override) => (override as { config?: Config }).config))
 }
 
-function applyChange(document: Document, { id, disabled, config = {} }: Override): void {
+function changed(read: ReadList, change: Override): ReadList {
+  const { document } = read
+  const written = writeEntry(read, change)
+  if (written) return written
+  applyChange(document, change)
+  return { text: document.toString({ lineWidth: 0 }), document }
+}
+
+function applyChange(document: Document, { id, disabled, config }: Override): void {
   const list = document.contents as YAMLSeq
   const former = ownOverrides(document, id)
   let override = former.at(-1)
@@ -108,13 +105,18 @@ function applyChange(document: Document, { id, disabled, config = {} }: Override
 }
 
 /** Where long lists are kept, such as hundreds of tasks, a change mostly concerns one of their entries. */
-function writeEntry(document: Document, text: string, { id, disabled, config = {} }: Override) {
+function writeEntry({ text, document, values }: ReadList, { id, disabled, config }: Override): ReadList | undefined {
   const [field, ...others] = Object.entries(config)
-  if (!field || others.length || disabled !== undefined) return undefined
+  const override = ownOverrides(document, id).at(-1)
+  const present = override?.get('config')
+  if (!field || others.length || disabled !== undefined || !isMap(present)) return undefined
   const [key, value] = field
-  const values = ownOverrides(document, id).at(-1)?.get('config')
-  const change = isMap(values) && changedList(values.get(key, true), value, ['config', key])
-  return change ? writeListChange(text, change) : undefined
+  const change = changedList(present.get(key, true), value, ['config', key])
+  const next = change && writeListChange(text, change)
+  if (!next) return undefined
+  const place = (document.contents as YAMLSeq).items.indexOf(override!)
+  const { config: former, ...rest } = (values?.[place] ?? {}) as { config?: Config }
+  return { text: next, document, values: values?.with(place, { ...rest, config: { ...former, [key]: value } }) }
 }
 
 function ownOverrides(document: Document, id: string): YAMLMap[] {
@@ -142,9 +144,14 @@ function readList(app: string, file: string): unknown[] {
   const text = readFileSync(file, 'utf8')
   known ??= readKnown()
   if (Object.hasOwn(known, text)) return JSON.parse(known[text]!)
-  const document = parseList(app, file, text)
+  return valuesOf(app, file, parseList(app, file, text))
+}
+
+/** Nobody changes what this answers: the next caller gets it too. */
+function valuesOf(app: string, file: string, read: ReadList): unknown[] {
   try {
-    return document.toJS()
+    read.values ??= read.document.toJS() as unknown[]
+    return read.values
   } catch (error) {
     // An alias without its anchor.
     throw new Error(`${app}: cannot read ${file}: ${withoutQuote((error as Error).message)}`)
@@ -161,11 +168,18 @@ class Expression extends Scalar<string> {
 const expression: ScalarTag = { tag: 'tag:yaml.org,2002:js', resolve: (text) => new Expression(text) }
 
 /** The last list, by its text: where hundreds of tasks are kept, the parser takes longest of all that saves a setting. */
-let last: { text: string; document: Document } | undefined
+let last: ReadList | undefined
 
-/** The document of a file that holds a list, or nothing yet. */
-function parseList(app: string, file: string, text: string): Document {
-  if (last?.text === text) return last.document
+interface ReadList {
+  text: string
+  document: Document
+  /** What it says, once somebody has asked. */
+  values?: unknown[]
+}
+
+/** A file that holds a list, or nothing yet. */
+function parseList(app: string, file: string, text: string): ReadList {
+  if (last?.text === text) return last
   const lineCounter = new LineCounter()
   const document = parseDocument(text, { customTags: [expression], lineCounter, prettyErrors: false })
   const [error] = document.errors
@@ -176,7 +190,7 @@ function parseList(app: string, file: string, text: string): Document {
   if (document.contents === null) document.contents = new YAMLSeq() as never
   if (!isSeq(document.contents)) throw new Error(`${app}: ${file} must hold a list`)
   last = { text, document }
-  return document
+  return last
 }
 
 /** The file may hold keys and passwords. The parser quotes it at the end of a message, pretty ones also below. */

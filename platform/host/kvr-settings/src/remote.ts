@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { checked } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-connection'
 import type { SettingsRow } from '@kestrove-ai/kvr-session'
@@ -10,14 +11,22 @@ const Change = z.tuple([z.string(), z.record(z.string(), z.unknown())])
 /** The remote `settings`: the page's forms read and change the namespaces through it. */
 export function offerSettings(ctx: Context, settings: SettingsService): void {
   const pages = new Set<(rows: SettingsRow[]) => void>()
-  const describe = () => settings.describe().map(({ ns, value }) => ({ ns, value }))
-  const tell = () => {
-    if (!pages.size) return
-    const rows = describe()
-    for (const send of pages) send(rows)
+  let rows: SettingsRow[] | undefined
+  const describe = () => ctx.loader.entries.map(({ id }) => ({ ns: id, value: settings.pageValues(id) }))
+  const tell = (next: SettingsRow[]) => {
+    rows = next
+    for (const send of pages) send(next)
   }
-  ctx.on('settings/document-updated', tell)
-  ctx.on('loader/changed', tell)
+  ctx.on('loader/changed', () => {
+    rows = undefined
+    if (pages.size) tell(describe())
+  })
+  ctx.on('settings/document-updated', (ns) => {
+    if (!rows) return
+    const value = settings.pageValues(ns)
+    if (rows.some((row) => row.ns === ns && isDeepStrictEqual(row.value, value))) return
+    tell(rows.map((row) => (row.ns === ns ? { ns, value } : row)))
+  })
   ctx.effect(() =>
     ctx.remotes.register(
       'settings',
@@ -25,7 +34,8 @@ export function offerSettings(ctx: Context, settings: SettingsService): void {
       {
         describe: (send) => {
           pages.add(send)
-          send(describe())
+          rows ??= describe()
+          send(rows)
           return () => void pages.delete(send)
         },
       },

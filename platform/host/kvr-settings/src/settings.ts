@@ -19,7 +19,7 @@ export interface SettingsRow {
 
 interface Change {
   ns: string
-  change: Values | ((user: Values) => Values)
+  change: Values | ((user: Readonly<Values>) => Values)
   revision: string | undefined
 }
 
@@ -40,13 +40,35 @@ export class SettingsService {
     this.#user = readUserValues(documentPath)
   }
 
+  /** Each row is computed when somebody looks at it: most callers want one, and some hold long lists. */
   describe(): SettingsRow[] {
-    return this.#ctx.loader.entries.map((entry) => {
+    const { loader } = this.#ctx
+    return loader.entries.map((entry) => {
       const user = this.#user.get(entry.id) ?? {}
-      // Nothing vouches for the configuration of a row that is off.
-      const value = entry.disabled ? { ...(entry.options.config as Values) } : this.#ctx.loader.values(entry)
-      return { ns: entry.id, value, user: { ...user }, revision: revisionOf(user) }
+      return {
+        ns: entry.id,
+        get value() {
+          // Nothing vouches for the configuration of a row that is off.
+          return entry.disabled ? { ...(entry.options.config as Values) } : loader.values(entry)
+        },
+        get user() {
+          return { ...user }
+        },
+        get revision() {
+          return revisionOf(user)
+        },
+      }
     })
+  }
+
+  /** The effective values of a namespace, but for what pages are not told of. */
+  pageValues(ns: string): Values {
+    const entry = this.#entry(ns)
+    const hidden = (entry.plugin?.Config as { ofHost?: string[] } | undefined)?.ofHost ?? []
+    const shown = (values: Values) =>
+      Object.fromEntries(Object.entries(values).filter(([key]) => !hidden.includes(key)))
+    const config = shown({ ...(entry.options.config as Values) })
+    return entry.disabled ? config : shown(this.#ctx.loader.values(entry, config))
   }
 
   /**
@@ -55,8 +77,8 @@ export class SettingsService {
    * reader sees it. With a `revision` it fails if the user's values have changed since. A change of one entry in a list
    * is a function of what the user has set, as the file has it then: somebody else may have changed the others.
    */
-  async update(ns: string, patch: Values | ((user: Values) => Values), revision?: string): Promise<void> {
-    const change = typeof patch === 'function' ? patch : data(patch)
+  async update(ns: string, patch: Values | ((user: Readonly<Values>) => Values), revision?: string): Promise<void> {
+    const change = typeof patch === 'function' ? patch : structuredClone(checked(patch))
     const stored = this.#last.then(() => this.#store({ ns, change, revision }))
     this.#last = stored.catch(() => undefined)
     const { applied, undo } = await stored
@@ -72,17 +94,25 @@ export class SettingsService {
 
   async #store({ ns, change, revision }: Change) {
     const entry = this.#entry(ns)
-    this.#user = readUserValues(this.documentPath)
-    const user = this.#user.get(ns) ?? {}
-    if (revision !== undefined && revision !== revisionOf(user))
-      throw new Error(`settings of ${JSON.stringify(ns)} have changed meanwhile`)
-    const patch = typeof change === 'function' ? data(change(structuredClone(user))) : change
     const former = entry.options.config as Values | undefined
-    const next = merge(former, patch)
-    // The plugin checks the values before they reach the file, or the next start would fail on them.
-    this.#ctx.loader.values(entry, next)
-    await saveOverride('settings', this.documentPath, { id: ns, config: patch })
-    this.#user.set(ns, merge(user, patch))
+    let user: Values = {}
+    let patch: Values = {}
+    let next: Values = {}
+    await saveOverride('settings', this.documentPath, {
+      id: ns,
+      // Under the file's lock, so that two applications on one home take back nothing of each other.
+      config: (present) => {
+        user = present
+        if (revision !== undefined && revision !== revisionOf(user))
+          throw new Error(`settings of ${JSON.stringify(ns)} have changed meanwhile`)
+        patch = typeof change === 'function' ? checked(change(user)) : change
+        next = merge(former, patch)
+        // The plugin checks the values before they reach the file, or the next start would fail on them.
+        this.#ctx.loader.values(entry, next)
+        return patch
+      },
+    })
+    this.#user = readUserValues(this.documentPath)
     return {
       applied: this.#ctx.loader.configure(entry, next),
       /** For values that pass the check but with which the plugin cannot run. */
@@ -103,9 +133,9 @@ export class SettingsService {
 }
 
 /** Rows may hold expressions, which run as code; what comes in here is only ever data. */
-function data(patch: Values): Values {
+function checked(patch: Values): Values {
   if (JSON.stringify(patch).includes('"__jsExpr":')) throw new Error('settings hold no expressions')
-  return structuredClone(patch)
+  return patch
 }
 
 function readUserValues(documentPath: string): Map<string, Values> {

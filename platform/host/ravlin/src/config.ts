@@ -8,8 +8,13 @@ export interface Live<T> {
   get(): T
 }
 
-interface LiveField<T> {
+interface LiveField<T> extends LiveOptions {
   live: Parser<T>
+}
+
+interface LiveOptions {
+  /** Only the plugin reads it: what it keeps there may be long, and pages are told of each change. */
+  ofHost?: boolean
 }
 
 type Fields = Record<string, Parser<unknown> | LiveField<unknown>>
@@ -20,8 +25,8 @@ export type ConfigOf<S> =
     : never
 
 /** Marks one field of `defineConfig` as live: the plugin reads it with `get()` each time. */
-export function live<T>(parser: Parser<T>): LiveField<T> {
-  return { live: parser }
+export function live<T>(parser: Parser<T>, options: LiveOptions = {}): LiveField<T> {
+  return { live: parser, ...options }
 }
 
 export function defineConfig<F extends Fields>(fields: F): ConfigSchema<F> {
@@ -33,6 +38,11 @@ export class ConfigSchema<F extends Fields> {
 
   constructor(fields: F) {
     this.fields = fields
+  }
+
+  /** The names of the fields that no page is told of. */
+  get ofHost(): string[] {
+    return Object.entries(this.fields).flatMap(([key, field]) => ('ofHost' in field && field.ofHost ? [key] : []))
   }
 
   /** A checked configuration, and the way to bring later values to its live fields. */
