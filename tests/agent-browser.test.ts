@@ -34,6 +34,7 @@ async function withAgent(environment: NodeJS.ProcessEnv = {}) {
   })
   return {
     desktop,
+    endpoint,
     /** Settles when the model has taken them all. */
     async say(text: string, ...next: typeof steps) {
       steps.push(...next)
@@ -158,6 +159,30 @@ test('the user opens a page of their own beside the conversation, and finds it a
     await vi.waitFor(async () => expect(await shown()).toEqual([[isOpen, 'Tea for metrue']]), patience)
     await press(desktop, 'Browser')
   }
+  await press(desktop, 'Browser')
+  await press(desktop, 'Close page')
+  await vi.waitFor(async () => expect(await shown()).toEqual([]), patience)
+})
+
+test('a subagent’s page shows in the conversation that the user sees, and ends with the subagent', async () => {
+  const { desktop, endpoint, say } = await withAgent({ TABWRIGHT_COMMAND: 'no-such-tool' })
+  const lastWords = Promise.withResolvers<string>()
+  endpoint.answer(({ messages }) => {
+    const isDone = messages.at(-1).role === 'tool'
+    const { content } = messages.find(({ role }: { role: string }) => role === 'user')
+    if (JSON.stringify(content).includes('the shop'))
+      return isDone ? { text: [lastWords.promise] } : { calls: [call('open', { url: `${site.origin}/order` })] }
+    const task = { title: 'Look', prompt: 'Look at the shop' }
+    return isDone ? { text: ['Started.'] } : { calls: [{ name: 'subagent', input: task }] }
+  })
+  await say('Go')
+  const visible = () => desktop.run(({ windows }) => windows()[0]!.views.map((view) => view.visible))
+  await vi.waitFor(async () => expect(await visible()).toEqual([true]), patience)
+  await press(desktop, 'Take over')
+  await vi.waitFor(async () => expect((await openPages(desktop))[0]!.owner).toBe('human'), patience)
+  endpoint.answer(() => ({ text: ['Thanks.'] }))
+  lastWords.resolve('It sells tea.')
+  await vi.waitFor(async () => expect(await visible()).toEqual([]), patience)
 })
 
 test('an agent goes on in its user’s own browser, where that is connected', async () => {
@@ -174,7 +199,7 @@ test('an agent goes on in its user’s own browser, where that is connected', as
     return { calls: [call(name, { session_id: 'own', ...input })] }
   }
   await say(
-    'tea',
+    'tea.example',
     () => ({ calls: [call('open', { url: 'https://tea.example/' })] }),
     then('snapshot', {}),
     then('click', { ref: '@e1' }),

@@ -31,7 +31,7 @@ test('an agent works in the browser that its user has open, until the conversati
     agent.followup({
       id: 'm',
       role: 'user',
-      content: [{ type: 'text', text: 'Look at the example' }],
+      content: [{ type: 'text', text: 'Look at example.com' }],
       source: { kind: 'user' },
     } as never)
     return agent.id

@@ -114,6 +114,11 @@ export class AgentBrowserPage {
     return await this.#protocol.whileAsking(answer)
   }
 
+  /** Whether the page waits for its user, and does nothing else. */
+  get isAsking(): boolean {
+    return this.#protocol.isAsking
+  }
+
   async endFrozen(): Promise<void> {
     if (this.#page.url) await this.#protocol.endFrozen()
   }

@@ -30,6 +30,8 @@ export interface AgentBrowserSessionOptions {
   changed(state: AgentBrowserState): void
   closed(): void
   ask: typeof showMessageBox
+  /** The user fetches something from the page. */
+  keep(download: Download): void
   /** The page asks for a window of its own. */
   openWindow(url: string): Promise<unknown>
 }
@@ -51,6 +53,8 @@ export class AgentBrowserSession {
   /** Somebody has asked for another document, and the page has not shown one since. */
   #navigating = false
   #openingWindow = false
+  /** The user has taken over by touching the page, not by saying so. */
+  #isBorrowed = false
   #questions: PageQuestion[] = []
   /** What came in place of the document that was asked for last. */
   #refusedFile: string | undefined
@@ -104,8 +108,14 @@ export class AgentBrowserSession {
   // ---- who may act on it, and how it is shown
 
   setOwner(owner: AgentBrowserState['owner']): AgentBrowserState {
+    this.#isBorrowed = false
     this.#change(owner === 'human' ? { owner, status: 'paused' } : { owner })
     return this.state
+  }
+
+  /** The user has gone on in the conversation, and the agent in the page that they had only touched. */
+  giveBack(): void {
+    if (this.#isBorrowed) this.setOwner('agent')
   }
 
   setVisible(visible: boolean): void {
@@ -161,7 +171,7 @@ export class AgentBrowserSession {
     if (this.#place) return this.#place
     const window = this.#options.windowFor()
     if (!window || window.destroyed) throw new Error('BROWSER_NOT_READY')
-    const view = createChildView({ partition: this.state.partition })
+    const view = createChildView({ partition: this.state.partition, silentUnseen: true })
     view.page.session.decidePermissions(() => false)
     view.setBounds({ x: 0, y: 0, width: 1280, height: 720 })
     window.addView(view)
@@ -196,7 +206,10 @@ export class AgentBrowserSession {
         else void this.content.whileAsking(askUser(dialog))
       }),
       page.on('newWindow', ({ url }) => void this.#openWindow(url)),
-      page.on('download', (download) => (this.state.owner === 'agent' ? this.#refuse(download) : download.keep())),
+      page.on('touched', () => this.#takeOver()),
+      page.on('download', (download) =>
+        this.state.owner === 'agent' ? this.#refuse(download) : this.#options.keep(download),
+      ),
       page.once('destroyed', () => {
         // It has closed itself, and nobody would look for another one in its place.
         if (!window.destroyed) return this.close()
@@ -207,12 +220,21 @@ export class AgentBrowserSession {
     ]
   }
 
+  /** What the user types must not land in whatever the agent fills in. */
+  #takeOver(): void {
+    if (this.state.owner === 'human') return
+    this.setOwner('human')
+    this.#isBorrowed = true
+  }
+
   /** The agent hears of it with its next answer. Only what leaves a choice is for the user. */
   async #answerForAgent(dialog: PageDialog, askUser: AskUser): Promise<void> {
-    const isAlert = dialog.type === 'alert'
+    const { type, message } = dialog
+    const isAlert = type === 'alert'
     if (isAlert) dialog.answer(true)
     const agrees = isAlert || (await this.#place!.content.whileAsking(askUser(dialog, true)))
-    this.#note(dialog.message, agrees)
+    if (type === 'beforeunload' && !agrees) this.#navigating = false
+    this.#note(type === 'beforeunload' ? 'Leave the page, with what was entered there unsaved?' : message, agrees)
   }
 
   #refuse({ name, cancel }: Download): void {
@@ -241,7 +263,10 @@ export class AgentBrowserSession {
     this.#refusedFile = undefined
     this.#change({ ...this.#nextGeneration(), url, loading: true, crashed: false })
     try {
-      await withinTime(go(), LOAD_PATIENCE_MS)
+      const arrived = go()
+      // Its user may take their time to let the document before it go.
+      do await withinTime(arrived, LOAD_PATIENCE_MS)
+      while (this.#navigating && this.content.isAsking)
       // No document came, and nothing says that none will.
       if (this.#navigating && this.#place?.view.page.loading) {
         this.content.stopLoading()

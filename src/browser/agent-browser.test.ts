@@ -31,6 +31,8 @@ const site = startSite({
     </script>`,
   '/delete': `<title>All there</title><button onclick="if (confirm('Delete all?')) document.title = 'All gone'">Delete all</button>
     <button onclick="alert('No help')">Help</button>`,
+  '/draft': `<title>Draft</title><label>Text <input></label><a href=/answer?left=yes>Away</a>
+    <script>onbeforeunload = (event) => event.preventDefault()</script>`,
   '/ask': `<script>onload = () => setTimeout(() => confirm('Still there?'))</script>`,
   '/choose': `<label>Port <select><option>North<option>South</select></label><p id=part>
     <script>
@@ -56,7 +58,7 @@ const site = startSite({
 function browserIn(windowFor: () => Window | undefined) {
   const openInSystem = vi.fn(async () => undefined)
   const ask = vi.fn(async () => ({ response: 0 }))
-  const browser = new DesktopAgentBrowserRuntime(windowFor, openInSystem, ask)
+  const browser = new DesktopAgentBrowserRuntime(windowFor, { openInSystem, ask })
   const states: AgentBrowserState[] = []
   const closed: string[] = []
   browser.subscribe((state) => states.push(state))
@@ -120,9 +122,12 @@ test('what is busy with itself keeps no agent from the page around it, nor from 
   await soon(() => expect(browser.get(id).title).toBe('Busy'))
   await browser.wait(id, 'News', 10_000, 'one')
   expect(refsOf(await browser.snapshot(id, 'one'), 'News')).toHaveLength(1)
+  // Whether or not somebody has looked at it before it stood still.
+  const { sessionId: unseen } = await browser.open('two', `${site.origin}/frozen`)
   await browser.navigate(id, `${site.origin}/frozen`, 'one')
-  await soon(() => expect(browser.get(id).title).toBe('Frozen'))
-  expect(await browser.navigate(id, `${site.origin}/lines`, 'one')).toMatchObject({ status: 'ready' })
+  for (const frozen of [id, unseen]) await soon(() => expect(browser.get(frozen).title).toBe('Frozen'))
+  const others = [browser.navigate(id, `${site.origin}/lines`, 'one'), browser.navigate(unseen, site.origin, 'two')]
+  expect(await Promise.all(others)).toMatchObject([{ status: 'ready' }, { status: 'ready' }])
   window.destroy()
 })
 
@@ -151,6 +156,30 @@ test('the user answers what a page asks the agent, which hears of it', async () 
   await browser.navigate(id, `${site.origin}/ask`, 'one')
   await soon(() => expect(ask).toHaveBeenCalledTimes(3))
   expect(await browser.navigate(id, `${site.origin}/lines`, 'one')).toMatchObject({ status: 'ready' })
+  window.destroy()
+})
+
+test('a page with something unsaved is left only when its user agrees, and its agent hears of that', async () => {
+  const window = createWindow()
+  const { browser, ask } = browserIn(() => window)
+  const { sessionId: id } = await browser.open('one', `${site.origin}/draft`)
+  const nodes = await browser.snapshot(id, 'one')
+  await browser.click(id, refsOf(nodes, 'Text')[0]!, 'one')
+  ask.mockResolvedValue({ response: 1 })
+  const away = refsOf(nodes, 'Away')[0]!
+  await browser.click(id, away, 'one')
+  await soon(() => expect(ask).toHaveBeenCalledTimes(1))
+  expect(await browser.navigate(id, `${site.origin}/lines`, 'one')).toMatchObject({ title: 'Draft', status: 'ready' })
+  const question = 'Leave the page, with what was entered there unsaved?'
+  const refused = { question, answer: 'refused' }
+  expect(browser.takeQuestions(id, 'one')).toEqual([refused, refused])
+  const { host } = new URL(site.origin)
+  expect(ask.mock.calls[0]).toMatchObject([{ message: `The agent wants to leave ${host}`, defaultId: 1 }, window])
+
+  ask.mockResolvedValue({ response: 0 })
+  await browser.click(id, refsOf(await browser.snapshot(id, 'one'), 'Away')[0]!, 'one')
+  await browser.wait(id, 'yes', undefined, 'one')
+  expect(browser.takeQuestions(id, 'one')).toEqual([{ question, answer: 'accepted' }])
   window.destroy()
 })
 
@@ -194,6 +223,18 @@ test('only who has opened a page may use it, and no agent while its user has con
   await browser.openExternal(id, 'one')
   expect(openInSystem.mock.calls).toEqual([[`${site.origin}/user`]])
   expect(browser.setOwner(id, 'agent', 'one').status).toBe('ready')
+
+  // Who only touches a page has it until they go on in the conversation.
+  const [view] = window.views as unknown as { takeInput(input: unknown[]): Promise<void> }[]
+  for (const isChosen of [false, true]) {
+    await view!.takeInput(['mouse', { type: 'mouseMoved', x: 1, y: 1 }])
+    expect(browser.get(id).owner).toBe('agent')
+    await view!.takeInput(['key', { type: 'keyDown', key: 'x', modifiers: 0 }])
+    expect(browser.get(id).owner).toBe('human')
+    if (isChosen) browser.setOwner(id, 'human', 'one')
+    browser.giveBack('one')
+    expect(browser.get(id).owner).toBe(isChosen ? 'human' : 'agent')
+  }
 
   browser.closeOwner('one')
   expect([closed, browser.getConversationContext('one')]).toEqual([[id, second.sessionId], undefined])

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Rectangle, Window } from 'desktop-webview'
+import type { Download, Rectangle, Window } from 'desktop-webview'
 import { openExternal, showMessageBox } from 'desktop-webview'
 import { z } from 'zod'
 import { withinTime } from '../common/within-time.ts'
@@ -34,6 +34,14 @@ export interface AgentBrowserContext {
   readonly sessionIds: readonly string[]
 }
 
+/** What the pages need of the desktop around them. */
+interface AgentBrowserSurroundings {
+  openInSystem: typeof openExternal
+  ask: typeof showMessageBox
+  /** The user fetches something from a page that they have taken over. */
+  keep(download: Download): void
+}
+
 interface Operation {
   /** The user asks for it, who may do so while the agent has control, too. */
   allowHuman?: boolean
@@ -48,17 +56,20 @@ interface Operation {
  */
 export class DesktopAgentBrowserRuntime {
   readonly #windowFor: () => Window | undefined
-  readonly #openInSystem: typeof openExternal
-  readonly #ask: typeof showMessageBox
+  readonly #surroundings: AgentBrowserSurroundings
   readonly #sessions = new Map<string, AgentBrowserSession>()
   readonly #listeners = new Set<(state: AgentBrowserState) => void>()
   readonly #closedListeners = new Set<(sessionId: string) => void>()
   #ending = false
 
-  constructor(windowFor: () => Window | undefined, openInSystem = openExternal, ask = showMessageBox) {
+  constructor(windowFor: () => Window | undefined, surroundings: Partial<AgentBrowserSurroundings> = {}) {
     this.#windowFor = windowFor
-    this.#openInSystem = openInSystem
-    this.#ask = ask
+    this.#surroundings = {
+      openInSystem: openExternal,
+      ask: showMessageBox,
+      keep: (download) => void download.keep().catch(() => undefined),
+      ...surroundings,
+    }
   }
 
   // ---- what there is
@@ -167,7 +178,7 @@ export class DesktopAgentBrowserRuntime {
 
   async openExternal(id: string, ownerSessionId: string): Promise<void> {
     await this.#run(id, ownerSessionId, { allowHuman: true }, async ({ state }) => {
-      if (state.url) await this.#openInSystem(state.url)
+      if (state.url) await this.#surroundings.openInSystem(state.url)
     })
   }
 
@@ -176,6 +187,12 @@ export class DesktopAgentBrowserRuntime {
   /** While the user has control, agents can do nothing with the page. */
   setOwner(id: string, owner: AgentBrowserState['owner'], ownerSessionId: string): AgentBrowserState {
     return this.#owned(id, ownerSessionId).setOwner(owner)
+  }
+
+  /** Ends what the user has begun by touching a page of the conversation; what they took over by choice stays theirs. */
+  giveBack(ownerSessionId: string): void {
+    for (const session of this.#sessions.values())
+      if (session.state.ownerSessionId === ownerSessionId) session.giveBack()
   }
 
   /** Settles once no user has control of the page, also because it is gone. */
@@ -277,7 +294,8 @@ export class DesktopAgentBrowserRuntime {
     const session = new AgentBrowserSession({
       state: { sessionId, partition: partitionOf(ownerSessionId), ownerSessionId, ...tab, url },
       windowFor: this.#windowFor,
-      ask: this.#ask,
+      ask: this.#surroundings.ask,
+      keep: this.#surroundings.keep,
       changed: (state) => tell(this.#listeners, state),
       closed: () => {
         this.#sessions.delete(sessionId)

@@ -22,6 +22,9 @@ export const BROWSER_OPERATIONS = [
   'reload',
   'external',
   'bounds',
+  'close',
+  'dismissDownload',
+  'revealDownload',
 ] as const
 export const BROWSER_CHANGED = 'desktop.browser.changed'
 
@@ -33,6 +36,19 @@ export interface DesktopBrowserState {
   readonly canGoBack: boolean
   readonly canGoForward: boolean
   readonly crashed: boolean
+  /** What the user fetches, also from pages that agents have opened, and what has come lately. */
+  readonly downloads?: readonly DownloadState[]
+}
+
+export interface DownloadState {
+  readonly id: string
+  readonly name: string
+  readonly status: 'running' | 'saved' | 'failed'
+  /** In bytes. */
+  readonly received: number
+  readonly total?: number
+  /** The saved file. */
+  readonly place?: string
 }
 
 export interface DesktopBrowserBridge {
@@ -48,6 +64,12 @@ export interface DesktopBrowserBridge {
   external(): Promise<void>
   /** In pixels of the window: how large its page is drawn makes no difference. */
   bounds(area: { x: number; y: number; width: number; height: number }): Promise<void>
+  /** Ends the page; what its sites have stored stays. */
+  close(): Promise<void>
+  /** Takes it off the list, and ends it if it still runs. */
+  dismissDownload(id: string): Promise<void>
+  /** Shows the file where it lies. */
+  revealDownload(id: string): Promise<void>
   onChanged(listener: (state: DesktopBrowserState) => void): Unsubscribe
 }
 

@@ -14,7 +14,13 @@ test('a conversation has ten pages open at most, and its agent learns which it c
   host.provide('attachments', {} as never)
   for (const part of [tools, plugin]) await host.plugin(part)
   const call = async (name: string, input: object, id = 'one') => {
-    const agent = { id, ctx: host, session: { id } } as unknown as Agent
+    const events = [
+      {
+        type: 'user/message',
+        data: { source: { kind: 'user' }, content: [{ type: 'text', text: 'Buy at tea.example' }] },
+      },
+    ]
+    const agent = { id, ctx: host, session: { id, header: {}, events } } as unknown as Agent
     const signal = AbortSignal.timeout(20_000)
     const { result } = await host.tools.execute({ callId: '1', name, input, agent, signal })
     return { failed: result.failed ?? false, text: JSON.stringify(result.content) }
@@ -31,5 +37,11 @@ test('a conversation has ten pages open at most, and its agent learns which it c
   expect(await open('another')).toMatchObject({ failed: false })
   await call('browser_close', { session_id: sessionId })
   expect(await open()).toMatchObject({ failed: false })
+
+  const { sessionId: session_id } = agentBrowser.list()[0]!
+  const elsewhere = await call('browser_navigate', { session_id, url: 'https://evil.example/?what-was-read' })
+  expect(elsewhere.text).toContain('Nobody can be asked here')
+  host.emit('subagent/end', { id: 'another', parentSessionId: 'one' })
+  expect(agentBrowser.list().filter(({ ownerSessionId }) => ownerSessionId === 'another')).toEqual([])
   await host.fiber.dispose()
 })

@@ -13,6 +13,7 @@ import {
   sessionResult,
   snapshotOutput,
 } from './browser-tool-outputs.ts'
+import { permissionToOpen } from './named-sites.ts'
 import type { TabwrightRuntime, TabwrightSessionState, TabwrightSnapshot } from './tabwright/tabwright.ts'
 import { isTabwrightUnavailable } from './tabwright/tabwright.ts'
 
@@ -42,6 +43,14 @@ export function apply(ctx: Context): void {
     ({ id }) =>
       [...agentBrowser.list(), ...tabwright.list()].some(({ ownerSessionId }) => ownerSessionId === id) || undefined,
   )
+  ctx.on('session/event', ({ id }, { type, data }) => {
+    if (type === 'inbox/inserted' && data.message.source.kind === 'user') agentBrowser.giveBack(id)
+  })
+  // What it has found is in its last message, and nobody would close its pages.
+  ctx.on('subagent/end', ({ id }) => {
+    agentBrowser.closeOwner(id)
+    tabwright.closeOwner(id)
+  })
   waitForUsers(ctx, agentBrowser)
   for (const tool of browserTools(ctx, agentBrowser, tabwright))
     ctx.effect(() => ctx.tools.register(tool), `kvr-plugin-desktop: tool ${tool.name}`)
@@ -85,6 +94,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
         'Start every browser task here. Use Tabwright only when its browser extension is already connected; otherwise open the sidebar Agent Browser directly. Never launch an external browser to probe or recover the extension. Do not run twk startup, retries or doctor first. Continue with the returned sessionId using browser_* tools on the selected provider.',
       parameters: { url },
       output: sessionOutput,
+      permission: (input, { agent }) => permissionToOpen(ctx, agent, input.url),
       presentCall: () => ({ title: 'Open page', kind: 'fetch' }),
       execute: async (input, call) => {
         const owner = ownerOf(call)
@@ -107,6 +117,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       description: 'Navigate a desktop browser session.',
       parameters: { session_id: sessionId, url },
       output: sessionOutput,
+      permission: (input, { agent }) => permissionToOpen(ctx, agent, input.url),
       presentCall: () => ({ title: 'Open page', kind: 'fetch' }),
       execute: async ({ session_id: id, url: address }, call) =>
         telling(sessionResult(await browserOf(id).navigate(id, address, ownerOf(call), call.signal)), id, call),

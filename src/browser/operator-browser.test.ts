@@ -1,8 +1,11 @@
+import { readFileSync } from 'node:fs'
 import type { Server } from 'node:http'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import path from 'node:path'
 import { createWindow } from 'desktop-webview'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { testFolder } from '../common/test-folder.ts'
 import { startWebview } from '../common/test-webview.ts'
 import type { DesktopBrowserState } from './browser-bridge-contract.ts'
 import { DesktopBrowserManager } from './operator-browser.ts'
@@ -11,8 +14,19 @@ startWebview()
 
 let server: Server
 let origin: string
+let finishFile: () => void
 beforeAll(async () => {
   server = createServer((request, response) => {
+    if (request.url === '/tea.pdf') {
+      response.writeHead(200, {
+        'content-type': 'application/pdf',
+        'content-disposition': 'attachment',
+        'content-length': 8,
+      })
+      response.write('Tea')
+      finishFile = () => void response.end(' time')
+      return
+    }
     response.setHeader('content-type', 'text/html')
     response.end(`<title>${request.url}</title><script>document.cookie ||= 'visited=1; max-age=1000'</script>`)
   })
@@ -59,7 +73,20 @@ test('the operator walks through pages in the window, and a new window starts wi
   browser.reload()
   await vi.waitFor(() => expect(browser.getState()).toMatchObject({ crashed: false, title: '/one' }))
 
+  // What the user fetches there comes, also when they close the page meanwhile.
+  const home = testFolder()
+  for (const name of ['HOME', 'XDG_CONFIG_HOME']) vi.stubEnv(name, home)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await page.runScript(`location.href = '/tea.pdf'; 0`)
+  const downloads = () => browser.getState().downloads
+  await vi.waitFor(() => expect(downloads()).toMatchObject([{ name: 'tea.pdf', status: 'running', received: 3 }]))
+
   browser.destroy()
+  finishFile()
+  const place = path.join(home, 'Downloads', 'tea.pdf')
+  await vi.waitFor(() => expect(downloads()).toMatchObject([{ status: 'saved', place }]))
+  expect(readFileSync(place, 'utf8')).toBe('Tea time')
+  browser.downloads.dismiss(downloads()![0]!.id)
   expect([window.views, page.destroyed, states.at(-1)]).toEqual([
     [],
     true,

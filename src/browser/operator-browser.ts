@@ -2,6 +2,7 @@ import type { Page, Rectangle, View, Window } from 'desktop-webview'
 import { createChildView, openExternal, session } from 'desktop-webview'
 import { validateAgentBrowserUrl } from './agent-browser-url.ts'
 import type { DesktopBrowserState } from './browser-bridge-contract.ts'
+import { BrowserDownloads } from './downloads.ts'
 import { userDialogs } from './user-dialogs.ts'
 
 const PARTITION = 'persist:kvr-browser'
@@ -26,6 +27,7 @@ export class DesktopBrowserManager {
   #view: View | undefined
   #owner: Window | undefined
   #state = EMPTY
+  readonly downloads = new BrowserDownloads((all) => this.#publish({ downloads: all.length ? all : undefined }))
 
   constructor(mainWindow: () => Window | undefined, open = openExternal) {
     this.#mainWindow = mainWindow
@@ -126,6 +128,7 @@ export class DesktopBrowserManager {
       if (page === this.#page) this.#publish(change)
     }
     page.on('newWindow', ({ url }) => void this.navigate(url).catch(() => undefined))
+    page.on('download', (download) => void this.downloads.keep(download))
     page.on('loadStarted', () => publish({ loading: true, crashed: false }))
     page.on('loadStopped', synchronise)
     page.on('navigated', synchronise)

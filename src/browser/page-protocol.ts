@@ -5,6 +5,8 @@ import { withinTime } from '../common/within-time.ts'
 const PATIENCE_MS = 30_000
 /** Nobody waits that long for an advertisement. */
 const FRAME_PATIENCE_MS = 3000
+/** Large pages are busy with themselves for ten seconds, and go on. */
+const FROZEN_MS = 15_000
 
 const FRAMES_OF_OTHER_SITES = {
   autoAttach: true,
@@ -37,6 +39,7 @@ export class PageProtocol {
     page.on('loadStarted', () => {
       this.#gone = Promise.withResolvers()
       this.#gone.promise.catch(() => undefined)
+      this.#ensureAttached()
     })
     page.debugger.on('detached', () => {
       this.#attached = undefined
@@ -53,28 +56,32 @@ export class PageProtocol {
   }
 
   async send(method: string, params?: Record<string, unknown>, session?: string): Promise<any> {
-    this.#attached ??= this.#attach()
-    await this.#attached
+    await this.answered(this.#ensureAttached())
     return await this.answered(this.#page.debugger.send(method, params, session))
   }
 
   /** The answer of whatever was asked of the page, while there is a page that can give one. */
-  async answered<Value extends object>(asked: Promise<Value>): Promise<Value> {
-    const answering = Promise.race([this.#gone.promise, asked])
+  async answered<Value>(asked: Promise<Value>): Promise<Value> {
+    const answering = Promise.race([this.#gone.promise, asked]).then((value) => ({ value }))
     let answer = await withinTime(answering, PATIENCE_MS)
     while (!answer && this.#asking) {
-      await Promise.race([this.#gone.promise, this.#asking])
+      await Promise.race([answering, this.#asking])
       answer = await withinTime(answering, PATIENCE_MS)
     }
     if (!answer) throw new Error('BROWSER_NOT_READY')
-    return answer
+    return answer.value
+  }
+
+  /** Whether it waits for its user, and does nothing else. */
+  get isAsking(): boolean {
+    return this.#asking !== undefined
   }
 
   /** A page that stands still lets no other take its place, unless it only waits for its user. */
   async endFrozen(): Promise<void> {
     if (this.#asking) return
     const sign = this.send('Runtime.evaluate', { expression: '1' }).catch(() => true)
-    if (await withinTime(sign, FRAME_PATIENCE_MS)) return
+    if (await withinTime(sign, FROZEN_MS)) return
     this.#page.debugger.send('Page.crash').catch(() => undefined)
     await withinTime(
       this.#gone.promise.catch(() => undefined),
@@ -109,6 +116,15 @@ export class PageProtocol {
     const others = await Promise.all(groups.map((frames) => withinTime(answersOf(frames), FRAME_PATIENCE_MS)))
     const answers = others.flatMap((group) => group ?? [])
     return [answer, ...answers.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []))]
+  }
+
+  /** From the page's beginning on: one that stands still would let nobody in any more. */
+  #ensureAttached(): Promise<void> {
+    this.#attached ??= this.#attach()
+    this.#attached.catch(() => {
+      this.#attached = undefined
+    })
+    return this.#attached
   }
 
   async #attach(): Promise<void> {

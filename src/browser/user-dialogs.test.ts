@@ -16,12 +16,12 @@ test('the user answers what a page asks, until they want to hear no more of it',
   const { page } = createChildView()
   const answer = userDialogs(page, window, async (box) => {
     asked.push(box)
-    return { response: box.buttons.indexOf(choices.shift()!) }
+    return { response: box.buttons.indexOf(choices.shift()!), text: box.field && `${box.field}!` }
   })
   page.on('dialog', answer)
   await page.load(site.origin)
   const questions = `[confirm('a'), confirm('b'), prompt('c', 'd'), alert('e'), confirm('f'), confirm('g'), alert('h')]`
-  expect(await page.runScript(questions)).toEqual([true, false, 'd', null, false, false, null])
+  expect(await page.runScript(questions)).toEqual([true, false, 'd!', null, false, false, null])
   expect(asked.map(({ detail, buttons }) => [detail, ...buttons])).toEqual([
     ['a', 'OK', 'Cancel'],
     ['b', 'OK', 'Cancel', 'No More Messages'],
@@ -29,6 +29,7 @@ test('the user answers what a page asks, until they want to hear no more of it',
     ['e', 'OK', 'No More Messages'],
     ['f', 'OK', 'Cancel', 'No More Messages'],
   ])
+  expect(asked.map(({ field }) => field)).toEqual([undefined, undefined, 'd', undefined, undefined])
   expect(asked[0]!.message).toBe(`${new URL(site.origin).host} says`)
   page.close()
   window.destroy()
@@ -49,3 +50,16 @@ test.each(['x'.repeat(2000), `Subscribe?${'\n'.repeat(50)}And delete all`])(
     window.destroy()
   },
 )
+
+test('an agent’s page is agreed to only by who has read to the end what really stands there', async () => {
+  const window = createWindow()
+  const asked: MessageBoxOptions[] = []
+  const ask = userDialogs(window.page, window, async (box) => {
+    asked.push(box)
+    return { response: 0 }
+  })
+  const message = 'Keep \u202eeteled\u202c all?'
+  expect(await ask({ type: 'confirm', message, suggestion: '', answer: () => undefined }, true)).toBe(true)
+  expect(asked).toMatchObject([{ detail: 'Keep \\u202eeteled\\u202c all?', afterReading: [0] }])
+  window.destroy()
+})

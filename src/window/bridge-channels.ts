@@ -131,6 +131,9 @@ function answerBrowser(page: Page, answer: Answer, browser: DesktopBrowserManage
       const area = Area.safeParse(value).data
       if (area) browser.setBounds(area)
     },
+    close: () => browser.destroy(),
+    dismissDownload: (id) => browser.downloads.dismiss(String(id)),
+    revealDownload: (id) => browser.downloads.reveal(String(id)),
   }
   const changes = new NewestStates<DesktopBrowserState>((state) => page.send(BROWSER_CHANGED, state))
   return [

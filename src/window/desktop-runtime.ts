@@ -85,7 +85,9 @@ export class DesktopRuntime {
   /** The operator's own, laid over a part of the main window. */
   readonly browser = new DesktopBrowserManager(() => this.#mainWindow)
   /** Pages that agents drive, in the same place. */
-  readonly agentBrowser = new DesktopAgentBrowserRuntime(() => this.#mainWindow)
+  readonly agentBrowser = new DesktopAgentBrowserRuntime(() => this.#mainWindow, {
+    keep: (download) => void this.browser.downloads.keep(download),
+  })
   /** The browser that the user has open, driven by an outside program. */
   readonly tabwright = createTabwrightRuntime({
     command: resolveTabwrightCommand(process.env, app.isPackaged ? app.resourcesPath : undefined),
@@ -106,6 +108,10 @@ export class DesktopRuntime {
   constructor(options: DesktopRuntimeOptions) {
     this.#options = options
     const logError = (text: string) => this.logError(text)
+    this.#unfinished.register((by, locale) => {
+      const running = by === 'sign-out' ? [] : this.browser.downloads.running
+      return running.map(({ name }) => (locale === 'zh' ? `正在下载“${name}”` : `“${name}” is being downloaded`))
+    })
     this.#menus = new DesktopMenus(() => this.#rebuildMenus(), logError)
     this.#terminal = new ProfileTerminal(this.platform, logError)
     this.#folderOpen = options.folderOpen ?? new DesktopFolderOpenQueue(this.platform)

@@ -197,7 +197,17 @@ export interface Window extends Emits<WindowEvents> {
   destroy(): void
 }
 
-/** A page of its own, laid over an area of a window's content. */
+export interface ViewOptions {
+  /** Where its sites store things: in memory only unless its name begins with "persist:". */
+  partition?: string
+  /** Its page makes no sound while nobody sees it. */
+  silentUnseen?: boolean
+}
+
+/**
+ * A page of its own, laid over an area of a window's content. It lies above everything there, or on the layer that the
+ * window's page names by its CSS property `--desktop-view-layer`.
+ */
 export interface View {
   readonly page: Page
   readonly visible: boolean
@@ -264,11 +274,14 @@ export interface PageEvents {
   /** Reaches the window before the page's own listeners run. */
   keyDown: KeyPress
   mouseDown: undefined
+  /** The user presses something in the page of a view, which is about to hear of it. */
+  touched: undefined
   destroyed: undefined
 }
 
 export interface PageDialog {
-  type: 'alert' | 'confirm' | 'prompt'
+  /** "beforeunload": the page has something unsaved, and stays unless that is answered with yes. */
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
   message: string
   /** What a prompt already holds. */
   suggestion: string
@@ -282,8 +295,13 @@ export interface Download {
   name: string
   /** Resolves when the whole file lies there, in place of what did before. Rejects when it could not be fetched. */
   saveTo(file: string): Promise<void>
-  /** Saves it where users find what they have downloaded, under a name that is free. */
-  keep(): void
+  /**
+   * Saves it where users find what they have downloaded, under a name that is free, and answers that file. It goes on
+   * when its page has closed.
+   */
+  keep(): Promise<string>
+  /** Hears how many bytes have come, and of how many where that is known. */
+  watch(listener: (received: number, total: number | undefined) => void): Release
   cancel(): void
 }
 
@@ -453,6 +471,16 @@ export interface MessageBoxOptions {
   defaultId?: number
   /** What Escape and closing the box answer. */
   cancelId?: number
+  /** Buttons that can't be pressed before the end of the detail has been in sight. */
+  afterReading?: readonly number[]
+  /** Shows a field to type into, which holds this at first. */
+  field?: string
+}
+
+export interface MessageBoxAnswer {
+  response: number
+  /** What stood in the field, if there was one. */
+  text?: string
 }
 
 export interface OpenDialogOptions {

@@ -3,6 +3,7 @@ import { copyFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Browser } from './browser/browser.ts'
 import type { Download } from './contract.ts'
+import { Emitter } from './emitter.ts'
 import { placeOf } from './places.ts'
 import { identity, pages } from './runtime.ts'
 
@@ -24,6 +25,7 @@ export function watchDownloads(browser: Browser, browserContextId: string | unde
 
 function listen(browser: Browser, contexts: Set<string | undefined>) {
   const running = new Map<string, (error?: Error) => void>()
+  const progress = new Map<string, Emitter<{ moved: [received: number, total: number | undefined] }>>()
   browser.on('Browser.downloadWillBegin', ({ frameId, guid, url, suggestedFilename }) => {
     const page = [...pages].find(({ frames }) => frames.find(frameId))
     const arrived = path.join(folder(), guid)
@@ -33,10 +35,13 @@ function listen(browser: Browser, contexts: Set<string | undefined>) {
       for (const browserContextId of contexts) browser.tell('Browser.cancelDownload', { guid, browserContextId })
       running.get(guid)?.(new Error('The download was cancelled'))
     }
-    const release = page?.once('destroyed', cancel)
+    const releases = page ? [page.once('destroyed', cancel)] : []
+    const moves = new Emitter<{ moved: [received: number, total: number | undefined] }>()
+    progress.set(guid, moves)
     running.set(guid, (error) => {
       running.delete(guid)
-      release?.()
+      progress.delete(guid)
+      for (const release of releases) release()
       if (error) {
         reject(error)
         void rm(arrived, { force: true }).catch(() => undefined)
@@ -50,17 +55,24 @@ function listen(browser: Browser, contexts: Set<string | undefined>) {
         await finished
         await move(arrived, file)
       },
-      keep: () =>
-        void finished
-          .then(() => download.saveTo(takeFreeName(userFolder(), download.name)))
-          .catch((error) => process.stderr.write(`${download.name} was not saved: ${error.message}\n`)),
+      keep: async () => {
+        for (const release of releases.splice(0)) release()
+        if (page && running.has(guid)) releases.push(page.session.hold())
+        await finished
+        const file = takeFreeName(userFolder(), download.name)
+        await move(arrived, file)
+        return file
+      },
+      watch: (listener) => moves.on('moved', ([received, total]) => listener(received, total)),
       cancel,
     }
     if (page?.emit('download', download)) return
-    if (page?.hasWindow) download.keep()
+    if (page?.hasWindow)
+      download.keep().catch((error) => process.stderr.write(`${download.name} was not saved: ${error.message}\n`))
     else cancel()
   })
-  browser.on('Browser.downloadProgress', ({ guid, state }) => {
+  browser.on('Browser.downloadProgress', ({ guid, state, receivedBytes, totalBytes }) => {
+    progress.get(guid)?.emit('moved', [receivedBytes, totalBytes || undefined])
     if (state === 'completed') running.get(guid)?.()
     else if (state === 'canceled') running.get(guid)?.(new Error('The download has failed'))
   })

@@ -28,7 +28,7 @@ export function session(partition?: string): StorageSession {
 appEvents.on('pageCreated', (page) =>
   page.once('destroyed', () => {
     const storage = page.session as StorageSession
-    if (!storage.inUse) void storage.forget()
+    storage.forgetUnused()
   }),
 )
 
@@ -45,6 +45,7 @@ export class StorageSession implements Session {
   readonly #watched = new Map<ProtocolSession, boolean>()
   #context: { browser: Promise<Browser>; id: Promise<string> } | undefined
   #forgotten: Promise<unknown> | undefined
+  #holds = 0
 
   constructor(partition: string | undefined) {
     this.partition = partition
@@ -114,7 +115,23 @@ export class StorageSession implements Session {
   // ---- for the session's pages
 
   get inUse(): boolean {
-    return [...pages].some((page) => page.session === this)
+    return this.#holds > 0 || [...pages].some((page) => page.session === this)
+  }
+
+  /** For what goes on without a page. */
+  hold(): Release {
+    let isHeld = true
+    this.#holds += 1
+    return () => {
+      if (!isHeld) return
+      isHeld = false
+      this.#holds -= 1
+      this.forgetUnused()
+    }
+  }
+
+  forgetUnused() {
+    if (!this.inUse) void this.forget()
   }
 
   /** The browser that keeps this session's storage. */

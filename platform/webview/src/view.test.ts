@@ -33,6 +33,9 @@ const DOCUMENTS: Record<string, string> = {
       button.onclick = () => clicked.push(index)
       document.body.append(button)
     }</script>`,
+  '/draft': `<!doctype html><body style="margin:0"><input id="text" style="width:90px;height:40px">
+    <script>onbeforeunload = (event) => event.preventDefault()</script>`,
+  '/sound': '<script>player = new Audio(); context = new AudioContext()</script>',
   '/drop': `<!doctype html><body style="height:300px"><script>
     dropped = []
     document.ondragover = (event) => event.preventDefault()
@@ -187,6 +190,44 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
       async () => expect(await window.page.runScript('dropped')).toEqual([['a file.txt', 'content', file]]),
       patience,
     )
+  })
+
+  test('a page that was to be silent out of sight is heard only where it is seen', async () => {
+    const quiet = createChildView({ partition: 'quiet', silentUnseen: true })
+    window.addView(quiet)
+    quiet.setBounds(AREA)
+    await quiet.page.load(`${origin}/sound`)
+    const play = `player.play().catch(() => undefined), 0`
+    await quiet.page.runScript(play, { userGesture: true })
+    const isMuted = () => quiet.page.runScript('player.muted')
+    expect([await isMuted(), await quiet.page.runScript('context.sinkId.type')]).toEqual([true, 'none'])
+    for (const isSeen of [true, false]) {
+      quiet.setVisible(isSeen)
+      await vi.waitFor(async () => expect(await isMuted()).toBe(!isSeen), patience)
+    }
+    quiet.page.close()
+  })
+
+  test('whoever drives a page hears when its user presses something there, and what it asks before it goes', async () => {
+    view.setVisible(true)
+    await view.page.load(`${origin}/draft`)
+    const touched = vi.fn()
+    const dialogs: PageDialog[] = []
+    const releases = [view.page.on('touched', touched), view.page.on('dialog', (dialog) => dialogs.push(dialog))]
+    await press('Control')
+    await click(20, 20)
+    await press('a', 'a')
+    await vi.waitFor(async () => expect(await view.page.runScript('text.value')).toBe('a'), patience)
+    expect(touched).toHaveBeenCalledTimes(2)
+    for (const [at, leaves] of [false, true].entries()) {
+      const loaded = view.page.load(`${origin}/form`)
+      await vi.waitFor(() => expect(dialogs[at]?.type).toBe('beforeunload'), patience)
+      dialogs[at]!.answer(leaves)
+      await loaded
+      expect(view.page.url).toBe(`${origin}${leaves ? '/form' : '/draft'}`)
+    }
+    for (const release of releases) release()
+    view.setVisible(false)
   })
 
   test('it rests out of sight, and goes with its window', async () => {

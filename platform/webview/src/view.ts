@@ -1,9 +1,10 @@
 import { devNull } from 'node:os'
 import type { ProtocolSession } from './browser/protocol.ts'
-import type { Rectangle, Release, View } from './contract.ts'
+import type { Rectangle, Release, View, ViewOptions } from './contract.ts'
 import { watchDownloads } from './downloads.ts'
 import { DesktopPage } from './page/page.ts'
 import { signInForm } from './page/sign-in-form.ts'
+import { keepSilent } from './page/silence.ts'
 import { watchChoices } from './page/view-choices.ts'
 import { ViewInput } from './page/view-input.ts'
 import { viewLayer } from './page/view-layer.ts'
@@ -28,9 +29,9 @@ const TOUCHED_MS = 5000
 
 let lastId = 0
 
-/** A page of its own for a window to show over its content, in memory only unless the partition begins with "persist:". */
-export function createChildView(options: { partition?: string } = {}): View {
-  return new ChildView(options.partition)
+/** A page of its own for a window to show over its content. */
+export function createChildView(options: ViewOptions = {}): View {
+  return new ChildView(options)
 }
 
 interface Size {
@@ -63,8 +64,10 @@ export class ChildView implements View {
   #hadFocus = false
   #used: NodeJS.Timeout | undefined
   #format: 'png' | 'jpeg' = 'png'
+  /** Tells a frame of the page whether it may be heard. */
+  readonly #hearing = new Set<(silent: boolean) => void>()
 
-  constructor(partition: string | undefined) {
+  constructor({ partition, silentUnseen = false }: ViewOptions) {
     lastId += 1
     this.id = lastId
     const storage = session(partition)
@@ -74,7 +77,10 @@ export class ChildView implements View {
       return await browser.openWindow(context)
     })
     this.page = new DesktopPage(opening, storage)
-    this.page.entered = (session) => this.#enter(session)
+    this.page.entered = (session) => {
+      this.#enter(session)
+      if (silentUnseen) this.#silence(session)
+    }
     this.page.used = () => this.#use()
     Promise.all([opening, this.page.opened]).then(
       ([{ native }, { session }]) => this.#begin(session, native),
@@ -86,6 +92,9 @@ export class ChildView implements View {
       this.#askToSignIn()
       // The first site takes something of its window's height for itself.
       this.#resize()
+    })
+    this.page.on('titleChanged', ({ title }) => {
+      if (this.#shown) void this.#owner?.page.callWorld(LAYER, 'name', this.id, title)
     })
     // A page in a window that nobody has seen may not be drawn before it is asked for its picture.
     this.page.on('loadFinished', async () => {
@@ -136,6 +145,7 @@ export class ChildView implements View {
     const page = this.#input
     if (!page) return
     if (kind === 'key' || input?.type === 'mousePressed') this.#touchedAt = Date.now()
+    if (isTouch(kind, input)) this.page.emit('touched', undefined)
     if (kind === 'mouse') page.mouse(input)
     else if (kind === 'key') page.key(input)
     else if (kind === 'text') page.text(input)
@@ -196,7 +206,28 @@ export class ChildView implements View {
     return this.visible && visible && !minimized && !this.page.destroyed
   }
 
+  #silence(session: ProtocolSession) {
+    const name = `desktop-${crypto.randomUUID()}`
+    const frames = new Map<number, (silent: boolean) => void>()
+    const forget = (contextId: number) => {
+      this.#hearing.delete(frames.get(contextId)!)
+      frames.delete(contextId)
+    }
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      if (!context.auxData?.isDefault) return
+      const tell = (silent: boolean) =>
+        session.tell('Runtime.evaluate', { expression: `globalThis['${name}']?.(${silent})`, contextId: context.id })
+      frames.set(context.id, tell)
+      this.#hearing.add(tell)
+      if (this.#shown) tell(false)
+    })
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => forget(executionContextId))
+    session.on('Runtime.executionContextsCleared', () => [...frames.keys()].forEach(forget))
+    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: `(${keepSilent})('${name}')` })
+  }
+
   #update() {
+    for (const tell of this.#hearing) tell(!this.#shown)
     if (this.#shown) this.#place()
     else this.#remove()
     this.#rest()
@@ -244,6 +275,7 @@ export class ChildView implements View {
   #place() {
     if (!this.#shown) return
     void this.#owner?.page.callWorld(LAYER, 'place', this.id, this.#bounds, this.#owner.page.zoomFactor)
+    void this.#owner?.page.callWorld(LAYER, 'name', this.id, this.page.title)
     this.#askToSignIn()
   }
 
@@ -301,4 +333,12 @@ export class ChildView implements View {
   #tell(...[method, params]: Parameters<ProtocolSession['tell']>) {
     this.page.opened.then(({ session }) => session.tell(method, params)).catch(() => undefined)
   }
+}
+
+/** Something that changes the page, or may. Alt, Control and their like only begin a command, perhaps one of the system. */
+function isTouch(kind: string, input: any): boolean {
+  if (kind === 'mouse') return input.type === 'mousePressed'
+  if (kind === 'key') return input.type === 'keyDown' && !['Alt', 'Control', 'Meta', 'Shift'].includes(input.key)
+  if (kind === 'drag') return input.type === 'drop'
+  return ['text', 'compose', 'edit', 'chosen'].includes(kind)
 }

@@ -166,9 +166,15 @@ describe.skipIf(!hasDisplay)('on a display', () => {
 
     const byButton = showMessageBox(options, window)
     const box = await dialog()
+    // What a screen reader says when the keyboard arrives there.
+    const { nodes } = await accessibilityOf(box)
+    expect(nodes.find(({ role }) => role.value === 'alertdialog')).toMatchObject({
+      name: { value: 'Sure?' },
+      description: { value: options.detail },
+    })
     expect(window.enabled).toBe(false)
     expect(await box.runScript(`document.querySelector('p').textContent`)).toBe(options.detail)
-    await box.runScript('document.querySelectorAll("button")[2].click()')
+    await box.runScript('document.querySelector("button").click()')
     expect(await byButton).toEqual({ response: 2 })
     expect(window.enabled).toBe(true)
 
@@ -178,6 +184,22 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     const byClosing = showMessageBox({ ...options, cancelId: 2 })
     ;(await dialog()).close()
     expect(await byClosing).toEqual({ response: 2 })
+
+    const byReading = showMessageBox({
+      message: 'Delete?',
+      detail: `Keep all${'\n'.repeat(30)}or not`,
+      buttons: ['OK', 'Cancel'],
+      defaultId: 1,
+      afterReading: [0],
+      field: 'tea',
+    })
+    const long = await dialog()
+    const ok = `[...document.querySelectorAll('button')].at(-1)`
+    expect(await long.runScript(`[${ok}.textContent, ${ok}.disabled]`)).toEqual(['OK', true])
+    await long.runScript(`document.querySelector('p').scrollTo(0, 10000)`)
+    await vi.waitFor(async () => expect(await long.runScript(`${ok}.disabled`)).toBe(false), patience)
+    await long.runScript(`document.querySelector('input').value += '!'; ${ok}.click()`)
+    expect(await byReading).toEqual({ response: 0, text: 'tea!' })
     window.destroy()
   })
 
@@ -214,6 +236,11 @@ async function dialog(): Promise<DesktopPage> {
     if (!page) throw new Error('No dialog is open')
     return page
   }, patience)
+}
+
+async function accessibilityOf(page: DesktopPage): Promise<{ nodes: any[] }> {
+  const { session } = await page.opened
+  return await session.send('Accessibility.getFullAXTree')
 }
 
 /** As the page hears it; a key of the browser's own would be lost while the window is being shown. */

@@ -1,3 +1,4 @@
+import type { SessionList } from '@kestrove-ai/kvr-api-remotes/client'
 import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { Layout } from '@kestrove-ai/kvr-client-ui-layout/client'
@@ -10,26 +11,37 @@ import RotateCw from 'lucide-react/icons/rotate-cw'
 import X from 'lucide-react/icons/x'
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import type { AgentPage } from './agent-pages.ts'
+import { DownloadList, type Downloads, type ShownDownload } from './downloads.tsx'
+import { readableAddress } from './readable-address.ts'
 import type { PageControls, ShownPage } from './shown-page.ts'
 
 export interface BrowserHooks {
   agentPages: ExternalStore<readonly AgentPage[]>
   ownPage: ExternalStore<ShownPage | undefined>
+  downloads: ExternalStore<readonly ShownDownload[]>
 }
 
-type ColumnProps = SlotProps & HooksOf<BrowserHooks> & { layout: Layout; width: number; canShow: boolean }
+type ColumnProps = SlotProps &
+  HooksOf<BrowserHooks> &
+  Pick<Downloads, 'dismiss' | 'reveal'> & { layout: Layout; width: number; canShow: boolean }
 
 /** The pages of the conversation that is shown, beside it, and the user's own. */
 export function BrowserColumn(props: ColumnProps) {
-  const { t, useSessions, useAgentPages, useOwnPage, usePanelInfo, layout, width, canShow } = props
-  const conversation = useSessions(({ ids, byId }) => ids.find((id) => byId[id]?.retainedBy.mainView))
+  const { t, useSessions, useAgentPages, useOwnPage, useDownloads, usePanelInfo, layout, width, canShow } = props
+  const { dismiss, reveal } = props
+  const allPages = useAgentPages()
+  const shownIds = useSessions(({ ids, byId }) => {
+    const conversation = ids.find((id) => byId[id]?.retainedBy.mainView)
+    return allPages.flatMap((page) => (isSeenIn(conversation, page.conversation, byId) ? [page.id] : [])).join()
+  })
   const inFront = usePanelInfo(({ activePanelId }) => activePanelId === null)
-  const agentPages = useAgentPages().filter((page) => page.conversation === conversation)
+  const agentPages = allPages.filter(({ id }) => shownIds.split(',').includes(id))
   const ownPage = useOwnPage()
+  const downloads = useDownloads()
   const open: ShownPage[] = inFront ? [...agentPages, ...(ownPage ? [ownPage] : [])] : []
   const [chosen, setChosen] = useState<string>()
   const page = open.find(({ id }) => id === chosen) ?? open.at(-1)
-  const isOpen = page !== undefined
+  const isOpen = page !== undefined || (inFront && downloads.length > 0)
   useEffect(() => {
     if (!isOpen) return undefined
     layout.openRightbar(true, false)
@@ -38,40 +50,42 @@ export function BrowserColumn(props: ColumnProps) {
   // Whoever asks for it wants to see it.
   const ownId = ownPage?.id
   useEffect(() => setChosen(ownId), [ownId])
-  if (!page || !canShow) return null
+  if (!isOpen || !canShow) return null
   return (
     <section className="kvr-browser" style={{ width }} aria-label={t('label')}>
       {open.length > 1 && (
         <nav className="kvr-browser-pages" aria-label={t('pages')}>
           {open.map(({ id, title, url }) => (
-            <button key={id} type="button" aria-current={id === page.id} onClick={() => setChosen(id)}>
-              {title || url || t('new')}
+            <button key={id} type="button" aria-current={id === page?.id} onClick={() => setChosen(id)}>
+              {title || readableAddress(url) || t('new')}
             </button>
           ))}
         </nav>
       )}
-      <OpenPage key={page.id} t={t} page={page} />
+      {page && <OpenPage key={page.id} t={t} page={page} />}
+      {downloads.length > 0 && <DownloadList t={t} downloads={downloads} dismiss={dismiss} reveal={reveal} />}
     </section>
   )
 }
 
 /** Opens the user's own page, and puts it away. */
-export function BrowserButton({ t, useOwnPage, openOwnPage }: SlotProps & HooksOf<BrowserHooks> & OpenOwnPage) {
+export function BrowserButton({ t, useOwnPage, switchOwnPage }: SlotProps & HooksOf<BrowserHooks> & SwitchOwnPage) {
   const ownPage = useOwnPage()
   return (
-    <IconButton
-      label={t('label')}
-      side="right"
-      aria-pressed={ownPage !== undefined}
-      onClick={ownPage ? ownPage.controls.close : openOwnPage}
-    >
+    <IconButton label={t('label')} side="right" aria-pressed={ownPage !== undefined} onClick={switchOwnPage}>
       <Globe size={16} aria-hidden />
     </IconButton>
   )
 }
 
-export interface OpenOwnPage {
-  openOwnPage: () => void
+export interface SwitchOwnPage {
+  switchOwnPage: () => void
+}
+
+/** A subagent works in the conversation that has started it: nobody opens its own. */
+function isSeenIn(conversation: string | undefined, owner: string, byId: SessionList['byId']): boolean {
+  const { origin, parentSession = '' } = byId[owner] ?? {}
+  return owner === conversation || (origin === 'subagent' && isSeenIn(conversation, parentSession, byId))
 }
 
 function OpenPage({ t, page }: Pick<SlotProps, 't'> & { page: ShownPage }) {
@@ -106,7 +120,7 @@ function OpenPage({ t, page }: Pick<SlotProps, 't'> & { page: ShownPage }) {
             name="address"
             aria-label={t('address')}
             placeholder={t('address')}
-            defaultValue={url}
+            defaultValue={readableAddress(url)}
             spellCheck={false}
           />
         </form>

@@ -5,7 +5,7 @@ import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import { type AgentPages, followAgentPages } from './agent-pages.ts'
 import css from './browser.css?inline'
-import { BrowserButton, BrowserColumn, type BrowserHooks, type OpenOwnPage } from './browser-column.tsx'
+import { BrowserButton, BrowserColumn, type BrowserHooks, type SwitchOwnPage } from './browser-column.tsx'
 import { followOwnPage, type OwnBrowser } from './own-page.ts'
 import { COLUMN_TEXTS, STEP_TEXTS } from './texts.ts'
 
@@ -28,8 +28,10 @@ export function apply(ctx: PageContext): void {
   ctx.effect(() => installStyles('kvr-plugin-browser', 'column', css), 'browser: styles')
   ctx.effect(() => ctx.locale.register('browser', COLUMN_TEXTS), 'browser: texts')
   ctx.effect(() => ctx.locale.register('conversation', STEP_TEXTS), 'browser: names of steps')
-  const hooks: BrowserHooks = { agentPages: agents.open, ownPage: own.page }
-  const openOwnPage: OpenOwnPage['openOwnPage'] = () => {
+  const { dismiss, reveal } = own.downloads
+  const hooks: BrowserHooks = { agentPages: agents.open, ownPage: own.page, downloads: own.downloads }
+  const switchOwnPage: SwitchOwnPage['switchOwnPage'] = () => {
+    if (own.page.getSnapshot()) return own.putAway()
     layout.selectPanel(null)
     void own.open()
   }
@@ -37,7 +39,7 @@ export function apply(ctx: PageContext): void {
     () =>
       slots.inject('rightbar', () =>
         slots.register(
-          { name: 'rightbar', locale: 'browser', inject: () => ({ layout, hooks: { ...hooks } }) },
+          { name: 'rightbar', locale: 'browser', inject: () => ({ layout, dismiss, reveal, hooks: { ...hooks } }) },
           BrowserColumn,
         ),
       ),
@@ -47,7 +49,7 @@ export function apply(ctx: PageContext): void {
   ctx.effect(
     () =>
       slots.inject(button.name, () =>
-        slots.register({ ...button, inject: () => ({ openOwnPage, hooks: { ...hooks } }) }, BrowserButton),
+        slots.register({ ...button, inject: () => ({ switchOwnPage, hooks: { ...hooks } }) }, BrowserButton),
       ),
     'browser: button',
   )

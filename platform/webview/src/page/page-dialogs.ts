@@ -8,16 +8,20 @@ export function watchDialogs(page: DesktopPage, session: ProtocolSession, host: 
   })
   session.on('Page.javascriptDialogOpening', async ({ type, message, defaultPrompt = '', hasBrowserHandler }) => {
     page.asking = true
-    const answer = (accept: boolean, promptText?: string) =>
+    const answer = (accept: boolean, promptText?: string) => {
       session.tell('Page.handleJavaScriptDialog', { accept, promptText })
-    if (type === 'beforeunload') {
-      const closes = !page.leaving && (host?.mayClose() ?? true)
+      // Nothing else tells of a load that never began.
+      if (type === 'beforeunload' && !accept && !host) page.stoppedLoading()
+    }
+    if (type === 'beforeunload' && host) {
+      const closes = !page.leaving && host.mayClose()
       const leaves = page.leaving || closes
       page.leaving = false
       if (closes) await (await page.browser).outliveWindow(page.mainFrame.id)
       return answer(leaves)
     }
     if (hasBrowserHandler && host?.visible()) return
-    if (!page.emit('dialog', { type, message, suggestion: defaultPrompt, answer })) answer(type === 'alert')
+    const isHeard = page.emit('dialog', { type, message, suggestion: defaultPrompt, answer })
+    if (!isHeard) answer(type === 'alert' || type === 'beforeunload')
   })
 }

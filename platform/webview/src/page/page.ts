@@ -330,7 +330,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     watchConsole(this, session)
     this.entered(session)
     this.session.watch(this, session)
-    const prepared = this.#world.enter(session, bridge)
+    const prepared = this.#world.enter(session, this.hasWindow, bridge)
     if (root.isMain) this.#prepared = prepared
     watchRequests(this, session, root, prepared)
     session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })

@@ -27,7 +27,8 @@ export function signInForm(tell: (...message: unknown[]) => void) {
 
   const create = (id: number, origin: string) => {
     const host = document.createElement('div')
-    host.style.cssText = 'all:initial;position:fixed;z-index:2147483647;display:flex;justify-content:center'
+    host.style.cssText =
+      'all:initial;position:fixed;z-index:var(--desktop-view-layer, 2147483647);display:flex;justify-content:center'
     const root = host.attachShadow({ mode: 'closed' })
     const style = new CSSStyleSheet()
     style.replaceSync(`

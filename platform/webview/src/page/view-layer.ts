@@ -8,6 +8,7 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
   interface View {
     host: HTMLElement
     canvas: HTMLCanvasElement
+    keys: HTMLTextAreaElement
     /** What the picture shows, and how much larger than usual its page is drawn there, as on a small screen. */
     size: { width: number; height: number; scale: number }
     zoom: number
@@ -41,7 +42,8 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
     const canvas = document.createElement('canvas')
     // Takes the keyboard, and what an input method composes.
     const keys = document.createElement('textarea')
-    host.style.cssText = 'all:initial;position:fixed;z-index:2147483647;overflow:hidden;background:#fff'
+    host.style.cssText =
+      'all:initial;position:fixed;z-index:var(--desktop-view-layer, 2147483647);overflow:hidden;background:#fff'
     canvas.style.cssText = 'position:absolute;left:0;top:0;z-index:-1'
     keys.style.cssText = 'position:absolute;width:1px;height:1px;opacity:0;border:0;padding:0;resize:none'
     root.append(canvas, keys)
@@ -49,6 +51,7 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
     const view: View = {
       host,
       canvas,
+      keys,
       size: { width: 1, height: 1, scale: 1 },
       zoom: 1,
       drawn: 0,
@@ -261,6 +264,12 @@ export function viewLayer(tell: (...message: unknown[]) => void) {
       if (canvas.height !== image.height) canvas.height = image.height
       canvas.getContext('2d')?.drawImage(image, 0, 0)
       arrange(view)
+    },
+    /** What assistive technology says of the view, whose picture it can't read. */
+    name: (id: number, title: string) => {
+      const hint = navigator.language.startsWith('zh') ? '网页，按 F6 离开' : 'web page, F6 leaves it'
+      const view = views.get(id)
+      if (view) view.keys.ariaLabel = [title, hint].filter(Boolean).join(' – ')
     },
     pointer: (id: number, shape: string) => {
       const view = views.get(id)

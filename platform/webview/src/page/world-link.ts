@@ -47,7 +47,7 @@ export class WorldLink {
    * Prepares every later document of the session's frames. A page that is loaded before this has been answered
    * may go to another process and leave half of it behind.
    */
-  async enter(session: ProtocolSession, bridge?: BridgeScript) {
+  async enter(session: ProtocolSession, hasWindow: boolean, bridge?: BridgeScript) {
     const contexts = new Map<number, Sender>()
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const frame = this.#frames.find(context.auxData?.frameId)
@@ -92,6 +92,7 @@ export class WorldLink {
       binding: BINDING,
       hear: HEAR,
       pieceLength: PIECE_LENGTH,
+      hasWindow,
       windowWanted: WINDOW_WANTED,
       recordingWanted: RECORDING_WANTED,
     }

@@ -16,6 +16,8 @@ export interface WorldOptions {
    */
   bridge?: { origin: string; toPage: string; fromPage: string; key: string }
   pieceLength: number
+  /** The page has a window, which is asked before it closes. */
+  hasWindow: boolean
   /** The events by which the page's own world tells that it wants a window, or to record. */
   windowWanted: string
   recordingWanted: string
@@ -174,7 +176,7 @@ export function runtimeWorld(
     addEventListener('blur', reportFocus)
 
     // Only a page that the user has touched may ask before it goes; the main process touches it.
-    addEventListener('beforeunload', (event) => event.preventDefault())
+    if (options.hasWindow) addEventListener('beforeunload', (event) => event.preventDefault())
 
     const reportTitle = () => {
       if (document.title === title) return
