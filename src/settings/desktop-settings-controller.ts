@@ -22,6 +22,8 @@ export interface DesktopSettingsBootstrap {
   persistProfileSelection(name: string): void | Promise<void>
   readMarket(): DesktopMarketSnapshot
   selectMarket(provider: DesktopMarketProvider): Promise<unknown>
+  /** Answers whether the user lets what runs at the moment end. */
+  mayRestart?(): Promise<boolean>
   /** Several calls within one turn of the event loop lead to one restart. */
   scheduleRestart(): void
   openTerminal(): void
@@ -82,13 +84,16 @@ export class DesktopSettingsController {
     if (!profiles.list().some((profile) => profile.name === name && isSelectable(profile))) {
       throw new Error(`kvr-plugin-desktop: profile ${JSON.stringify(name)} is not selectable`)
     }
+    if (!(await this.#mayRestart())) return this.#accepted(false)
     await persistProfileSelection(name)
     return this.#accepted(true)
   }
 
   async selectMarket(provider: DesktopMarketProvider): Promise<DesktopSettingsOperation> {
+    const restartRequired = provider !== this.#effectiveMarket
+    if (restartRequired && !(await this.#mayRestart())) return this.#accepted(false)
     await this.#bootstrap.selectMarket(provider)
-    return this.#accepted(provider !== this.#effectiveMarket)
+    return this.#accepted(restartRequired)
   }
 
   openTerminal(): DesktopActionAcceptance {
@@ -109,6 +114,10 @@ export class DesktopSettingsController {
   /** Back to the profile that started well last, as it was then. */
   rollbackProfile(): DesktopSettingsOperation<DesktopRollbackAcceptance> {
     return this.#bootstrap.prepareProfileRollback()
+  }
+
+  async #mayRestart(): Promise<boolean> {
+    return (await this.#bootstrap.mayRestart?.()) ?? true
   }
 
   #accepted(restartRequired: boolean): DesktopSettingsOperation {

@@ -96,6 +96,15 @@ test('a profile is created, chosen for the next start, and deleted', async () =>
   expect(await post('profiles/delete', { name: 'desktop' })).toEqual([409, { error: 'profile could not be deleted' }])
 })
 
+test('nothing is chosen, and nothing restarts, when the user wants to keep what runs', async () => {
+  const { post, view, done } = await settingsPage({ mayRestart: async () => false })
+  await post('profiles/create', { name: 'work' })
+  const stayed = [200, { accepted: true, restartRequired: false }]
+  expect(await post('profiles/select', { name: 'work' })).toEqual(stayed)
+  expect(await post('market/select', { provider: 'community-market' })).toEqual(stayed)
+  expect([done, (await view()).market.requested]).toEqual([[], 'disabled'])
+})
+
 test('a Market counts from the next start on, also when it is the one that runs', async () => {
   const { post, view, done } = await settingsPage()
   const choose = (provider: string) => post('market/select', { provider })

@@ -14,7 +14,7 @@ export function apply(ctx: Context): void {
   ctx.inject(['agents', 'sessions', 'sessionTitle', 'workspaceRegistry', 'systemPrompt', 'tools'], (scope) => {
     const bots = createRuntime(scope)
     scope.effect(() => scope.systemPrompt.section(botSection(bots)), 'bots: instructions')
-    scope.effect(() => scope.tools.register(rememberTool(bots)), 'bots: memory')
+    scope.effect(() => scope.tools.register(rememberTool(bots), { first: true }), 'bots: memory')
     scope.inject(['desktopAutomationTargets'], (desktop) => {
       const targets = {
         list: async () => bots.list().map(({ id, name }) => ({ id, title: name })),
