@@ -18,6 +18,7 @@ export default defineConfig({
           server: built,
           // Many start real programs, which take long on a small or busy machine.
           testTimeout: 60_000,
+          hookTimeout: 60_000,
           env: {
             // What tests start shares it; Node's own choice is open to other users.
             NODE_COMPILE_CACHE: path.resolve('.cache/compiled'),

@@ -151,12 +151,12 @@ const ofRuntime: Breakage[] = [
 ]
 
 const chunks = 'lib/chunks/*.js'
-const reveal = 'if (!this.options.hidden) this.revealWhenWanted(window)'
+const reveal = 'if (!this.#options.hidden) this.#revealWhenWanted(window)'
 const ofRecovery: Breakage[] = [
   ['page settled before readiness (unavailable)', chunks, '.handleScheme(NATIVE_UI_SCHEME', '.handleScheme("other"'],
   ['Recovery acceptance window should be hidden', chunks, reveal, 'window.show()'],
-  ['actions did not reach the main process', chunks, 'this.finish(action.action)', 'this.finish("restart")'],
-  ['Missing protocol did not trigger fallback', chunks, 'this.finish("unavailable")', 'this.finish("quit")'],
+  ['actions did not reach the main process', chunks, 'this.#finish(action.action)', 'this.#finish("restart")'],
+  ['Missing protocol did not trigger fallback', chunks, 'this.#finish("unavailable")', 'this.#finish("quit")'],
   ['Invalid native recovery defaults', chunks, '[change.label] : []],\n        defaultId: 1', '[] : []], defaultId: 0'],
   ['Native fallback was not called exactly once', chunks, 'await show(', '0; void ('],
 ]
@@ -166,17 +166,22 @@ onLinux.each(ofRecovery)('its recovery is refused: %s', (...breakage) => refuses
 
 async function refuses(check: () => Promise<string>, ...[failure, files, from, to = '']: Breakage) {
   const isMeant = (file: string) => from === undefined || readFileSync(file, 'utf8').includes(from)
-  const file = globSync(path.join(release.archive, files)).find(isMeant)!
-  const sound = `${file}.sound`
-  renameSync(file, sound)
+  // Some package managers install the same part for several kinds of Linux.
+  const broken = globSync(path.join(release.archive, files)).filter(isMeant)
+  expect(broken).not.toEqual([])
+  for (const file of broken) {
+    renameSync(file, `${file}.sound`)
+    if (from !== undefined) writeFileSync(file, readFileSync(`${file}.sound`, 'utf8').replace(from, to))
+  }
   try {
-    if (from !== undefined) writeFileSync(file, readFileSync(sound, 'utf8').replace(from, to))
     const said = await check()
     expect(said).toMatch(/^1 /)
     expect(said).toContain(failure)
     expect(said).not.toContain('_OK')
   } finally {
-    rmSync(file, { force: true })
-    renameSync(sound, file)
+    for (const file of broken) {
+      rmSync(file, { force: true })
+      renameSync(`${file}.sound`, file)
+    }
   }
 }

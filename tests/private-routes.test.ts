@@ -20,10 +20,8 @@ function ask(origin: string, path: string, method: string, headers: Record<strin
 /** The paths beside the host's own door, and the address and cookie of the page that was let in. */
 async function door(desktop: Desktop) {
   const { origin, paths, url } = await desktop.run(({ ctx }) => {
-    const { origin } = ctx.webServer
-    const { routes } = ctx.webServer as unknown as { routes: Map<string, { kind: string; path: string }> }
-    const exact = [...routes.values()].filter(({ kind }) => kind === 'exact')
-    return { origin, paths: exact.map(({ path }) => path), url: ctx.connection.authenticatedUrl(`${origin}/`) }
+    const { origin, paths } = ctx.webServer
+    return { origin, paths, url: ctx.connection.authenticatedUrl(`${origin}/`) }
   })
   const cookie = (await fetch(url)).headers.get('set-cookie')!.split(';')[0]!
   return { origin, paths, cookie }

@@ -32,15 +32,16 @@ test.skipIf(process.platform === 'win32').each([
   expect(await ask(desktop, 'check')).toMatchObject({ phase: 'unavailable', canDownload: false })
 
   await desktop.run(({ ctx }) => {
-    const { updates } = ctx.desktopRuntime as unknown as { updates: { options: object; updater: any } }
-    const { installUpdate } = updates.updater
+    const { updates } = ctx.desktopRuntime
+    const { installUpdate } = updates.means.updater
     const updater = {
-      ...updates.updater,
-      installUpdate: (download: string, options: object) => installUpdate(download, options, 'win32'),
+      ...updates.means.updater,
+      installUpdate: (download: string, options: object) => (installUpdate as any)(download, options, 'win32'),
     }
-    Object.assign(updates, { platform: 'win32', automaticCheckEligible: true, updater })
     const readPackagedUpdateFeed = () => ({ url: 'http://releases.invalid' })
-    Object.assign(updates.options, { readPackagedUpdateFeed, verifySignature: async () => true })
+    const verifySignature = async () => true
+    Object.assign(updates, { automaticCheckEligible: true })
+    Object.assign(updates.means, { platform: 'win32', updater, readPackagedUpdateFeed, verifySignature })
   })
   expect(await ask(desktop, 'check')).toMatchObject({ phase: 'available', latestVersion: '99.0.0' })
   expect(await ask(desktop, 'download')).toMatchObject({ phase: 'ready', latestVersion: '99.0.0' })

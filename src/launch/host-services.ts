@@ -154,6 +154,7 @@ function profileOperations(start: DesktopHostServices, currentProfileName: strin
         name,
       ),
     persistSelection: (name: string) => void selectDesktopProfile(start.userData, home, name),
+    mayRestart: () => start.runtime.mayInterrupt('restart'),
     requestRestart: () => start.runtime.requestRestart(),
   }
 }

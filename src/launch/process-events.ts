@@ -25,7 +25,7 @@ export function followProcessEvents(start: Startup): () => void {
       // A start fails by it, and only the browser with the main window has no name.
       if (gone.type === 'browser' && !gone.name && progress.healthy) void replaceBrowser()
     }),
-    installShutdownRequests(process, app, end.quit),
+    installShutdownRequests(process, app, end.quit, () => runtime.mayInterrupt('quit')),
     installFatalRecoveryEvents(process, {
       logger,
       capture: incidents.fatalError,

@@ -93,7 +93,8 @@ test('a second request ends at once, and the disposal no longer decides', async 
   expect(exit.mock.calls).toEqual([[130]])
 })
 
-test('signals and the quit event ask for their codes until removed', () => {
+test('signals ask for their codes until removed, the quit event only if the user agrees', async () => {
+  let agrees = true
   const signals = new EventEmitter()
   const app = new EventEmitter()
   const codes: number[] = []
@@ -106,6 +107,7 @@ test('signals and the quit event ask for their codes until removed', () => {
       },
     },
     (code) => codes.push(code),
+    async () => agrees,
   )
   const cancel = vi.fn()
   signals.emit('SIGINT')
@@ -113,9 +115,13 @@ test('signals and the quit event ask for their codes until removed', () => {
   signals.emit('SIGHUP')
   signals.emit('SIGHUP')
   app.emit('beforeQuit', { cancel })
+  await Promise.resolve()
+  agrees = false
+  app.emit('beforeQuit', { cancel })
+  await Promise.resolve()
   remove()
   expect(codes).toEqual([130, 143, 129, 0])
-  expect(cancel).toHaveBeenCalledOnce()
+  expect(cancel).toHaveBeenCalledTimes(2)
   expect([signals.eventNames(), app.eventNames()]).toEqual([[], []])
 })
 

@@ -101,6 +101,8 @@ export function installShutdownRequests(
   signals: Signals,
   app: QuitSource,
   requestQuit: (code: number) => void,
+  /** Who ends the application from its menu may be asked first; a signal is an order. */
+  mayQuit?: () => Promise<boolean>,
 ): () => void {
   const interrupted = () => requestQuit(130)
   const terminated = () => requestQuit(143)
@@ -115,7 +117,10 @@ export function installShutdownRequests(
   signals.on('SIGTERM', terminated)
   const offQuit = app.on('beforeQuit', (event) => {
     event.cancel()
-    requestQuit(0)
+    if (!mayQuit) return requestQuit(0)
+    void mayQuit().then((agrees) => {
+      if (agrees) requestQuit(0)
+    })
   })
   return () => {
     signals.off('SIGHUP', hangUp)

@@ -48,6 +48,16 @@ test('a switch is recorded once and then restarts; no other can follow it', asyn
   expect(calls).toEqual(['persist bad', 'persist work', 'restart'])
 })
 
+test('nothing is recorded when the user would rather stay', async () => {
+  let agrees = false
+  const { profiles, calls } = await host({ mayRestart: async () => agrees })
+  await profiles.select('work')
+  expect(calls).toEqual([])
+  agrees = true
+  await profiles.select('web')
+  expect(calls).toEqual(['persist web', 'restart'])
+})
+
 test('callers of one running switch share it', async () => {
   const { profiles, calls } = await host()
   const first = profiles.select('work')

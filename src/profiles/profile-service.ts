@@ -16,6 +16,8 @@ export interface DesktopProfileBootstrap {
   delete?(name: string): Promise<void>
   /** Records the choice for the next start, or refuses it. */
   persistSelection(name: string): void | Promise<void>
+  /** Answers whether the user lets what runs end. */
+  mayRestart?(): Promise<boolean>
   requestRestart(): Promise<void>
 }
 
@@ -51,7 +53,7 @@ export class DesktopProfileService extends Service {
     return this.#bootstrap.list()
   }
 
-  /** Callers that want the same profile share one answer. */
+  /** Callers that want the same profile share one answer. Nothing happens when the user would rather stay. */
   select(name: string): Promise<void> {
     if (this.#disposed) return Promise.reject(disposedError())
     if (name === this.#running.name) return Promise.resolve()
@@ -85,6 +87,7 @@ export class DesktopProfileService extends Service {
 
   async #switchTo(name: string): Promise<void> {
     if (this.#committed === undefined) {
+      if (this.#bootstrap.mayRestart && !(await this.#bootstrap.mayRestart())) return
       await this.#bootstrap.persistSelection(name)
       this.#committed = name
     } else if (this.#committed !== name) {

@@ -6,8 +6,10 @@ test('plugins share one restart, which may be tried again after a failure, and n
   const ctx = new Context()
   const calls: string[] = []
   let refused = true
+  let agrees = true
   const fiber = await ctx.plugin(DesktopActionsService, {
     openTerminal: () => calls.push('terminal'),
+    mayInterrupt: async () => agrees,
     requestRestart: () => {
       calls.push('restart')
       if (refused) throw new Error('not yet')
@@ -19,6 +21,9 @@ test('plugins share one restart, which may be tried again after a failure, and n
   const attempts = await Promise.allSettled([actions.requestRestart(), actions.requestRestart()])
   expect(attempts.map(({ status }) => status)).toEqual(['rejected', 'rejected'])
   refused = false
+  agrees = false
+  await actions.requestRestart()
+  agrees = true
   await Promise.all([actions.requestRestart(), actions.requestRestart()])
   await actions.requestRestart()
   expect(calls).toEqual(['terminal', 'restart', 'restart'])

@@ -8,6 +8,8 @@ declare module '@kestrove-ai/ravlin' {
 
 export interface DesktopActionsBootstrap {
   openTerminal(): void
+  /** Answers whether the user lets what runs end. */
+  mayInterrupt(by: 'restart'): Promise<boolean>
   requestRestart(): Promise<void>
 }
 
@@ -28,17 +30,19 @@ export class DesktopActionsService extends Service {
     this.#bootstrap.openTerminal()
   }
 
-  /** Callers share one attempt; after a failed one the next call tries again. */
+  /** Callers share one attempt; after one that failed, or that the user didn't want, the next call tries again. */
   async requestRestart(): Promise<void> {
     this.#assertActive()
-    this.#restart ??= Promise.resolve().then(() => this.#bootstrap.requestRestart())
-    const attempt = this.#restart
-    try {
-      await attempt
-    } catch (error) {
-      if (this.#restart === attempt) this.#restart = undefined
+    this.#restart ??= this.#askAndRestart().catch((error) => {
+      this.#restart = undefined
       throw error
-    }
+    })
+    await this.#restart
+  }
+
+  async #askAndRestart(): Promise<void> {
+    if (await this.#bootstrap.mayInterrupt('restart')) await this.#bootstrap.requestRestart()
+    else this.#restart = undefined
   }
 
   override [Service.stop](): void {

@@ -74,7 +74,11 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
   }
   // Before anything takes its time, so that no change is missed.
   ctx.effect(
-    () => watchStartupSettings(ctx, config, () => runtime.requestRestart()),
+    () =>
+      watchStartupSettings(ctx, config, async () => {
+        // Otherwise the setting counts from the next start on.
+        if (await runtime.mayInterrupt('restart')) await runtime.requestRestart()
+      }),
     'kvr-plugin-desktop: restart after startup setting change',
   )
   installSessionStop(ctx)

@@ -1,6 +1,8 @@
 import type { Context } from '@kestrove-ai/ravlin'
 import { openPath } from 'desktop-webview'
 import { VELQUARIN_WORKBENCH_SESSION_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
+import { DESKTOP_SIGN_OUT_PATH } from '../account/sign-in-contract.ts'
+import { handleSignOutQuestion } from '../account/sign-out-route.ts'
 import { signedInAccount } from '../account/signed-in-account.ts'
 import { handleVelquarinWorkbenchSessionRequest } from '../account/workbench-session.ts'
 import type { DesktopAutomationService } from '../automations/automations.ts'
@@ -75,6 +77,10 @@ export function registerPrivateRoutes(ctx: Context, parts: PrivateRouteParts) {
   const workbenchFailed = logFailure('failed to prepare Velquarin workbench session')
   route(VELQUARIN_WORKBENCH_SESSION_ROUTE, 'kvr-plugin-desktop: Velquarin workbench session route', (...asked) =>
     handleVelquarinWorkbenchSessionRequest(...asked, syncWorkbenchSession, workbenchFailed),
+  )
+
+  route(DESKTOP_SIGN_OUT_PATH, 'kvr-plugin-desktop: sign-out question route', (...asked) =>
+    handleSignOutQuestion(...asked, () => runtime.mayInterrupt('sign-out')),
   )
 
   route(SYSTEM_PERMISSIONS_PATH, 'desktop: system permissions', (...asked) =>

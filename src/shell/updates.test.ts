@@ -38,6 +38,7 @@ async function windowsPage(options: Partial<DesktopUpdateAdapterOptions> = {}, m
   })
   let trayItem: DesktopTrayItem | undefined
   const runtime = {
+    mayInterrupt: async () => true,
     updates: adapter,
     locale: 'en',
     registerTrayItem: (item: DesktopTrayItem) => {

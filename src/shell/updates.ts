@@ -40,6 +40,7 @@ export function apply(ctx: Context, { requestTimeoutMs }: ConfigOf<typeof Config
 }
 
 function serveUpdates(ctx: Context, lifecycle: DesktopUpdateLifecycleOwner): void {
+  const { desktopRuntime: runtime } = ctx
   const report = (cause: unknown) => ctx.logger.error(`kvr-plugin-desktop: update request failed: ${messageOf(cause)}`)
   const body = { maxBytes: MAX_UPDATES_BODY_BYTES, parse: parseEmptyRequest, invalid: 'invalid update request' }
   const serve = (method: 'GET' | 'POST', path: string, message: string, run: () => unknown) =>
@@ -59,7 +60,7 @@ function serveUpdates(ctx: Context, lifecycle: DesktopUpdateLifecycleOwner): voi
   serve('POST', download, 'update download could not be started', () => lifecycle.downloadNow())
   serve('POST', cancel, 'update download could not be cancelled', () => lifecycle.cancelDownload())
   serve('POST', install, 'update install could not be started', async (): Promise<DesktopUpdateInstallAnswer> => {
-    const accepted = await lifecycle.installNow()
+    const accepted = (await runtime.mayInterrupt('restart')) && (await lifecycle.installNow())
     return accepted ? { accepted } : { accepted, view: lifecycle.snapshot() }
   })
 }

@@ -49,10 +49,9 @@ export class DesktopUpdateAdapter {
   /** Whether this build updates itself. */
   readonly automaticCheckEligible: boolean
   readonly currentVersion: string
+  /** What it works with. Read at every use, so that another system can stand in for this one while it runs. */
+  readonly means: DesktopUpdateAdapterOptions & Required<Pick<DesktopUpdateAdapterOptions, 'platform' | 'updater'>>
 
-  readonly #options: DesktopUpdateAdapterOptions
-  readonly #platform: NodeJS.Platform
-  readonly #updater: typeof webview
   readonly #progressListeners = new Set<(progress: DesktopUpdateProgress) => void>()
   /** Ends with the host generation that looks after the updates, and what it has begun ends too. */
   #generation = new AbortController()
@@ -63,9 +62,7 @@ export class DesktopUpdateAdapter {
   #lastDownload: Promise<void> = Promise.resolve()
 
   constructor(options: DesktopUpdateAdapterOptions) {
-    this.#options = options
-    this.#platform = options.platform ?? process.platform
-    this.#updater = options.updater ?? webview
+    this.means = { ...options, platform: options.platform ?? process.platform, updater: options.updater ?? webview }
     this.isPackaged = options.isPackaged ?? app.isPackaged
     this.currentVersion = options.currentVersion ?? PRODUCT_VERSION
     this.automaticCheckEligible = this.isPackaged && this.#hasDistribution() && this.#readFeed() !== undefined
@@ -103,7 +100,7 @@ export class DesktopUpdateAdapter {
     if (!feed) return failed('feed')
     let update: Update
     try {
-      update = await this.#updater.readUpdateFeed(feed.url, signal)
+      update = await this.means.updater.readUpdateFeed(feed.url, signal)
       signal.throwIfAborted()
     } catch {
       return failed('check')
@@ -117,8 +114,8 @@ export class DesktopUpdateAdapter {
       this.#found = undefined
       return { status: 'up-to-date', currentVersion, latestVersion }
     }
-    const candidate = this.#platform === 'win32' ? createWindowsUpdateCandidate(update) : undefined
-    if (this.#platform === 'win32' && !candidate) return failed('validation')
+    const candidate = this.means.platform === 'win32' ? createWindowsUpdateCandidate(update) : undefined
+    if (this.means.platform === 'win32' && !candidate) return failed('validation')
     this.#found = { feed, update, candidate }
     if (ready && compareSemVerVersions(latestVersion, ready.version)! > 0) this.#ready = undefined
     return { status: 'update-available', currentVersion, latestVersion }
@@ -140,10 +137,10 @@ export class DesktopUpdateAdapter {
 
   requestInstallAndRestart(): void {
     if (this.#restartRequested) return
-    if (this.#options.isQuitting() || !this.#ready) throw new Error('No update is ready to install.')
+    if (this.means.isQuitting() || !this.#ready) throw new Error('No update is ready to install.')
     this.#restartRequested = true
     try {
-      this.#options.quit(0)
+      this.means.quit(0)
     } catch (error) {
       this.#restartRequested = false
       throw error
@@ -158,23 +155,23 @@ export class DesktopUpdateAdapter {
     // It may have been withdrawn since it was fetched.
     if (!restartRequested && (await this.#lastCheck)?.latestVersion !== ready.version) return false
     try {
-      this.#updater.installUpdate(ready.download, { relaunch: restartRequested })
+      this.means.updater.installUpdate(ready.download, { relaunch: restartRequested })
       this.#ready = undefined
-      return this.#platform === 'darwin'
+      return this.means.platform === 'darwin'
     } catch {
       this.recordFailure({ code: 'install' })
       // A user who asked for a new start gets one of the old release.
-      if (restartRequested) this.#updater.relaunch()
+      if (restartRequested) this.means.updater.relaunch()
       return false
     }
   }
 
   notify(notice: Notice): void {
-    this.#options.notify(notice)
+    this.means.notify(notice)
   }
 
   recordFailure({ code }: DesktopUpdateFailure): void {
-    this.#options.logError(`kvr-plugin-desktop: automatic update ${code} failed`)
+    this.means.logError(`kvr-plugin-desktop: automatic update ${code} failed`)
   }
 
   async #download(version: string, signal: AbortSignal): Promise<void> {
@@ -184,7 +181,7 @@ export class DesktopUpdateAdapter {
       if (found?.update.version !== version) throw new DesktopUpdateArtifactError()
       const { feed, update, candidate } = found
       const onProgress = (progress: DesktopUpdateProgress) => this.#tellProgress(progress)
-      const download = await this.#updater.downloadUpdate(feed.url, update, { signal, onProgress })
+      const download = await this.means.updater.downloadUpdate(feed.url, update, { signal, onProgress })
       if (candidate) await this.#validate(download, candidate, signal)
       signal.throwIfAborted()
       this.#ready = { version, download }
@@ -196,7 +193,7 @@ export class DesktopUpdateAdapter {
   }
 
   async #validate(installer: string, candidate: WindowsUpdateCandidate, signal: AbortSignal): Promise<void> {
-    const { verifySignature = verifyWindowsUpdateSignature } = this.#options
+    const { verifySignature = verifyWindowsUpdateSignature } = this.means
     try {
       await validateWindowsUpdateArtifact(installer, candidate, signal)
       const isSigned = await verifySignature(installer, signal)
@@ -214,14 +211,15 @@ export class DesktopUpdateAdapter {
   }
 
   #hasDistribution(): boolean {
-    const { readMacDeveloperIdDistribution = desktopMacDeveloperIdDistribution } = this.#options
+    const { readMacDeveloperIdDistribution = desktopMacDeveloperIdDistribution } = this.means
     return (
-      this.#platform === 'win32' || (this.#platform === 'darwin' && orNothing(readMacDeveloperIdDistribution) === true)
+      this.means.platform === 'win32' ||
+      (this.means.platform === 'darwin' && orNothing(readMacDeveloperIdDistribution) === true)
     )
   }
 
   #readFeed(): DesktopGenericFeed | undefined {
-    return orNothing(this.#options.readPackagedUpdateFeed ?? packagedUpdateFeed)
+    return orNothing(this.means.readPackagedUpdateFeed ?? packagedUpdateFeed)
   }
 }
 
