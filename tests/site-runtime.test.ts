@@ -6,7 +6,8 @@ import { type Desktop, machine } from './desktop.ts'
 
 const siteCommands = (desktop: Desktop) =>
   desktop.run(async ({ ctx }) => {
-    const [npm, git] = [ctx.get('desktopNpm'), ctx.get('desktopGitBootstrap')]
+    const npm = ctx.get('desktopNpm')
+    const git = ctx.get('desktopGitBootstrap')
     if (!npm || !git) return { npm, git }
     const request = { cwd: process.cwd(), timeoutMs: 60_000, signal: new AbortController().signal }
     const version = async (command: 'node' | 'npm') => {

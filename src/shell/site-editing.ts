@@ -32,7 +32,9 @@ export function offerSiteEditing(ctx: Context, parts: SiteEditingParts): SiteEdi
   const { sites, prompter, integration, saves } = parts
   const publications = new SitePublishTracker(sites, (...wish) => publishSiteRoot(parts, ...wish))
   const editorServices = {
-    ...{ repo: sites, integration, save: saves },
+    repo: sites,
+    integration,
+    save: saves,
     publish: publications.start.bind(publications),
     publishStatus: publications.inspect.bind(publications),
     resolveCloudSite: (root: string) => resolveCloudSiteForRoot({ sites }, root),

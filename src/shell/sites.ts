@@ -68,14 +68,18 @@ export function startSites(ctx: Context, validateDirectory: (directory: string) 
   )
   const integration = new SiteIntegrationService(localSites, prompter)
   ctx.effect(() => () => integration.dispose(), 'kvr-plugin-desktop: site integration tasks')
-  const [message, session] = [createSiteSaveMessageGenerator(ctx), createSiteSaveSessionRunner(ctx)]
+  const message = createSiteSaveMessageGenerator(ctx)
+  const session = createSiteSaveSessionRunner(ctx)
   const saves = new SiteSaveService(localSites, message, undefined, session, integration)
   ctx.effect(() => () => saves.dispose(), 'kvr-plugin-desktop: site save tasks')
   const publishing = { client: cloudSites, sites: localSites, gitRuntime: git }
   const editing = offerSiteEditing(ctx, { ...publishing, prompter, integration, saves })
   const pickDirectory = async () => (await ctx.get('desktopRuntime')?.pickDirectory())?.path ?? null
   const cloud = offerCloudSites(ctx, home, {
-    ...{ ...publishing, ownership, integration, pickDirectory },
+    ...publishing,
+    ownership,
+    integration,
+    pickDirectory,
     onBuildSubmitted: (siteId, target) => editing.publications.invalidateEnvironment(siteId, target),
   })
   const failed = (cause: unknown) =>

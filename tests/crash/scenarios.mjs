@@ -88,8 +88,14 @@ const report = (summary) => ({
 })
 
 const bot = (id) => ({
-  ...{ id, name: id, description: '', instructions: '', memories: [], skills: [] },
-  ...{ icon: { shape: 'star', color: 'red' }, template: { id: 't', version: 1 } },
+  id,
+  name: id,
+  description: '',
+  instructions: '',
+  memories: [],
+  skills: [],
+  icon: { shape: 'star', color: 'red' },
+  template: { id: 't', version: 1 },
 })
 
 async function botsFile(home) {

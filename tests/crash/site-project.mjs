@@ -20,7 +20,8 @@ async function create(home) {
   const { LocalSiteProjectCreator } = await load('src/sites/projects/creation/creator.ts')
   const { ToolkitSiteProjectSetup } = await load('src/sites/projects/creation/toolkit.ts')
   const npm = {
-    ...{ version: '11.0.0', options: { stateDir: path.join(home, 'state') } },
+    version: '11.0.0',
+    options: { stateDir: path.join(home, 'state') },
     run: async (_program, _subprocess, { args }) => write(args[args.indexOf('--dest') + 1], TEMPLATE),
     runNpm: async () => ({ stdout: '"1.0.0"' }),
   }

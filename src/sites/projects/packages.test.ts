@@ -47,7 +47,8 @@ test('packages are installed once for each offer, and the project becomes a site
   writeFiles(root, { 'pnpm-lock.yaml': `${readFileSync(path.join(root, 'pnpm-lock.yaml'), 'utf8')}\n` })
   rmSync(path.join(root, 'node_modules'), { recursive: true })
   const offer = async () => (await service.add(root)).setup!.token
-  const [oldest, second] = [await offer(), await offer()]
+  const oldest = await offer()
+  const second = await offer()
   for (let more = 0; more < 15; more++) await offer()
   await expect(service.installDependencies(oldest)).rejects.toThrow(INVALID)
 

@@ -34,7 +34,8 @@ function registryWith(...sites: unknown[]) {
 
 test('a project that is added again keeps its age and its link', async () => {
   const root = testProject()
-  const [id, addedAt] = [siteId(root), '2026-01-01T00:00:00.000Z']
+  const id = siteId(root)
+  const addedAt = '2026-01-01T00:00:00.000Z'
   const git = { lastFetchAt: 7, ...link, owner }
   const { file, service } = registryWith(row('other'), row('shop', { id, root, git }))
   writeFiles(root, { 'package.json': { ...MANIFEST, scripts: { dev: 'astro dev --port 4400' } } })
@@ -167,12 +168,9 @@ test('a server that somebody else runs is listed as long as it answers', async (
 })
 
 test('the list says what has become of the folders', async () => {
-  const update = { from: '1.0.0', to: '1.1.0' }
-  const [cloned, gone, updating] = [
-    testFolder({ '.git/HEAD': '' }),
-    testFolder(),
-    testFolder({ '.vlq-editor-update.json': update }),
-  ]
+  const cloned = testFolder({ '.git/HEAD': '' })
+  const gone = testFolder()
+  const updating = testFolder({ '.vlq-editor-update.json': { from: '1.0.0', to: '1.1.0' } })
   rmSync(gone, { recursive: true })
   const { service } = registryWith(
     row('cloned', { root: cloned }),

@@ -73,12 +73,17 @@ export async function testLinkedSite() {
   const runtime = await testGitRuntime()
   const { remoteUrl, copy } = testCloud()
   const cloudSite: CloudSite = {
-    ...{ siteId: 'shop', id: 'repository', name: 'Shop' },
-    ...{ provider: 'gitea', repoUrl: remoteUrl, branch: 'main' },
+    siteId: 'shop',
+    id: 'repository',
+    name: 'Shop',
+    provider: 'gitea',
+    repoUrl: remoteUrl,
+    branch: 'main',
   }
   const cloudSites = [cloudSite]
   const sites = testSites(runtime, cloudSites)
-  const [mine, theirs] = [copy(), copy()]
+  const mine = copy()
+  const theirs = copy()
   const publishTheirs = (files: Record<string, string>) => {
     const commit = theirs.commit(files)
     theirs.git('push', '--quiet')

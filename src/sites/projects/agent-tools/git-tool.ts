@@ -35,7 +35,7 @@ export function registerSiteGitTool(
   const tool = siteGitTool(ctx, bootstrap, platform, sites, assertSessionCurrent)
   const prompt = { name: 'desktop:site-git', order: 8992, text: PROMPT }
   ctx.effect(() => ctx.systemPrompt.section(prompt), 'kvr-plugin-desktop: prompt of site_git')
-  ctx.effect(() => ctx.tools.register(tool), 'kvr-plugin-desktop: tool site_git')
+  ctx.effect(() => ctx.tools.register(tool, { first: true }), 'kvr-plugin-desktop: tool site_git')
 }
 
 function siteGitTool(
@@ -73,7 +73,7 @@ function siteGitTool(
       justification: { type: 'string', description: 'Reason for a shell sandbox escalation.' },
     },
     output: textOutput,
-    presentCall: ({ description }) => ({ title: description, kind: 'execute' }),
+    presentCall: ({ description }) => ({ title: description || 'Use Git', kind: 'execute' }),
     execute: async ({ command, args, timeoutMs, ...wish }, call) => {
       const { agent, signal } = call
       const sessionId = agent?.session.header.id
@@ -101,7 +101,9 @@ function siteGitTool(
           const release = sites.ownership.trackJobs(jobs, sessionId)
           try {
             return await runInAgentShell(ctx, call, {
-              ...{ tool: 'site_git', callId: 'site-git-shell', platform },
+              tool: 'site_git',
+              callId: 'site-git-shell',
+              platform,
               signal: AbortSignal.any([signal, scope.signal]),
               input: { ...wish, command: line, workdir: root, timeoutMs: waitMs },
               failure: 'Site Git command was rejected or failed',

@@ -20,7 +20,10 @@ export function registerSiteRuntimeTool(
 ): void {
   const prompt = { name: 'desktop:site-runtime', order: 8991, text: PROMPT }
   ctx.effect(() => ctx.systemPrompt.section(prompt), 'kvr-plugin-desktop: prompt of site_run')
-  ctx.effect(() => ctx.tools.register(siteRuntimeTool(ctx, runtime, sites)), 'kvr-plugin-desktop: tool site_run')
+  ctx.effect(
+    () => ctx.tools.register(siteRuntimeTool(ctx, runtime, sites), { first: true }),
+    'kvr-plugin-desktop: tool site_run',
+  )
 }
 
 function siteRuntimeTool(ctx: Context, runtime: DesktopNpmRuntime, sites: Pick<LocalSitesService, 'list'>): Tool {
@@ -55,7 +58,7 @@ function siteRuntimeTool(ctx: Context, runtime: DesktopNpmRuntime, sites: Pick<L
       justification: { type: 'string', description: 'Reason for the requested shell sandbox escalation.' },
     },
     output: textOutput,
-    presentCall: ({ description }) => ({ title: description, kind: 'execute' }),
+    presentCall: ({ description }) => ({ title: description || 'Use the site’s Node', kind: 'execute' }),
     execute: async ({ command, args, timeoutMs, ...wish }, call) => {
       const root = await agentFolder(ctx, call.agent, call.signal)
       if (!root) throw new Error('site_run requires a website workspace')
@@ -69,9 +72,14 @@ function siteRuntimeTool(ctx: Context, runtime: DesktopNpmRuntime, sites: Pick<L
       if (args.length > MAX_COMMAND_ARGUMENTS || !wish.description.trim()) throw new Error('Invalid site command')
       const waitMs = shellWait(timeoutMs, 'Invalid site command timeout')
       return await runInAgentShell(ctx, call, {
-        ...{ tool: 'site_run', callId: 'site-shell', platform: runtime.options.platform, signal: call.signal },
+        tool: 'site_run',
+        callId: 'site-shell',
+        platform: runtime.options.platform,
+        signal: call.signal,
         input: {
-          ...{ ...wish, workdir: root, timeoutMs: waitMs },
+          ...wish,
+          workdir: root,
+          timeoutMs: waitMs,
           command: siteRuntimeShellCommand(runtime, command, args, process.env),
         },
         failure: 'Site command was rejected or failed',

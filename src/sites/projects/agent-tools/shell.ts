@@ -41,7 +41,13 @@ export async function runInAgentShell(ctx: Context, call: ToolCall, command: Age
   assertShellTakes(ctx.tools.get(name, agent)?.parameters ?? {}, tool, input)
   const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined))
   const request: ToolRequest = {
-    ...{ callId: `${call.callId}:${callId}`, rootCallId, parent, toolSet, agent, signal, name },
+    callId: `${call.callId}:${callId}`,
+    rootCallId,
+    parent,
+    toolSet,
+    agent,
+    signal,
+    name,
     input: given,
   }
   const { dispatch, outcome } = await ctx.tools.prepare(request)

@@ -18,9 +18,12 @@ function shippedRuntime(platform: NodeJS.Platform = process.platform) {
   mkdirSync(folder)
   symlinkSync(process.execPath, path.join(folder, 'node'))
   return new DesktopNpmRuntime({
-    ...{ platform, nodeExecutable: path.join(folder, 'node'), npmCli: packageFile('node_modules/npm/bin/npm-cli.js') },
+    platform,
+    nodeExecutable: path.join(folder, 'node'),
+    npmCli: packageFile('node_modules/npm/bin/npm-cli.js'),
     preloadPath: packageFile('src/sites/runtime/node-preload.program.ts'),
-    ...{ stateDir: path.join(folder, 'state'), homeDir: folder },
+    stateDir: path.join(folder, 'state'),
+    homeDir: folder,
   })
 }
 
@@ -167,8 +170,12 @@ test('all that an agent does in one turn is done for one account', async () => {
 
 test('PowerShell gets every argument as one text, and hands them on as a list', () => {
   const runtime = new DesktopNpmRuntime({
-    ...{ platform: 'win32', nodeExecutable: 'C:\\it’s\\node.exe', npmCli: 'C:\\npm-cli.js' },
-    ...{ preloadPath: 'C:\\preload.js', stateDir: 'C:\\state', homeDir: 'C:\\home' },
+    platform: 'win32',
+    nodeExecutable: 'C:\\it’s\\node.exe',
+    npmCli: 'C:\\npm-cli.js',
+    preloadPath: 'C:\\preload.js',
+    stateDir: 'C:\\state',
+    homeDir: 'C:\\home',
   })
   const text = siteRuntimeShellCommand(runtime, 'npm', ['run', "it's"], { Path: 'C:\\Windows', Velquarin_Home: 'x' })
   expect(text).toContain("$env:VLQ_SITE_NODE = 'C:\\it’’s\\node.exe'")

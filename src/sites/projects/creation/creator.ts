@@ -33,6 +33,13 @@ interface ProjectDirectoryOffer {
   isCancelledBeforeStart?: true
 }
 
+interface Attempt {
+  offer: ProjectDirectoryOffer
+  project: NewProject
+  ownerKey: SiteOwnerKey | undefined
+  attemptId: string | undefined
+}
+
 interface ProjectCreationAttempt {
   /** Nothing for an attempt that was cancelled before it came. */
   asked?: { name: string; settings: string }
@@ -45,10 +52,10 @@ const MAX_ATTEMPTS = 32
 
 /** Makes new projects in folders that the user has chosen. */
 export class LocalSiteProjectCreator {
-  private readonly offers = new Map<string, ProjectDirectoryOffer>()
-  private readonly steps: ProjectCreationSteps
-  private readonly validateDirectory: (directory: string) => Promise<boolean>
-  private isClosed = false
+  readonly #offers = new Map<string, ProjectDirectoryOffer>()
+  readonly #steps: ProjectCreationSteps
+  readonly #validateDirectory: (directory: string) => Promise<boolean>
+  #isClosed = false
 
   constructor(
     finish: ProjectCreationSteps['finish'],
@@ -56,27 +63,27 @@ export class LocalSiteProjectCreator {
     setup: ProjectCreationSteps['setup'] = () => undefined,
     starterEditorVersion: ProjectCreationSteps['starterEditorVersion'],
   ) {
-    this.steps = { finish, setup, starterEditorVersion }
-    this.validateDirectory = validateDirectory
+    this.#steps = { finish, setup, starterEditorVersion }
+    this.#validateDirectory = validateDirectory
   }
 
   /** Nothing when the folder may not be used. */
   async chooseDirectory(chosen: string): Promise<{ directory: string; token: string } | undefined> {
-    if (this.isClosed) throw new Error('项目创建服务已关闭')
+    if (this.#isClosed) throw new Error('项目创建服务已关闭')
     if (!path.isAbsolute(chosen) || chosen.includes('\0')) throw new Error('项目保存位置必须是本机绝对路径')
     const directory = await realpath(chosen)
     if (!(await stat(directory)).isDirectory()) throw new Error('请选择一个文件夹')
-    if (!(await this.validateDirectory(directory))) return undefined
+    if (!(await this.#validateDirectory(directory))) return undefined
 
-    for (const [token, offer] of this.offers) if (isExpired(offer)) this.offers.delete(token)
-    if (this.offers.size >= MAX_OFFERS) {
-      const idle = [...this.offers].filter(([, offer]) => !offer.running)
+    for (const [token, offer] of this.#offers) if (isExpired(offer)) this.#offers.delete(token)
+    if (this.#offers.size >= MAX_OFFERS) {
+      const idle = [...this.#offers].filter(([, offer]) => !offer.running)
       const [oldest] = idle.sort(([, one], [, other]) => one.createdAt - other.createdAt)
       if (!oldest) throw new Error('选择的保存位置过多，请稍后重试')
-      this.offers.delete(oldest[0])
+      this.#offers.delete(oldest[0])
     }
     const token = randomBytes(32).toString('base64url')
-    this.offers.set(token, { directory, createdAt: Date.now(), attempts: new Map() })
+    this.#offers.set(token, { directory, createdAt: Date.now(), attempts: new Map() })
     return { directory, token }
   }
 
@@ -88,7 +95,7 @@ export class LocalSiteProjectCreator {
     settings: SiteProjectSettings,
     ownerKey?: SiteOwnerKey,
   ): Promise<ProjectCreationResult> {
-    const offer = this.offers.get(token)
+    const offer = this.#offers.get(token)
     if (!offer) return await this.create(token, name, settings, ownerKey)
     if (isOtherOwner(offer, ownerKey)) return failedCreation(OWNER_CHANGED)
     const asked = { name, settings: fingerprint(settings) }
@@ -117,7 +124,7 @@ export class LocalSiteProjectCreator {
   }
 
   status(token: string, attemptId?: string): ProjectCreationResult {
-    const offer = this.offers.get(token)
+    const offer = this.#offers.get(token)
     if (!offer || attemptId === undefined) {
       const last = offer?.result ?? offer?.running?.progress
       return last ?? failedCreation('创建状态已失效，请重新选择文件夹；已生成的项目可通过“添加本地项目”打开。')
@@ -131,7 +138,7 @@ export class LocalSiteProjectCreator {
 
   /** All files stay. Without an attempt, whatever runs for the folder is cancelled. */
   cancel(token: string, attemptId?: string): ProjectCreationResult {
-    const offer = this.offers.get(token)
+    const offer = this.#offers.get(token)
     if (!offer) return this.status(token, attemptId)
     if (attemptId !== undefined) {
       const attempt = offer.attempts.get(attemptId)
@@ -157,9 +164,9 @@ export class LocalSiteProjectCreator {
     ownerKey?: SiteOwnerKey,
     attemptId?: string,
   ): Promise<ProjectCreationResult> {
-    if (this.isClosed) return failedCreation('项目创建服务已关闭，请重新打开客户端。')
+    if (this.#isClosed) return failedCreation('项目创建服务已关闭，请重新打开客户端。')
     if (!validVelquarinLocalProjectName(name)) return failedCreation(VELQUARIN_LOCAL_PROJECT_NAME_ERROR)
-    const offer = this.offers.get(token)
+    const offer = this.#offers.get(token)
     if (!offer || isExpired(offer)) return failedCreation('保存位置已失效，请重新选择文件夹。')
     if (isOtherOwner(offer, ownerKey)) return failedCreation(OWNER_CHANGED)
     if (offer.isCancelledBeforeStart && offer.result) return offer.result
@@ -171,24 +178,19 @@ export class LocalSiteProjectCreator {
     }
     const { directory } = offer
     offer.project ??= { directory, name, settings: normalizeSiteProjectSettings(settings) }
-    offer.operation ??= this.run(offer, offer.project, ownerKey, attemptId)
+    offer.operation ??= this.#run({ offer, project: offer.project, ownerKey, attemptId })
     return await offer.operation
   }
 
   /** For good. Settles when no operation is left. */
   async close(): Promise<void> {
-    this.isClosed = true
-    const running = [...this.offers.values()].filter((offer) => offer.running)
+    this.#isClosed = true
+    const running = [...this.#offers.values()].filter((offer) => offer.running)
     for (const offer of running) offer.running?.controller.abort(new Error('The application is closing'))
     await Promise.all(running.map((offer) => offer.operation))
   }
 
-  private async run(
-    offer: ProjectDirectoryOffer,
-    project: NewProject,
-    ownerKey: SiteOwnerKey | undefined,
-    attemptId: string | undefined,
-  ): Promise<ProjectCreationResult> {
+  async #run({ offer, project, ownerKey, attemptId }: Attempt): Promise<ProjectCreationResult> {
     const controller = new AbortController()
     const { signal } = controller
     const startedAt = Date.now()
@@ -201,7 +203,7 @@ export class LocalSiteProjectCreator {
       const more = { ...(root !== undefined && { root }), ...(detail !== undefined && { detail }) }
       offer.running.progress = { status: 'creating', stage, startedAt, ...more }
     }
-    const result = await makeProject(project, ownerKey, { signal, progress }, this.steps)
+    const result = await makeProject(project, ownerKey, { signal, progress }, this.#steps)
     offer.running = undefined
     offer.result = result
     offer.createdAt = Date.now()

@@ -7,7 +7,7 @@ export interface ProjectCreationIdentity {
   ownerKey: SiteOwnerKey
 }
 
-export type ProjectCreationStage = 'files' | 'toolkit' | 'dependencies' | 'styles' | 'starting' | 'cancelling'
+type ProjectCreationStage = 'files' | 'toolkit' | 'dependencies' | 'styles' | 'starting' | 'cancelling'
 
 /** What each step of a creation is given. */
 export interface ProjectCreationOperation {

@@ -36,12 +36,19 @@ test('a site is made of the template, with the settings of its user, and gets ba
   expect(await create()).toMatchObject({ status: 'created', site: { root, runtime: { status: 'failed' } } })
   expect((await service.list()).map((site) => site.root)).toEqual([root])
   expect(json('planning/site.config.json')).toMatchObject({
-    ...{ domain: 'localhost', company_slug: 'local-preview', tenant_id: 'acme', api_key: 'a"key' },
+    domain: 'localhost',
+    company_slug: 'local-preview',
+    tenant_id: 'acme',
+    api_key: 'a"key',
     features: { member_center: false, quotation_records: false, personal_center: false, cart: true },
   })
   expect(json('planning/desktop-init.json')).toEqual({
-    ...{ schemaVersion: 1, status: 'scaffold-complete' },
-    ...{ packageVersion: '1', manifestVersion: '2', toolVersion: '3', templateDigest: 'digest' },
+    schemaVersion: 1,
+    status: 'scaffold-complete',
+    packageVersion: '1',
+    manifestVersion: '2',
+    toolVersion: '3',
+    templateDigest: 'digest',
     localPreviewPlaceholders: ['domain', 'company_slug'],
   })
   expect(json('package.json')).toMatchObject({ name: '小店', packageManager: 'npm@11.17.0' })

@@ -43,12 +43,12 @@ const MAX_TEMPLATE_BYTES = 256 * 1024 * 1024
 
 /** Makes new sites of the toolkit's template. */
 export class ToolkitSiteProjectSetup implements SiteProjectSetup {
-  private readonly toolkit: SiteToolkit
-  private readonly npm: DesktopNpmRuntime
-  private readonly subprocess: SubprocessService
-  private readonly currentAuth: () => AuthSnapshot | undefined
+  readonly #toolkit: SiteToolkit
+  readonly #npm: DesktopNpmRuntime
+  readonly #subprocess: SubprocessService
+  readonly #currentAuth: () => AuthSnapshot | undefined
   /** The last work on each project's packages and styles. */
-  private readonly operations = new Map<string, Promise<void>>()
+  readonly #operations = new Map<string, Promise<void>>()
 
   constructor(
     toolkit: SiteToolkit,
@@ -56,14 +56,14 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
     subprocess: SubprocessService,
     currentAuth: () => AuthSnapshot | undefined,
   ) {
-    this.toolkit = toolkit
-    this.npm = npm
-    this.subprocess = subprocess
-    this.currentAuth = currentAuth
+    this.#toolkit = toolkit
+    this.#npm = npm
+    this.#subprocess = subprocess
+    this.#currentAuth = currentAuth
   }
 
   captureIdentity(): ProjectCreationIdentity {
-    const auth = this.currentAuth()
+    const auth = this.#currentAuth()
     const isSignedIn =
       auth?.status === 'authenticated' || (auth?.status === 'tenant-selection' && auth.selection === 'switch')
     const tenantId = isSignedIn ? auth.tenant?.id.trim() : undefined
@@ -85,7 +85,7 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
     const settings = normalizeSiteProjectSettings(chosen)
     try {
       const { tenantId } = operation.identity ?? this.captureIdentity()
-      return await this.toolkit.withInstalled(
+      return await this.#toolkit.withInstalled(
         async (toolkit) => {
           signal.throwIfAborted()
           if ((await readdir(root)).length) throw new Error('项目目录不再为空，不能复制模板')
@@ -93,8 +93,8 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
           await mkdir(stage)
           try {
             progress('files')
-            await this.runScaffold(toolkit, root, stage, scaffoldSettings(settings, tenantId), signal)
-            await this.adapt(toolkit, stage, name, tenantId, settings, operation)
+            await this.#runScaffold(toolkit, root, stage, scaffoldSettings(settings, tenantId), signal)
+            await this.#adapt(toolkit, stage, name, tenantId, settings, operation)
             return await moveProject(stage, root, signal)
           } finally {
             await removeStage(stage, root)
@@ -117,11 +117,11 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
       progress('dependencies')
       const args = ['ci', '--include=dev', '--no-audit', '--no-fund', ...NEW_SITE_NPM_CHECKS]
       const request = { cwd: root, args, signal, timeoutMs: INSTALL_TIMEOUT_MS }
-      await installWhole(root, () => this.npm.runNpm(this.subprocess, request))
-      await prepareToolkitStyles(root, this.npm, this.subprocess, operation, false)
+      await installWhole(root, () => this.#npm.runNpm(this.#subprocess, request))
+      await prepareToolkitStyles(root, this.#npm, this.#subprocess, operation, false)
     }
     try {
-      await this.alone(root, install)
+      await this.#alone(root, install)
     } catch (cause) {
       signal.throwIfAborted()
       const reason = reasonOf(cause) || '请检查网络后重试'
@@ -131,29 +131,29 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
 
   /** Makes the styles that a project of ours lacks. */
   async recover(root: string, operation: ProjectCreationOperation): Promise<void> {
-    await this.alone(root, async () => {
+    await this.#alone(root, async () => {
       operation.signal.throwIfAborted()
       if (!(await isDesktopToolkitProject(root))) return
-      await prepareToolkitStyles(root, this.npm, this.subprocess, operation, true)
+      await prepareToolkitStyles(root, this.#npm, this.#subprocess, operation, true)
     })
   }
 
   /** Runs after all that was begun for the same project, however that ends. */
-  private async alone(root: string, work: () => Promise<void>): Promise<void> {
-    const previous = this.operations.get(root)
+  async #alone(root: string, work: () => Promise<void>): Promise<void> {
+    const previous = this.#operations.get(root)
     const current = (async () => {
       await previous?.catch(() => undefined)
       await work()
     })()
-    this.operations.set(root, current)
+    this.#operations.set(root, current)
     try {
       await current
     } finally {
-      if (this.operations.get(root) === current) this.operations.delete(root)
+      if (this.#operations.get(root) === current) this.#operations.delete(root)
     }
   }
 
-  private async runScaffold(
+  async #runScaffold(
     { scaffoldEntry }: InstalledSiteToolkit,
     cwd: string,
     stage: string,
@@ -166,7 +166,7 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
     }
     const args = [scaffoldEntry, '--dest', stage, '--settings', JSON.stringify(settings)]
     try {
-      await this.npm.run('node', this.subprocess, { cwd, args, signal, timeoutMs: SCAFFOLD_TIMEOUT_MS, onOutput })
+      await this.#npm.run('node', this.#subprocess, { cwd, args, signal, timeoutMs: SCAFFOLD_TIMEOUT_MS, onOutput })
     } catch (error) {
       // An older toolkit would leave out what the user has chosen.
       if (/Unknown option (['"])--settings\1/.test(output)) throw new Error(TOOLKIT_SETTINGS_UPDATE_MESSAGE)
@@ -176,7 +176,7 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
   }
 
   /** Makes a project of our own out of the template. */
-  private async adapt(
+  async #adapt(
     toolkit: InstalledSiteToolkit,
     stage: string,
     name: string,
@@ -193,10 +193,10 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
     const lockedRoot = recordOf(lock.packages)['']
     if (!isRecord(lockedRoot)) throw new Error('官方模板的 npm 锁文件缺少根项目')
     for (const named of [manifest, lock, lockedRoot]) named.name = name
-    manifest.packageManager = `npm@${this.npm.version}`
+    manifest.packageManager = `npm@${this.#npm.version}`
     await writeJson(stage, 'package.json', manifest)
     await writeJson(stage, 'package-lock.json', lock)
-    await lockNewSiteEditor(stage, this.npm, this.subprocess, operation)
+    await lockNewSiteEditor(stage, this.#npm, this.#subprocess, operation)
 
     const placeholders = Object.entries({ domain: 'localhost', company_slug: 'local-preview' }).filter(
       ([key]) => typeof site[key] !== 'string' || !site[key].trim(),
@@ -210,7 +210,10 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
     const record = {
       schemaVersion: 1,
       status: 'scaffold-complete',
-      ...{ packageVersion, manifestVersion, toolVersion, templateDigest },
+      packageVersion,
+      manifestVersion,
+      toolVersion,
+      templateDigest,
       localPreviewPlaceholders: placeholders.map(([key]) => key),
     }
     await writeJson(stage, RECORD, record, 'wx')
@@ -229,7 +232,7 @@ export async function isDesktopToolkitProject(root: string): Promise<boolean> {
 }
 
 /** The SHA-256 of every file by its relative path. Refuses links, and more than a template can reasonably have. */
-export async function projectFileDigests(root: string): Promise<Map<string, string>> {
+async function projectFileDigests(root: string): Promise<Map<string, string>> {
   const digests = new Map<string, string>()
   let size = 0
   const visit = async (folder: string): Promise<void> => {
