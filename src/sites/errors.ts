@@ -118,7 +118,8 @@ export type IntegrationReason = 'diverged' | 'local-and-remote' | 'unfinished'
 export interface IntegrationContext {
   root: string
   assertIdentity(): void
-  assertCurrent(): Promise<void>
+  /** Fails when the site is no longer linked as it was, or another folder has taken its place. */
+  assertInPlace(): Promise<void>
 }
 
 /** Both this copy and the cloud have something new. */

@@ -39,7 +39,7 @@ async function save(home) {
           ...options,
           ...{ signal, confirmExit: true, requireCompleteOutput: true },
         }),
-      assertCurrent: async () => undefined,
+      assertLinked: async () => undefined,
       message: async () => 'Mine',
     }),
   )
@@ -58,7 +58,7 @@ async function upload(home) {
   await withGit((runtime) =>
     uploadLocalSite({
       ...{ root, rootIdentity, remoteUrl, branch: 'main', runtime, receipt, persist, signal },
-      ...{ assertCurrent() {}, progress() {} },
+      progress() {},
     }),
   )
 }

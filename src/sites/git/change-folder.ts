@@ -22,11 +22,14 @@ export async function makeChangeFolder(gitDir: string): Promise<SiteChangeFolder
   return { ...folder, hooks }
 }
 
-export async function duringChange<Result>(gitDir: string, change: () => Promise<Result>): Promise<Result> {
+export async function duringChange<Result>(
+  gitDir: string,
+  change: (folder: SiteChangeFolder) => Promise<Result>,
+): Promise<Result> {
   const folder = await makeChangeFolder(gitDir)
   let failure: unknown
   try {
-    return await change()
+    return await change(folder)
   } catch (error) {
     failure = error
     throw error
@@ -49,6 +52,12 @@ export async function endChange(folder: OwnedFolder, failure: unknown): Promise<
  */
 export async function removeDeadChanges(gitDir: string): Promise<void> {
   await removeAbandonedFolders(path.join(gitDir, PREFIX), (since) => removeLocks(gitDir, since))
+}
+
+/** Whether anybody is at it, once the dead ones are removed. */
+export async function isBeingChanged(gitDir: string): Promise<boolean> {
+  const entries = await readdir(gitDir, { withFileTypes: true })
+  return entries.some((entry) => entry.isDirectory() && entry.name.startsWith(PREFIX))
 }
 
 /** Those that nobody lets go of. */

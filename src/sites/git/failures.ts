@@ -18,7 +18,7 @@ export const NO_SUBMODULES = '子模块存在改动，请先在对应仓库核�
 /** The failure of a run, by what Git has said. */
 export function siteGitFailure(stderr: string, message: string, isKilled = false): Error {
   const known = FAILURES.find(([pattern]) => pattern.test(stderr))
-  if (known) return known[1](message)
+  if (known) return known[1](message, stderr)
   // It may have been a process of Git's own, of which only Git can tell.
   return isKilled || /died of signal \d/.test(stderr) ? new LocalSiteGitKilledError(message) : new Error(message)
 }
@@ -45,7 +45,7 @@ const LOGIN_TOOL_FAILED = new RegExp(
 )
 
 /** What Git says of a failure; the first that fits tells what it is. */
-const FAILURES: [pattern: RegExp, failure: (message: string) => Error][] = [
+const FAILURES: [pattern: RegExp, failure: (message: string, stderr: string) => Error][] = [
   [/user cancell?ed|cancell?ed by (?:the )?user/i, (message) => new LocalSiteGitCancelledError(message)],
   [
     LOGIN_TOOL_FAILED,
@@ -75,6 +75,15 @@ const FAILURES: [pattern: RegExp, failure: (message: string) => Error][] = [
   [
     /unable to access 'https?:[^'\n]*': (?!the requested url returned error)|rpc failed; curl (?!22\b)\d/i,
     (message) => new LocalSiteGitNetworkError(message),
+  ],
+  [
+    /untracked working tree files would be|would lose untracked files/i,
+    (_message, stderr) => {
+      const files = [...stderr.matchAll(/^\t(.+)$/gm)].map(([, file]) => file)
+      return new LocalSiteGitWorkflowError(
+        `云端有新文件与本机未纳入 Git 的文件同名：${files.join('、')}。本机文件保持不变，本次更新已停止。请先移走或重命名这些文件，再重试。`,
+      )
+    },
   ],
   // A folder of the project is a new repository itself.
   [/does not have a commit checked out/i, () => new LocalSiteGitWorkflowError(NO_SUBMODULES)],

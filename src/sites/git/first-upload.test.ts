@@ -215,10 +215,7 @@ test('over https an upload stops with the sign-in, and goes on with the commit t
   await expect(upload({ progress })).rejects.toBeInstanceOf(LocalSiteGitAuthenticationError)
   const { commitSha } = receipt()
   lendLogin(runtime, await signInAgain())
-  const switched = () => {
-    throw new Error('switched')
-  }
-  await expect(upload({ assertCurrent: switched })).rejects.toThrow('switched')
+  await expect(upload({ signal: AbortSignal.abort(new Error('switched')) })).rejects.toThrow('switched')
   expect(await upload()).toBe(commitSha)
   expect(gitIn(root)('log', '--format=%s')).toBe('首次保存云端\nInitial commit')
   expect(filesIn(gitIn(root), `origin/${site.branch}`)).toEqual(['.gitignore', 'README.md', 'index.html'])

@@ -60,7 +60,7 @@ export async function checkpointSiteIntegration(
   const fingerprint = snapshotHash(JSON.stringify(files))
 
   async function assertUnchanged(): Promise<void> {
-    await context.assertCurrent()
+    await context.assertLinked()
     await confirm()
     const isSame =
       (await readStatus()) === status && snapshotHash(JSON.stringify(await snapshotFiles(root, paths))) === fingerprint

@@ -33,6 +33,8 @@ export interface LocalSiteGitRunOptions {
   requireCompleteOutput?: boolean
   /** Only answers once nothing that Git has started runs any more. */
   confirmExit?: boolean
+  /** Its exit code 1 stands for a difference, and not for a failure. */
+  mayDiffer?: boolean
   /** Changes nothing, so that nobody has to wait for its end. */
   readOnly?: boolean
   signal?: AbortSignal
@@ -226,10 +228,10 @@ function folderOf(label: string, args: readonly string[], cwd: string): string {
 function answerOf(
   { collected }: SubprocessHandle,
   { exitCode, isCommitSent }: GitEnd,
-  { label, refTransaction, diffExcerpt, requireCompleteOutput }: LocalSiteGitRunOptions & { label: string },
+  { label, refTransaction, diffExcerpt, requireCompleteOutput, mayDiffer }: LocalSiteGitRunOptions & { label: string },
 ): string {
   const { text = '', lossy = false } = collected.stdout?.readFrom(0) ?? {}
-  if (exitCode !== 0) {
+  if (exitCode !== 0 && !(mayDiffer && exitCode === 1)) {
     const stderr = collected.stderr?.readFrom(0).text ?? ''
     const code = exitCode === null ? '' : ` with code ${exitCode}`
     const message = `local site git ${label} failed${code}${excerpt(stderr)}`

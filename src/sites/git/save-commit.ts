@@ -59,7 +59,7 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
       await lock.close()
     }
     await copyTimes(snapshot.indexFile, lockPath)
-    await repository.assertCurrent()
+    await repository.assertLinked()
     await assertCommitPolicy(repository, snapshot.config)
     const { head, tree, indexHash, indexFile, config } = snapshot
     const commitTree = [...identityArgs(config), 'commit-tree', tree, '-p', head]
@@ -73,9 +73,9 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
       indexPath: repository.indexPath,
       candidateIndex: indexFile,
     })
-    await repository.assertCurrent()
+    await repository.assertLinked()
     const prepared = async () => {
-      await repository.assertCurrent()
+      await repository.assertLinked()
       const ref = (await readFile(path.join(repository.gitDir, 'HEAD'), 'utf8')).trim()
       if (ref !== `ref: refs/heads/${branch}`) refuse(CHANGED)
       await repository.assertInPlace()

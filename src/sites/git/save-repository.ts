@@ -21,7 +21,7 @@ export interface SiteSaveSubject {
   /** Git in the root. It fails where output is incomplete, and shows no window unless told to. */
   run: (args: string[], options?: SiteSaveRunOptions) => Promise<string>
   /** Fails when the site may no longer be saved. */
-  assertCurrent: () => Promise<void>
+  assertLinked: () => Promise<void>
 }
 
 type SiteSaveRunOptions = Pick<
@@ -73,7 +73,7 @@ export class SiteSaveRepository {
   }
 
   static async open(subject: SiteSaveSubject): Promise<SiteSaveRepository> {
-    await assertCurrent(subject)
+    await assertLinked(subject)
     const root = await realpath(subject.root)
     const gitDir = await readGitDir(subject.run)
     const identities = await Promise.all([root, gitDir].map(folderIdentity))
@@ -84,8 +84,8 @@ export class SiteSaveRepository {
     return new SiteSaveRepository(subject, { root, gitDir, indexPath, folder }, identities)
   }
 
-  async assertCurrent(): Promise<void> {
-    await assertCurrent(this.subject)
+  async assertLinked(): Promise<void> {
+    await assertLinked(this.subject)
   }
 
   /** Refuses when another folder has taken the place of the project or of its repository. */
@@ -98,7 +98,7 @@ export class SiteSaveRepository {
   /** Refuses when this is no longer the registered copy, or in the middle of something. */
   async assertValid(): Promise<void> {
     const { run, branch, remoteUrl } = this.subject
-    await this.assertCurrent()
+    await this.assertLinked()
     await this.assertInPlace()
     const read = async (...args: string[]) => (await run(args)).trim()
     const isSame =
@@ -185,8 +185,8 @@ export async function copyTimes(from: string, to: string): Promise<void> {
   await utimes(to, atime, mtime)
 }
 
-async function assertCurrent({ signal, assertCurrent }: SiteSaveSubject): Promise<void> {
+async function assertLinked({ signal, assertLinked }: SiteSaveSubject): Promise<void> {
   signal.throwIfAborted()
-  await assertCurrent()
+  await assertLinked()
   signal.throwIfAborted()
 }

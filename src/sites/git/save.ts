@@ -1,6 +1,7 @@
 import { LocalSiteGitProcessActiveError, SiteNeedsIntegrationError } from '../errors.ts'
 import { countsOf, listedCommit } from './answers.ts'
 import { endChange } from './change-folder.ts'
+import { fastForward } from './fast-forward.ts'
 import { refuse } from './refuse.ts'
 import { assertCommitPolicy, commitSnapshot } from './save-commit.ts'
 import { hasJournal } from './save-journal.ts'
@@ -107,7 +108,7 @@ async function saveToCloud(
     if (before.status) throw new SiteNeedsIntegrationError('local-and-remote')
     await repository.assertUnchanged(before)
     phase('updating')
-    await run(['merge', '--ff-only', '--no-autostash', '--no-edit', remote])
+    await fastForward(context.root, run, remote)
     before = await repository.snapshot()
     ;({ ahead, behind } = await cloud.compare(before.head, remote))
   }
@@ -136,7 +137,7 @@ async function saveToCloud(
   }
   await repository.assertValid()
   await cloud.track(tip, fetchedTracking, () => repository.assertValid())
-  await repository.assertCurrent()
+  await repository.assertLinked()
   return { commitSha, unchanged: !isNews, updated }
 }
 
@@ -153,7 +154,7 @@ async function commitChanges({ context, repository, snapshot, checkpoint }: Site
   const excerpt = await readExcerpt(context, snapshot)
   context.phase('describing')
   const message = await context.message(excerpt)
-  await repository.assertCurrent()
+  await repository.assertLinked()
   if (!message.trim() || message.length > MAX_MESSAGE_LENGTH || message.includes('\0')) {
     refuse('AI 未返回有效提交信息，已停止保存。')
   }

@@ -355,11 +355,11 @@ export class LocalSitesService {
   async checkpointIntegration(
     root: string,
     id: string,
-    assertCurrent: () => Promise<void>,
+    assertInPlace: () => Promise<void>,
     signal: AbortSignal,
     confirm: () => Promise<void>,
   ): Promise<SiteIntegrationCheckpoint> {
-    return await this.repositories.checkpoint(root, id, { assertCurrent, signal, confirm })
+    return await this.repositories.checkpoint(root, id, { assertInPlace, signal, confirm })
   }
 
   /** Clears away what an agent's own Git leaves when it is killed. The answer ends that. */

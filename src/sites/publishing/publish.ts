@@ -38,7 +38,7 @@ export async function publishSiteRoot(
   const assertSaved = () => {
     if (sites.isGitSaving(root)) refuse('保存云端任务仍在执行，请等待右侧会话确认推送成功后再发布。')
   }
-  return await sites.withPublishAccess(root, async (scope, site, branch) => {
+  return await sites.withPublishAccess(root, async (_scope, site, branch) => {
     assertSaved()
     const runtime = gitRuntime()
     if (!runtime) return { status: 'not-cloned' }
@@ -50,7 +50,6 @@ export async function publishSiteRoot(
           ? await readLocalSiteCloudCommit(runtime, root, cloudBranch, site.repoUrl)
           : await assertLocalSiteGitWorkflow(runtime, root, 'publish', cloudBranch, site.repoUrl)
     } catch (failure) {
-      scope.assertCurrent()
       if (!(failure instanceof LocalSitePublishChoiceError)) throw failure
       return { status: 'publish-choice', message: failure.message }
     }

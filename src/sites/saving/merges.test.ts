@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../../common/test-folder.ts'
+import { waitForLogin } from '../git/test-git.ts'
 import { bash, testSaving } from './test-saving.ts'
 
 /** A copy in which its user has a name, and in which something was changed that the cloud has changed too. */
@@ -119,4 +120,23 @@ test('an agent that takes too long is stopped, and the merge stays as it is, wit
   vi.useRealTimers()
   expect(await merged()).toMatchObject({ phase: 'timed-out', repo: { workState: { operation: { kind: 'merge' } } } })
   expect(existsSync(path.join(root, '.git/index.lock'))).toBe(false)
+})
+
+test('who signs in as somebody else meanwhile hears that, and not that Git was ended', async () => {
+  const { root, git, integration, service, account, runtime, agent } = await testConflict()
+  git('stash', '--include-untracked')
+  const switched = '账号或企业已切换，请重新打开站点后重试。'
+  const mei = account.current
+  for (const ask of [
+    () => integration.prepare(root),
+    () => integration.start(root, agent.id, 'a'.repeat(64)),
+    () => service.gitPull(root),
+    () => service.gitStatus(root, { refresh: true }),
+  ]) {
+    const answer = ask().catch(({ message }) => message)
+    await waitForLogin(runtime)
+    account.current = { accountId: 'li', tenantId: 'acme' }
+    expect(await answer).toBe(switched)
+    account.current = mei
+  }
 })

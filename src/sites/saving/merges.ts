@@ -139,7 +139,7 @@ export class SiteIntegrationService {
     await assertInPlace({ context, continuation })
     const before = await this.#sites.integrationSnapshot(context.root)
     integrationPlan(before, true)
-    await context.assertCurrent()
+    await context.assertInPlace()
     return this.#offers.add(action, { context, continuation, before })
   }
 
@@ -285,7 +285,7 @@ export class SiteIntegrationService {
     const { record, offer } = task
     const { root } = record
     try {
-      await offer?.context.assertCurrent()
+      await offer?.context.assertInPlace()
       tell(task, 'verifying', '正在检查真实 Git 索引和操作状态。')
       record.repo = await this.#sites.integrationSnapshot(root)
       record.dependenciesPending = await this.#sites.dependenciesPending(root)
@@ -362,7 +362,7 @@ async function assertTask(task: Task): Promise<void> {
 }
 
 async function assertInPlace({ context, continuation }: Pick<OpenOffer, 'context' | 'continuation'>): Promise<void> {
-  await context.assertCurrent()
+  await context.assertInPlace()
   await continuation?.assertInPlace()
 }
 

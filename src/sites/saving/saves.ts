@@ -200,7 +200,7 @@ export class SiteSaveService {
             admission.assertIdle()
             return context.run(args, options)
           },
-          assertCurrent: () => fence.assertHolds(),
+          assertLinked: () => fence.assertHolds(),
           ...(continuation && { expectedHead: continuation.head, expectedRemote: continuation.remote }),
           message: (diff) => this.#message(sessionId, { root, diff }, signal),
           phase: (phase) => void Object.assign(record, { phase }),
@@ -291,7 +291,7 @@ class Fence {
 
   async assertHolds(): Promise<void> {
     this.admission?.assertIdle()
-    await this.context?.assertCurrent()
+    await this.context?.assertLinked()
     await this.#continuation?.assertInPlace()
   }
 }

@@ -122,7 +122,7 @@ export class SiteRepositories {
   async checkpoint(
     root: string,
     id: string,
-    { assertCurrent, signal, confirm }: Checkpoint,
+    { assertInPlace, signal, confirm }: Checkpoint,
   ): Promise<SiteIntegrationCheckpoint> {
     const { git } = await this.#registry.subject(root)
     const unheard = () => undefined
@@ -131,8 +131,8 @@ export class SiteRepositories {
       branch: git.branch,
       remoteUrl: git.remoteUrl,
       signal,
-      assertCurrent,
-      run: gitWriter(this.#base.git(), root, signal, assertCurrent),
+      assertLinked: assertInPlace,
+      run: gitWriter(this.#base.git(), root, signal, assertInPlace),
       phase: unheard,
       committed: unheard,
       message: async () => '',
@@ -165,7 +165,7 @@ export class SiteRepositories {
 
 interface Checkpoint {
   /** Asked before every step. */
-  assertCurrent: () => Promise<void>
+  assertInPlace: () => Promise<void>
   signal: AbortSignal
   /** Asked once all is read, before anything is changed. */
   confirm: () => Promise<void>

@@ -75,16 +75,16 @@ test('in the middle of a rebase only an integration goes on, and its offer ends 
   const failure = await service.withGitSave(root, done).catch((error) => error)
   expect(failure).toBeInstanceOf(SiteNeedsIntegrationError)
   expect(failure).toMatchObject({ reason: 'unfinished', context: { root } })
-  await failure.context.assertCurrent()
+  await failure.context.assertInPlace()
   register({ root, git: { ...link, branch: 'other' } })
   const changed = new SiteOwnershipError('站点关联或目录已变化，请重新操作。')
-  await expect(failure.context.assertCurrent()).rejects.toThrow(changed)
+  await expect(failure.context.assertInPlace()).rejects.toThrow(changed)
   await expect(service.withGitIntegration(root, done)).rejects.toThrow('当前变基不属于已关联分支，请先核对。')
   register({ root, git: link })
   renameSync(root, `${root}-away`)
-  await expect(failure.context.assertCurrent()).rejects.toThrow(changed)
+  await expect(failure.context.assertInPlace()).rejects.toThrow(changed)
   mkdirSync(root)
-  await expect(failure.context.assertCurrent()).rejects.toThrow(changed)
+  await expect(failure.context.assertInPlace()).rejects.toThrow(changed)
 })
 
 test('a save keeps everything else away from the project until it ends', async () => {
@@ -92,7 +92,7 @@ test('a save keeps everything else away from the project until it ends', async (
   const { signal } = new AbortController()
   const save = service.withGitSaveContext(
     root,
-    async ({ subject, run, assertCurrent }) => {
+    async ({ subject, run, assertLinked }) => {
       expect(subject).toEqual({ root, git: link })
       expect(await run(['rev-parse', 'HEAD'])).toBe(`${git('rev-parse', 'HEAD')}\n`)
       await expect(service.withGitSave(root, done)).rejects.toThrow(SAVING)
@@ -102,7 +102,7 @@ test('a save keeps everything else away from the project until it ends', async (
       await expect(service.gitPull(root)).rejects.toThrow('站点正在保存云端、同步依赖或更新编辑器')
       register({ root, git: { ...link, branch: 'other' } })
       const changed = '站点关联已变化，请重新打开项目后保存。'
-      await expect(assertCurrent()).rejects.toThrow(changed)
+      await expect(assertLinked()).rejects.toThrow(changed)
       await expect(run(['commit', '--allow-empty'])).rejects.toThrow(changed)
       register({ root, git: link })
       account.current = undefined

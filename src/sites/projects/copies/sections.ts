@@ -28,8 +28,8 @@ import type { CloudLinks } from './links.ts'
 export interface SiteGitSaveContext {
   subject: SiteGitSubject
   signal: AbortSignal
-  /** Fails when the site may no longer be saved. */
-  assertCurrent: () => Promise<void>
+  /** Fails when the site may no longer be saved, or is linked to something else. */
+  assertLinked: () => Promise<void>
   /** Git in the root. */
   run: (args: string[], options?: LocalSiteGitRunOptions) => Promise<string>
 }
@@ -138,7 +138,7 @@ export class GitSections {
     const save = async (scope: SiteOwnershipScope) => {
       const subject = await this.#registry.subject(root)
       const signal = AbortSignal.any([given, scope.signal])
-      const assertCurrent = async () => {
+      const assertLinked = async () => {
         signal.throwIfAborted()
         scope.assertCurrent()
         if (!isDeepStrictEqual(linkOf(await this.#registry.subject(root)), linkOf(subject))) {
@@ -150,8 +150,8 @@ export class GitSections {
       return await operation({
         subject,
         signal,
-        assertCurrent,
-        run: gitWriter(this.#base.git(), root, signal, assertCurrent),
+        assertLinked,
+        run: gitWriter(this.#base.git(), root, signal, assertLinked),
       })
     }
     return await this.save(root, save, given)
@@ -261,7 +261,7 @@ export class GitSections {
       if (!(failure instanceof SiteNeedsIntegrationError) || failure.context) throw failure
       const { id, root } = site
       const folder = await placeOf(root)
-      const assertCurrent = async () => {
+      const assertInPlace = async () => {
         scope.assertCurrent()
         const registered = await this.#registry.byId(id)
         const isSame =
@@ -269,8 +269,8 @@ export class GitSections {
         if (!isSame) throw new SiteOwnershipError('站点关联或目录已变化，请重新操作。')
         scope.assertCurrent()
       }
-      await assertCurrent()
-      failure.context = { root, assertIdentity: () => scope.assertCurrent(), assertCurrent }
+      await assertInPlace()
+      failure.context = { root, assertIdentity: () => scope.assertCurrent(), assertInPlace }
       throw failure
     }
   }

@@ -1,0 +1,113 @@
+import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { writeFiles } from '../../common/test-folder.ts'
+import { fastForward } from './fast-forward.ts'
+import { endInterruptedWrites, noteWrites } from './interrupted-writes.ts'
+import { assertNoSiteSaveRecovery } from './save-journal.ts'
+import { testCloud, testGitRuntime, testSave } from './test-git.ts'
+
+/** A copy, and the commit of somebody else that it lacks. */
+async function testUpdate(theirFiles: Record<string, string>, ignored = '') {
+  const runtime = await testGitRuntime()
+  const { remoteUrl, copy } = testCloud({ 'a.html': 'first\n', 'gone.html': 'first\n', 'kept.html': 'first\n' })
+  const mine = copy()
+  const theirs = copy()
+  rmSync(path.join(theirs.root, 'gone.html'))
+  const newest = theirs.commit(theirFiles)
+  theirs.git('push', '--quiet')
+  const first = mine.git('rev-parse', 'HEAD')
+  mine.git('fetch', '--quiet')
+  const { root } = mine
+  const gitDir = path.join(root, '.git')
+  writeFiles(root, { '.git/info/exclude': ignored })
+  const update = (signal?: AbortSignal) =>
+    fastForward(root, testSave(runtime, mine, remoteUrl, { signal }).context.run, newest)
+  /** What every save and pull does first. */
+  const enter = async () => {
+    await assertNoSiteSaveRecovery(gitDir)
+    await endInterruptedWrites({ runtime, root, gitDir })
+  }
+  const read = (name: string) => readFileSync(path.join(root, name), 'utf8')
+  const isNoted = () => existsSync(path.join(gitDir, 'vlq-writing.json'))
+  return { ...mine, gitDir, first, newest, update, enter, read, isNoted }
+}
+
+test('a file that Git ignores is never replaced by one of the cloud', async () => {
+  const { git, first, update, read, root, isNoted } = await testUpdate({ '.env': 'theirs\n', 'a.html': 'a' }, '.env\n')
+  writeFiles(root, { '.env': 'secret\n' })
+  await expect(update()).rejects.toThrow('云端有新文件与本机未纳入 Git 的文件同名：.env。')
+  expect([read('.env'), read('a.html'), git('rev-parse', 'HEAD'), isNoted()]).toEqual([
+    'secret\n',
+    'first\n',
+    first,
+    false,
+  ])
+  rmSync(path.join(root, '.env'))
+  await update()
+  expect([read('.env'), git('status', '--short'), isNoted()]).toEqual(['theirs\n', '', false])
+})
+
+test('what Git had written when it was killed is no work of the user', async () => {
+  const files = { 'a.html': 'second\n', 'b/new.html': 'new\n', 'slow.html': 'slow\n', 'z.html': 'last\n' }
+  const { git, root, first, newest, update, enter, isNoted } = await testUpdate(files)
+  writeFiles(root, { '.git/info/attributes': 'slow.html filter=slow\n' })
+  git('config', 'filter.slow.smudge', 'touch .git/asked; exec sleep 60')
+  const stop = new AbortController()
+  const updated = update(stop.signal).catch((failure) => failure)
+  await vi.waitFor(() => expect(existsSync(path.join(root, '.git/asked'))).toBe(true), { timeout: 20_000 })
+  stop.abort()
+  expect(await updated).toBeInstanceOf(Error)
+  git('config', '--unset', 'filter.slow.smudge')
+  expect(git('status', '--short')).toContain('a.html')
+  await enter()
+  expect([git('status', '--short'), git('rev-parse', 'HEAD'), isNoted()]).toEqual(['', first, false])
+  await update()
+  expect([git('status', '--short'), git('rev-parse', 'HEAD')]).toEqual(['', newest])
+})
+
+test('whatever else the user does to such files stays', async () => {
+  const files = { 'a.html': 'second, and longer\n', 'b/new.html': 'new\n', 'c.html': 'new\n', 'kept.html': 'second\n' }
+  const { git, root, gitDir, first, newest, enter, read } = await testUpdate(files)
+  await noteWrites(gitDir, { from: first, to: newest })
+  rmSync(path.join(root, 'gone.html'))
+  writeFiles(root, { 'a.html': 'second, \0\0', 'b/new.html': 'ne', 'c.html': 'mine\n', 'kept.html': 'mine\n', own: '' })
+  await enter()
+  expect(git('status', '--short').split('\n')).toEqual(['M kept.html', '?? c.html', '?? own'])
+  expect([read('a.html'), read('gone.html'), existsSync(path.join(root, 'b'))]).toEqual(['first\n', 'first\n', false])
+
+  // Once the branch has moved, it's the cloud's files that are finished.
+  git('checkout', '--quiet', '--', '.')
+  rmSync(path.join(root, 'c.html'))
+  git('merge', '--quiet', '--ff-only', newest)
+  await noteWrites(gitDir, { from: first, to: newest })
+  writeFiles(root, { 'a.html': 'first\n', 'c.html': '', 'kept.html': 'mine\n' })
+  chmodSync(path.join(root, 'kept.html'), 0o644)
+  await enter()
+  expect(git('status', '--short').split('\n')).toEqual(['M kept.html', '?? own'])
+  // Somebody has gone on: whatever it was, it's settled.
+  git('commit', '--quiet', '--all', '--message=Mine')
+  await noteWrites(gitDir, { from: first, to: newest })
+  writeFiles(root, { 'a.html': 'first\n' })
+  await enter()
+  expect(git('status', '--short').split('\n')).toEqual(['M a.html', '?? own'])
+})
+
+test('a merge of which Git has kept nothing begins anew, and one that it knows goes on', async () => {
+  const { git, gitDir, newest, enter, read, commit } = await testUpdate({ 'a.html': 'theirs\n', 'b.html': 'b\n' })
+  const mine = commit({ 'a.html': 'mine\n', 'kept.html': 'mine\n' })
+  const merge = async () => {
+    await noteWrites(gitDir, { from: mine, merged: newest })
+    expect(() => git('merge', '--quiet', newest)).toThrow()
+  }
+  await merge()
+  expect(read('a.html')).toContain('<<<<<<< HEAD')
+  await enter()
+  expect(git('status', '--short')).toMatch(/^AA|^UU a.html/m)
+  git('merge', '--abort')
+
+  await merge()
+  rmSync(path.join(gitDir, 'MERGE_HEAD'))
+  await enter()
+  expect([read('a.html'), git('status', '--short')]).toEqual(['mine\n', ''])
+})

@@ -1,0 +1,26 @@
+import { LocalSiteGitKilledError, LocalSiteGitProcessActiveError, LocalSiteGitTimeoutError } from '../errors.ts'
+import { lineOf } from './answers.ts'
+import { noteWrites } from './interrupted-writes.ts'
+import { type RunGit, readGitDir } from './unfinished-operation.ts'
+import { syncChanged } from './written-files.ts'
+
+/**
+ * Brings a copy without changes to a newer commit of its branch. A file that Git ignores is the user's alone: where the
+ * cloud has another one of that name, nothing changes, and the failure names it. Only within a change of the repository.
+ */
+export async function fastForward(root: string, run: RunGit, commit: string): Promise<void> {
+  const from = lineOf(await run(['rev-parse', '--verify', 'HEAD']))
+  const to = lineOf(await run(['rev-parse', '--verify', `${commit}^{commit}`]))
+  const forget = await noteWrites(await readGitDir(run), { from, to })
+  try {
+    await run(['merge', '--ff-only', '--no-autostash', '--no-edit', '--no-overwrite-ignore', to])
+  } catch (failure) {
+    if (!STOPPED.some((stopped) => failure instanceof stopped)) await forget()
+    throw failure
+  }
+  await syncChanged(root, run, from)
+  await forget()
+}
+
+/** Git may have written some of the files by then. */
+const STOPPED = [LocalSiteGitKilledError, LocalSiteGitProcessActiveError, LocalSiteGitTimeoutError]

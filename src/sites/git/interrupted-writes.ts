@@ -1,0 +1,206 @@
+import { lstat, mkdir, readFile, readlink, rm, rmdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
+import { z } from 'zod'
+import { moveOver } from '../../common/move-over.ts'
+import { syncFile } from '../../common/new-file.ts'
+import { parseJson } from '../../common/records.ts'
+import { isAbsent, readTextIfPresent } from '../../common/regular-file.ts'
+import type { LocalSiteGitRuntime } from '../site.ts'
+import { commitIn } from './answers.ts'
+import { duringChange, isBeingChanged, type SiteChangeFolder } from './change-folder.ts'
+import { isPresent } from './folder-identity.ts'
+import { type LocalSiteGitRunOptions, runLocalSiteGit } from './runner.ts'
+import { foldersOf, pathsIn } from './upload-tree.ts'
+import { syncFiles } from './written-files.ts'
+
+// Git writes the files of a work tree one by one, and only then says so in its index and its branch. When it dies in
+// between, with the application or with the computer, nobody could tell half of the cloud's pages from the user's work.
+
+const Writes = z.object({
+  /** The commit that the work tree had, without any change. */
+  from: z.string(),
+  /** The one that is written. */
+  to: z.string().optional(),
+  /** In its place: the one that is merged into `from`. */
+  merged: z.string().optional(),
+})
+
+type Writes = z.infer<typeof Writes>
+
+const MARK = 'vlq-writing.json'
+
+/** Notes what is about to be written. The answer forgets it, once all of that is on the disk or nothing was written. */
+export async function noteWrites(gitDir: string, writes: Writes): Promise<() => Promise<void>> {
+  const file = path.join(gitDir, MARK)
+  // One that is left from before has been dealt with: whoever changes a repository has looked at it first.
+  await writeFile(file, JSON.stringify(writes), { flush: true })
+  await syncFolder(gitDir)
+  return () => forget(gitDir)
+}
+
+interface Repository {
+  runtime: LocalSiteGitRuntime
+  root: string
+  gitDir: string
+}
+
+/** Those that are looked at right now, so that nobody else begins to change them. */
+const looks = new Map<string, Promise<void>>()
+
+/**
+ * Brings a work tree back to its commit where Git died while it wrote there. Files that hold anything else than Git has
+ * written are the user's, and stay. Only for a repository without a save's journal.
+ */
+export async function endInterruptedWrites(repository: Repository): Promise<void> {
+  const { gitDir } = repository
+  const look = looks.get(gitDir) ?? takeBack(repository).finally(() => looks.delete(gitDir))
+  looks.set(gitDir, look)
+  await look
+}
+
+async function takeBack(repository: Repository): Promise<void> {
+  const { gitDir } = repository
+  const mark = await readTextIfPresent(path.join(gitDir, MARK))
+  if (mark === undefined || (await isBeingChanged(gitDir))) return
+  const { data: writes } = Writes.safeParse(parseJson(mark))
+  // Git knows of a merge that has got so far, and whoever goes on with it finds both sides there.
+  if (writes && !(await isPresent(path.join(gitDir, 'MERGE_HEAD')))) {
+    await duringChange(gitDir, (folder) => restore(repository, writes, folder))
+  }
+  await forget(gitDir)
+}
+
+async function forget(gitDir: string): Promise<void> {
+  await rm(path.join(gitDir, MARK), { force: true })
+  await syncFolder(gitDir)
+}
+
+async function restore({ runtime, root }: Repository, writes: Writes, folder: SiteChangeFolder): Promise<void> {
+  const run = (args: string[], options: LocalSiteGitRunOptions = {}) =>
+    runLocalSiteGit(runtime, ['-C', root, '-c', `core.hooksPath=${folder.hooks}`, ...args], root, {
+      interactive: false,
+      confirmExit: true,
+      requireCompleteOutput: true,
+      ...options,
+    })
+  const trees = await treesOf(run, writes)
+  if (!trees) return
+  const changed = pathsIn(await run(['diff', '--name-only', '--no-renames', '-z', trees.now, trees.other, '--']))
+  /** Writes the files of a tree beside the work tree, as Git would write them there. */
+  const unpack = async (tree: string, name: string) => {
+    const indexFile = path.join(folder.path, `${name}-index`)
+    await run(['read-tree', tree], { indexFile })
+    const known = new Set(pathsIn(await run(['ls-files', '-z'], { indexFile })))
+    const stdin = listed(changed.filter((file) => known.has(file)))
+    const files = path.join(folder.path, name)
+    await run(['checkout-index', '--force', '-z', '--stdin', `--prefix=${files}${path.sep}`], { indexFile, stdin })
+    return files
+  }
+  const now = await unpack(trees.now, 'now')
+  const other = await unpack(trees.other, 'other')
+
+  const restored: string[] = []
+  for (const file of changed) {
+    if (await isBehindLink(root, file)) continue
+    const found = await read(path.join(root, file))
+    const wanted = await read(path.join(now, file))
+    if (isSame(found, wanted)) continue
+    const replaced = await read(path.join(other, file))
+    if (isSame(found, replaced) || isBegun(found, wanted) || isBegun(found, replaced)) restored.push(file)
+  }
+  // First all that has to go: a file may stand where a folder has to be.
+  for (const file of restored) {
+    await rm(path.join(root, file), { force: true })
+    if (!(await isPresent(path.join(now, file)))) await removeEmptyFolders(root, file)
+  }
+  for (const file of restored) {
+    if (!(await isPresent(path.join(now, file)))) continue
+    await mkdir(path.dirname(path.join(root, file)), { recursive: true })
+    await syncFile(path.join(now, file)).catch(() => undefined)
+    await moveOver(path.join(now, file), path.join(root, file))
+  }
+  await syncFiles(restored.map((file) => path.join(root, file)))
+
+  const entries = pathsIn(await run(['ls-tree', '-r', '-z', '--full-tree', trees.now]))
+  const isChanged = new Set(changed)
+  const kept = entries.filter((entry) => isChanged.has(entry.slice(entry.indexOf('\t') + 1)))
+  const removed = changed.map((file) => `0 ${'0'.repeat(40)}\t${file}`)
+  await run(['update-index', '-z', '--index-info'], { stdin: listed([...removed, ...kept]) })
+  await run(['update-index', '-q', '--refresh'])
+}
+
+type Run = (args: string[], options?: LocalSiteGitRunOptions) => Promise<string>
+
+/** What the branch has now, and what else the work tree may hold. Nothing when somebody has gone on since. */
+async function treesOf(run: Run, { from, to, merged }: Writes): Promise<{ now: string; other: string } | undefined> {
+  const [head, ...parents] = (await run(['rev-list', '--parents', '--max-count=1', 'HEAD'])).trim().split(' ')
+  if (head === from) {
+    const other = to ?? (await mergeOf(run, from, merged))
+    return other === undefined ? undefined : { now: from, other }
+  }
+  const isWritten = head === to || (merged !== undefined && parents.includes(from) && parents.includes(merged))
+  return head && isWritten ? { now: head, other: from } : undefined
+}
+
+/** What a merge writes, conflicts and all. Nothing from a Git that is too old to say. */
+async function mergeOf(run: Run, from: string, merged: string | undefined): Promise<string | undefined> {
+  if (merged === undefined) return undefined
+  const answer = await run(['merge-tree', '--write-tree', '--no-messages', from, merged], { mayDiffer: true }).catch(
+    () => '',
+  )
+  return commitIn(answer.split('\n')[0]!)
+}
+
+type Found = { kind: 'missing' } | { kind: 'other' } | { kind: 'file' | 'link'; data: Buffer; isExecutable: boolean }
+
+async function read(file: string): Promise<Found> {
+  const stats = await lstat(file).catch((error) => {
+    if (!isAbsent(error)) throw error
+  })
+  if (!stats) return { kind: 'missing' }
+  const isExecutable = (stats.mode & 0o111) !== 0
+  if (stats.isSymbolicLink()) return { kind: 'link', data: await readlink(file, 'buffer'), isExecutable }
+  return stats.isFile() ? { kind: 'file', data: withoutSides(await readFile(file)), isExecutable } : { kind: 'other' }
+}
+
+/** Each merge has its own names for the two sides of a conflict. */
+function withoutSides(data: Buffer): Buffer {
+  if (!data.includes('<<<<<<< ')) return data
+  return Buffer.from(data.toString('latin1').replace(/^([<>|]{7}) .*$/gm, '$1'), 'latin1')
+}
+
+function isSame(one: Found, other: Found): boolean {
+  if (!('data' in one) || !('data' in other)) return one.kind === other.kind && one.kind === 'missing'
+  return one.kind === other.kind && one.isExecutable === other.isExecutable && one.data.equals(other.data)
+}
+
+/** Whether Git had just begun to write this file. A loss of power leaves zeros where the rest would be, or nothing. */
+function isBegun(found: Found, goal: Found): boolean {
+  if (found.kind === 'missing') return true
+  if (found.kind !== 'file' || goal.kind !== 'file' || found.data.length > goal.data.length) return false
+  let end = found.data.length
+  while (end > 0 && found.data[end - 1] === 0) end -= 1
+  return found.data.subarray(0, end).equals(goal.data.subarray(0, end))
+}
+
+async function isBehindLink(root: string, file: string): Promise<boolean> {
+  for (const folder of foldersOf(file)) {
+    if ((await read(path.join(root, folder))).kind === 'link') return true
+  }
+  return false
+}
+
+async function removeEmptyFolders(root: string, file: string): Promise<void> {
+  for (const folder of foldersOf(file).reverse()) {
+    const isRemoved = await rmdir(path.join(root, folder)).then(
+      () => true,
+      () => false,
+    )
+    if (!isRemoved) return
+  }
+}
+
+function listed(lines: string[]): string {
+  return lines.map((line) => `${line}\0`).join('')
+}
