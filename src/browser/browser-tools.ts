@@ -53,7 +53,7 @@ export function apply(ctx: Context): void {
   })
   waitForUsers(ctx, agentBrowser)
   for (const tool of browserTools(ctx, agentBrowser, tabwright))
-    ctx.effect(() => ctx.tools.register(tool), `kvr-plugin-desktop: tool ${tool.name}`)
+    ctx.effect(() => ctx.tools.register(tool, { first: true }), `kvr-plugin-desktop: tool ${tool.name}`)
 }
 
 /**

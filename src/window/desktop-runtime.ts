@@ -75,7 +75,8 @@ export class DesktopRuntime {
   readonly #strategy: DesktopPlatformStrategy = desktopPlatformStrategy()
   readonly #menus: DesktopMenus
   readonly #terminal: ProfileTerminal
-  readonly #folderOpen: DesktopFolderOpenQueue
+  /** What the system has handed over, for the page to open. */
+  readonly folderOpen: DesktopFolderOpenQueue
   readonly #workspaces: DesktopWorkspaceAdmission
   readonly #unfinished = new UnfinishedWork({
     window: () => this.#mainWindow,
@@ -114,7 +115,7 @@ export class DesktopRuntime {
     })
     this.#menus = new DesktopMenus(() => this.#rebuildMenus(), logError)
     this.#terminal = new ProfileTerminal(this.platform, logError)
-    this.#folderOpen = options.folderOpen ?? new DesktopFolderOpenQueue(this.platform)
+    this.folderOpen = options.folderOpen ?? new DesktopFolderOpenQueue(this.platform)
     this.#workspaces = new DesktopWorkspaceAdmission({
       platform: this.platform,
       canPickDirectory: this.#strategy.canPickDirectory,
@@ -381,7 +382,7 @@ export class DesktopRuntime {
         }),
       buildApplicationMenuItems: () => this.#menus.application(),
       bridge: {
-        folderOpen: this.#folderOpen,
+        folderOpen: this.folderOpen,
         browser: this.browser,
         agentBrowser: this.agentBrowser,
         validateFolderOpen: (folder) => this.validateDirectory(folder),
