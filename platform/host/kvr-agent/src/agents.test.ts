@@ -173,8 +173,9 @@ test('a message joins the turn under way, or has one of its own when it comes to
   agent.join(message('Work'))
   await agent.whenIdle()
   expect(turns(agent.session.events)).toEqual(['Work It rains. Faster completed', 'Late completed'])
-  expect(endpoint.requests[1]!.body.messages.slice(-2)).toMatchObject([
+  expect(endpoint.requests[1]!.body.messages.slice(-3)).toMatchObject([
     { role: 'tool', content: 'done' },
+    { role: 'assistant' },
     { role: 'user', content: 'It rains.\n\nFaster' },
   ])
   const calls = agent.session.events.flatMap((event) =>

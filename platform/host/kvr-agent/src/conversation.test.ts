@@ -188,7 +188,7 @@ test('an answer that breaks off is asked for again, and stays as it is when that
     'turn/start',
     'user: And now?',
     'assistant: Wel',
-    expect.stringMatching(/^error: .* answered with the status 400: Gone\.$/),
+    expect.stringMatching(/^error: .* answered with the status 400: Gone\./),
     'turn/start',
     'assistant: l.',
     'completed',

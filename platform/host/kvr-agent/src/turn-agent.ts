@@ -236,7 +236,10 @@ export class TurnAgent implements Agent {
         if (this.session.events.some(({ type }) => type === 'turn/shortened')) return
         this.session.append({ type: 'turn/shortened', data: { turn } })
       },
-      unseen: () => void this.session.append({ type: 'turn/unseen', data: { turn } }),
+      unseen: () => {
+        const isTold = this.session.events.some(({ type, data }) => type === 'turn/unseen' && data.turn === turn)
+        if (!isTold) this.session.append({ type: 'turn/unseen', data: { turn } })
+      },
     }
     // Of answers that break off the longest stays, when no other comes to its end.
     let kept: Heard | undefined

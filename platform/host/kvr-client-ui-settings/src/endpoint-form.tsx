@@ -21,6 +21,7 @@ const SHOWN_MODELS = 6
 
 const FIELD_OF: Partial<Record<Finding['kind'], FieldName>> = {
   unreachable: 'address',
+  certificate: 'address',
   'no-model-service': 'address',
   'key-missing': 'key',
   'key-refused': 'key',
@@ -58,8 +59,10 @@ export function EndpointForm({
       if ('wrong' in endpoint) return fail({ field: endpoint.wrong, text: t(`endpoint.${endpoint.wrong}.wrong`) })
       setOutcome({ state: 'checking' })
       const key = field('key').value.trim() || undefined
-      const { saved, baseUrl, finding } = accept(await remote.save({ id: own?.id, ...endpoint, key, anyway }))
+      const typed = field('models').value
+      const { saved, baseUrl, models, finding } = accept(await remote.save({ id: own?.id, ...endpoint, key, anyway }))
       const corrected = baseUrl !== endpoint.baseUrl
+      if (models && field('models').value === typed) field('models').value = models.join(', ')
       // What was typed meanwhile stays.
       setAddress((now) => (now === address ? baseUrl : now))
       if (finding && !saved) {
@@ -142,8 +145,11 @@ export function EndpointForm({
 }
 
 function textOf(t: SlotProps['t'], finding: Finding): string {
-  if (finding.kind === 'unreachable') {
-    return t('endpoint.unreachable', { code: finding.code ? ` (${finding.code})` : '' })
+  if (finding.kind === 'unreachable' || finding.kind === 'certificate') {
+    return t(`endpoint.${finding.kind}`, { code: finding.code ? ` (${finding.code})` : '' })
+  }
+  if (finding.kind === 'changed') {
+    return t('endpoint.changed', { address: finding.address, models: finding.models.join(', ') })
   }
   if (finding.kind !== 'unknown-model') return t(`endpoint.${finding.kind}`)
   const { model, offered } = finding

@@ -6,6 +6,9 @@ test('addresses and model names as people type them', () => {
     ['https://api.example.com/v1/', 'https://api.example.com/v1'],
     ['api.example.com/v1/chat/completions', 'https://api.example.com/v1'],
     ['localhost:11434/v1', 'http://localhost:11434/v1'],
+    ['0.0.0.0:8000', 'http://0.0.0.0:8000'],
+    ['https://a.com/v1/chat/completions?api-version=2', 'https://a.com/v1?api-version=2'],
+    ['https://a.com/?api-version=2', 'https://a.com?api-version=2'],
     ['http://127.0.0.1:8080', 'http://127.0.0.1:8080'],
     ['', undefined],
     ['ftp://example.com', undefined],
@@ -19,6 +22,7 @@ test('addresses and model names as people type them', () => {
   }
   expect(readEndpoint('example.com', ' big, small，big,')).toEqual({
     baseUrl: 'https://example.com',
+    isGuess: true,
     models: ['big', 'small'],
   })
   expect(readEndpoint('example.com', ' ,')).toEqual({ wrong: 'models' })

@@ -11,6 +11,12 @@ interface Dispatcher {
 const NAMES = [Symbol.for('undici.globalDispatcher.1'), Symbol.for('undici.globalDispatcher.2')]
 const slots = globalThis as unknown as Record<symbol, Dispatcher>
 
+/** For `fetch`, as its `dispatcher`: goes where the others go, and waits for an answer as long as that takes. */
+export const patient: Dispatcher = {
+  dispatch: (options, handler) =>
+    slots[NAMES[0]!]!.dispatch({ ...options, headersTimeout: 0, bodyTimeout: 0 } as typeof options, handler),
+}
+
 /** Makes Node's own clients follow a policy at once; the answer gives them back as they were. */
 export function routeRequests(policy: ProxyPolicy | undefined): () => void {
   const proxies = [policy?.http, policy?.https].filter((proxy) => proxy !== undefined)

@@ -1,27 +1,32 @@
 import { AnswerError } from './answer-error.ts'
+import type { Opened } from './answer-stream.ts'
+import { BrokenAnswer } from './answer-stream.ts'
 import { ChatDeltas } from './chat-deltas.ts'
 import { chatMessages } from './chat-messages.ts'
 import type { Target } from './endpoint-http.ts'
 import { networkCode } from './endpoint-http.ts'
-import { eventData } from './event-stream.ts'
-import { fit, isTooLong, sizeOf } from './fitting.ts'
+import { fit, isAboutLength, isTooLong, sizeOf } from './fitting.ts'
 import type { LlmChunk, LlmRequest } from './llm.ts'
-import { postPatiently } from './patient-post.ts'
-import { quoting, refusal } from './refusals.ts'
+import type { Manners } from './manners.ts'
+import { learn } from './manners.ts'
+import { askPatiently } from './patience.ts'
+import { isAboutImages, isLasting, refusalError } from './refusals.ts'
 
 /** How much of a conversation is shown again to an endpoint that found it too long. */
 const LESS = 0.6
 
+/**
+ * In bytes: about a million tokens. An hourly task that goes on in one conversation fills ten times as much in some
+ * months, which no model reads, and each start would send it whole to find that out.
+ */
+const MOST_ROOM = 4 * 1024 * 1024
+
 /** What a request shows of its conversation. */
 export interface Sight {
-  /** Data addresses of images, by attachment id. */
+  /** Data addresses of images by attachment id, the latest first. */
   images: ReadonlyMap<string, string>
-  /** Told when the model turns out to read no images. */
-  blind(): void
-  /** How long a conversation can be, as `sizeOf` counts it. */
-  room: number
-  /** Told when the model turns out to take less. */
-  narrow(room: number): void
+  /** Kept for the next request. */
+  manners: Manners
   /** Told of every answer, refusals too. */
   answered(response: Response): void
 }
@@ -29,32 +34,23 @@ export interface Sight {
 /** One streamed answer of an endpoint of the chat-completions kind. */
 export async function* streamChat(target: Target, request: LlmRequest, sight: Sight): AsyncGenerator<LlmChunk> {
   const deltas = new ChatDeltas()
-  let answered = false
-  let done = false
   try {
-    const response = await ask(target, request, sight)
-    for await (const data of eventData(response.body ?? [])) {
-      answered = true
-      done = data === '[DONE]'
-      if (done) break
-      const chunk = JSON.parse(data)
-      if (chunk.error) throw quoting(`${target.name} stopped its answer`, chunk, target)
-      const choice = chunk.choices?.[0]
+    for await (const choice of await ask(target, request, sight)) {
       yield* deltas.read(choice)
-      if (choice?.finish_reason === 'content_filter') {
+      if (choice.finish_reason === 'content_filter') {
         throw new AnswerError(`${target.name} held its answer back because of its rules for content.`)
       }
     }
   } catch (error) {
     request.signal.throwIfAborted()
     if (error instanceof AnswerError) throw error
+    if (error instanceof BrokenAnswer) throw await broken(error, target, request)
     const code = networkCode(error)
     if (!code) throw new AnswerError(`${target.name} sent an answer that cannot be read.`)
     throw brokenOff(target, code)
   }
-  if (!answered) throw new AnswerError(`${target.name} did not answer like a language model. Check its address.`)
   let ended = false
-  for (const chunk of deltas.finish(done)) {
+  for (const chunk of deltas.finish()) {
     ended = chunk.type === 'finish'
     yield chunk
   }
@@ -66,44 +62,64 @@ function brokenOff({ name }: Target, code?: string): AnswerError {
   return new AnswerError(`${name} broke off its answer.`, code === 'UND_ERR_BODY_TIMEOUT' ? undefined : {})
 }
 
+async function broken({ refusal }: BrokenAnswer, target: Target, { model, signal }: LlmRequest): Promise<AnswerError> {
+  const { message, words } = await refusalError(refusal, { target, model: model.model, signal })
+  return new AnswerError(message, isLasting(refusal) ? undefined : {}, words)
+}
+
 /** Asks in another way when the endpoint refuses a part of the request. */
-async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<Response> {
-  const { model, maxOutputTokens, signal } = request
-  let { images, room } = sight
-  let limit = 'max_tokens'
+async function ask(
+  target: Target,
+  request: LlmRequest,
+  { manners, answered, ...sight }: Sight,
+): Promise<Extract<Opened, { choices: unknown }>['choices']> {
+  let { images } = sight
+  let room = manners.room ?? MOST_ROOM
+  let learntRoom: number | undefined
   for (;;) {
     const messages = fit(request.messages, room)
-    const body = bodyOf({ ...request, messages }, images, limit)
-    const { response, refusal: text } = await postPatiently(target, body, request, sight.answered)
-    if (response.ok) {
-      if (room < sight.room) sight.narrow(room)
+    const body = bodyOf({ ...request, messages }, images, manners)
+    const opened = await askPatiently(target, body, { request, answered })
+    if ('choices' in opened) {
+      manners.room = learntRoom ?? manners.room
       if (messages !== request.messages) request.shortened?.()
-      return response
+      if (hasUnseen(request, images)) request.unseen?.()
+      return opened.choices
     }
-    const { status } = response
+    const { refusal } = opened
+    const { status, text } = refusal
     const size = sizeOf(messages)
-    if (isTooLong(status, text) && sizeOf(fit(request.messages, size * LESS)) < size) {
+    const canBeShorter = sizeOf(fit(request.messages, size * LESS)) < size
+    if (isAboutLength(refusal) && canBeShorter) {
       room = size * LESS
-    } else if (maxOutputTokens && limit === 'max_tokens' && text.includes('max_completion_tokens')) {
-      // The newer name of the same limit; many endpoints know only the older one.
-      limit = 'max_completion_tokens'
+      learntRoom = room
+    } else if (learn(manners, text)) {
+      // The next body has what it asks for.
     } else if (images.size && status !== 401 && status !== 403) {
       // Many models see no images. Sent again and again, one of them would block the conversation for good.
-      if (/support/i.test(text) && /image|vision|modalit/i.test(text)) sight.blind()
-      images = new Map()
+      if (isAboutImages(text)) manners.blind = true
+      images = new Map(status === 413 ? [...images].slice(0, images.size / 2) : [])
+    } else if (isTooLong(refusal) && canBeShorter) {
+      room = size * LESS
     } else {
-      throw await refusal(status, text, target, model.model, signal)
+      throw await refusalError(refusal, { target, model: request.model.model, signal: request.signal })
     }
   }
 }
 
-function bodyOf(request: LlmRequest, images: Sight['images'], limit: string): string {
+/** Whether the user shows something in his last message that the model doesn't get to see. */
+function hasUnseen({ messages }: LlmRequest, images: Sight['images']): boolean {
+  const last = messages.findLast((message) => message.role === 'user' && message.source.kind === 'user')
+  return last?.content.some((part) => part.type === 'image' && !images.has(part.attachment.attachmentId)) ?? false
+}
+
+function bodyOf(request: LlmRequest, images: Sight['images'], manners: Manners): string {
   const { model, system, messages, tools, maxOutputTokens, reasoningEffort } = request
   return JSON.stringify({
     model: model.model,
-    messages: [{ role: 'system', content: system }, ...chatMessages(messages, images)],
+    messages: [{ role: 'system', content: system }, ...chatMessages(messages, { model, manners, images })],
     tools: tools.length ? tools.map((tool) => ({ type: 'function', function: tool })) : undefined,
-    [limit]: maxOutputTokens,
+    [manners.newLimit ? 'max_completion_tokens' : 'max_tokens']: maxOutputTokens,
     reasoning_effort: reasoningEffort,
     stream: true,
   })

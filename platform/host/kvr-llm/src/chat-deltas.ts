@@ -1,46 +1,45 @@
-import { randomUUID } from 'node:crypto'
+import type { AnswerEcho } from '@kestrove-ai/kvr-session'
+import type { ChatAnswer, Choice, ContentPiece, ToolCallPiece } from './chat-chunk.ts'
 import type { LlmChunk } from './llm.ts'
+import { ReasoningDetails } from './reasoning-details.ts'
 import { Thoughts } from './thoughts.ts'
+import { ToolCalls } from './tool-calls.ts'
 
-/** One choice of a streamed chunk, as far as endpoints agree on it. */
-interface Choice {
-  delta?: {
-    content?: string | null
-    reasoning_content?: string | null
-    reasoning?: string | null
-    tool_calls?: ToolCallDelta[] | null
-  }
-  finish_reason?: string | null
-}
-
-interface ToolCallDelta {
-  index?: number
-  id?: string | number
-  function?: { name?: string; arguments?: string }
-}
-
-/** Turns the deltas of one answer into blocks. */
+/** Turns the pieces of one answer into blocks. */
 export class ChatDeltas {
   #blocks = 0
   #open: { index: number; kind: 'text' | 'reasoning' } | undefined
   readonly #thoughts = new Thoughts()
-  readonly #calls = new Map<number | string, number>()
+  readonly #calls = new ToolCalls()
+  readonly #details = new ReasoningDetails()
+  /** The field in which the thoughts come. */
+  #field: 'reasoning_content' | 'reasoning' | undefined
+  /** Thoughts that are nothing but space so far. */
+  #blank = ''
   #reason: string | undefined;
 
-  *read(choice: Choice | undefined): Iterable<LlmChunk> {
-    const { content, reasoning_content, reasoning, tool_calls } = choice?.delta ?? {}
-    yield* this.#text('reasoning', textOf(reasoning_content || reasoning))
-    yield* this.#sorted(this.#thoughts.read(textOf(content)))
-    for (const call of tool_calls ?? []) yield* this.#call(call)
-    this.#reason = choice?.finish_reason || this.#reason
+  *read({ delta, message, finish_reason }: Choice): Iterable<LlmChunk> {
+    const answer: ChatAnswer = delta ?? message ?? {}
+    const field = answer.reasoning_content ? 'reasoning_content' : 'reasoning'
+    if (answer[field]) this.#field = field
+    yield* this.#think(textOf(answer[field]))
+    this.#details.add(answer.reasoning_details ?? [])
+    for (const [kind, text] of piecesOf(answer.content ?? answer.refusal)) {
+      if (kind === 'reasoning') yield* this.#think(text)
+      else yield* this.#sorted(this.#thoughts.read(text))
+    }
+    for (const call of answer.tool_calls ?? []) yield* this.#call(call)
+    this.#reason = finish_reason || this.#reason
   }
 
   /** How the answer ended; without such an end it was cut off on its way. */
-  *finish(done: boolean): Iterable<LlmChunk> {
+  *finish(): Iterable<LlmChunk> {
     yield* this.#sorted(this.#thoughts.rest())
-    if (!this.#reason && !done) return
+    if (!this.#reason) return
+    for (const call of this.#calls.list) if (call.block === undefined) yield* this.#begin(call)
     if (this.#reason === 'length') yield { type: 'finish', kind: 'max-tokens' }
-    else yield { type: 'finish', kind: this.#calls.size ? 'tool-calls' : 'stop' }
+    else if (this.#calls.list.length) yield { type: 'finish', kind: 'tool-calls', echo: this.#echo() }
+    else yield { type: 'finish', kind: 'stop' }
   }
 
   *#sorted(pieces: ReturnType<Thoughts['read']>): Iterable<LlmChunk> {
@@ -53,6 +52,18 @@ export class ChatDeltas {
     }
   }
 
+  /** The endpoint may want them back, and then as they came, with the space before them. */
+  *#think(text: string): Iterable<LlmChunk> {
+    const isBeginning = this.#open?.kind !== 'reasoning'
+    this.#blank += isBeginning ? text : ''
+    if (!isBeginning) return yield* this.#text('reasoning', text)
+    if (!this.#blank.trim()) return
+    this.#open = { index: this.#blocks++, kind: 'reasoning' }
+    yield { type: 'block-start', ...this.#open }
+    yield { type: 'delta', index: this.#open.index, text: this.#blank }
+    this.#blank = ''
+  }
+
   *#text(kind: 'text' | 'reasoning', text: string): Iterable<LlmChunk> {
     if (!text) return
     if (this.#open?.kind === kind) return yield { type: 'delta', index: this.#open.index, text }
@@ -63,19 +74,44 @@ export class ChatDeltas {
     yield { type: 'delta', index: this.#open.index, text: text.replace(/^\s*\n/, '') }
   }
 
-  *#call({ index, id, function: part }: ToolCallDelta): Iterable<LlmChunk> {
-    const key = index ?? id ?? this.#calls.size - 1
-    let block = this.#calls.get(key)
-    if (block === undefined) {
-      block = this.#blocks++
-      this.#open = undefined
-      this.#calls.set(key, block)
-      // Some endpoints number their calls.
-      const callId = String(id || randomUUID())
-      yield { type: 'block-start', index: block, kind: 'tool-call', id: callId, name: textOf(part?.name) }
-    }
-    if (part?.arguments) yield { type: 'delta', index: block, text: part.arguments }
+  *#call(piece: ToolCallPiece): Iterable<LlmChunk> {
+    const { call, text } = this.#calls.take(piece)
+    // The name may come in a later piece.
+    if (call.block === undefined) return yield* call.name ? this.#begin(call) : []
+    if (text) yield { type: 'delta', index: call.block, text }
   }
+
+  *#begin(call: ToolCalls['list'][number]): Iterable<LlmChunk> {
+    this.#open = undefined
+    call.block = this.#blocks++
+    yield { type: 'block-start', index: call.block, kind: 'tool-call', id: call.id, name: call.name }
+    if (call.input) yield { type: 'delta', index: call.block, text: call.input }
+  }
+
+  #echo(): AnswerEcho | undefined {
+    const details = this.#details.list
+    const calls = this.#calls.list.filter(({ extra }) => Object.keys(extra).length)
+    const echo: AnswerEcho = {
+      // The details hold the same thoughts.
+      ...(this.#field && !details.length && { thoughts: this.#field }),
+      ...(details.length && { fields: { reasoning_details: details } }),
+      ...(calls.length && { calls: Object.fromEntries(calls.map(({ id, extra }) => [id, extra])) }),
+    }
+    return Object.keys(echo).length ? echo : undefined
+  }
+}
+
+/** Some endpoints send a list, in which thoughts stand beside the text. */
+function piecesOf(content: ChatAnswer['content']): ['text' | 'reasoning', string][] {
+  if (!Array.isArray(content)) return [['text', textOf(content)]]
+  return content.flatMap((piece): ['text' | 'reasoning', string][] => {
+    if (piece.type !== 'thinking' && piece.type !== 'reasoning') return [['text', textOf(piece.text)]]
+    return [['reasoning', thoughtOf(piece)]]
+  })
+}
+
+function thoughtOf({ thinking, text }: ContentPiece): string {
+  return Array.isArray(thinking) ? thinking.map(thoughtOf).join('') : textOf(thinking ?? text)
 }
 
 function textOf(content: unknown): string {

@@ -1,48 +1,74 @@
-import type { AssistantMessage, ContentPart, ToolResult } from '@kestrove-ai/kvr-session'
+import { createHash } from 'node:crypto'
+import type { AssistantMessage, ContentPart, ModelChoice, ToolResult } from '@kestrove-ai/kvr-session'
 import type { LlmMessage } from './llm.ts'
+import type { Manners } from './manners.ts'
 
 type ChatMessage =
   | { role: 'user'; content: string | ChatPart[] }
-  | { role: 'assistant'; content: string | null; tool_calls?: ChatToolCall[] }
+  | ({ role: 'assistant'; content: string | null; tool_calls?: ChatToolCall[] } & Fields)
   | { role: 'tool'; tool_call_id: string; content: string }
 
 type ChatPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
 
-interface ChatToolCall {
+/** Fields of an endpoint's own. */
+type Fields = Record<string, unknown>
+
+interface ChatToolCall extends Fields {
   id: string
   type: 'function'
   function: { name: string; arguments: string }
 }
 
+/** For whom a conversation is written down. */
+export interface Reader {
+  model: ModelChoice
+  manners: Manners
+  /** Data addresses of images, by attachment id. */
+  images: ReadonlyMap<string, string>
+}
+
 /** Where a turn is taken up the model has the last word, and some endpoints refuse to answer that. */
 const GO_ON = '[You were interrupted. Go on where you stopped.]'
 const UNSEEN = '[An image that you cannot see.]'
+/** Some models take no word of the user right behind a result. */
+const SEEN = 'I have the result.'
+/** For calls that nobody has signed; Google's documentation names it. */
+const UNSIGNED = 'skip_thought_signature_validator'
 
-/** A conversation as endpoints accept it: every call has its result, and no message is empty. */
-export function chatMessages(messages: readonly LlmMessage[], images: ReadonlyMap<string, string>): ChatMessage[] {
+/** A conversation as endpoints accept it: speakers alternate, every call has its result, and no message is empty. */
+export function chatMessages(messages: readonly LlmMessage[], reader: Reader): ChatMessage[] {
   const result: ChatMessage[] = []
   messages.forEach((message, index) => {
-    if (message.role === 'user') ask(result, question(message.content, images))
+    if (message.role === 'user') ask(result, question(message.content, reader))
     if (message.role !== 'assistant') return
     const results = resultsAfter(messages, index)
-    result.push(...answer(message, results, images))
+    const [said, ...rest] = answer(message, results, reader)
+    if (!said) return
+    // It was taken up once, which was asked for just so.
+    if (result.at(-1)?.role === 'assistant') ask(result, GO_ON)
+    result.push(said, ...rest)
     // Results carry nothing but text, so what they show comes behind them.
-    const shown = [...results.values()].flatMap(({ name, content }) => imagesOf(name, content, images))
+    const shown = [...results.values()].flatMap(({ name, content }) => imagesOf(name, content, reader))
     if (shown.length) ask(result, shown)
   })
   if (result.at(-1)?.role === 'assistant') ask(result, GO_ON)
-  return result
+  if (!reader.manners.wantsThoughts) return result
+  return result.map((message) => (message.role === 'assistant' ? { reasoning_content: '', ...message } : message))
 }
 
-/** Some models insist on alternating speakers, and a failed turn leaves two questions in a row. */
+/** A failed turn leaves two questions in a row, and a stopped one may end with a result. */
 function ask(conversation: ChatMessage[], content: string | ChatPart[]): void {
   const last = conversation.at(-1)
-  if (last?.role === 'user') last.content = join(last.content, content)
-  else conversation.push({ role: 'user', content })
+  if (last?.role === 'user') {
+    last.content = join(last.content, content)
+    return
+  }
+  if (last?.role === 'tool') conversation.push({ role: 'assistant', content: SEEN })
+  conversation.push({ role: 'user', content })
 }
 
 /** Plain text where that says everything: not every endpoint knows of parts. */
-function question(content: readonly ContentPart[], images: ReadonlyMap<string, string>): string | ChatPart[] {
+function question(content: readonly ContentPart[], { images }: Reader): string | ChatPart[] {
   const parts = content.map((part): ChatPart => {
     if (part.type === 'text') return part
     const url = images.get(part.attachment.attachmentId)
@@ -59,7 +85,7 @@ function join(one: string | ChatPart[], other: string | ChatPart[]): string | Ch
   )
 }
 
-function imagesOf(tool: string, content: readonly ContentPart[], images: ReadonlyMap<string, string>): ChatPart[] {
+function imagesOf(tool: string, content: readonly ContentPart[], { images }: Reader): ChatPart[] {
   const shown = content.flatMap((part): ChatPart[] => {
     const url = part.type === 'image' && images.get(part.attachment.attachmentId)
     return url ? [{ type: 'image_url', image_url: { url } }] : []
@@ -67,30 +93,42 @@ function imagesOf(tool: string, content: readonly ContentPart[], images: Readonl
   return shown.length ? [{ type: 'text', text: `[From the result of ${tool}:]` }, ...shown] : []
 }
 
-function answer(
-  { content }: AssistantMessage,
-  results: ReadonlyMap<string, ToolResult>,
-  images: ReadonlyMap<string, string>,
-): ChatMessage[] {
+function answer(message: AssistantMessage, results: ReadonlyMap<string, ToolResult>, reader: Reader): ChatMessage[] {
+  const { content, provider, model, echo } = message
+  const { manners } = reader
+  const isOwn = provider === reader.model.provider && model === reader.model.model
+  const known = isOwn && !manners.noEcho ? echo : undefined
   const text = content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')
   const calls = content.filter((part) => part.type === 'tool-call')
   if (!calls.length) return text ? [{ role: 'assistant', content: text }] : []
-  const tool_calls = calls.map(({ id, name, input }) => ({
-    id,
+  const thoughts = content.flatMap((part) => (part.type === 'reasoning' ? [part.text] : [])).join('')
+  // Endpoints have rules for the ids of calls, and each keeps only its own.
+  const idOf = (id: string) => (isOwn && !manners.plainIds ? id : plainId(message.id, id))
+  const tool_calls = calls.map(({ id, name, input }, index) => ({
+    id: idOf(id),
     type: 'function' as const,
     function: { name: plainName(name), arguments: JSON.stringify(isRecord(input) ? input : { input }) },
+    // One signature is enough for calls that were made together.
+    ...(manners.wantsSignatures && !index && { extra_content: { google: { thought_signature: UNSIGNED } } }),
+    ...known?.calls?.[id],
   }))
   return [
-    { role: 'assistant', content: text || null, tool_calls },
+    {
+      role: 'assistant',
+      content: text || null,
+      ...(known?.thoughts && { [known.thoughts]: thoughts }),
+      ...known?.fields,
+      tool_calls,
+    },
     ...calls.map(({ id }) => ({
       role: 'tool' as const,
-      tool_call_id: id,
-      content: resultText(results.get(id), images),
+      tool_call_id: idOf(id),
+      content: resultText(results.get(id), reader),
     })),
   ]
 }
 
-function resultText(result: ToolResult | undefined, images: ReadonlyMap<string, string>): string {
+function resultText(result: ToolResult | undefined, { images }: Reader): string {
   if (!result) return 'The call was stopped before it had a result.'
   return result.content
     .map((part) => {
@@ -98,6 +136,11 @@ function resultText(result: ToolResult | undefined, images: ReadonlyMap<string, 
       return images.has(part.attachment.attachmentId) ? '[An image, shown below.]' : UNSEEN
     })
     .join('\n')
+}
+
+/** Always the same, so that endpoints find the beginning of a conversation again. */
+function plainId(messageId: string, id: string): string {
+  return createHash('sha256').update(`${messageId} ${id}`).digest('hex').slice(0, 9)
 }
 
 /** Models call tools that never were, and endpoints refuse a conversation that repeats such a name. */

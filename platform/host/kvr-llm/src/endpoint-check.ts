@@ -1,48 +1,117 @@
-import type { Target } from './endpoint-http.ts'
-import { addressOf, beginningOf, headersFor, networkCode } from './endpoint-http.ts'
+import type { Reply, Target } from './endpoint-http.ts'
+import { addressOf, baseOf, beginningOf, isCertificateCode, send, Unreachable } from './endpoint-http.ts'
+import { isAboutKey } from './endpoint-words.ts'
+import { isPrivateHost } from './private-host.ts'
 
 const LONGEST_ANSWER_MS = 10_000
 const LONGEST_LIST = 16 * 1024 * 1024
 
 /** What answers at an address; `baseUrl` is the right one, where the given one needed an end such as `/v1`. */
 export type EndpointFinding = { baseUrl: string } & (
-  | { kind: 'ready'; models: string[] }
-  | { kind: 'key-missing' | 'key-refused' | 'no-model-service' }
-  | { kind: 'unreachable'; code?: string }
+  | { kind: 'ready' /** Nothing where the service has no list. */; models?: string[] }
+  | { kind: 'key-missing' | 'key-refused' | 'no-model-service' | 'busy' }
+  | { kind: 'unreachable' | 'certificate'; code?: string }
 )
 
-/** Asks for the list of models, which costs nothing and which nearly every service has. */
-export async function inspectEndpoint(target: Target, signal?: AbortSignal): Promise<EndpointFinding> {
-  const found = await askForModels(target, signal)
-  if (found.kind !== 'no-model-service' || /\/v\d+\/*$/.test(target.baseUrl)) return found
-  const versioned = await askForModels({ ...target, baseUrl: addressOf(target.baseUrl, 'v1') }, signal)
-  return versioned.kind === 'no-model-service' || versioned.kind === 'unreachable' ? found : versioned
+interface Look {
+  signal?: AbortSignal
+  /** The user gave no scheme, and most probably meant `https`. */
+  isGuess?: boolean
 }
 
-async function askForModels(target: Target, signal?: AbortSignal): Promise<EndpointFinding> {
-  const { baseUrl, key } = target
-  const headers = headersFor(target)
+/** Asks for the list of models, which costs nothing and which nearly every service has. */
+export async function inspectEndpoint(target: Target, { signal, isGuess }: Look = {}): Promise<EndpointFinding> {
+  const found = await lookFor(target, signal)
+  const plain = target.baseUrl.replace(/^https:/, 'http:')
+  // A key never goes unprotected through the internet unless the user has said so.
+  if (
+    isGuess &&
+    isSilent(found) &&
+    plain !== target.baseUrl &&
+    (!target.key || isPrivateHost(new URL(plain).hostname))
+  ) {
+    const other = await inspectEndpoint({ ...target, baseUrl: plain }, { signal })
+    if (!isSilent(other)) return other
+  }
+  return found
+}
+
+function isSilent({ kind }: EndpointFinding): boolean {
+  return kind === 'unreachable' || kind === 'certificate'
+}
+
+async function lookFor(target: Target, signal: AbortSignal | undefined): Promise<EndpointFinding> {
+  const { baseUrl } = target
+  const isVersioned = /\/v\d+\w*\/*(\?|$)/.test(baseUrl)
+  const places = isVersioned ? [target] : [target, { ...target, baseUrl: addressOf(baseUrl, 'v1') }]
+  let best: EndpointFinding | undefined
+  // Not every service has a list.
+  for (const ask of [askForModels, askForAnswers]) {
+    for (const place of places) {
+      const { mayBeElsewhere, ...found } = await inTime(place, signal, ask)
+      // What was there a moment ago is not away now: only this question was too much.
+      if (best && isSilent(found)) continue
+      if (!mayBeElsewhere) return found
+      if (!best || best.kind === 'no-model-service') best = found
+    }
+  }
+  return best!
+}
+
+type Found = EndpointFinding & { mayBeElsewhere?: boolean }
+
+async function inTime(
+  target: Target,
+  signal: AbortSignal | undefined,
+  ask: (target: Target, signal: AbortSignal) => Promise<Found>,
+): Promise<Found> {
   const limit = AbortSignal.timeout(LONGEST_ANSWER_MS)
   try {
-    const response = await fetch(addressOf(baseUrl, 'models'), {
-      headers,
-      signal: signal ? AbortSignal.any([signal, limit]) : limit,
-    })
-    const models = modelIds(await beginningOf(response, LONGEST_LIST).catch(() => ''))
-    if (response.status === 401 || response.status === 403) {
-      return { baseUrl, kind: key ? 'key-refused' : 'key-missing' }
-    }
-    return response.ok && models ? { baseUrl, kind: 'ready', models } : { baseUrl, kind: 'no-model-service' }
+    return await ask(target, signal ? AbortSignal.any([signal, limit]) : limit)
   } catch (error) {
     signal?.throwIfAborted()
-    return { baseUrl, kind: 'unreachable', code: limit.aborted ? 'ETIMEDOUT' : networkCode(error) }
+    if (!limit.aborted && !(error instanceof Unreachable)) throw error
+    const code = error instanceof Unreachable ? error.code : 'ETIMEDOUT'
+    return { baseUrl: target.baseUrl, kind: isCertificateCode(code) ? 'certificate' : 'unreachable', code }
   }
 }
 
+async function askForModels(target: Target, signal: AbortSignal): Promise<Found> {
+  const { response, refusal } = await send(target, 'models', { signal })
+  const { status, ok } = response
+  const baseUrl = baseOf(response.url, 'models') ?? target.baseUrl
+  if (isAboutKeyOf({ status, refusal })) {
+    return { baseUrl, kind: target.key ? 'key-refused' : 'key-missing', mayBeElsewhere: status === 403 }
+  }
+  if (status === 429 || (status >= 500 && status !== 501)) return { baseUrl, kind: 'busy' }
+  const models = ok ? modelIds(await beginningOf(response, LONGEST_LIST).catch(() => '')) : undefined
+  return models ? { baseUrl, kind: 'ready', models } : { baseUrl, kind: 'no-model-service', mayBeElsewhere: true }
+}
+
+/** A service that answers questions complains of an empty one, in JSON. */
+async function askForAnswers(target: Target, signal: AbortSignal): Promise<Found> {
+  const { response, refusal } = await send(target, 'chat/completions', { body: '{}', signal })
+  const { status } = response
+  await response.body?.cancel().catch(() => undefined)
+  const baseUrl = baseOf(response.url, 'chat/completions') ?? target.baseUrl
+  const isService = /^\s*[[{]/.test(refusal)
+  if (isService && isAboutKeyOf({ status, refusal }))
+    return { baseUrl, kind: target.key ? 'key-refused' : 'key-missing' }
+  if (isService && (status === 400 || status === 422)) return { baseUrl, kind: 'ready' }
+  return { baseUrl, kind: 'no-model-service', mayBeElsewhere: true }
+}
+
+function isAboutKeyOf({ status, refusal }: { status: number; refusal: Reply['refusal'] }): boolean {
+  return status === 401 || status === 403 || (status === 400 && isAboutKey(refusal))
+}
+
+/** Lists of every shape: bare or under a name, of names or of models with one. */
 function modelIds(answer: string): string[] | undefined {
   try {
-    const list = JSON.parse(answer)?.data
-    return Array.isArray(list) ? list.map((model) => model?.id).filter((id) => typeof id === 'string') : undefined
+    const found = JSON.parse(answer)
+    const list = Array.isArray(found) ? found : (found?.data ?? found?.models)
+    if (!Array.isArray(list)) return undefined
+    return list.map((model) => model?.id ?? model?.name ?? model).filter((id) => typeof id === 'string')
   } catch {
     return undefined
   }

@@ -8,6 +8,8 @@ import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import * as plugin from './index.ts'
 import { createUserMessage } from './index.ts'
+import type { Played, PlayedRequest } from './played-server.ts'
+import { playedServer } from './played-server.ts'
 import { scriptedEndpoint } from './scripted-endpoint.ts'
 
 let home: string
@@ -36,7 +38,9 @@ async function start(config: Partial<ModelSettings> = {}, cwd?: string) {
   if (cwd) root.provide('launchEnvironment', loadLayeredEnv('test', cwd))
   await root.plugin(credentials)
   const llm = await root.plugin(plugin, config as never)
-  const update = async (_ns: string, patch: Partial<ModelSettings>) => llm.update(Object.assign(config, patch))
+  type Patch = Partial<ModelSettings>
+  const update = async (_ns: string, patch: Patch | ((user: Patch) => Patch)) =>
+    llm.update(Object.assign(config, typeof patch === 'function' ? patch(config) : patch))
   root.provide('settings', { update } as never)
   const catalogs: ModelCatalog[] = []
   const remote = await new Promise<any>((resolve) =>
@@ -94,7 +98,8 @@ test('a saved key stays with its server, and a changed address asks for another'
   const [first, second] = [await scripted('small', 'big'), await scripted('small')]
   const { save, setKey, ask, config, catalogs } = await start()
   const input = { baseUrl: first.baseUrl.replace('/v1', ''), models: ['small', 'big'], key: 'secret' }
-  expect(await save(input)).toEqual({ saved: true, baseUrl: first.baseUrl, finding: { kind: 'ready' } })
+  const { baseUrl } = first
+  expect(await save(input)).toEqual({ saved: true, baseUrl, models: ['small', 'big'], finding: { kind: 'ready' } })
   await ask()
   await vi.waitFor(() => expect(catalogs.at(-1)?.providers).toMatchObject([{ id: 'endpoint', hasKey: true }]))
   expect(JSON.stringify([config, catalogs])).not.toContain('secret')
@@ -149,4 +154,113 @@ test('saving an endpoint leaves the model of new conversations as it is, while t
   await save({ id: 'mine', baseUrl: service.baseUrl, models: ['new'] })
   expect(current()).toEqual({ provider: 'mine', model: 'new' })
   expect(config.providers?.[1]).toEqual(provider('other'))
+})
+
+/** What services answer to a look at them, and what is found. */
+const LOOKS: [service: string, play: (request: PlayedRequest) => Played, key: string, finding: object][] = [
+  ['with a bare list', () => ({ body: '["small"]' }), '', { kind: 'ready' }],
+  ['with a list under another name', () => ({ body: '{"models":[{"name":"models/small"}]}' }), '', { kind: 'ready' }],
+  [
+    'without a list',
+    ({ method }) => (method === 'POST' ? { status: 422, body: '{"detail":[]}' } : { status: 404, body: '' }),
+    '',
+    { kind: 'ready' },
+  ],
+  [
+    'that calls a wrong key a bad request',
+    () => ({ status: 400, body: '[{"error":{"message":"API key not valid."}}]' }),
+    'x',
+    { kind: 'key-refused' },
+  ],
+  ['that is overloaded', () => ({ status: 503, body: '' }), '', { kind: 'busy' }],
+  [
+    'that wants its key in a field of its own',
+    ({ headers }) =>
+      headers['x-api-key'] === 'x'
+        ? { body: '[{"id":"small"}]' }
+        : { status: 401, body: '{"error":"x-api-key header is required"}' },
+    'x',
+    { kind: 'ready' },
+  ],
+  [
+    'that refuses everything beside its /v1',
+    ({ url }) => (url.startsWith('/v1') ? { body: '["small"]' } : { status: 403, body: '' }),
+    '',
+    { kind: 'ready' },
+  ],
+  ['that is a web page', () => ({ body: '<html>' }), '', { kind: 'no-model-service' }],
+]
+
+test.each(LOOKS)('a service %s', async (_, play, key, finding) => {
+  const server = await playedServer(play)
+  onTestFinished(server.close)
+  const { save } = await start()
+  expect(await save({ baseUrl: server.baseUrl.replace('/v1', ''), models: ['small'], key })).toMatchObject({ finding })
+})
+
+test('where the server has moved to on its own host counts, with the key, and is saved', async () => {
+  const server = await playedServer(({ url, headers }) => {
+    if (url.startsWith('/old')) return { status: 301, headers: { location: url.replace('/old', '/api') }, body: '' }
+    return headers.authorization === 'Bearer x' ? { body: '["small"]' } : { status: 401, body: '{}' }
+  })
+  onTestFinished(server.close)
+  const { save, config } = await start()
+  const baseUrl = server.baseUrl.replace('/v1', '/api/v1')
+  expect(await save({ baseUrl: baseUrl.replace('/api', '/old'), models: ['small'], key: 'x' })).toMatchObject({
+    baseUrl,
+  })
+  expect(config.providers![0]!.baseUrl).toBe(baseUrl)
+})
+
+test('a server of the own network is found without its scheme', async () => {
+  const server = await scripted('small')
+  const { save } = await start()
+  const baseUrl = server.baseUrl.replace('http:', 'https:')
+  expect(await save({ baseUrl, models: ['small'] })).toMatchObject({ saved: false, finding: { kind: 'unreachable' } })
+  expect(await save({ baseUrl, isGuess: true, models: ['small'] })).toMatchObject({
+    saved: true,
+    baseUrl: server.baseUrl,
+  })
+})
+
+test('a model may be called by its short name, and of many the most similar come first', async () => {
+  const names = [
+    'anna/tea',
+    'openai/gpt-4',
+    'openai/gpt-5',
+    'openai/gpt-5-mini',
+    'models/gem-2',
+    'llama3.2:latest',
+    'a/x',
+    'b/x',
+  ]
+  const server = await scripted(...names)
+  const { save, config } = await start()
+  const saved = await save({ baseUrl: server.baseUrl, models: ['gpt-5', 'gem-2', 'llama3.2'] })
+  expect(saved.models).toEqual(['openai/gpt-5', 'models/gem-2', 'llama3.2:latest'])
+  expect(config.providers![0]!.models.map(({ id }) => id)).toEqual(saved.models)
+  const { finding } = await save({ baseUrl: server.baseUrl, models: ['gpt5'] })
+  expect(finding).toMatchObject({ kind: 'unknown-model', offered: expect.arrayContaining(names) })
+  expect((finding as { offered: string[] }).offered[0]).toBe('openai/gpt-5')
+  expect((await save({ baseUrl: server.baseUrl, models: ['x'] })).finding).toMatchObject({ kind: 'unknown-model' })
+})
+
+test('what came into the settings by hand stays, and nobody is overruled unasked', async () => {
+  const server = await scripted('small', 'big')
+  const { save, config, root } = await start()
+  await save({ baseUrl: server.baseUrl, models: ['small'] })
+  // The file is changed while the host still knows the former state.
+  const known = structuredClone(config.providers!)
+  const byHand = { id: 'hand', name: 'Hand', baseUrl: server.baseUrl, models: [{ id: 'big' }] }
+  config.providers = [...known, byHand]
+  const input = { id: 'endpoint', baseUrl: server.baseUrl, models: ['big'] }
+  expect(await save(input)).toMatchObject({ saved: true })
+  expect(config.providers).toMatchObject([{ id: 'endpoint', models: [{ id: 'big' }] }, byHand])
+
+  config.providers = [{ ...config.providers![0]!, baseUrl: 'https://elsewhere.example.com' }, byHand]
+  const finding = { kind: 'changed', address: 'https://elsewhere.example.com', models: ['big'] }
+  expect(await save({ ...input, models: ['small'] })).toMatchObject({ saved: false, finding })
+  expect(root.llm.providers()).toHaveLength(2)
+  await save({ ...input, models: ['small'], anyway: true })
+  expect(config.providers).toMatchObject([{ baseUrl: server.baseUrl, models: [{ id: 'small' }] }, byHand])
 })

@@ -1,13 +1,22 @@
 import type { LlmMessage } from './llm.ts'
+import type { Refusal } from './refusals.ts'
 import { createUserMessage } from './user-message.ts'
 
-const TOO_LONG =
-  /context.{0,20}(length|window|size)|too (long|large)|too many (input )?tokens|maximum.{0,40}tokens|token limit|input.{0,20}length|reduce the length|must be reduced|超长|超过.{0,10}长度/i
+const ABOUT_LENGTH =
+  /context.{0,20}(length|window|size)|(prompt|input|conversation|messages).{0,20}too long|too many (input )?tokens|maximum.{0,40}tokens|token limit|input.{0,20}length|reduce the length|超长|超过.{0,10}长度/i
+const TOO_LONG = /too (long|large)|must be reduced/i
 
-/** Whether an endpoint refuses a conversation for its length. Each says it in its own words. */
-export function isTooLong(status: number, text: string): boolean {
+/** Whether an endpoint refuses a conversation for the length of its text. Each says it in its own words. */
+export function isAboutLength({ status, text }: Refusal): boolean {
   // Those who count the tokens of each minute speak of limits too.
-  return status === 429 ? /too large/i.test(text) : TOO_LONG.test(text)
+  return status !== 429 && ABOUT_LENGTH.test(text)
+}
+
+/** The same, where that may mean images too, or the whole request. */
+export function isTooLong(refusal: Refusal): boolean {
+  const { status, text } = refusal
+  if (status === 429) return /too large/i.test(text)
+  return status === 413 || TOO_LONG.test(text) || isAboutLength(refusal)
 }
 
 const LEFT_OUT = '[The conversation is too long. Here all is left out but what the user said.]'

@@ -4,7 +4,7 @@ import path from 'node:path'
 import * as credentials from '@kestrove-ai/kvr-credentials'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { eventData } from './event-stream.ts'
+import { eventsOf } from './event-stream.ts'
 import type { AnswerError, LlmMessage, LlmRequest } from './index.ts'
 import * as plugin from './index.ts'
 import { Answer, createUserMessage, executeSessionTitleLlm, resolveSessionTitleLlmConfig } from './index.ts'
@@ -202,9 +202,12 @@ test('a model that reads only text is sent none but text, and what tools show co
   for (let turn = 0; turn < 3; turn += 1) await ask(root, conversation)
   expect((await root.llm.resolveModel(model))?.inputModalities).toEqual(['text'])
 
+  // Some models take no word of the user right behind a result.
+  const seen = { role: 'assistant', content: 'I have the result.' }
   const unseen = [{ role: 'tool', tool_call_id: '1', content: 'Here:\n[An image that you cannot see.]' }]
   const shown = [
     { role: 'tool', tool_call_id: '1', content: 'Here:\n[An image, shown below.]' },
+    seen,
     {
       role: 'user',
       content: [
@@ -218,8 +221,8 @@ test('a model that reads only text is sent none but text, and what tools show co
   expect(endpoint.requests.map(({ body }) => body.messages.slice(3))).toEqual([
     shown,
     shown,
-    [...unseen, why],
-    [...unseen, why],
+    [...unseen, seen, why],
+    [...unseen, seen, why],
   ])
 })
 
@@ -381,7 +384,7 @@ test('events are read whole, however the network cuts them', async () => {
       bytes.subarray(i * size, (i + 1) * size),
     )
     const found: string[] = []
-    for await (const data of eventData(
+    for await (const { data } of eventsOf(
       (async function* () {
         yield* pieces
       })(),
@@ -394,7 +397,7 @@ test('events are read whole, however the network cuts them', async () => {
 test('an answer that never ends is given up, in however small pieces it comes', async () => {
   const piece = Buffer.from(`: ${'x'.repeat(8 * 1024 * 1024)}\n`)
   const listen = async () => {
-    for await (const _ of eventData(Array(40).fill(piece)));
+    for await (const _ of eventsOf(Array(40).fill(piece)));
   }
   await expect(listen()).rejects.toThrow('the answer does not end')
 })

@@ -15,6 +15,7 @@ import type { Sight } from './chat-completions.ts'
 import { streamChat } from './chat-completions.ts'
 import type { Endpoint, EndpointModel, Endpoints } from './endpoints.ts'
 import { keyOf } from './endpoints.ts'
+import type { Manners } from './manners.ts'
 
 /** The service `llm`. */
 export interface Llm {
@@ -120,20 +121,12 @@ declare module '@kestrove-ai/ravlin' {
   }
 }
 
-/**
- * In bytes: about a million tokens. An hourly task that goes on in one conversation fills ten times as much in some
- * months, which no model reads, and each start would send it whole to find that out.
- */
-const MOST_ROOM = 4 * 1024 * 1024
-
 export class EndpointLlm implements Llm {
   readonly #ctx: Context
   readonly #endpoints: Endpoints
   readonly #guards = new Set<LlmGuard>()
-  /** Models that refused an image, by address and name. */
-  readonly #blind = new Set<string>()
-  /** How long a conversation can be for the models that refused one, by address and name. */
-  readonly #rooms = new Map<string, number>()
+  /** By address and name of the model. */
+  readonly #manners = new Map<string, Manners>()
 
   constructor(ctx: Context, endpoints: Endpoints) {
     this.#ctx = ctx
@@ -170,13 +163,10 @@ export class EndpointLlm implements Llm {
     const images = sees ? await this.#imagesOf(request.messages) : new Map<string, string>()
     const signal = AbortSignal.any([request.signal, ...leases])
     const sent = performance.now()
-    const known = modelName(endpoint, model)
     const trace: LlmTrace = { id: randomUUID(), request, images, preparationMs: sent - asked }
     const sight: Sight = {
       images,
-      blind: () => this.#blind.add(known),
-      room: this.#rooms.get(known) ?? MOST_ROOM,
-      narrow: (room) => this.#rooms.set(known, room),
+      manners: this.#mannersOf(endpoint, model),
       answered: ({ status, headers }) => Object.assign(trace, { status, endpointId: headers.get('x-request-id') }),
     }
     this.#ctx.emit('llm/request', trace)
@@ -211,8 +201,15 @@ export class EndpointLlm implements Llm {
   }
 
   #describe(endpoint: Endpoint, { id, name, inputModalities, ...efforts }: EndpointModel): LlmModel {
-    const found: InputModality[] = this.#blind.has(modelName(endpoint, id)) ? ['text'] : ['text', 'image']
+    const found: InputModality[] = this.#mannersOf(endpoint, id).blind ? ['text'] : ['text', 'image']
     return { id, name, inputModalities: inputModalities ?? found, ...efforts }
+  }
+
+  #mannersOf({ baseUrl }: Endpoint, model: string): Manners {
+    const name = JSON.stringify([baseUrl, model])
+    const manners = this.#manners.get(name) ?? {}
+    this.#manners.set(name, manners)
+    return manners
   }
 
   /** The latest images. A long conversation cannot send all of its own again with every request. */
@@ -230,8 +227,4 @@ export class EndpointLlm implements Llm {
     }
     return images
   }
-}
-
-function modelName({ baseUrl }: Endpoint, model: string): string {
-  return JSON.stringify([baseUrl, model])
 }

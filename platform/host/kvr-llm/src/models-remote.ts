@@ -56,7 +56,7 @@ export function offerModels(ctx: Context, endpoints: Endpoints): void {
             'This key comes from the environment and can only be removed there.',
           )
         },
-        save: ({ signal }, input: EndpointInput) => saveEndpoint(ctx, endpoints, input, signal),
+        save: ({ signal }, input: EndpointInput) => saveEndpoint(ctx, endpoints, { input, signal }),
       },
       {
         catalog: (send) => {

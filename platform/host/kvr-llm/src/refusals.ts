@@ -1,65 +1,95 @@
-import { legible } from '@kestrove-ai/kvr-api-remotes'
 import { AnswerError } from './answer-error.ts'
 import { inspectEndpoint } from './endpoint-check.ts'
 import type { Target } from './endpoint-http.ts'
-import { shownAddress } from './endpoint-http.ts'
+import { baseOf, movedTo, shownAddress } from './endpoint-http.ts'
+import { isAboutKey, parsed, reasonOf } from './endpoint-words.ts'
+import { isAboutLength, isTooLong } from './fitting.ts'
+import { nearest } from './model-names.ts'
 
 const SHOWN_MODELS = 8
 
-/** What a person should know of an endpoint's refusal. */
-export async function refusal(
-  status: number,
-  text: string,
-  target: Target,
-  model: string,
-  signal: AbortSignal,
+/** Why an endpoint gives no answer. */
+export interface Refusal {
+  /** Nothing where it came in the middle of a stream without a number. */
+  status?: number
+  text: string
+  response?: Response
+}
+
+/** Whether it makes no sense to put the same question again in a moment. */
+export function isLasting(refusal: Refusal): boolean {
+  const { status, text } = refusal
+  const isBusy = status === 429 || (status !== undefined && status >= 500)
+  return !isBusy || isTooLong(refusal) || (isAboutImages(text) && status !== 429)
+}
+
+/** Models without eyes say so, some as if their server had failed. */
+export function isAboutImages(text: string): boolean {
+  return /image|vision|modalit|multimodal/i.test(text) && /support|cannot|can't|not enabled|unable/i.test(text)
+}
+
+/** What a person should know of an endpoint's refusal, and what can be done. */
+export async function refusalError(
+  { status, text, response }: Refusal,
+  { target, model, signal }: { target: Target; model: string; signal: AbortSignal },
 ): Promise<AnswerError> {
   const { name, key } = target
   const body = parsed(text)
-  if (status === 401 || status === 403)
-    return quoting(`${name} ${key ? 'refused the key' : 'asks for a key'}`, body, target)
-  if (status === 404) return await notFound(body, target, model, signal)
-  if (status === 429) return quoting(`${name} takes no more requests at the moment`, body, target)
-  return quoting(`${name} answered with the status ${status}`, body, target)
-}
-
-/** Ends with the endpoint's own words, which may repeat the request: logs go without them. */
-export function quoting(beginning: string, body: unknown, target: Pick<Target, 'key'>): AnswerError {
-  return new AnswerError(`${beginning}.`, undefined, beginning + reasonOf(body, target))
-}
-
-/** The endpoint's own words as the end of a sentence. Some repeat the key in them. */
-function reasonOf(body: unknown, { key }: Pick<Target, 'key'>): string {
-  const error = (body as { error?: unknown } | null | undefined)?.error
-  const words = typeof error === 'string' ? error : (error as { message?: unknown } | undefined)?.message
-  if (typeof words !== 'string' || !words.trim()) return '.'
-  const text = legible((key ? words.replaceAll(key, '***') : words).replace(/\s+/g, ' ').trim()).slice(0, 300)
-  return `: ${text}${/[.!?。！？]$/.test(text) ? '' : '.'}`
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    // Not every endpoint explains itself.
-    return undefined
+  const said = (beginning: string, advice?: string) => quoting({ beginning, advice, body, target })
+  const moved = response && movedTo(response)
+  if (moved) {
+    const address = shownAddress(baseOf(moved, 'chat/completions') ?? moved)
+    return new AnswerError(`${name} has moved to ${address}. Correct its address in the settings.`)
   }
+  if (status === 401 || status === 403 || isAboutKey(text)) {
+    if (key) return said(`${name} refused the key`, 'Enter its key again in the settings.')
+    return said(`${name} asks for a key`, 'Enter one in the settings.')
+  }
+  if (status === 402 || /insufficient.{0,20}(balance|quota|credit|fund)|余额不足|欠费/i.test(text))
+    return said(`${name} wants to be paid first`, 'Top up your account there, or choose another model.')
+  if (status === 404) return await notFound(body, { target, model, signal })
+  if (status === 429) return said(`${name} takes no more requests at the moment`)
+  if (isAboutLength({ status, text })) {
+    return said(`${name} takes no message as long as this`, 'Shorten it, or put it into a file that the agent reads.')
+  }
+  if (status === undefined) return said(`${name} stopped its answer`)
+  const advice = status < 500 ? 'If this comes again, choose another model.' : undefined
+  return said(`${name} answered with the status ${status}`, advice)
+}
+
+/** Quotes the endpoint's own words, which may repeat the request: logs go without them. */
+function quoting({
+  beginning,
+  advice,
+  body,
+  target,
+}: {
+  beginning: string
+  advice?: string
+  body: unknown
+  target: Pick<Target, 'key'>
+}): AnswerError {
+  const words = [beginning + reasonOf(body, target), advice].filter(Boolean).join(' ')
+  return new AnswerError(`${beginning}.`, undefined, words)
 }
 
 /** Either the model is not there or the address is wrong, and only a look at the service tells. */
-async function notFound(body: unknown, target: Target, model: string, signal: AbortSignal): Promise<AnswerError> {
+async function notFound(
+  body: unknown,
+  { target, model, signal }: { target: Target; model: string; signal: AbortSignal },
+): Promise<AnswerError> {
   const { name, baseUrl } = target
-  const found = await inspectEndpoint(target, signal)
+  const found = await inspectEndpoint(target, { signal })
   const address = shownAddress(baseUrl)
   const right = shownAddress(found.baseUrl)
   if (right !== address)
     return new AnswerError(`${name} does not answer at ${address} but at ${right}. Correct its address.`)
-  if (found.kind === 'ready' && !found.models.includes(model)) {
-    const offered = found.models.slice(0, SHOWN_MODELS).join(', ')
+  if (found.kind === 'ready' && found.models && !found.models.includes(model)) {
+    const offered = nearest(model, found.models).slice(0, SHOWN_MODELS).join(', ')
     const more = found.models.length > SHOWN_MODELS ? ' and others' : ''
     return new AnswerError(`${name} does not offer the model ${model}${offered ? `, but ${offered}${more}` : ''}.`)
   }
-  const missing = quoting(`${name} could not find the model ${model}`, body, target)
+  const missing = quoting({ beginning: `${name} could not find the model ${model}`, body, target })
   if (found.kind === 'ready' || missing.words !== missing.message) return missing
   return new AnswerError(`There is no language model at ${address}. Check the address.`)
 }

@@ -37,6 +37,11 @@ export async function scriptedEndpoint(...replies: Reply[]) {
     let text = ''
     for await (const chunk of request) text += chunk
     const body = JSON.parse(text)
+    if (!body.messages) {
+      response.writeHead(404, { 'content-type': 'application/json' })
+      response.end(JSON.stringify({ error: { message: 'Nothing is asked.' } }))
+      return
+    }
     const next = (): Reply | undefined => {
       if (ASKS_FOR_TITLE.test(body.messages[0].content))
         return titles.length ? { text: titles.splice(0, 1) } : undefined

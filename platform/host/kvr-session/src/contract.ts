@@ -316,6 +316,8 @@ export interface EndpointInput {
   /** That of an endpoint in the settings; without one it is added. */
   id?: string
   baseUrl: string
+  /** The user has not said whether it is `https`: where that is silent, `http` counts too. */
+  isGuess?: boolean
   models: string[]
   /** Without one the saved key stays, as long as the address leads to the same server. */
   key?: string
@@ -326,12 +328,16 @@ export interface EndpointInput {
 export interface EndpointReport {
   saved: boolean
   baseUrl: string
+  /** As the service calls them, where the user has typed short names. */
+  models?: string[]
   /** What was found at the address; nobody looks when it is saved anyway. */
   finding?:
-    | { kind: 'ready' | 'key-missing' | 'key-refused' | 'no-model-service' }
-    | { kind: 'unreachable'; code?: string }
-    /** None of these is what the user wrote. */
+    | { kind: 'ready' | 'key-missing' | 'key-refused' | 'no-model-service' | 'busy' }
+    | { kind: 'unreachable' | 'certificate'; code?: string }
+    /** None of these is what the user wrote; those most like it come first. */
     | { kind: 'unknown-model'; model: string; offered: string[] }
+    /** Somebody else has changed the endpoint since the form was drawn, and it is like this now. */
+    | { kind: 'changed'; address: string; models: string[] }
 }
 
 export interface ModelChoice {

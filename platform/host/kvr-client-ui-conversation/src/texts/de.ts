@@ -161,10 +161,32 @@ export const de: Texts = {
     '{name} antwortet nicht wie ein Sprachmodell. Prüfen Sie die Adresse.',
   'failure.{name} held its answer back because of its rules for content.':
     '{name} hält die Antwort wegen seiner Inhaltsregeln zurück.',
-  'failure.{name} refused the key{reason}': '{name} hat den Schlüssel abgelehnt{reason}',
-  'failure.{name} asks for a key{reason}': '{name} verlangt einen Schlüssel{reason}',
   'failure.{name} takes no more requests at the moment{reason}':
     '{name} nimmt im Moment keine weiteren Anfragen an{reason}',
+  'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    '{name} ist unter {address} nicht erreichbar ({code}). Starten Sie den Dienst, oder berichtigen Sie seine Adresse in den Einstellungen.',
+  'failure.This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'Dieser Computer vertraut dem Zertifikat von {name} nicht ({code}). Wer den Dienst betreibt, kann sagen, wie es installiert wird.',
+  'failure.{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} hat den Schlüssel abgelehnt{reason} Geben Sie ihn in den Einstellungen neu ein.',
+  'failure.{name} asks for a key{reason} Enter one in the settings.':
+    '{name} verlangt einen Schlüssel{reason} Geben Sie ihn in den Einstellungen ein.',
+  'failure.{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} will zuerst bezahlt werden{reason} Laden Sie Ihr Konto dort auf, oder wählen Sie ein anderes Modell.',
+  'failure.{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} nimmt keine so lange Nachricht an{reason} Kürzen Sie sie, oder legen Sie sie in eine Datei, die der Agent liest.',
+  'failure.{name} has moved to {address}. Correct its address in the settings.':
+    '{name} ist nach {address} umgezogen. Berichtigen Sie die Adresse in den Einstellungen.',
+  'failure.{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} antwortet nicht unter {address}, sondern unter {right}. Berichtigen Sie die Adresse.',
+  'failure.{name} does not offer the model {model}, but {offered}.':
+    '{name} bietet das Modell {model} nicht an, sondern {offered}.',
+  'failure.{name} could not find the model {model}{reason}': '{name} hat das Modell {model} nicht gefunden{reason}',
+  'failure.There is no language model at {address}. Check the address.':
+    'Unter {address} gibt es kein Sprachmodell. Prüfen Sie die Adresse.',
+  'failure.{name} stopped its answer{reason}': '{name} hat die Antwort abgebrochen{reason}',
+  'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} hat mit dem Status {status} geantwortet{reason} Wenn das wiederkommt, wählen Sie ein anderes Modell.',
   'failure.{name} answered with the status {status}{reason}': '{name} hat mit dem Status {status} geantwortet{reason}',
   'failure.The model gave an empty answer.': 'Das Modell hat eine leere Antwort gegeben.',
   'failure.working-directory: directory does not exist: {path}': 'Der Ordner {path} existiert nicht.',

@@ -159,10 +159,32 @@ export const es: Texts = {
     '{name} no responde como un modelo de lenguaje. Comprueba su dirección.',
   'failure.{name} held its answer back because of its rules for content.':
     '{name} retuvo su respuesta por sus normas de contenido.',
-  'failure.{name} refused the key{reason}': '{name} rechazó la clave{reason}',
-  'failure.{name} asks for a key{reason}': '{name} pide una clave{reason}',
   'failure.{name} takes no more requests at the moment{reason}':
     '{name} no acepta más solicitudes por el momento{reason}',
+  'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    'No se puede contactar con {name} en {address} ({code}). Inícialo o corrige su dirección en los ajustes.',
+  'failure.This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'Este equipo no confía en el certificado de {name} ({code}). Quien administra el servicio puede indicar cómo instalarlo.',
+  'failure.{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} rechazó la clave{reason} Vuelve a introducirla en los ajustes.',
+  'failure.{name} asks for a key{reason} Enter one in the settings.':
+    '{name} pide una clave{reason} Introdúcela en los ajustes.',
+  'failure.{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} exige un pago previo{reason} Recarga tu cuenta allí o elige otro modelo.',
+  'failure.{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} no acepta un mensaje tan largo{reason} Acórtalo o ponlo en un archivo que lea el agente.',
+  'failure.{name} has moved to {address}. Correct its address in the settings.':
+    '{name} se ha trasladado a {address}. Corrige su dirección en los ajustes.',
+  'failure.{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} no responde en {address}, sino en {right}. Corrige su dirección.',
+  'failure.{name} does not offer the model {model}, but {offered}.':
+    '{name} no ofrece el modelo {model}, sino {offered}.',
+  'failure.{name} could not find the model {model}{reason}': '{name} no encontró el modelo {model}{reason}',
+  'failure.There is no language model at {address}. Check the address.':
+    'No hay ningún modelo de lenguaje en {address}. Comprueba la dirección.',
+  'failure.{name} stopped its answer{reason}': '{name} detuvo su respuesta{reason}',
+  'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} respondió con el estado {status}{reason} Si se repite, elige otro modelo.',
   'failure.{name} answered with the status {status}{reason}': '{name} respondió con el estado {status}{reason}',
   'failure.The model gave an empty answer.': 'El modelo dio una respuesta vacía.',
   'failure.working-directory: directory does not exist: {path}': 'La carpeta {path} no existe.',

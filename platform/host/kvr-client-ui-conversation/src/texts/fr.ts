@@ -161,10 +161,32 @@ export const fr: Texts = {
     '{name} ne répond pas comme un modèle de langage. Vérifiez son adresse.',
   'failure.{name} held its answer back because of its rules for content.':
     '{name} a retenu sa réponse à cause de ses règles de contenu.',
-  'failure.{name} refused the key{reason}': '{name} a refusé la clé{reason}',
-  'failure.{name} asks for a key{reason}': '{name} demande une clé{reason}',
   'failure.{name} takes no more requests at the moment{reason}':
     '{name} n’accepte plus de requêtes pour le moment{reason}',
+  'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    '{name} est injoignable à l’adresse {address} ({code}). Démarrez-le ou corrigez son adresse dans les paramètres.',
+  'failure.This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'Cet ordinateur ne fait pas confiance au certificat de {name} ({code}). La personne qui gère le service peut indiquer comment l’installer.',
+  'failure.{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} a refusé la clé{reason} Saisissez-la de nouveau dans les paramètres.',
+  'failure.{name} asks for a key{reason} Enter one in the settings.':
+    '{name} demande une clé{reason} Saisissez-la dans les paramètres.',
+  'failure.{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} demande d’abord un paiement{reason} Rechargez votre compte chez ce service ou choisissez un autre modèle.',
+  'failure.{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} n’accepte pas un message aussi long{reason} Raccourcissez-le ou placez-le dans un fichier que l’agent lira.',
+  'failure.{name} has moved to {address}. Correct its address in the settings.':
+    '{name} a déménagé à l’adresse {address}. Corrigez son adresse dans les paramètres.',
+  'failure.{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} ne répond pas à l’adresse {address} mais à {right}. Corrigez son adresse.',
+  'failure.{name} does not offer the model {model}, but {offered}.':
+    '{name} ne propose pas le modèle {model}, mais {offered}.',
+  'failure.{name} could not find the model {model}{reason}': '{name} n’a pas trouvé le modèle {model}{reason}',
+  'failure.There is no language model at {address}. Check the address.':
+    'Il n’y a pas de modèle de langage à l’adresse {address}. Vérifiez l’adresse.',
+  'failure.{name} stopped its answer{reason}': '{name} a arrêté sa réponse{reason}',
+  'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} a répondu avec le statut {status}{reason} Si cela se reproduit, choisissez un autre modèle.',
   'failure.{name} answered with the status {status}{reason}': '{name} a répondu avec le statut {status}{reason}',
   'failure.The model gave an empty answer.': 'Le modèle a donné une réponse vide.',
   'failure.working-directory: directory does not exist: {path}': 'Le dossier {path} n’existe pas.',

@@ -160,10 +160,32 @@ export const ja: Texts = {
     '{name} は言語モデルとして応答していません。アドレスを確認してください。',
   'failure.{name} held its answer back because of its rules for content.':
     '{name} はコンテンツの規則により回答を控えました。',
-  'failure.{name} refused the key{reason}': '{name} がキーを拒否しました{reason}',
-  'failure.{name} asks for a key{reason}': '{name} がキーを求めています{reason}',
   'failure.{name} takes no more requests at the moment{reason}':
     '{name} は現在これ以上リクエストを受け付けていません{reason}',
+  'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    '{name}（{address}）に接続できません（{code}）。サービスを起動するか、設定でアドレスを修正してください。',
+  'failure.This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'このコンピューターは {name} の証明書を信頼していません（{code}）。インストール方法はサービスの管理者に確認してください。',
+  'failure.{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} がキーを拒否しました{reason} 設定でキーを入力し直してください。',
+  'failure.{name} asks for a key{reason} Enter one in the settings.':
+    '{name} がキーを求めています{reason} 設定で入力してください。',
+  'failure.{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} は先に支払いを求めています{reason} サービスでチャージするか、別のモデルを選んでください。',
+  'failure.{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} はこれほど長いメッセージを受け付けません{reason} 短くするか、ファイルに入れてエージェントに読ませてください。',
+  'failure.{name} has moved to {address}. Correct its address in the settings.':
+    '{name} は {address} に移転しました。設定でアドレスを修正してください。',
+  'failure.{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} は {address} ではなく {right} で応答します。アドレスを修正してください。',
+  'failure.{name} does not offer the model {model}, but {offered}.':
+    '{name} にモデル {model} はありません。利用できるのは {offered} です。',
+  'failure.{name} could not find the model {model}{reason}': '{name} でモデル {model} が見つかりません{reason}',
+  'failure.There is no language model at {address}. Check the address.':
+    '{address} に言語モデルはありません。アドレスを確認してください。',
+  'failure.{name} stopped its answer{reason}': '{name} が回答を中止しました{reason}',
+  'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} がステータス {status} を返しました{reason} 繰り返す場合は別のモデルを選んでください。',
   'failure.{name} answered with the status {status}{reason}': '{name} がステータス {status} を返しました{reason}',
   'failure.The model gave an empty answer.': 'モデルの回答は空でした。',
   'failure.working-directory: directory does not exist: {path}': 'フォルダー {path} が存在しません。',

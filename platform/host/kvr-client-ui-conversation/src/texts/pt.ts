@@ -159,10 +159,32 @@ export const pt: Texts = {
     '{name} não responde como um modelo de linguagem. Verifique o endereço.',
   'failure.{name} held its answer back because of its rules for content.':
     '{name} reteve a resposta por causa de suas regras de conteúdo.',
-  'failure.{name} refused the key{reason}': '{name} recusou a chave{reason}',
-  'failure.{name} asks for a key{reason}': '{name} pede uma chave{reason}',
   'failure.{name} takes no more requests at the moment{reason}':
     '{name} não aceita mais solicitações no momento{reason}',
+  'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    'Não foi possível contatar {name} em {address} ({code}). Inicie o serviço ou corrija o endereço nas configurações.',
+  'failure.This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'Este computador não confia no certificado de {name} ({code}). Quem administra o serviço pode dizer como instalá-lo.',
+  'failure.{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} recusou a chave{reason} Digite-a novamente nas configurações.',
+  'failure.{name} asks for a key{reason} Enter one in the settings.':
+    '{name} pede uma chave{reason} Digite-a nas configurações.',
+  'failure.{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} exige pagamento primeiro{reason} Recarregue sua conta lá ou escolha outro modelo.',
+  'failure.{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} não aceita uma mensagem tão longa{reason} Encurte-a ou coloque-a em um arquivo que o agente leia.',
+  'failure.{name} has moved to {address}. Correct its address in the settings.':
+    '{name} mudou para {address}. Corrija o endereço nas configurações.',
+  'failure.{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} não responde em {address}, mas em {right}. Corrija o endereço.',
+  'failure.{name} does not offer the model {model}, but {offered}.':
+    '{name} não oferece o modelo {model}, mas sim {offered}.',
+  'failure.{name} could not find the model {model}{reason}': '{name} não encontrou o modelo {model}{reason}',
+  'failure.There is no language model at {address}. Check the address.':
+    'Não há nenhum modelo de linguagem em {address}. Verifique o endereço.',
+  'failure.{name} stopped its answer{reason}': '{name} parou a resposta{reason}',
+  'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} respondeu com o status {status}{reason} Se isso se repetir, escolha outro modelo.',
   'failure.{name} answered with the status {status}{reason}': '{name} respondeu com o status {status}{reason}',
   'failure.The model gave an empty answer.': 'O modelo deu uma resposta vazia.',
   'failure.working-directory: directory does not exist: {path}': 'A pasta {path} não existe.',

@@ -159,9 +159,30 @@ export const ru: Texts = {
     '{name} отвечает не как языковая модель. Проверьте адрес.',
   'failure.{name} held its answer back because of its rules for content.':
     '{name} не выдал ответ из-за своих правил о содержании.',
-  'failure.{name} refused the key{reason}': '{name} отклонил ключ{reason}',
-  'failure.{name} asks for a key{reason}': '{name} требует ключ{reason}',
   'failure.{name} takes no more requests at the moment{reason}': '{name} пока не принимает новых запросов{reason}',
+  'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    '{name} недоступен по адресу {address} ({code}). Запустите службу или исправьте её адрес в настройках.',
+  'failure.This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'Этот компьютер не доверяет сертификату {name} ({code}). Как его установить, знает тот, кто управляет службой.',
+  'failure.{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} отклонил ключ{reason} Введите его ещё раз в настройках.',
+  'failure.{name} asks for a key{reason} Enter one in the settings.':
+    '{name} требует ключ{reason} Введите его в настройках.',
+  'failure.{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} требует сначала оплату{reason} Пополните там счёт или выберите другую модель.',
+  'failure.{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} не принимает такое длинное сообщение{reason} Сократите его или поместите в файл, который прочитает агент.',
+  'failure.{name} has moved to {address}. Correct its address in the settings.':
+    '{name} переехал на {address}. Исправьте адрес в настройках.',
+  'failure.{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} отвечает не по адресу {address}, а по адресу {right}. Исправьте адрес.',
+  'failure.{name} does not offer the model {model}, but {offered}.': 'У {name} нет модели {model}, но есть {offered}.',
+  'failure.{name} could not find the model {model}{reason}': '{name} не нашёл модель {model}{reason}',
+  'failure.There is no language model at {address}. Check the address.':
+    'По адресу {address} нет языковой модели. Проверьте адрес.',
+  'failure.{name} stopped its answer{reason}': '{name} прекратил ответ{reason}',
+  'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} ответил со статусом {status}{reason} Если это повторится, выберите другую модель.',
   'failure.{name} answered with the status {status}{reason}': '{name} ответил со статусом {status}{reason}',
   'failure.The model gave an empty answer.': 'Модель дала пустой ответ.',
   'failure.working-directory: directory does not exist: {path}': 'Папка {path} не существует.',

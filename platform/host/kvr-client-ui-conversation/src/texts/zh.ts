@@ -153,9 +153,28 @@ export const zh: Texts & { language: string } = {
   'failure.{name} sent an answer that cannot be read.': '{name} 发来的回答无法读取。',
   'failure.{name} did not answer like a language model. Check its address.': '{name} 的响应不像语言模型，请检查地址。',
   'failure.{name} held its answer back because of its rules for content.': '{name} 因其内容规则而未给出回答。',
-  'failure.{name} refused the key{reason}': '{name} 拒绝了密钥{reason}',
-  'failure.{name} asks for a key{reason}': '{name} 需要密钥{reason}',
   'failure.{name} takes no more requests at the moment{reason}': '{name} 目前不再接受请求{reason}',
+  'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    '无法连接到 {name}（{address}）。请启动该服务，或在设置中更正地址。',
+  'failure.This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    '此电脑不信任 {name} 的证书（{code}）。请向服务的管理者询问如何安装证书。',
+  'failure.{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} 拒绝了密钥{reason}请在设置中重新输入。',
+  'failure.{name} asks for a key{reason} Enter one in the settings.': '{name} 需要密钥{reason}请在设置中输入。',
+  'failure.{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} 需要先付费{reason}请在该服务充值，或选择其他模型。',
+  'failure.{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} 无法接收这么长的消息{reason}请缩短内容，或放入文件让智能体读取。',
+  'failure.{name} has moved to {address}. Correct its address in the settings.':
+    '{name} 已迁移到 {address}，请在设置中更正地址。',
+  'failure.{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} 的正确地址是 {right}，而不是 {address}，请更正。',
+  'failure.{name} does not offer the model {model}, but {offered}.': '{name} 不提供模型 {model}，可用的有：{offered}。',
+  'failure.{name} could not find the model {model}{reason}': '{name} 找不到模型 {model}{reason}',
+  'failure.There is no language model at {address}. Check the address.': '{address} 没有语言模型，请检查地址。',
+  'failure.{name} stopped its answer{reason}': '{name} 中止了回答{reason}',
+  'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} 返回了状态 {status}{reason}如果再次出现，请选择其他模型。',
   'failure.{name} answered with the status {status}{reason}': '{name} 返回了状态 {status}{reason}',
   'failure.The model gave an empty answer.': '模型给出了空的回答。',
   'failure.working-directory: directory does not exist: {path}': '文件夹 {path} 不存在。',

@@ -14,7 +14,10 @@ test.each([
     'a.com ist unter http://a.com/v1 nicht erreichbar (ENOTFOUND).',
   ],
   ['a.com answered with the status 500: Oh.', 'a.com hat mit dem Status 500 geantwortet: Oh.'],
-  ['a.com refused the key.', 'a.com hat den Schlüssel abgelehnt.'],
+  [
+    'a.com refused the key: No. Enter its key again in the settings.',
+    'a.com hat den Schlüssel abgelehnt: No. Geben Sie ihn in den Einstellungen neu ein.',
+  ],
   ['working-directory: directory does not exist: "/a b"', 'Der Ordner "/a b" existiert nicht.'],
   ['Something else', 'Something else'],
 ])('%s', (message, text) => {

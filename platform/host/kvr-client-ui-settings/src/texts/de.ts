@@ -29,6 +29,11 @@ export const de: Texts = {
   'endpoint.saved.corrected': 'Gespeichert. Der Dienst antwortet unter {address}.',
   'endpoint.anyway': 'Trotzdem speichern',
   'endpoint.unreachable': 'Unter dieser Adresse antwortet nichts{code}.',
+  'endpoint.certificate':
+    'Dieser Computer vertraut dem Zertifikat des Dienstes nicht{code}. Wer den Dienst betreibt, kann sagen, wie es installiert wird.',
+  'endpoint.busy': 'Der Dienst ist überlastet oder gestört. Versuchen Sie es gleich noch einmal.',
+  'endpoint.changed':
+    'Jemand anderes hat diesen Dienst inzwischen geändert: {address} mit {models}. „Trotzdem speichern“ ersetzt das.',
   'endpoint.no-model-service': 'Unter dieser Adresse gibt es keinen Modelldienst.',
   'endpoint.key-missing': 'Der Dienst verlangt einen Schlüssel.',
   'endpoint.key-refused': 'Der Dienst lehnt den Schlüssel ab.',

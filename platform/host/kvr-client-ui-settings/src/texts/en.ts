@@ -27,6 +27,11 @@ export const en = {
   'endpoint.saved.corrected': 'Saved. The service answers at {address}.',
   'endpoint.anyway': 'Save anyway',
   'endpoint.unreachable': 'Nothing answers at this address{code}.',
+  'endpoint.certificate':
+    'This computer does not trust the service’s certificate{code}. Whoever runs the service can tell how to install it.',
+  'endpoint.busy': 'The service is overloaded or has a fault. Try again in a moment.',
+  'endpoint.changed':
+    'Somebody else has changed this service meanwhile: {address} with {models}. Saving anyway replaces that.',
   'endpoint.no-model-service': 'There is no model service at this address.',
   'endpoint.key-missing': 'The service asks for a key.',
   'endpoint.key-refused': 'The service refuses the key.',

@@ -29,6 +29,11 @@ export const es: Texts = {
   'endpoint.saved.corrected': 'Guardado. El servicio responde en {address}.',
   'endpoint.anyway': 'Guardar de todos modos',
   'endpoint.unreachable': 'Nada responde en esta dirección{code}.',
+  'endpoint.certificate':
+    'Este equipo no confía en el certificado del servicio{code}. Quien administra el servicio puede indicar cómo instalarlo.',
+  'endpoint.busy': 'El servicio está sobrecargado o tiene un fallo. Inténtalo de nuevo en un momento.',
+  'endpoint.changed':
+    'Mientras tanto, alguien ha cambiado este servicio: {address} con {models}. Si guardas de todos modos, se reemplaza.',
   'endpoint.no-model-service': 'No hay ningún servicio de modelos en esta dirección.',
   'endpoint.key-missing': 'El servicio pide una clave.',
   'endpoint.key-refused': 'El servicio rechaza la clave.',

@@ -29,6 +29,11 @@ export const fr: Texts = {
   'endpoint.saved.corrected': 'Enregistré. Le service répond à l’adresse {address}.',
   'endpoint.anyway': 'Enregistrer quand même',
   'endpoint.unreachable': 'Rien ne répond à cette adresse{code}.',
+  'endpoint.certificate':
+    'Cet ordinateur ne fait pas confiance au certificat du service{code}. La personne qui gère le service peut indiquer comment l’installer.',
+  'endpoint.busy': 'Le service est surchargé ou en panne. Réessayez dans un instant.',
+  'endpoint.changed':
+    'Ce service a été modifié entre-temps : {address} avec {models}. Enregistrer quand même remplace cette modification.',
   'endpoint.no-model-service': 'Il n’y a pas de service de modèles à cette adresse.',
   'endpoint.key-missing': 'Le service demande une clé.',
   'endpoint.key-refused': 'Le service refuse la clé.',

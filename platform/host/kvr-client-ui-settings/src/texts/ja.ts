@@ -29,6 +29,11 @@ export const ja: Texts = {
   'endpoint.saved.corrected': '保存しました。サービスは {address} で応答しています。',
   'endpoint.anyway': 'それでも保存',
   'endpoint.unreachable': 'このアドレスは応答しません{code}。',
+  'endpoint.certificate':
+    'このコンピューターはサービスの証明書を信頼していません{code}。インストール方法はサービスの管理者に確認してください。',
+  'endpoint.busy': 'サービスが過負荷か、障害が発生しています。しばらくしてからもう一度お試しください。',
+  'endpoint.changed':
+    'このサービスはその間に変更されました：{address}、モデル {models}。このまま保存すると置き換えられます。',
   'endpoint.no-model-service': 'このアドレスにモデルサービスはありません。',
   'endpoint.key-missing': 'サービスがキーを求めています。',
   'endpoint.key-refused': 'サービスがキーを拒否しました。',

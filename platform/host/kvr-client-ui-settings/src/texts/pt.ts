@@ -29,6 +29,11 @@ export const pt: Texts = {
   'endpoint.saved.corrected': 'Salvo. O serviço responde em {address}.',
   'endpoint.anyway': 'Salvar mesmo assim',
   'endpoint.unreachable': 'Nada responde neste endereço{code}.',
+  'endpoint.certificate':
+    'Este computador não confia no certificado do serviço{code}. Quem administra o serviço pode dizer como instalá-lo.',
+  'endpoint.busy': 'O serviço está sobrecarregado ou com falha. Tente novamente em instantes.',
+  'endpoint.changed':
+    'Enquanto isso, alguém alterou este serviço: {address} com {models}. Salvar mesmo assim substitui essa alteração.',
   'endpoint.no-model-service': 'Não há um serviço de modelos neste endereço.',
   'endpoint.key-missing': 'O serviço pede uma chave.',
   'endpoint.key-refused': 'O serviço recusa a chave.',

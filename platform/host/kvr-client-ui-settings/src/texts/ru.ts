@@ -29,6 +29,11 @@ export const ru: Texts = {
   'endpoint.saved.corrected': 'Сохранено. Сервис отвечает по адресу {address}.',
   'endpoint.anyway': 'Всё равно сохранить',
   'endpoint.unreachable': 'По этому адресу никто не отвечает{code}.',
+  'endpoint.certificate':
+    'Этот компьютер не доверяет сертификату службы{code}. Как его установить, знает тот, кто управляет службой.',
+  'endpoint.busy': 'Служба перегружена или неисправна. Повторите попытку чуть позже.',
+  'endpoint.changed':
+    'Эта служба тем временем была изменена: {address}, модели: {models}. При сохранении эти изменения будут заменены.',
   'endpoint.no-model-service': 'По этому адресу нет сервиса моделей.',
   'endpoint.key-missing': 'Сервис требует ключ.',
   'endpoint.key-refused': 'Сервис отклоняет ключ.',

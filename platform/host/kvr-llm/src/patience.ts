@@ -1,0 +1,56 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { AnswerError } from './answer-error.ts'
+import type { Opened } from './answer-stream.ts'
+import { openAnswer } from './answer-stream.ts'
+import type { Target } from './endpoint-http.ts'
+import { isCertificateCode, shownAddress, Unreachable } from './endpoint-http.ts'
+import type { LlmRequest } from './llm.ts'
+import type { Refusal } from './refusals.ts'
+import { isLasting, refusalError } from './refusals.ts'
+
+/** Each pause is twice as long as the one before, so that work outlives half a minute without an endpoint. */
+const FIRST_PAUSE_MS = 500
+const LONGEST_PAUSE_MS = 30_000
+
+/** Asks for an answer, and again after a pause while the endpoint is overloaded or away. */
+export async function askPatiently(
+  target: Target,
+  body: string,
+  { request, answered }: { request: LlmRequest; answered: (response: Response) => void },
+): Promise<Opened> {
+  const { signal, delayed } = request
+  for (let pause = FIRST_PAUSE_MS; ; pause *= 2) {
+    try {
+      const opened = await openAnswer(target, body, { signal, answered })
+      if ('choices' in opened || isLasting(opened.refusal)) return opened
+      throw await busy(opened.refusal, target, request)
+    } catch (thrown) {
+      signal.throwIfAborted()
+      const error = thrown instanceof Unreachable ? unreachable(target, thrown.code) : thrown
+      if (!(error instanceof AnswerError && error.again)) throw error
+      if (pause > LONGEST_PAUSE_MS) throw new AnswerError(error.message, undefined, error.words)
+      delayed?.(error.words)
+      await delay(Math.min(error.again.pauseMs ?? pause, LONGEST_PAUSE_MS), undefined, { signal })
+    }
+  }
+}
+
+async function busy(refusal: Refusal, target: Target, { model, signal }: LlmRequest): Promise<AnswerError> {
+  const { message, words } = await refusalError(refusal, { target, model: model.model, signal })
+  const seconds = Number(refusal.response?.headers.get('retry-after') ?? Number.NaN)
+  return new AnswerError(message, { pauseMs: Number.isNaN(seconds) ? undefined : seconds * 1000 }, words)
+}
+
+function unreachable({ name, baseUrl }: Target, code: string | undefined): AnswerError {
+  const address = shownAddress(baseUrl)
+  // Whoever waits should know at once: nobody listens there, nobody answers for minutes, or nobody is trusted.
+  if (code === 'UND_ERR_HEADERS_TIMEOUT') return new AnswerError(`${name} did not answer in time.`)
+  if (isCertificateCode(code)) {
+    return new AnswerError(
+      `This computer does not trust the certificate of ${name} (${code}). Whoever runs the service can tell how to install it.`,
+    )
+  }
+  const sentence = `${name} cannot be reached at ${address}${code ? ` (${code})` : ''}.`
+  if (code === 'ECONNREFUSED') return new AnswerError(`${sentence} Start it, or correct its address in the settings.`)
+  return new AnswerError(sentence, code ? {} : undefined)
+}

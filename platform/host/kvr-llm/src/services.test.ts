@@ -1,0 +1,389 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import * as credentials from '@kestrove-ai/kvr-credentials'
+import type { AssistantPart } from '@kestrove-ai/kvr-session'
+import { Context } from '@kestrove-ai/ravlin'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { localCertificate } from '../../../maker/services/src/sites/certificate.ts'
+import type { AnswerError, LlmMessage, LlmRequest } from './index.ts'
+import * as plugin from './index.ts'
+import { Answer, createUserMessage } from './index.ts'
+import type { Played, PlayedRequest } from './played-server.ts'
+import { playedServer, stream } from './played-server.ts'
+
+let home: string
+
+beforeEach(() => {
+  home = mkdtempSync(path.join(tmpdir(), 'services-'))
+  vi.stubEnv('KVR_HOME', home)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true })
+})
+
+async function startWith(play: (request: PlayedRequest) => Played, options?: { size?: number }) {
+  const server = await playedServer(play, options)
+  onTestFinished(server.close)
+  const root = new Context()
+  onTestFinished(() => root.fiber.dispose())
+  await root.plugin(credentials)
+  const models = [{ id: 'small' }, { id: 'big' }]
+  const provider = { id: 'mine', name: 'My models', baseUrl: server.baseUrl, models }
+  await root.plugin(plugin, { providers: [provider] } as never)
+  return { root, server }
+}
+
+const question: LlmMessage = createUserMessage({ content: [{ type: 'text', text: 'Why?' }], source: { kind: 'user' } })
+
+async function ask(root: Context, messages: readonly LlmMessage[] = [question], more: Partial<LlmRequest> = {}) {
+  const answer = new Answer()
+  const { signal } = new AbortController()
+  const model = { provider: 'mine', model: 'small' }
+  for await (const chunk of root.llm.stream({ model, system: 'Hi.', messages, tools: [], signal, ...more }))
+    answer.take(chunk)
+  return answer
+}
+
+const call = (name: string, input: unknown = {}): AssistantPart => ({
+  type: 'tool-call',
+  id: expect.stringMatching(/^[\w.:-]+$/) as never,
+  name,
+  input,
+})
+const text = (words: string): AssistantPart => ({ type: 'text', text: words })
+const thought = (words: string): AssistantPart => ({ type: 'reasoning', text: words })
+const calls = (...tool_calls: object[]) => ({ tool_calls })
+const whole = (message: object) => JSON.stringify({ choices: [{ message }] }, null, 2)
+
+/** What services send, and what of it counts as the answer. */
+const ANSWERS: [service: string, body: string, content: AssistantPart[]][] = [
+  [
+    'a call after thoughts',
+    stream({ reasoning_content: '\nHm.' }, calls({ index: 0, id: 'a', function: { name: 'read', arguments: '{}' } })),
+    [thought('\nHm.'), call('read')],
+  ],
+  [
+    'calls that are all number 0',
+    stream(
+      ...['a', 'b'].map((id) => calls({ index: 0, id, function: { name: 'read', arguments: `{"path":"${id}"}` } })),
+    ),
+    [call('read', { path: 'a' }), call('read', { path: 'b' })],
+  ],
+  [
+    'calls without numbers and ids',
+    stream(
+      calls(...['a', 'b'].map((path) => ({ id: '', function: { name: 'read', arguments: JSON.stringify({ path }) } }))),
+    ),
+    [call('read', { path: 'a' }), call('read', { path: 'b' })],
+  ],
+  [
+    'calls that share an id',
+    stream(
+      calls(
+        ...[0, 1].map((index) => ({ index, id: 'call', function: { name: 'read', arguments: `{"at":${index}}` } })),
+      ),
+    ),
+    [call('read', { at: 0 }), call('read', { at: 1 })],
+  ],
+  [
+    'pieces without a number, the id once',
+    stream(
+      calls({ id: 'a', function: { name: 'read', arguments: '{"pa' } }),
+      calls({ function: { arguments: 'th":' } }),
+      calls({ function: { arguments: '1}' } }),
+    ),
+    [call('read', { path: 1 })],
+  ],
+  [
+    'each piece with name and id',
+    stream(...['{"a"', ':1', '}'].map((piece) => calls({ id: 'a', function: { name: 'read', arguments: piece } }))),
+    [call('read', { a: 1 })],
+  ],
+  [
+    'arguments as an object',
+    stream(calls({ index: 0, id: 'a', function: { name: 'read', arguments: { path: 'a' } } })),
+    [call('read', { path: 'a' })],
+  ],
+  [
+    'a name that comes late',
+    stream(
+      calls({ index: 0, id: 'a', function: { arguments: '{"b":' } }),
+      calls({ index: 0, function: { name: 'read', arguments: '2}' } }),
+    ),
+    [call('read', { b: 2 })],
+  ],
+  [
+    'content as a list',
+    stream({
+      content: [
+        { type: 'thinking', thinking: [{ type: 'text', text: 'Hm.' }] },
+        { type: 'text', text: 'So.' },
+      ],
+    }),
+    [thought('Hm.'), text('So.')],
+  ],
+  ['no stream at all', whole({ content: 'So.' }), [text('So.')]],
+  [
+    'a call without a stream',
+    whole({ content: null, tool_calls: [{ id: 'a', function: { name: 'read', arguments: '{}' } }] }),
+    [call('read')],
+  ],
+  [
+    'signs of life',
+    `: ping\n\ndata:\n\ndata: \n\nevent: ping\ndata: {"type":"ping"}\n\n${stream({ content: 'Sö.' })}`,
+    [text('Sö.')],
+  ],
+  ['lines of another system', stream({ content: 'So.' }).replaceAll('\n', '\r\n'), [text('So.')]],
+  [
+    'a refusal of the model itself',
+    stream({ content: null, refusal: 'I would rather not.' }),
+    [text('I would rather not.')],
+  ],
+]
+
+test.each(ANSWERS)('%s', async (_, body, content) => {
+  for (const size of [1, 50, Number.POSITIVE_INFINITY]) {
+    const { root } = await startWith(() => ({ body }), { size })
+    const answer = (await ask(root)).content()
+    expect(answer).toEqual(content)
+    const ids = answer.flatMap((part) => (part.type === 'tool-call' ? [part.id] : []))
+    expect(new Set(ids).size).toBe(ids.length)
+  }
+})
+
+test('an answer ends shortly after its end is told, though the connection stays open', async () => {
+  const body = stream({ content: 'So.' }).replace('data: [DONE]\n\n', '')
+  const { root } = await startWith(() => ({ body, isOpen: true }))
+  expect((await ask(root)).finish).toBe('stop')
+})
+
+const error = (words: string, more = {}) => JSON.stringify({ error: { message: words, ...more } })
+const event = (data: string) => `event: error\ndata: ${data}\n\n`
+const beginning = 'data: {"choices":[{"delta":{"role":"assistant","content":""}}]}\n\n'
+
+/** What services refuse with, and what their user reads. */
+const REFUSALS: [shape: string, Played, words: string | RegExp][] = [
+  ['a list', { status: 400, body: `[${error('No such tool.')}]` }, 'answered with the status 400: No such tool.'],
+  ['a bare object', { status: 400, body: '{"object":"error","message":"No such tool."}' }, 'status 400: No such tool.'],
+  [
+    'details',
+    { status: 422, body: '{"detail":[{"loc":["a"],"msg":"Field required"}]}' },
+    'status 422: Field required.',
+  ],
+  [
+    'the words of a service behind it',
+    { status: 400, body: error('Provider returned error', { metadata: { raw: error('No such tool.') } }) },
+    'status 400: No such tool.',
+  ],
+  ['plain text', { status: 400, body: 'No such tool' }, 'status 400: No such tool.'],
+  [
+    'an error that is called a success',
+    { body: error('No such tool.') },
+    'My models stopped its answer: No such tool.',
+  ],
+  ['a line of the stream', { body: `error: ${error('No such tool.')}\n` }, 'stopped its answer: No such tool.'],
+  ['an event', { body: beginning + event(error('No such tool.')) }, 'stopped its answer: No such tool.'],
+  [
+    'a wrong key as a bad request',
+    { status: 400, body: `[${error('API key not valid. Please pass a valid API key.')}]` },
+    /^My models asks for a key: .* Enter one in the settings\.$/,
+  ],
+  [
+    'an empty account',
+    { status: 402, body: error('Insufficient Balance') },
+    /^My models wants to be paid first: Insufficient Balance\. Top up/,
+  ],
+  [
+    'another address',
+    { status: 301, headers: { location: 'https://models.example.com/v1/chat/completions' }, body: '' },
+    /^My models has moved to https:\/\/models\.example\.com\/v1\. Correct/,
+  ],
+]
+
+test.each(REFUSALS)('a refusal as %s', async (_, played, words) => {
+  const { root, server } = await startWith(() => played)
+  const found = await ask(root).then(
+    () => expect.fail('there was an answer'),
+    (failure: AnswerError) => failure.words,
+  )
+  expect(found).toMatch(words)
+  expect(server.requests).toHaveLength(1)
+})
+
+const image = { attachmentId: '1', mediaType: 'image/png', bytes: 3, width: 1, height: 1 }
+const shown = createUserMessage({ content: [{ type: 'image', attachment: image }], source: { kind: 'user' } })
+const turns = Array.from({ length: 40 }, (_, index) => {
+  const said = [{ type: 'text' as const, text: `${index} ${'x'.repeat(500)}` }]
+  return createUserMessage({ content: said, source: { kind: 'test' } })
+})
+const made: LlmMessage[] = [
+  question,
+  {
+    id: '1',
+    role: 'assistant',
+    provider: 'mine',
+    model: 'big',
+    content: [{ type: 'tool-call', id: 'functions.list:0', name: 'list', input: {} }],
+  },
+  { role: 'tool', callId: 'functions.list:0', name: 'list', failed: false, content: [{ type: 'text', text: 'a' }] },
+]
+
+/** What services object to, and how the same question looks when it is put once more. */
+const OBJECTIONS: [objection: string, Played, messages: LlmMessage[], check: (body: any) => boolean][] = [
+  [
+    'has no eyes and calls that a fault',
+    { status: 500, body: error('image input is not supported - hint: provide the mmproj') },
+    [shown],
+    ({ messages }) => messages[1].content.includes('cannot see'),
+  ],
+  [
+    'finds a picture too heavy',
+    { status: 413, body: '<html>Request Entity Too Large</html>' },
+    [...turns, shown],
+    ({ messages }) => messages[1].content.startsWith('0 x') && messages[1].content.includes('cannot see'),
+  ],
+  [
+    'finds the conversation too long, within its stream',
+    { body: beginning + event(error('maximum context length is 9 tokens')) },
+    turns,
+    ({ messages }) => messages[1].content.includes('too long'),
+  ],
+  [
+    'is overloaded, within its stream',
+    { body: beginning + event('{"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}') },
+    [question],
+    ({ messages }) => messages.length === 2,
+  ],
+  [
+    'wants thoughts back that nobody has',
+    { status: 400, body: error('Missing `reasoning_content` field in the assistant message') },
+    made,
+    ({ messages }) => messages[2].reasoning_content === '',
+  ],
+  [
+    'wants signatures that nobody has',
+    { status: 400, body: `[${error('Function call is missing a thought_signature')}]` },
+    made,
+    ({ messages }) => messages[2].tool_calls[0].extra_content.google.thought_signature.startsWith('skip'),
+  ],
+]
+
+test.each(OBJECTIONS)('a service that %s is asked in another way', async (_, objection, messages, check) => {
+  const { root, server } = await startWith(() =>
+    server.requests.length === 1 ? objection : { body: stream({ content: 'So.' }) },
+  )
+  root.provide('attachments', { read: async () => Buffer.from('cat') } as never)
+  const unseen = vi.fn()
+  expect((await ask(root, messages, { unseen })).content()).toEqual([text('So.')])
+  expect(server.requests).toHaveLength(2)
+  expect(check(server.requests[1]!.body)).toBe(true)
+  expect(unseen).toHaveBeenCalledTimes(messages.includes(shown) ? 1 : 0)
+})
+
+test('a picture that was too heavy teaches nothing about the length of conversations', async () => {
+  const { root, server } = await startWith(({ body }) => {
+    const isHeavy = JSON.stringify(body.messages).includes('base64')
+    return isHeavy ? { status: 413, body: 'Request Entity Too Large' } : { body: stream({ content: 'So.' }) }
+  })
+  root.provide('attachments', { read: async () => Buffer.from('cat') } as never)
+  await ask(root, [...turns, shown])
+  await ask(root, turns)
+  expect(server.requests.at(-1)!.body.messages[1].content).toMatch(/^0 x/)
+})
+
+test('what came with a call goes back as it came, to the same model only', async () => {
+  const signature = { google: { thought_signature: 'c2lnbmVk' } }
+  const details = { type: 'reasoning.text', index: 0 }
+  const body = stream(
+    { reasoning_content: ' \nI ' },
+    { reasoning_content: 'look.' },
+    calls({ index: 0, id: 'functions.read:0', function: { name: 'read', arguments: '{}' }, extra_content: signature }),
+  )
+  const detailed = stream(
+    { reasoning: 'I ', reasoning_details: [{ ...details, text: 'I ' }] },
+    {
+      reasoning: 'look.',
+      reasoning_details: [
+        { ...details, text: 'look.' },
+        { ...details, signature: 'c2ln' },
+      ],
+    },
+    calls({ index: 0, id: 'a', function: { name: 'read', arguments: '{}' } }),
+  )
+  const { root, server } = await startWith(() => ({ body: server.requests.length === 1 ? body : detailed }))
+  const told = async (answeredBy: string): Promise<any> => {
+    const { echo, content } = last
+    const [id] = last.content().flatMap((part) => (part.type === 'tool-call' ? [part.id] : []))
+    const said: LlmMessage = {
+      id: '1',
+      role: 'assistant',
+      provider: 'mine',
+      model: 'small',
+      content: content.call(last),
+      echo,
+    }
+    const result: LlmMessage = { role: 'tool', callId: id!, name: 'read', failed: false, content: [] }
+    await ask(root, [question, said, result], { model: { provider: 'mine', model: answeredBy } })
+    return server.requests.at(-1)!.body.messages
+  }
+  let last = await ask(root)
+  const [, , same, result] = await told('small')
+  expect(same).toMatchObject({ reasoning_content: ' \nI look.', tool_calls: [{ extra_content: signature }] })
+  expect([same.tool_calls[0].id, result.tool_call_id]).toEqual(['functions.read:0', 'functions.read:0'])
+  const [, , other, its] = await told('big')
+  expect(Object.keys(other)).toEqual(['role', 'content', 'tool_calls'])
+  expect(other.tool_calls).toEqual([
+    { id: expect.stringMatching(/^\w{9}$/), type: 'function', function: expect.anything() },
+  ])
+  expect(its.tool_call_id).toBe(other.tool_calls[0].id)
+
+  last = await ask(root)
+  const [, , back] = await told('small')
+  expect(back.reasoning_details).toEqual([{ ...details, text: 'I look.', signature: 'c2ln' }])
+  expect(back.reasoning).toBeUndefined()
+})
+
+test('a connection that died while the machine slept is given up, and another one asked', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'setTimeout', 'clearTimeout', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { root, server } = await startWith(() => ({ body: beginning, isOpen: true }))
+  const delayed = vi.fn()
+  const stop = new AbortController()
+  const answer = ask(root, [question], { delayed, signal: stop.signal })
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1))
+  vi.setSystemTime(Date.now() + 3_600_000)
+  await vi.advanceTimersByTimeAsync(16_000)
+  await vi.waitFor(() => expect(delayed).toHaveBeenCalledWith('My models broke off its answer.'))
+  await vi.advanceTimersByTimeAsync(1_000)
+  await vi.waitFor(() => expect(server.requests).toHaveLength(2))
+  stop.abort('enough')
+  await expect(answer).rejects.toBe('enough')
+})
+
+test('a certificate that only the system trusts counts, and any other one is named', async () => {
+  const serve = async () => {
+    const certificate = localCertificate()
+    const server = createServer(certificate, (_, response) => response.end(stream({ content: 'So.' })))
+    onTestFinished(() => void server.close())
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+    const baseUrl = `https://localhost:${(server.address() as AddressInfo).port}/v1`
+    return { certificate, provider: { id: 'mine', name: 'My models', baseUrl, models: [{ id: 'small' }] } }
+  }
+  const [company, stranger] = [await serve(), await serve()]
+  const store = path.join(home, 'system.pem')
+  writeFileSync(store, company.certificate.cert)
+  vi.stubEnv('SSL_CERT_FILE', store)
+  const root = new Context()
+  onTestFinished(() => root.fiber.dispose())
+  await root.plugin(credentials)
+  const llm = await root.plugin(plugin, { providers: [company.provider] } as never)
+  expect((await ask(root)).content()).toEqual([text('So.')])
+  await llm.update({ providers: [stranger.provider] } as never)
+  await expect(ask(root)).rejects.toThrow(
+    /^This computer does not trust the certificate of My models \(\w+\)\. Whoever/,
+  )
+})
