@@ -1,3 +1,4 @@
+import type { Agent } from '@kestrove-ai/kvr-agent'
 import type {} from '@kestrove-ai/kvr-approval'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
@@ -7,8 +8,18 @@ import { truncate } from './short-text.ts'
 import type { DesktopTaskNotifications } from './task-notifications.ts'
 import { ATTENTION_COPY } from './texts.ts'
 
+declare module '@kestrove-ai/ravlin' {
+  interface Events {
+    /** A page shows the conversation. */
+    'conversation/opened': (id: string) => void
+  }
+}
+
 /** What notifications need of the desktop's window runtime. */
-export type AttentionRuntime = Pick<DesktopRuntime, 'locale' | 'notifyAttention' | 'notifyInteractive' | 'show'>
+export type AttentionRuntime = Pick<
+  DesktopRuntime,
+  'locale' | 'notifyAttention' | 'notifyInteractive' | 'show' | 'showsConversation'
+>
 
 /** Where notifications come from, and what decides about them. */
 export interface AttentionParts {
@@ -17,12 +28,16 @@ export interface AttentionParts {
   tasks: Pick<DesktopTaskNotifications, 'ownsSession' | 'ownsApproval'>
 }
 
+/** Tools that put a text of the agent into a file. */
+const WRITING = ['write', 'edit']
+
 export const APPROVAL_CARD_TIMEOUT_MS = 120_000
 const QUESTION_CARD_TIMEOUT_MS = 15_000
 
 /** What an agent waits for is asked on a card first, while the user is somewhere else; then in the conversation. */
 export function askOnCards(ctx: Context, { runtime, settings, tasks }: AttentionParts): void {
   let cards = 0
+  ctx.on('conversation/opened', (id) => runtime.showsConversation(id))
 
   ctx.on(
     'approval/request',
@@ -34,15 +49,18 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
       const asked = `${toolName} · ${reason}`
       const text = asked.includes(detail) ? asked : `${asked}\n${detail}`
       const body = truncate(text)
+      // Where only the path is known, nobody sees here what would stand in the file.
+      const isShown = body === text && !(WRITING.includes(toolName) && !detail.includes('\n'))
       cards += 1
       const card = {
         key: `approval:${cards}`,
         title: copy.approvalTitle,
         body,
         // The user can't allow here what the card has no room for. Its page looks again at what can be seen.
-        actions: decisions(runtime, body === text),
+        actions: decisions(runtime, isShown),
         timeoutMs: APPROVAL_CARD_TIMEOUT_MS,
         isAwaited: true,
+        conversation: conversationOf(agent),
       }
       const outcome = await runtime.notifyInteractive(card, signal)
       const decision = outcome?.kind === 'action' ? outcome.id : undefined
@@ -54,18 +72,32 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
 
   ctx.on(
     'user-questions/request',
-    async ({ signal }, next) => {
+    async ({ agent, signal }, next) => {
       const { enabled, notifyOnQuestion } = settings()
       if (!enabled || !notifyOnQuestion) return next()
       const { questionTitle: title, questionBody: body, open } = ATTENTION_COPY[runtime.locale]
       cards += 1
       const actions = [{ id: 'open', label: open, primary: true }]
-      const card = { key: `question:${cards}`, title, body, actions, timeoutMs: QUESTION_CARD_TIMEOUT_MS }
-      await runtime.notifyInteractive({ ...card, isAwaited: true }, signal)
+      const card = {
+        key: `question:${cards}`,
+        title,
+        body,
+        actions,
+        timeoutMs: QUESTION_CARD_TIMEOUT_MS,
+        isAwaited: true,
+        conversation: conversationOf(agent),
+      }
+      await runtime.notifyInteractive(card, signal)
       return next()
     },
     { prepend: true },
   )
+}
+
+/** A subagent asks in the conversation that has started it. */
+function conversationOf(agent: Agent | undefined): string | undefined {
+  const header = agent?.session.header
+  return header?.origin === 'subagent' ? header.parentSession : header?.id
 }
 
 /** The buttons below something to be decided. */

@@ -72,9 +72,11 @@ test('the end of what the user has asked for brings a card, and nothing else doe
   expect(cards).toEqual([])
   await turn('user', `${'x'.repeat(200)}\n\n ${'y'.repeat(60)}`, 'completed')
   await turn('user', '', 'max-tokens')
+  await turn('user', '## Done\n- **Tea** at [shop](https://tea.example)', 'completed')
   expect(cards.map(({ key, title, body }) => [key, title, body])).toEqual([
     ['turn:s', 'Task Completed', `${'x'.repeat(200)} ${'y'.repeat(38)}…`],
     ['turn:s', 'Task Failed', 'An error occurred while running the task.'],
+    ['turn:s', 'Task Completed', 'Done - Tea at shop'],
   ])
   endJob('completed', true)
   endJob('ended')
@@ -112,10 +114,17 @@ test('an approval is decided on its card only where the card shows all of it', a
   allowing.runtime.locale = 'zh'
   await allowing.approve({ displayReason: { en: 'Run', zh: '运行' }, detail: 'a\nb' })
   await allowing.approve({ displayReason: { en: 'x'.repeat(300) } })
+  // What an agent writes has to be seen, not only where.
+  await allowing.approve({ toolName: 'write', displayReason: { zh: '修改 .bashrc' }, detail: '.bashrc' })
+  const agent = { session: { header: { id: 'child', origin: 'subagent', parentSession: 'seen' } } } as never
+  await allowing.approve({ toolName: 'write', displayReason: { zh: '修改' }, detail: '.bashrc\n\n+ ls', agent })
+  expect(allowing.cards.at(-1)!.conversation).toBe('seen')
   expect(allowing.cards.map(({ key, body, actions }) => [key, body, actions.map(({ id }) => id).join()])).toEqual([
     ['approval:1', 'bash · Run: ls', 'allow,reject,open'],
     ['approval:2', 'bash · 运行\na\nb', 'allow,reject,open'],
     ['approval:3', `bash · ${'x'.repeat(232)}…`, 'reject,open'],
+    ['approval:4', 'write · 修改 .bashrc', 'reject,open'],
+    ['approval:5', 'write · 修改\n.bashrc\n\n+ ls', 'allow,reject,open'],
   ])
 })
 

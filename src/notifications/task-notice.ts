@@ -1,3 +1,4 @@
+import { plainText } from '@kestrove-ai/kvr-api-remotes'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import type { DesktopAttentionOutcome } from '../window/notification-window.ts'
 import type { AttentionParts } from './attention-requests.ts'
@@ -77,7 +78,7 @@ function wordsFor({ kind, text = '', toolName, displayReason }: TaskNotice, loca
     case 'completed':
       return {
         heading: completed.title,
-        body: truncate(onOneLine(text)) || completed.body,
+        body: truncate(onOneLine(plainText(text))) || completed.body,
         plainBody: completed.body,
       }
     case 'failed':

@@ -1,4 +1,5 @@
 import type {} from '@kestrove-ai/kvr-agent'
+import { plainText } from '@kestrove-ai/kvr-api-remotes'
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
 import type { AssistantMessage, TurnEndReason } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
@@ -77,6 +78,7 @@ async function notifyTurnSettled(
     actions: [{ id: 'open', label: open }],
     reply: { placeholder: replyPlaceholder, submitLabel: replySubmit },
     timeoutMs: TURN_CARD_TIMEOUT_MS,
+    conversation: sessionId,
   })
   if (!answer) return runtime.notifyAttention(notice)
   if (answer.kind !== 'reply') return
@@ -90,5 +92,5 @@ async function notifyTurnSettled(
 }
 
 function textOf({ content }: AssistantMessage): string {
-  return truncate(onOneLine(content.map((part) => (part.type === 'text' ? part.text : '')).join('\n')))
+  return truncate(onOneLine(plainText(content.map((part) => (part.type === 'text' ? part.text : '')).join('\n'))))
 }

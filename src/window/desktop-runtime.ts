@@ -7,6 +7,7 @@ import {
   showMessageBox,
   showNotification,
   showOpenDialog,
+  theme,
 } from 'desktop-webview'
 import { DesktopAgentBrowserRuntime } from '../browser/agent-browser.ts'
 import { DesktopBrowserManager } from '../browser/operator-browser.ts'
@@ -15,7 +16,7 @@ import { createDesktopTabwrightBootstrap } from '../browser/tabwright/browser-bo
 import { createTabwrightRuntime, resolveTabwrightCommand } from '../browser/tabwright/tabwright.ts'
 import { tabwrightNotices } from '../browser/tabwright/tabwright-notices.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
-import { desktopLocaleFromLanguageTag } from '../common/native-texts.ts'
+import { desktopLocaleFromLanguageTag, desktopTrayLabel } from '../common/native-texts.ts'
 import { parseDesktopTrayConversationSnapshot } from '../conversations/tray-conversations.ts'
 import type { DesktopTrayConversation } from '../conversations/tray-conversations-contract.ts'
 import type { NativeDialog, RecordInteraction } from '../diagnostics/interaction-log.ts'
@@ -100,6 +101,7 @@ export class DesktopRuntime {
   #shell: ScheduledShell | undefined
   #attentionWindow: DesktopAttentionWindow | undefined
   #profileCreateWindow: ProfileCreateWindow | undefined
+  #shownConversation: string | undefined
   #trayConversations: readonly DesktopTrayConversation[] = []
   #healthGate: DesktopRendererHealthGate | undefined
   #diagnosticsExport: Promise<void> | undefined
@@ -202,7 +204,7 @@ export class DesktopRuntime {
   /** Also while the user looks at the window. Where the system shows none, the window asks to be looked at. */
   showNotification(notice: Notice): void {
     showNotification(
-      notice,
+      this.#named(notice),
       () => this.show(),
       () => this.#shell?.generation?.requestAttention(),
     )
@@ -210,7 +212,7 @@ export class DesktopRuntime {
 
   /** Only while the user is somewhere else. */
   notifyAttention(notice: Notice): void {
-    this.#shell?.generation?.notifyAttention(notice)
+    this.#shell?.generation?.notifyAttention(this.#named(notice))
   }
 
   /** Asks for a decision on a card of its own, also only while the user is somewhere else: else the answer is null. */
@@ -222,6 +224,12 @@ export class DesktopRuntime {
     if (!shell?.generation?.canPresentAttention()) return null
     this.#attentionWindow ??= this.#openAttentionWindow(shell)
     return await this.#attentionWindow.present(request, signal)
+  }
+
+  /** The user sees this conversation, and in it whatever it asks: its cards end. */
+  showsConversation(id: string): void {
+    this.#shownConversation = id
+    this.#attentionWindow?.endShown()
   }
 
   // ---- whether the page has started well
@@ -270,6 +278,11 @@ export class DesktopRuntime {
     if (locale === this.#currentLocale) return
     this.#currentLocale = locale
     this.#rebuildMenus()
+  }
+
+  /** What dialogs, cards and pages of the web take for light or dark: as the user has chosen for the window. */
+  setThemePreference(preference: unknown): void {
+    theme.source = preference === 'light' || preference === 'dark' ? preference : 'system'
   }
 
   /** The first caller of a host generation says what happens to the name; later ones bring the same window back. */
@@ -351,6 +364,11 @@ export class DesktopRuntime {
     return code === 0 && !relaunch && (await this.updates.installUpdateOnExit())
   }
 
+  /** Where the system shows a button for the click, it says what that does. */
+  #named(notice: Notice): Notice {
+    return { action: desktopTrayLabel(this.#currentLocale, 'openDesktop', app.title), ...notice }
+  }
+
   get #mainWindow(): Window | undefined {
     return this.#shell?.generation?.mainWindow
   }
@@ -402,6 +420,7 @@ export class DesktopRuntime {
     const window = new DesktopAttentionWindow({
       getMainWindow: () => this.#mainWindow,
       getLocale: () => this.#currentLocale,
+      getConversation: () => this.#shownConversation,
       requestAttention: () => this.#shell?.generation?.requestAttention(),
       playAlert: beep,
       reveal: () => this.show(),

@@ -9,6 +9,7 @@ startWebview()
 
 let cards: DesktopAttentionWindow
 let mainWindow: Window
+let conversation: string | undefined
 const reveal = vi.fn()
 const logError = vi.fn()
 
@@ -17,6 +18,7 @@ beforeEach(() => {
   cards = new DesktopAttentionWindow({
     getMainWindow: () => mainWindow,
     getLocale: () => 'zh',
+    getConversation: () => conversation,
     requestAttention: () => undefined,
     playAlert: () => undefined,
     reveal,
@@ -74,6 +76,23 @@ test('cards wait for each other, the newest four; a newer one with the same key 
   await vi.waitFor(() => expect(ended.at(-1)).toBe('newer a dismissed'))
   expect(allWindows().at(-1)!.visible).toBe(false)
   expect(await cards.present(card('G'), AbortSignal.abort())).toEqual({ kind: 'dismissed' })
+})
+
+test('a conversation that the user opens has its own questions, and leaves those of others on their cards', async () => {
+  const ended: string[] = []
+  for (const name of ['A', 'B', 'C', 'B too'])
+    void cards.present(card(name, { conversation: name[0] })).then(({ kind }) => ended.push(`${name} ${kind}`))
+  await shows('A')
+  conversation = 'B'
+  cards.endShown()
+  expect(ended, 'while the user is somewhere else').toEqual([])
+  mainWindow.show()
+  await vi.waitFor(() => expect(ended.toSorted()).toEqual(['A focused', 'B focused', 'B too focused']))
+  await shows('C')
+  conversation = 'C'
+  cards.endShown()
+  await vi.waitFor(() => expect(ended.at(-1)).toBe('C focused'))
+  expect(allWindows().at(-1)!.visible).toBe(false)
 })
 
 test('what an agent waits for comes before what is only told, but takes no reply from its writer', async () => {

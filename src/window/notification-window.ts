@@ -29,6 +29,8 @@ export interface DesktopAttentionRequest {
   timeoutMs?: number
   /** An agent waits for the user: such a card comes before those that only tell of something. */
   isAwaited?: boolean
+  /** Where the same is asked, or can be read. */
+  conversation?: string
 }
 
 export type DesktopAttentionOutcome =
@@ -37,6 +39,8 @@ export type DesktopAttentionOutcome =
 export interface DesktopAttentionWindowOptions {
   getMainWindow(): Window | undefined
   getLocale(): DesktopLocale
+  /** The one that the main window shows. */
+  getConversation(): string | undefined
   requestAttention(): void
   playAlert(): void
   /** Brings the main window forward. */
@@ -95,6 +99,16 @@ export class DesktopAttentionWindow {
     })
   }
 
+  /** Ends the cards of the conversation that the user sees, also those that wait: it has what they ask. */
+  endShown(): void {
+    const { getMainWindow, getConversation } = this.#options
+    if (!getMainWindow()?.focused) return
+    const isShown = ({ request }: Card) =>
+      request.conversation !== undefined && request.conversation === getConversation()
+    for (const card of this.#waiting.filter(isShown)) this.#finish(card, { kind: 'focused' })
+    if (this.#visible && isShown(this.#visible)) this.#finish(this.#visible, { kind: 'focused' })
+  }
+
   dispose(): void {
     this.#disposed = true
     for (const card of [this.#visible, ...this.#waiting]) if (card) this.#finish(card, DISMISSED)
@@ -124,7 +138,10 @@ export class DesktopAttentionWindow {
     const mainWindow = this.#options.getMainWindow()
     if (mainWindow)
       card.releases.push(
-        mainWindow.once('focus', () => this.#finish(card, { kind: 'focused' })),
+        mainWindow.once('focus', () => {
+          this.endShown()
+          this.#finish(card, { kind: 'focused' })
+        }),
         mainWindow.once('closed', () => this.#finish(card, DISMISSED)),
       )
     this.#options.requestAttention()

@@ -23,8 +23,9 @@ export function desktopPlatformStrategy(
   return {
     platform,
     canPickDirectory: platform === 'win32',
-    configureApplication: (icon) => {
+    configureApplication: (icon, productName) => {
       app.icon = icon
+      app.title = productName
     },
     refreshApplicationMenu: () => undefined,
   }

@@ -33,6 +33,12 @@ export const app: App = {
   set name(name) {
     identity.name = name
   },
+  get title() {
+    return identity.title ?? identity.name
+  },
+  set title(title) {
+    identity.title = title
+  },
   get icon() {
     return identity.icon
   },

@@ -53,6 +53,8 @@ export interface AppEvents {
 export interface App extends Emits<AppEvents> {
   /** Decides the default user-data folder; read it before changing it. */
   name: string
+  /** What its users call it, where a dialog or a notification has to name it. The name, unless it is set. */
+  title: string
   /** For windows and dialogs that have none of their own. */
   icon: Image | undefined
   /** Whether the main module runs from a packed application. */
@@ -540,6 +542,8 @@ export interface Tray extends Emits<{ click: undefined }> {
 export interface Notice {
   title: string
   body: string
+  /** What a click does: some desktops show a button that is called so. */
+  action?: string
 }
 
 export interface Image {

@@ -20,14 +20,14 @@ export function showNotification(notice: Notice, onClick?: () => void, onFailed?
   shown.catch(() => onFailed?.())
 }
 
-async function showOnBus({ title, body }: Notice, onClick: (() => void) | undefined) {
+async function showOnBus({ title, body, action }: Notice, onClick: (() => void) | undefined) {
   const bus = await sessionBus()
   if (!bus) throw new Error('There is no session bus')
-  // Some desktops show a button for it, and name the application nowhere else.
-  const actions = onClick ? ['default', identity.name] : []
+  const name = identity.title ?? identity.name
+  const actions = onClick ? ['default', action ?? name] : []
   // The body may hold markup, which an application's text doesn't mean.
   const plain = body.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
-  const values = [identity.name, 0, '', title, plain, actions, picture(), -1]
+  const values = [name, 0, '', title, plain, actions, picture(), -1]
   const [id] = await bus.call({ ...SERVICE, member: 'Notify' }, 'susssasa{sv}i', ...values)
   if (onClick) listenForClick(bus, id, onClick)
 }

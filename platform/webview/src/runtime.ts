@@ -9,7 +9,12 @@ import type { DesktopWindow } from './window.ts'
 
 /** What the parts of the runtime know in common: the browser of this process, and what it shows. */
 
-export const identity = { name: firstName, icon: undefined as Image | undefined, theme: 'system' as ThemeSource }
+export const identity = {
+  name: firstName,
+  title: undefined as string | undefined,
+  icon: undefined as Image | undefined,
+  theme: 'system' as ThemeSource,
+}
 export const appEvents = new Emitter<AppEvents>()
 export const windows = new Set<DesktopWindow>()
 export const pages = new Set<DesktopPage>()

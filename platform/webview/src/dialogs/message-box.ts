@@ -10,7 +10,7 @@ const UNREAD = { en: 'Read to the end first.', zh: '请先阅读到末尾。' }
 
 /** Answers the index of the chosen button, and what stands in the field. */
 export async function showMessageBox(options: MessageBoxOptions, parent?: Window): Promise<MessageBoxAnswer> {
-  const { type = 'info', title = app.name, message, detail = '', buttons, defaultId = 0, cancelId = 0 } = options
+  const { type = 'info', title = app.title, message, detail = '', buttons, defaultId = 0, cancelId = 0 } = options
   const { afterReading = [], field } = options
   // Whoever asks may speak another language than the system.
   const lang = /\p{Script=Han}/u.test(buttons.join()) ? 'zh' : 'en'
