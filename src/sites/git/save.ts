@@ -13,8 +13,6 @@ import {
   type SiteSaveSubject,
 } from './save-repository.ts'
 
-export { assertNoSiteSaveRecovery } from './save-journal.ts'
-
 export interface SiteSaveTransactionContext extends SiteSaveSubject {
   /** After a merge: exactly this commit is saved, and nothing beside it. */
   expectedHead?: string

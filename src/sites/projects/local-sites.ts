@@ -363,8 +363,8 @@ export class LocalSitesService {
   }
 
   /** Clears away what an agent's own Git leaves when it is killed. The answer ends that. */
-  async beginAgentChange(root: string): Promise<() => void> {
-    return await this.repositories.beginAgentChange(root)
+  async beginAgentChange(root: string, before: SiteIntegrationSnapshot): Promise<() => void> {
+    return await this.repositories.beginAgentChange(root, before)
   }
 
   /** Fails when the state of the repository does not allow the action. */

@@ -256,7 +256,7 @@ export class SiteIntegrationService {
         task.backupDigest = backup.digest
         record.repo = await this.#sites.integrationSnapshot(root)
       }
-      task.endChange = await this.#sites.beginAgentChange(root)
+      task.endChange = await this.#sites.beginAgentChange(root, record.repo)
       await assertTask(task)
       const before = record.repo
       await this.#prompter.send(sessionId, buildSiteIntegrationPrompt(root, before, record.backupDirectory), {

@@ -7,13 +7,12 @@ import {
   LocalSiteGitRepositoryNotFoundError,
   SiteNeedsIntegrationError,
 } from '../../errors.ts'
-import { lineOf } from '../../git/answers.ts'
 import { duringChange } from '../../git/change-folder.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from '../../git/credentials.ts'
+import { fastForward } from '../../git/fast-forward.ts'
 import { type LocalSiteGitRunOptions, runLocalSiteGit } from '../../git/runner.ts'
 import { assertLocalSiteGitWorkflow, type LocalSiteGitStatus } from '../../git/status.ts'
 import { readGitDir } from '../../git/unfinished-operation.ts'
-import { syncChanged } from '../../git/written-files.ts'
 import type { ProjectHolds } from '../../holds.ts'
 import { rootKeyOf } from '../../paths.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
@@ -183,14 +182,12 @@ export class Pulls {
     }
     await assertLocalSiteGitWorkflow(this.#base.git(), root, 'pull')
     const { git } = await this.#registry.subject(root)
-    const run = gitReader(this.#base.git(), root)
-    const gitDir = await readGitDir(run)
-    const head = lineOf(await run(['rev-parse', '--verify', 'HEAD']))
-    const pull = ['-C', root, 'pull', '--ff-only', '--recurse-submodules=no', 'origin', git.branch]
+    const run = gitReader(this.#base.git(), root, { confirmExit: options.confirmExit })
+    const fetch = ['-C', root, 'fetch', '--recurse-submodules=no', 'origin', git.branch]
     try {
-      await duringChange(gitDir, async () => {
-        await this.runRemoteGit(pull, root, remoteUrl, options)
-        await syncChanged(root, run, head)
+      await duringChange(await readGitDir(run), async () => {
+        await this.runRemoteGit(fetch, root, remoteUrl, options)
+        await fastForward(root, run, 'FETCH_HEAD')
       })
     } catch (failure) {
       const isDiverged = /not possible to fast-forward|divergent branches/i.test((failure as Error).message)

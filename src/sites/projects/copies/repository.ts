@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { commitIn, countsOf } from '../../git/answers.ts'
 import { makeChangeFolder } from '../../git/change-folder.ts'
+import { noteWrites } from '../../git/interrupted-writes.ts'
 import { checkpointSiteIntegration, type SiteIntegrationCheckpoint } from '../../git/merge-backup.ts'
 import { refuse } from '../../git/refuse.ts'
 import { gitOutputOrUndefined } from '../../git/runner.ts'
@@ -142,10 +143,14 @@ export class SiteRepositories {
 
   /**
    * For an agent that changes the repository by its own Git: whatever that leaves behind when it is killed, be it with
-   * the application, is cleared away before the next one. The answer ends it.
+   * the application, is cleared away before the next one. `before` is how it was found. The answer ends it.
    */
-  async beginAgentChange(root: string): Promise<() => void> {
-    const { release } = await makeChangeFolder(await readGitDir(gitReader(this.#base.git(), root)))
+  async beginAgentChange(root: string, { head, upstream, workState }: SiteIntegrationSnapshot): Promise<() => void> {
+    const gitDir = await readGitDir(gitReader(this.#base.git(), root))
+    const { release } = await makeChangeFolder(gitDir)
+    // In the middle of a merge nobody knows any more what the files were before it.
+    const isMerge = head && upstream && !workState.operation && !workState.dirtyFiles.length
+    if (isMerge) await noteWrites(gitDir, { from: head, merged: upstream })
     return release
   }
 

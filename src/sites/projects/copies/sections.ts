@@ -9,10 +9,11 @@ import {
   SiteOwnershipError,
 } from '../../errors.ts'
 import { folderIdentity } from '../../git/folder-identity.ts'
+import { endInterruptedWrites } from '../../git/interrupted-writes.ts'
 import type { LocalSiteGitRunOptions } from '../../git/runner.ts'
-import { assertNoSiteSaveRecovery } from '../../git/save.ts'
+import { assertNoSiteSaveRecovery } from '../../git/save-journal.ts'
 import { assertLocalSiteGitWorkflow } from '../../git/status.ts'
-import { readGitDir, readSiteGitOperation } from '../../git/unfinished-operation.ts'
+import { type RunGit, readGitDir, readSiteGitOperation } from '../../git/unfinished-operation.ts'
 import type { ProjectHolds } from '../../holds.ts'
 import { sameLocalSiteProjectRoot } from '../../paths.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
@@ -95,7 +96,7 @@ export class GitSections {
     return await this.#enter(root, signal, async (scope) => {
       if (this.#holds.obstacle('use git', root)) throw busy()
       const git = endingWith(this.#base.git(), signal)
-      await assertNoSiteSaveRecovery(await readGitDir(gitReader(git, root)))
+      await endDeadWork(git, root, gitReader(git, root))
       if (command !== 'fetch') await assertLocalSiteGitWorkflow(git, root, command === 'pull' ? 'pull' : 'start')
       signal?.throwIfAborted()
       // An agent's command may follow, which nobody can take back.
@@ -231,7 +232,7 @@ export class GitSections {
   async #assertAsRegistered({ root, git }: LinkedSite, signal?: AbortSignal): Promise<boolean> {
     const run = gitReader(this.#base.git(), root, { signal, confirmExit: signal !== undefined })
     const read = async (...args: string[]) => (await run(args)).trim()
-    await assertNoSiteSaveRecovery(await readGitDir(run))
+    await endDeadWork(this.#base.git(), root, run)
     for (const kind of [[], ['--push']]) {
       if ((await read('remote', 'get-url', ...kind, '--all', 'origin')) === git.remoteUrl) continue
       throw new SiteOwnershipError('本机 origin 或推送地址与关联站点不一致，请核对后重试。')
@@ -298,6 +299,13 @@ async function placeOf(root: string): Promise<string> {
 
 function busy(): Error {
   return new LocalSiteGitWorkflowError('站点正在操作，请完成后重新检查。')
+}
+
+/** Whatever died at work in the repository, be it with the application, is none of the user's changes. */
+async function endDeadWork(runtime: LocalSiteGitRuntime, root: string, run: RunGit): Promise<void> {
+  const gitDir = await readGitDir(run)
+  await assertNoSiteSaveRecovery(gitDir)
+  await endInterruptedWrites({ runtime, root, gitDir })
 }
 
 /** The same runtime, whose processes end with the signal. */
