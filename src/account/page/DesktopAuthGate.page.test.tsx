@@ -77,7 +77,7 @@ test.each<[string | undefined, VelquarinAuthSnapshot]>([
 
 test('a password is sent once and kept until somebody is signed in; the keyboard never reaches the page behind', async () => {
   const { answer, asked, request, set } = show({ status: 'authenticated' })
-  const composer = page.getByRole('textbox', { name: 'composer' })
+  const composer = page.getByRole('textbox', { name: 'composer', includeHidden: true })
   const menu = vi.fn()
   document.addEventListener('keydown', menu)
   onTestFinished(() => document.removeEventListener('keydown', menu))
@@ -94,7 +94,7 @@ test('a password is sent once and kept until somebody is signed in; the keyboard
   dialog.element().focus()
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
   await expect.element(button('还没有账号？使用手机号注册')).toHaveFocus()
-  await userEvent.keyboard('{Tab}{Tab}{Tab}{Tab}me{Tab}secret')
+  await userEvent.keyboard('{Tab}{Tab}me{Tab}secret')
   composer.element().focus()
   await expect.element(field('登录密码')).toHaveFocus()
   const answered = Promise.withResolvers<VelquarinAuthSnapshot>()
@@ -196,4 +196,56 @@ test('a narrow window has room for the panel alone', async () => {
   await expect.poll(logos).toEqual([198])
   await page.viewport(760, 600)
   await expect.poll(logos).toEqual([180])
+})
+
+test('the ways to sign in are one stop, and what went wrong with one is not said of the next', async () => {
+  const { answer, asked } = show()
+  const tab = (name: string) => page.getByRole('tab', { name })
+  const stops = () =>
+    page
+      .getByRole('tab')
+      .elements()
+      .map((one) => (one as HTMLElement).tabIndex)
+  expect(stops()).toEqual([-1, 0, -1])
+  await button('立即登录').click()
+  answer({ ...signedOut, warning: '账号或密码错误' })
+  await button('立即登录').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('账号或密码错误')
+  tab('密码登录').element().focus()
+  await userEvent.keyboard('{ArrowLeft}')
+  await expect.element(tab('验证码登录')).toHaveFocus()
+  await expect.element(tab('验证码登录')).toHaveAttribute('aria-selected', 'true')
+  expect(page.getByRole('alert').query()).toBeNull()
+  await expect.element(page.getByRole('tabpanel', { name: '验证码登录' })).toContainElement(field('手机号码').element())
+  await userEvent.keyboard('{End}{ArrowRight}')
+  await expect.element(tab('验证码登录')).toHaveFocus()
+
+  // Numbers come from everywhere.
+  field('手机号码').element().focus()
+  const paste = (text: string) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', text)
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+  }
+  paste('+86 139 0000-1111')
+  await field('验证码').fill('１２３４５６')
+  await button('登录 / 注册').click()
+  await vi.waitFor(() => expect(asked().at(-1)).toMatchObject({ phone: '13900001111', code: '123456' }))
+})
+
+test('the page behind is not read out, and is again when the sign-in has gone', async () => {
+  const { set } = show()
+  const place = document.querySelector('[aria-label=composer]')!.closest('body > *')!
+  expect(place.ariaHidden).toBe('true')
+  const late = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => late.remove())
+  await vi.waitFor(() => expect(late.ariaHidden).toBe('true'))
+  // A dialog that was open closes below it.
+  place.ariaHidden = null
+  await vi.waitFor(() => expect(place.ariaHidden).toBe('true'))
+  expect(dialog.element().closest('[aria-hidden=true]')).toBeNull()
+  set({ status: 'authenticated' })
+  await expect.poll(() => [place.ariaHidden, late.ariaHidden]).toEqual([null, null])
 })

@@ -6,6 +6,7 @@ import type { HTMLAttributes } from 'react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { accountStyles } from './account-styles.ts'
+import { hideFromReaders } from './covered-page.ts'
 import { DesktopAccountSettings } from './DesktopAccountSettings.tsx'
 import { DesktopRegistration } from './DesktopRegistration.tsx'
 import { keepInside } from './modal-stack.ts'
@@ -51,6 +52,7 @@ export function DesktopAuthGate({ authClient }: { authClient: VelquarinAuthClien
 
   // Before the effects in which a view takes the focus.
   useLayoutEffect(() => (isRequired ? takeKeyboard() : undefined), [isRequired])
+  useLayoutEffect(() => (isRequired ? hideFromReaders() : undefined), [isRequired])
   useEffect(() => {
     if (!notice) return undefined
     const timer = setTimeout(() => setNotice(''), 5000)

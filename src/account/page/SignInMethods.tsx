@@ -1,8 +1,9 @@
 import type { VelquarinAuthClient, VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
 import { VELQUARIN_PUBLIC_SITE } from 'kvr-plugin-velquarin-provider/contracts'
-import type { FormEvent } from 'react'
-import { useEffect, useRef } from 'react'
+import type { FormEvent, KeyboardEvent } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { Field, LoginIcon, type LoginIconName } from './login-field.tsx'
+import { numberField } from './plain-number.ts'
 import { type AuthAction, useSecondsUntil } from './use-auth.ts'
 import { DesktopWechatLogin } from './wechat/DesktopWechatLogin.tsx'
 
@@ -35,9 +36,31 @@ const METHODS: { mode: SignInForm['mode']; icon: LoginIconName; label: string }[
   { mode: 'wechat', icon: 'wechat', label: '微信扫码' },
 ]
 
-export function SignInMethods(props: Props) {
-  const { auth, authClient, busy, form, onChange } = props
+const PANEL_ID = 'kvr-vlq-login-panel'
+const tabId = (mode: SignInForm['mode']) => `kvr-vlq-login-tab-${mode}`
+
+export function SignInMethods(given: Props) {
+  const { authClient, busy, form, onChange } = given
+  // What went wrong with one way says nothing about the next.
+  const [left, setLeft] = useState({ mode: form.mode, auth: undefined as VelquarinAuthSnapshot | undefined })
+  if (left.mode !== form.mode) setLeft({ mode: form.mode, auth: given.auth })
+  const auth = given.auth === left.auth ? { ...given.auth, warning: undefined } : given.auth
+  const props = { ...given, auth }
   const choose = (mode: SignInForm['mode']) => onChange({ mode, recoveringPassword: false })
+  const moveByKey = (event: KeyboardEvent<HTMLElement>) => {
+    const at = METHODS.findIndex(({ mode }) => mode === form.mode)
+    const target = { ArrowRight: at + 1, ArrowLeft: at - 1, Home: 0, End: -1 }[event.key]
+    if (target === undefined || busy) return
+    event.preventDefault()
+    const { mode } = METHODS.at(target % METHODS.length)!
+    choose(mode)
+    document.getElementById(tabId(mode))?.focus()
+  }
+  const register = () => {
+    choose('phone')
+    // The field may have been there before.
+    requestAnimationFrame(() => document.querySelector<HTMLElement>(`#${PANEL_ID} input`)?.focus())
+  }
   return (
     <>
       <h1 id="kvr-vlq-login-title">欢迎登录Velquarin</h1>
@@ -47,13 +70,16 @@ export function SignInMethods(props: Props) {
           {auth.notice}
         </p>
       )}
-      <div role="tablist" aria-label="登录方式" className="kvrVlqLogin__tabs">
+      <div role="tablist" aria-label="登录方式" className="kvrVlqLogin__tabs" onKeyDown={moveByKey}>
         {METHODS.map(({ mode, icon, label }) => (
           <button
             key={mode}
             type="button"
             role="tab"
+            id={tabId(mode)}
             aria-selected={mode === form.mode}
+            aria-controls={PANEL_ID}
+            tabIndex={mode === form.mode ? 0 : -1}
             disabled={busy}
             onClick={() => choose(mode)}
           >
@@ -62,15 +88,17 @@ export function SignInMethods(props: Props) {
           </button>
         ))}
       </div>
-      {form.mode === 'wechat' ? (
-        <>
-          <DesktopWechatLogin agreement={form.agreement} authClient={authClient} warning={auth.warning} />
-          <Consent {...props} />
-        </>
-      ) : (
-        <SignInFields {...props} />
-      )}
-      <button type="button" className="kvrVlqLogin__register" disabled={busy} onClick={() => choose('phone')}>
+      <div role="tabpanel" id={PANEL_ID} aria-labelledby={tabId(form.mode)}>
+        {form.mode === 'wechat' ? (
+          <>
+            <DesktopWechatLogin agreement={form.agreement} authClient={authClient} warning={auth.warning} />
+            <Consent {...props} />
+          </>
+        ) : (
+          <SignInFields {...props} />
+        )}
+      </div>
+      <button type="button" className="kvrVlqLogin__register" disabled={busy} onClick={register}>
         还没有账号？使用手机号注册
       </button>
     </>
@@ -83,6 +111,8 @@ function SignInFields(props: Props) {
   const fields = useRef<HTMLFormElement>(null)
   // The account of last time still stands there: a password must not be typed behind it.
   useEffect(() => {
+    // Whoever goes through the ways by their keys goes on there.
+    if (document.activeElement?.matches('[role=tab]:focus-visible')) return
     const empty = fields.current?.querySelector<HTMLInputElement>('input:placeholder-shown')
     const next = empty ?? fields.current?.querySelector('input')
     next?.focus()
@@ -184,7 +214,7 @@ function PhoneFields({ auth, busy, form, onChange, onRequest }: Props) {
           placeholder="请输入手机号"
           aria-describedby={recoveringPassword ? HINT_ID : undefined}
           value={phone}
-          onChange={({ target }) => onChange({ phone: target.value })}
+          {...numberField((phone) => onChange({ phone }))}
         />
       </Field>
       <Field label="验证码" icon="code">
@@ -196,7 +226,7 @@ function PhoneFields({ auth, busy, form, onChange, onRequest }: Props) {
           maxLength={6}
           placeholder="请输入 6 位验证码"
           value={code}
-          onChange={({ target }) => onChange({ code: target.value })}
+          {...numberField((code) => onChange({ code }))}
         />
         <button type="button" className="kvrVlqLogin__codeAction" disabled={busy || left > 0} onClick={requestCode}>
           {left > 0 ? `${left}s` : '获取验证码'}

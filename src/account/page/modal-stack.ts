@@ -1,5 +1,6 @@
 import type { RefObject } from 'react'
 import { useLayoutEffect, useRef } from 'react'
+import { COVERED } from './covered-page.ts'
 
 interface ModalEntry {
   root: HTMLElement
@@ -121,7 +122,8 @@ export function reconcileModal(): void {
 const LEFT_ALONE = '[data-modal-backdrop], style, script, link'
 
 function hide(element: HTMLElement): () => void {
-  const { inert, ariaHidden } = element
+  const { inert } = element
+  const ariaHidden = element.hasAttribute(COVERED) ? null : element.ariaHidden
   element.inert = true
   element.ariaHidden = 'true'
   return () => Object.assign(element, { inert, ariaHidden })
@@ -154,7 +156,8 @@ function focusFirst(root: HTMLElement, { current: { initialFocusRef } }: Latest)
 
 /** Leads from the last control to the first and back. */
 export function keepInside(event: Pick<KeyboardEvent, 'shiftKey' | 'preventDefault'>, root: HTMLElement): void {
-  const inside = controls(root)
+  // Of tabs, Tab reaches one.
+  const inside = controls(root).filter(({ tabIndex }) => tabIndex >= 0)
   const at = inside.indexOf(document.activeElement as HTMLElement)
   const [edge, next] = event.shiftKey ? [0, inside.at(-1)] : [inside.length - 1, inside[0]]
   if (at !== edge && at !== -1) return

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { AccountSecurity, SecurityState } from './account-security.ts'
 import { LoginIcon } from './login-field.tsx'
+import { numberField } from './plain-number.ts'
 import { StatusIcon } from './status-icon.tsx'
 import { useSecondsUntil } from './use-auth.ts'
 import { CODE_SENT } from './wechat/wechat-flow.ts'
@@ -40,7 +41,7 @@ export function CodeField({
           aria-describedby={isSent ? SENT_ID : undefined}
           disabled={Boolean(busy) || disabled}
           value={code}
-          onChange={({ target }) => security.edit({ code: target.value })}
+          {...numberField((code) => security.edit({ code }))}
         />
         <button type="button" disabled={Boolean(busy) || disabled || left > 0} onClick={() => void security.sendCode()}>
           {busy === 'sms' ? <Working>发送中…</Working> : left > 0 ? `${left} 秒后重发` : '获取验证码'}

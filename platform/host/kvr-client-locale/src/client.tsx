@@ -2,6 +2,7 @@ import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { common } from './common-texts.ts'
+import { translateFieldHints } from './field-hints.ts'
 import { chooseLanguage, UI_LOCALE_SETTINGS_NAMESPACE } from './languages.ts'
 import { createLocale } from './locale.ts'
 
@@ -29,6 +30,7 @@ export function apply(ctx: PageContext): void {
       window.removeEventListener('languagechange', show)
     }
   }, 'locale: language')
+  ctx.effect(translateFieldHints, 'locale: hints of fields')
   ctx.inject(['configForms'], (scope) => {
     const form = scope.configForms.get(UI_LOCALE_SETTINGS_NAMESPACE)
     const follow = () => {

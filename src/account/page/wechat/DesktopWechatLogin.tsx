@@ -4,6 +4,7 @@ import type { ReactNode } from 'react'
 import { useEffect, useRef, useState } from 'react'
 import { CHINESE_RULES } from '../field-rules.ts'
 import { Field, LoginIcon } from '../login-field.tsx'
+import { numberField } from '../plain-number.ts'
 import { StatusIcon } from '../status-icon.tsx'
 import { useSecondsUntil } from '../use-auth.ts'
 import { WechatFrame } from './wechat-frame.tsx'
@@ -160,7 +161,7 @@ function PhoneStep({ login, state, error }: StepProps) {
           placeholder="请输入手机号"
           disabled={isBusy}
           value={phone}
-          onChange={({ target }) => login.edit({ phone: target.value })}
+          {...numberField((phone) => login.edit({ phone }))}
         />
       </Field>
       <Field label="短信验证码" icon="code">
@@ -176,7 +177,7 @@ function PhoneStep({ login, state, error }: StepProps) {
           placeholder="请输入验证码"
           disabled={isBusy}
           value={code}
-          onChange={({ target }) => login.edit({ code: target.value })}
+          {...numberField((code) => login.edit({ code }))}
         />
         <button
           type="button"

@@ -1,0 +1,33 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { translateFieldHints } from './field-hints.ts'
+
+test('a field says what is wrong in the language around it, and nothing once it is right', async () => {
+  const end = translateFieldHints()
+  const { documentElement: root } = document
+  const { lang } = root
+  const form = document.body.appendChild(document.createElement('form'))
+  onTestFinished(() => {
+    end()
+    form.remove()
+    root.lang = lang
+  })
+  root.lang = 'de'
+  form.innerHTML = `
+    <input aria-label="name" required>
+    <div lang="zh-CN"><input aria-label="mail" type="email" value="x"><input aria-label="day" type="number" max="31" value="40"></div>
+    <input aria-label="own" value="x">`
+  const field = (name: string) => page.getByRole('textbox', { name }).element() as HTMLInputElement
+  field('own').setCustomValidity('Taken')
+  expect(form.checkValidity()).toBe(false)
+  const said = () => [...form.querySelectorAll('input')].map(({ validationMessage }) => validationMessage)
+  expect(said()).toEqual([
+    'Bitte füllen Sie dieses Feld aus.',
+    '请输入正确的邮箱地址。',
+    '请输入不大于 31 的数字。',
+    'Taken',
+  ])
+  await userEvent.type(field('name'), 'Ada')
+  await userEvent.fill(field('mail'), 'ada@y.cn')
+  expect(said().slice(0, 2)).toEqual(['', ''])
+})
