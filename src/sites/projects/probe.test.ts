@@ -1,6 +1,6 @@
 import { createHmac } from 'node:crypto'
 import { once } from 'node:events'
-import { createServer, type IncomingMessage, type RequestListener } from 'node:http'
+import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { LocalSiteReadinessError } from '../errors.ts'
@@ -82,6 +82,34 @@ test('only our own server can prove that it is ours', async () => {
   const ports = await Promise.all([serve(OURS), serve(proving('other')), serve(proving('run'))])
   const found = { status: 'open', site: { port: ports[2] }, runId: 'run' }
   expect(await probes.look(site, ports, { runId: 'run' })).toMatchObject(found)
+})
+
+test('our own server is followed to where its site begins, and nobody else', async () => {
+  const proved = (route: (path: string, response: ServerResponse) => unknown): RequestListener => {
+    return ({ url, headers }, response) => {
+      const proof = createHmac('sha256', 'run').update(String(headers['x-vlq-site-challenge'])).digest('hex')
+      response.setHeader('x-vlq-site-proof', proof)
+      route(url!.split('?')[0]!, response)
+    }
+  }
+  const moved = (location: string) => (path: string, response: ServerResponse) =>
+    path === '/start' ? response.writeHead(302, { location }).end() : response.end(OURS)
+  const probe = async (port: number, runId?: string) => (await probes.look(site, [port], { runId })).site.url
+  const language = await serve(proved(moved('/en/')))
+  expect(await probe(language, 'run')).toBe(`http://127.0.0.1:${language}/en/`)
+  const base = await serve(
+    proved((path, response) =>
+      path === '/docs'
+        ? response.end(OURS)
+        : response.writeHead(404).end('<link href="/x.css"><p>Your base path is <a class="a" href="/docs">/docs</a>.'),
+    ),
+  )
+  expect(await probe(base, 'run')).toBe(`http://127.0.0.1:${base}/docs`)
+
+  const elsewhere = await serve(proved(moved(`http://127.0.0.1:${language}/en/`)))
+  const round = await serve(proved((_path, response) => response.writeHead(302, { location: '/start' }).end()))
+  const others = [elsewhere, round].map((port) => probe(port, 'run'))
+  expect(await Promise.all([...others, probe(language)])).toEqual([site.url, site.url, site.url])
 })
 
 test('our server that will never be ready says so', async () => {
