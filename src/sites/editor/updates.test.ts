@@ -12,7 +12,12 @@ function updaterOf(host: Partial<SiteEditorUpdateHost> = {}, declaredSpec = '^1.
   const root = testFolder(editorSite('npm', declaredSpec))
   const site = { id: 'site', name: 'site', root, port: 1, url: '', addedAt: '' }
   const events: string[] = []
-  const state = { now: 0, owner: 'me' as string | undefined, status: 'running' as LocalSiteRuntime['status'] }
+  const state = {
+    now: 0,
+    owner: 'me' as string | undefined,
+    status: 'running' as LocalSiteRuntime['status'],
+    tellOwner: () => {},
+  }
   const turn = (status: LocalSiteRuntime['status']) => {
     events.push(status)
     state.status = status
@@ -22,6 +27,11 @@ function updaterOf(host: Partial<SiteEditorUpdateHost> = {}, declaredSpec = '^1.
     {
       installed: async () => void events.push('installed'),
       owner: () => state.owner,
+      watchOwner(listener) {
+        state.tellOwner = listener
+        return () => (state.tellOwner = () => undefined)
+      },
+      hold: () => () => void events.push('let go'),
       site: async () => site,
       reserve: async () => () => void events.push('free'),
       stop: async () => turn('stopped'),
@@ -63,7 +73,7 @@ test('a confirmed update stops the site, installs, and starts it again', async (
     installedVersion: '1.1.0',
     runtime: { status: 'running' },
   })
-  expect(events).toEqual(['stopped', 'installed', 'running', 'free'])
+  expect(events).toEqual(['stopped', 'installed', 'running', 'free', 'let go'])
 })
 
 test.each<[message: string, prepare: (given: ReturnType<typeof updaterOf>, token: string) => unknown]>([
@@ -90,7 +100,7 @@ test.each<[message: string, status: LocalSiteRuntime['status']]>([
   const { token } = await offer()
   updater.begin(root, token, 'one')
   expect(await ended(token)).toMatchObject({ status: 'editor-update-failed', message, runtime: { status } })
-  expect([events, version()]).toEqual([['free'], '1.0.0'])
+  expect([events, version()]).toEqual([['free', 'let go'], '1.0.0'])
 })
 
 test('a project that has changed since the offer is left alone, and a stopped site stays stopped', async () => {
@@ -101,7 +111,7 @@ test('a project that has changed since the offer is left alone, and a stopped si
   await ended(first.token)
   updater.begin(root, second.token, 'one')
   expect((await ended(second.token)).message).toBe('编辑器安装版本已变化，请重新检查更新。')
-  expect(events).toEqual(['installed', 'free', 'free'])
+  expect(events).toEqual(['installed', 'free', 'let go', 'free', 'let go'])
 })
 
 test('an account that leaves ends its update, and a closing application waits until all is taken back', async () => {
@@ -118,11 +128,17 @@ test('an account that leaves ends its update, and a closing application waits un
     const { token } = await offer()
     updater.begin(root, token, 'one')
     await begun.promise
-    if (end === 'owner') state.owner = undefined
+    if (end === 'owner') {
+      state.owner = undefined
+      state.tellOwner()
+    }
     if (end === 'close') await updater.close()
     if (end === 'cancel') expect(updater.cancel(root, token, 'one').message).toContain('正在取消更新')
     expect(await ended(token)).toMatchObject({ message: '更新已取消。 原依赖和项目文件已保留。' })
-    expect([version(), events]).toEqual(['1.0.0', ['stopped', ...(end === 'cancel' ? ['running'] : []), 'free']])
+    expect([version(), events]).toEqual([
+      '1.0.0',
+      ['stopped', ...(end === 'cancel' ? ['running'] : []), 'free', 'let go'],
+    ])
   }
 })
 

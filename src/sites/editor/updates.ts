@@ -8,7 +8,6 @@ import type { SiteEditorUpdateInfo } from './newer-version.ts'
 
 const OFFER_MS = 10 * 60_000
 const MAX_OFFERS = 64
-const OWNER_WATCH_MS = 250
 const CANCELLED = '更新已取消。'
 
 /** What the updater needs of the sites. */
@@ -17,10 +16,10 @@ export interface SiteEditorUpdateHost {
   installed?(site: LocalSite, fingerprint: string): Promise<void>
   /** Without it, updates belong to nobody in particular. */
   owner?(): SiteOwnerKey | undefined
-  /** Tells that the owner may have changed, until the answer is called. Without it, that is seen a moment later. */
-  watchOwner?(listener: () => void): () => void
+  /** Tells that the owner may have changed, until the answer is called. */
+  watchOwner(listener: () => void): () => void
   /** Keeps other work away from the project until the answer is called. */
-  hold?(root: string): () => void
+  hold(root: string): () => void
   site(root: string): Promise<LocalSite | undefined>
   /** Holds the site for the update until the answer is called. */
   reserve(site: LocalSite): Promise<() => void>
@@ -130,9 +129,9 @@ export class SiteEditorUpdater {
     }
     const job: Job = { root, attemptId, cancellation: new AbortController(), progress, done: Promise.resolve() }
     this.#jobs.set(token, job)
-    const release = this.#host.hold?.(root)
+    const release = this.#host.hold(root)
     job.done = this.#execute(job, offer).then((last) => {
-      release?.()
+      release()
       job.progress = last
     })
     return progress
@@ -191,7 +190,7 @@ export class SiteEditorUpdater {
     const { signal } = cancellation
     const isOwner = () => this.#owner() === offer.owner
     // The signal says nothing of the account: a command that it cuts off is "cancelled", whoever was the reason.
-    const endWatch = this.#watchOwner(() => isOwner() || cancellation.abort())
+    const endWatch = host.watchOwner(() => isOwner() || cancellation.abort())
     const assertCurrent = () => {
       if (isOwner()) return signal.throwIfAborted()
       cancellation.abort()
@@ -246,13 +245,6 @@ export class SiteEditorUpdater {
       endWatch()
       release?.()
     }
-  }
-
-  #watchOwner(listener: () => void): () => void {
-    const end = this.#host.watchOwner?.(listener)
-    if (end) return end
-    const timer = setInterval(listener, OWNER_WATCH_MS).unref()
-    return () => clearInterval(timer)
   }
 
   /** Answers what the user has to know of it. */

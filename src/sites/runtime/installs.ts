@@ -63,8 +63,9 @@ export class LocalSiteInstalls {
       throw new LocalSiteInstallError('此项目正在进行另一项依赖安装，请等待完成后重试。')
     }
     const cancellation = new AbortController()
-    const install: Install = { root, kind, options, signal: cancellation.signal }
-    const operation = this.#runCancellable(install, cancellation).finally(() => this.#running.delete(rootKey))
+    const operation = this.#runCancellable({ root, kind, options }, cancellation).finally(() =>
+      this.#running.delete(rootKey),
+    )
     this.#running.set(rootKey, { kind, options, cancellation, operation })
     await operation
   }
@@ -97,22 +98,20 @@ export class LocalSiteInstalls {
   }
 
   /** A cancelled install fails with the reason of the cancellation, not with what the package manager made of it. */
-  async #runCancellable(install: Install, cancellation: AbortController): Promise<void> {
-    const { options, signal } = install
-    const abort = () => cancellation.abort(options?.signal.reason)
+  async #runCancellable(install: Omit<Install, 'signal'>, cancellation: AbortController): Promise<void> {
+    const { options } = install
+    const signal = options ? AbortSignal.any([options.signal, cancellation.signal]) : cancellation.signal
     const expire = () =>
       cancellation.abort(
         new LocalSiteInstallError('安装环境超时，已停止下载。请检查网络或代理后重试，已下载的内容会尽量复用。'),
       )
-    options?.signal.addEventListener('abort', abort)
     const timer = options && setTimeout(expire, options.timeoutMs).unref()
     try {
-      await this.#run(install)
+      await this.#run({ ...install, signal })
     } catch (error) {
       if (!signal.aborted) throw error
     } finally {
       clearTimeout(timer)
-      options?.signal.removeEventListener('abort', abort)
     }
     if (options) signal.throwIfAborted()
   }

@@ -15,11 +15,6 @@ import type { SitePackageManagerKind } from './package-manager.ts'
 import { entryAt } from './project-file.ts'
 import { type DependencySnapshot, inspectDependencySync, isOwnPath } from './sync-admission.ts'
 
-export { verifyManualDependencies } from './manual-install.ts'
-export { dependencyFingerprint } from './package-inputs.ts'
-export { SiteDependencyState } from './package-records.ts'
-export { type DependencySnapshot, dependencyRecovery, inspectDependencySync } from './sync-admission.ts'
-
 /** What the caller of a sync owns. */
 export interface DependencySyncOperation {
   signal: AbortSignal

@@ -51,20 +51,20 @@ export function isDone({ kind, task }: SiteSave): boolean {
 export class SiteSaves {
   /** By root. */
   readonly known = createSnapshotStore<Readonly<Record<string, SiteSave>>>({})
-  private readonly ctx: PageContext
+  readonly #ctx: PageContext
 
   constructor(ctx: PageContext) {
-    this.ctx = ctx
+    this.#ctx = ctx
   }
 
   /** Or follows what is under way already. */
   async start(root: string): Promise<void> {
     const known = this.known.getSnapshot()[root]
     if (known && isUnderWay(known)) return
-    this.keep(root, undefined)
+    this.#keep(root, undefined)
     const found = await Promise.all([look('merge', root), look('save', root)])
     const running = found.find((save) => save && isUnderWay(save))
-    await this.begin(root, await conversationAbout(this.ctx, root), async (sessionId) => {
+    await this.#begin(root, await conversationAbout(this.#ctx, root), async (sessionId) => {
       return (
         running ?? { kind: 'save', ...(await askRepository<{ task: SaveTask }>({ action: 'save', root, sessionId })) }
       )
@@ -84,8 +84,8 @@ export class SiteSaves {
 
   /** In the conversation of the save, which the user gets to see: the agent has to ask before it changes anything. */
   async merge(root: string, { integration }: SaveTask, { fingerprint, token }: MergePlan): Promise<void> {
-    const conversation = integration?.sessionId ?? (await conversationAbout(this.ctx, root))
-    await this.begin(root, conversation, async (sessionId) => {
+    const conversation = integration?.sessionId ?? (await conversationAbout(this.#ctx, root))
+    await this.#begin(root, conversation, async (sessionId) => {
       const wish = { action: 'integrate', root, sessionId, fingerprint, token }
       return { kind: 'merge', ...(await askRepository<{ task: MergeTask }>(wish)) }
     })
@@ -94,11 +94,11 @@ export class SiteSaves {
 
   /** Lets an agent look into what went wrong. */
   async askForHelp(root: string, { kind, task }: SiteSave): Promise<void> {
-    const sessionId = await conversationAbout(this.ctx, root)
+    const sessionId = await conversationAbout(this.#ctx, root)
     const context = { operation: 'save', message: task.message }
     const wish = { root, sessionId, context, requestId: crypto.randomUUID() }
     const hadTooMuch = kind === 'save' && task.diagnosticAvailable
-    const conversation = await this.open(sessionId)
+    const conversation = await this.#open(sessionId)
     try {
       await askRepository({
         ...wish,
@@ -111,12 +111,12 @@ export class SiteSaves {
   }
 
   show(sessionId: string): void {
-    this.ctx.uiWorkspace.openSession(sessionId)
+    this.#ctx.uiWorkspace.openSession(sessionId)
   }
 
   /** The host may close a conversation that nobody holds, and a save ends with it. */
-  private async open(sessionId: string): Promise<SessionReference> {
-    const conversation = this.ctx.sessions.retain(sessionId, { source: 'site-save' })
+  async #open(sessionId: string): Promise<SessionReference> {
+    const conversation = this.#ctx.sessions.retain(sessionId, { source: 'site-save' })
     try {
       await conversation.ready
       return conversation
@@ -126,29 +126,29 @@ export class SiteSaves {
     }
   }
 
-  private async begin(root: string, id: string, work: (sessionId: string) => Promise<SiteSave>): Promise<void> {
-    const conversation = await this.open(id)
+  async #begin(root: string, id: string, work: (sessionId: string) => Promise<SiteSave>): Promise<void> {
+    const conversation = await this.#open(id)
     try {
-      this.keep(root, await work(id))
+      this.#keep(root, await work(id))
     } catch (error) {
       conversation.release()
       throw error
     }
-    void this.follow(root).finally(() => conversation.release())
+    void this.#follow(root).finally(() => conversation.release())
   }
 
-  private async follow(root: string): Promise<void> {
+  async #follow(root: string): Promise<void> {
     for (;;) {
       const save = this.known.getSnapshot()[root]
       if (!save) return
-      if (!isUnderWay(save)) return tellElsewhere(this.ctx, root, save.task.message ?? '', isDone(save))
+      if (!isUnderWay(save)) return tellElsewhere(this.#ctx, root, save.task.message ?? '', isDone(save))
       await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
       const next = await look(save.kind, root).catch(() => save)
-      this.keep(root, next)
+      this.#keep(root, next)
     }
   }
 
-  private keep(root: string, save: SiteSave | undefined): void {
+  #keep(root: string, save: SiteSave | undefined): void {
     const { [root]: _former, ...others } = this.known.getSnapshot()
     this.known.set(save ? { ...others, [root]: save } : others)
   }
