@@ -117,7 +117,8 @@ export const app: App = {
       await Promise.race([endBrowsers(), new Promise((resolve) => setTimeout(resolve, EXIT_TIMEOUT_MS))])
       killSilentBrowsers()
       release?.()
-      if (successor) succeed(successor)
+      // Behind everybody who still has something to clear away.
+      if (successor) process.once('exit', () => succeed(successor!))
       return exitProcess(code)
     })()
     return exiting
@@ -135,9 +136,25 @@ export const app: App = {
   },
 }
 
-/** In the place of this process, where the system can do that: whoever started it can end its successor too. */
+/**
+ * Waits in the place of this process for its successor, which gets what is sent there and so can be ended by whoever
+ * started the first. A terminal's interrupt reaches both by itself.
+ */
+const WAIT = `exec 9<&0
+"$@" <&9 9<&- &
+child=$!
+exec 9<&-
+trap 'kill -TERM $child' TERM
+trap 'kill -HUP $child' HUP
+trap : INT
+while kill -0 $child 2>/dev/null; do wait $child; code=$?; done 2>/dev/null
+trap - TERM HUP INT
+[ $code -gt 128 ] && kill -$((code - 128)) $$
+exit $code`
+
+/** A process of its own: what the old one has left under its number counts as left behind. */
 function succeed(args: readonly string[]) {
-  if (process.platform !== 'win32') process.execve?.(process.execPath, [process.execPath, ...args])
+  if (process.platform !== 'win32') process.execve?.('/bin/sh', ['sh', '-c', WAIT, 'sh', process.execPath, ...args])
   spawn(process.execPath, args, { detached: true, stdio: 'inherit' }).unref()
 }
 

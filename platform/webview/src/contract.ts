@@ -491,6 +491,8 @@ export interface OpenDialogOptions {
   files?: boolean
   folders?: boolean
   multiple?: boolean
+  /** Where to begin; else beside what was chosen last. */
+  folder?: string
 }
 
 export interface MenuItem {

@@ -27,6 +27,7 @@ const say = (...words) => process.stdout.write(JSON.stringify(words) + '\\n')
 const [folder, wish] = process.argv.slice(2)
 app.setPath('userData', folder)
 for (const event of ['beforeQuit', 'willQuit']) app.on(event, () => say(event))
+if (wish === undefined) process.on('exit', () => say('end'))
 app.on('secondInstance', async ({ data }) => {
   say('second', data)
   if (data === 'relaunch') app.relaunch([process.argv[1], folder, 'successor'])
@@ -92,9 +93,12 @@ test('a relaunched application finds the place free, and ends with whoever start
   await first.next()
   start('two', 'relaunch')
   expect(await first.next()).toEqual(['second', 'relaunch'])
-  expect(await first.next()).toEqual(['window', first.child.pid, 'successor'])
+  expect(await first.next()).toEqual(['end'])
+  const [, pid, wish] = await first.next()
+  expect([wish, pid !== first.child.pid]).toEqual(['successor', true])
   first.child.kill()
   expect(await first.ended).toBe('SIGTERM')
+  expect(() => process.kill(pid as number, 0)).toThrow('ESRCH')
 })
 
 test('after a kill the next start takes over at once, whatever the old one left behind', async () => {

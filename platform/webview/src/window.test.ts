@@ -223,6 +223,35 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     const files = await open({ files: true })
     await press(files.page, 'Escape')
     expect(await files.answer).toEqual({ cancelled: true, paths: [] })
+
+    // The next dialog begins there, tells of a path that leads nowhere, and makes a folder.
+    const third = showOpenDialog({ folders: true })
+    const page = await dialog()
+    await vi.waitFor(async () => expect(await page.runScript('path.value')).toBe(place), patience)
+    await press(page, 'ArrowDown')
+    const { nodes } = await accessibilityOf(page)
+    const { properties } = nodes.find(({ role }) => role.value === 'listbox')
+    const active = properties.find(({ name }: { name: string }) => name === 'activedescendant')
+    expect(active.value.relatedNodes[0].idref).toBe('option-0')
+    await page.runScript(`path.value = '/no/such/place'; path.focus()`)
+    await press(page, 'Enter')
+    const said = `document.querySelector('[role=alert]').textContent`
+    await vi.waitFor(
+      async () => expect(await page.runScript(said)).toBe('There is no folder “/no/such/place”.'),
+      patience,
+    )
+    for (const [name, problem] of [
+      ['../elsewhere', 'The folder “../elsewhere” can’t be made here.'],
+      ['a folder', 'There is already something called “a folder”.'],
+      ['tea', ''],
+    ]) {
+      await page.runScript(`document.getElementById('name').hidden && make.click()`)
+      await page.runScript(`document.getElementById('name').value = '${name}'; make.click()`)
+      await vi.waitFor(async () => expect(await page.runScript(said)).toBe(problem), patience)
+    }
+    await vi.waitFor(async () => expect(await page.runScript('path.value')).toBe(path.join(place, 'tea')), patience)
+    await page.runScript(`open.click()`)
+    expect((await third).paths).toEqual([path.join(place, 'tea')])
   })
 })
 

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { app } from '../app.ts'
@@ -16,6 +16,14 @@ const TEXTS = {
     up: 'Enclosing folder',
     path: 'Folder',
     empty: 'This folder is empty',
+    shortcuts: 'Places',
+    make: 'New folder',
+    name: 'Name of the new folder',
+    create: 'Create',
+    missing: (path: string) => `There is no folder “${path}”.`,
+    denied: (path: string) => `“${path}” can’t be opened.`,
+    taken: (name: string) => `There is already something called “${name}”.`,
+    notMade: (name: string) => `The folder “${name}” can’t be made here.`,
     places: { home: 'Home', Desktop: 'Desktop', Documents: 'Documents', Downloads: 'Downloads', root: 'Computer' },
   },
   zh: {
@@ -25,18 +33,27 @@ const TEXTS = {
     up: '上级文件夹',
     path: '文件夹',
     empty: '此文件夹为空',
+    shortcuts: '位置',
+    make: '新建文件夹',
+    name: '新文件夹的名称',
+    create: '创建',
+    missing: (path: string) => `没有“${path}”这个文件夹。`,
+    denied: (path: string) => `无法打开“${path}”。`,
+    taken: (name: string) => `已经有名为“${name}”的项目。`,
+    notMade: (name: string) => `无法在此处创建文件夹“${name}”。`,
     places: { home: '主目录', Desktop: '桌面', Documents: '文档', Downloads: '下载', root: '计算机' },
   },
 }
 
-/** Lets the user choose files or folders that exist. */
+/** Lets the user choose files or folders. It begins where the last one was chosen. */
 export async function showOpenDialog(
-  { title, files, folders = false, multiple = false }: OpenDialogOptions = {},
+  { title, files, folders = false, multiple = false, folder }: OpenDialogOptions = {},
   parent?: Window,
 ): Promise<{ cancelled: boolean; paths: string[] }> {
   const { headless } = await startedBrowser()
   if (headless) return { cancelled: true, paths: [] }
-  const texts = TEXTS[app.locale.startsWith('zh') ? 'zh' : 'en']
+  const lang = app.locale.startsWith('zh') ? 'zh' : 'en'
+  const texts = TEXTS[lang]
   const home = homedir()
   const places = [
     { name: texts.places.home, path: home },
@@ -45,18 +62,60 @@ export async function showOpenDialog(
       .filter((place) => existsSync(place.path)),
     { name: texts.places.root, path: path.parse(home).root },
   ]
-  const state = { title: title ?? texts.title, texts, places, files: files ?? !folders, folders, multiple }
-  const serve = async (request: URL) => {
-    const listed = await list(request.searchParams.get('folder') ?? home).catch(() => undefined)
-    return listed ? Response.json(listed) : new Response('', { status: 404 })
+  const state = {
+    title: title ?? texts.title,
+    lang,
+    texts,
+    places,
+    start: folder ?? (await readFile(lastFolderFile(), 'utf8').catch(() => home)),
+    files: files ?? !folders,
+    folders,
+    multiple,
+  }
+  const serve = async ({ pathname, searchParams }: URL) => {
+    const place = searchParams.get('folder') || home
+    const found = pathname === '/make' ? makeFolder(place, searchParams.get('name') ?? '', texts) : list(place, texts)
+    return Response.json(await found)
   }
   const answer = await askInWindow({ title: state.title, html, state, width: 760, height: 520, serve }, parent)
   const paths: string[] = answer ? JSON.parse(answer) : []
+  // The next one is often its neighbour.
+  if (paths[0]) await writeFile(lastFolderFile(), path.dirname(paths[0])).catch(() => undefined)
   return { cancelled: !paths.length, paths }
 }
 
-async function list(folder: string) {
-  const place = path.resolve(folder.replace(/^~(?=$|[\\/])/, homedir()))
+function lastFolderFile(): string {
+  return path.join(app.path('userData'), 'last-folder')
+}
+
+type Texts = (typeof TEXTS)['en']
+
+async function makeFolder(place: string, written: string, texts: Texts) {
+  const name = written.trim()
+  try {
+    // A name is one folder here, wherever it seems to lead.
+    if (path.basename(name) !== name || name === '..') return { problem: texts.notMade(name) }
+    const folder = path.join(place, name)
+    await mkdir(folder)
+    return { folder }
+  } catch (error) {
+    const isTaken = (error as NodeJS.ErrnoException).code === 'EEXIST'
+    return { problem: isTaken ? texts.taken(name) : texts.notMade(name) }
+  }
+}
+
+async function list(folder: string, texts: Texts) {
+  const place = path.resolve(folder.trim().replace(/^~(?=$|[\\/])/, homedir()))
+  try {
+    if (!(await stat(place)).isDirectory()) return { file: place }
+    return await contentOf(place)
+  } catch (error) {
+    const isMissing = ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')
+    return { problem: isMissing ? texts.missing(place) : texts.denied(place) }
+  }
+}
+
+async function contentOf(place: string) {
   const entries = await Promise.all(
     (await readdir(place, { withFileTypes: true }))
       .filter(({ name }) => !name.startsWith('.'))
@@ -68,5 +127,5 @@ async function list(folder: string) {
   )
   const order = new Intl.Collator(undefined, { numeric: true })
   entries.sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || order.compare(one.name, other.name))
-  return { folder: place, parent: path.dirname(place), entries }
+  return { folder: place, name: path.basename(place) || place, parent: path.dirname(place), entries }
 }
