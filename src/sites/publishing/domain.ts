@@ -39,13 +39,15 @@ export async function sitePublishDomain(
 
 const MAX_CONFIG_BYTES = 1024 * 1024
 const MAX_DOMAIN_LENGTH = 2048
+const UTF8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 
 async function readConfig(root: string, file: string) {
   const inRoot = path.relative(await realpath(root), await realpath(file))
   if (!inRoot || path.isAbsolute(inRoot) || inRoot === '..' || inRoot.startsWith(`..${path.sep}`)) {
     throw new Error('The configuration lies outside of the project.')
   }
-  const text = readRegularFile(file, MAX_CONFIG_BYTES, 'The configuration').toString('utf8')
+  // Fails for any other encoding, of which a save would destroy the characters.
+  const text = UTF8.decode(readRegularFile(file, MAX_CONFIG_BYTES, 'The configuration'))
   const config: unknown = JSON.parse(text)
   if (!isRecord(config)) throw new Error('The configuration is no object.')
   return { text, config, version: versionOf(text), mode: (await lstat(file)).mode & 0o777 }
@@ -66,9 +68,20 @@ function checkedDomain(domain: string): string {
 /** The same configuration with another domain, indented and with line breaks as before. */
 function withDomain(text: string, domain: string): string {
   const indentation = /\n([\t ]+)"/.exec(text)?.[1] ?? '  '
-  const config = { ...JSON.parse(text, keepNumber), domain }
-  const printed = `${JSON.stringify(config, undefined, indentation)}\n`
+  // An object would put fields that are named by whole numbers before all others.
+  const marked = withNames(text, (name) => `${MARK}${name}`)
+  const config = { ...JSON.parse(marked, keepNumber), [`${MARK}domain`]: domain }
+  const printed = `${withNames(JSON.stringify(config, undefined, indentation), (name) => name.slice(MARK.length))}\n`
   return text.includes('\r\n') ? printed.replaceAll('\n', '\r\n') : printed
+}
+
+const MARK = 'field '
+
+/** The same JSON text with other names for its fields. */
+function withNames(text: string, change: (name: string) => string): string {
+  return text.replace(/"([^"\\]*(?:\\.[^"\\]*)*)"(\s*:)?/g, (found, name: string, colon?: string) =>
+    colon === undefined ? found : `"${change(name)}"${colon}`,
+  )
 }
 
 /** Numbers stay as they are written: some have more digits than a program can hold. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { writeFiles } from '../../common/test-folder.ts'
@@ -131,7 +131,8 @@ test('nobody abroad gets a site without a domain, or one that its owner has not 
   expect(await check(broken.confirmation)).toEqual(broken)
 
   const features = { member_center: true, cart: true, personal_center: 'true' }
-  const text = JSON.stringify({ tenantId: 0, price: 0, domain: ' ', features }, undefined, '\t')
+  const text = JSON.stringify({ tenantId: 0, price: 0, domain: ' ', '"a":"\\': '"b":', features }, undefined, '\t')
+    .replace('"features"', '"2024": "新",\n\t"7": {},\n\t"features"')
     .replace('0', '9007199254740993')
     .replace('0,', '1.50,')
     .replaceAll('\n', '\r\n')
@@ -188,8 +189,9 @@ test('the domain is only read and set in a file of the project itself', async ()
   expect(await statusOf()).toBe('failed')
   writeFiles(root, { [CONFIG]: '{"domain":1}' })
   expect((await ask(read))[1]).toMatchObject({ status: 'ready', domain: '' })
-  for (const content of ['[]', '1', '{', ' '.repeat(1024 * 1024).concat('{}')]) {
-    writeFiles(root, { [CONFIG]: content })
+  const chinese = Buffer.concat([Buffer.from('{"name":"'), Buffer.from([0xb2, 0xe8]), Buffer.from('"}')])
+  for (const content of [chinese, '[]', '1', '{', ' '.repeat(1024 * 1024).concat('{}')]) {
+    writeFileSync(path.join(root, CONFIG), content)
     expect(await statusOf()).toBe('failed')
   }
   writeFiles(root, { [CONFIG]: '{}' })
