@@ -104,7 +104,7 @@ test('a menu at the foot of the window opens upwards and is used by keyboard', a
             items={[
               { id: 'a', label: 'Apple' },
               { id: 'b', label: 'Bean', disabled: true },
-              { id: 'c', label: 'Corn' },
+              { id: 'c', label: 'Corn', heading: 'Grain' },
             ]}
             footer={[{ id: 'd', label: 'More' }]}
             onSelect={chosen}
@@ -119,6 +119,7 @@ test('a menu at the foot of the window opens upwards and is used by keyboard', a
   const menu = role('menu')!.getBoundingClientRect()
   expect(menu.bottom).toBeLessThanOrEqual(button.getBoundingClientRect().top)
   expect(menu.left).toBeCloseTo(100 + 4, 0)
+  expect(document.querySelector('[role=group][aria-label=Grain]')!.textContent).toBe('GrainCorn')
   await userEvent.keyboard('{ArrowDown}{ArrowDown}')
   expect(document.activeElement?.textContent).toBe('More')
   await userEvent.keyboard('{ArrowUp}{Enter}')

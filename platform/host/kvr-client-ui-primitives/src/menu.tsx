@@ -150,7 +150,16 @@ function MenuList({
         onKeyDown={moveByKey}
         {...listeners}
       >
-        {indexes.map(draw)}
+        {groupsOf(items, indexes).map(({ heading, first, members }) =>
+          heading ? (
+            // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form.
+            <div key={heading} role="group" aria-label={heading}>
+              {members.map((index, place) => draw(index, first + place))}
+            </div>
+          ) : (
+            members.map((index, place) => draw(index, first + place))
+          ),
+        )}
         <Room from={indexes.at(-1)} to={items.length} />
         {children}
         {footer.length > 0 && (
@@ -163,6 +172,17 @@ function MenuList({
       </div>
     </div>
   )
+}
+
+/** What is drawn, by the headings above it. `first` is the place of a group's first item. */
+function groupsOf(items: readonly MenuItem[], indexes: readonly number[]) {
+  const groups: { heading?: string; first: number; members: number[] }[] = [{ first: 0, members: [] }]
+  for (const [place, index] of indexes.entries()) {
+    const { heading } = items[index]!
+    if (heading) groups.push({ heading, first: place, members: [] })
+    groups.at(-1)!.members.push(index)
+  }
+  return groups
 }
 
 /** Of the items between two others, which are not drawn. */
