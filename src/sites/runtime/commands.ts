@@ -7,6 +7,7 @@ import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../../runtimes/pnpm-bootstrap.ts'
 import { nodeOptionsWith, SITE_OWNER_ENV, sitePreload } from '../../runtimes/site-preload.ts'
 import { isAbsoluteHostPath } from '../paths.ts'
+import { ownNode } from './node-command.ts'
 import { failureMessage } from './output.ts'
 import { detectLocalSitePackageManager, type SitePackageManagerKind } from './package-manager.ts'
 import { SITE_RUN_ENV } from './run-identity.ts'
@@ -49,6 +50,8 @@ interface DevServer {
   packageManager: LocalSitePackageManager
   /** Only a new Astro can be told to start beside another dev server. */
   ignoreAstroLock: boolean
+  /** The Node of a project that keeps its server from getting our start-up script in the usual way. */
+  node?: string
 }
 
 interface Install {
@@ -92,7 +95,14 @@ export class LocalSiteCommands {
     return { kind, executable, commandProcessor: await this.#resolveCommandProcessor() }
   }
 
-  devServer({ root, port, runId, packageManager, ignoreAstroLock }: DevServer): SubprocessSpec {
+  /** What the scripts of a project find as `node`. */
+  async findNode({ kind }: LocalSitePackageManager): Promise<string> {
+    const { bootstrap, npmRuntime } = this.#options
+    if (kind === 'pnpm') return bootstrap.nodeShimPath
+    return npmRuntime?.options.nodeExecutable ?? (await this.#resolveExecutable('node'))
+  }
+
+  devServer({ root, port, runId, packageManager, ignoreAstroLock, node }: DevServer): SubprocessSpec {
     const { kind, commandProcessor } = packageManager
     const args = ['run', 'dev', ...(kind === 'npm' ? ['--'] : []), '--host', '127.0.0.1', '--port']
     args.push(commandProcessor ? `%${WINDOWS_PACKAGE_MANAGER_PORT_ENV}%` : String(port))
@@ -108,6 +118,8 @@ export class LocalSiteCommands {
         [SITE_OWNER_ENV]: String(process.pid),
         ...(kind === 'pnpm' && { pnpm_config_verify_deps_before_run: 'false' }),
         ...(commandProcessor && { [WINDOWS_PACKAGE_MANAGER_PORT_ENV]: String(port) }),
+        ...(node &&
+          ownNode({ node, folder: this.#statePath('site-node'), searchPath: spec.env?.PATH }, this.#platform)),
       },
     }
   }
@@ -127,16 +139,19 @@ export class LocalSiteCommands {
 
   /** A pnpm command with a store and cache of our own, whatever the user's pnpm has. */
   pnpm(cwd: string, args: readonly string[]): SubprocessSpec {
-    const { bootstrap, npmRuntime } = this.#options
-    const stateDir = npmRuntime?.options.stateDir ?? bootstrap.homeDir
-    const { join } = this.#platform === 'win32' ? path.win32 : path.posix
     const spec = this.#spec(cwd, { kind: 'pnpm' }, [
       ...args,
       '--store-dir',
-      join(stateDir, 'editor-update-pnpm-store'),
-      `--config.cache-dir=${join(stateDir, 'editor-update-pnpm-cache')}`,
+      this.#statePath('editor-update-pnpm-store'),
+      `--config.cache-dir=${this.#statePath('editor-update-pnpm-cache')}`,
     ])
     return { ...spec, env: { ...spec.env, ...UNATTENDED_PNPM } }
+  }
+
+  #statePath(name: string): string {
+    const { bootstrap, npmRuntime } = this.#options
+    const { join } = this.#platform === 'win32' ? path.win32 : path.posix
+    return join(npmRuntime?.options.stateDir ?? bootstrap.homeDir, name)
   }
 
   #spec(cwd: string, packageManager: LocalSitePackageManager, args: readonly string[]): SubprocessSpec {

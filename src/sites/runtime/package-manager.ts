@@ -68,6 +68,12 @@ export async function supportsAstroIgnoreLock(root: string): Promise<boolean> {
   }
 }
 
+/** Whether the script that starts the dev server replaces the options that we give to Node. */
+export async function setsNodeOptions(root: string): Promise<boolean> {
+  const manifest = await readManifest(path.join(root, 'package.json')).catch(() => undefined)
+  return isRecord(manifest?.scripts) && /\bNODE_OPTIONS\s*=/.test(String(manifest.scripts.dev))
+}
+
 const LOCKING_FLAG = /(?:^|[\s"'`])--(?:force|background)(?:$|[\s="'`])/
 
 /** Nothing where there is none. */

@@ -41,6 +41,15 @@ test('projects of npm and pnpm run at once, each on its own port, and start agai
   await expect(manager.start(second, pageOf(second))).rejects.toThrow('local site process manager is closed')
 })
 
+test.each([
+  ['its script', { 'package.json': { scripts: { dev: 'NODE_OPTIONS=--no-warnings node dev.js' } } }],
+  ['its npm settings', { 'package-lock.json': '{}', '.npmrc': 'node-options=--no-warnings' }],
+])('a server proves to be ours although the options of Node are replaced by %s', async (_where, files) => {
+  const manager = await testSiteManager()
+  const site = testSite(undefined, undefined, files)
+  expect(await manager.start(site, pageOf(site))).toMatchObject({ status: 'running' })
+})
+
 test('a port that a stranger has, or takes in the last moment, is left to it', async () => {
   const port = await stranger()
   const site = testSite(undefined, port)

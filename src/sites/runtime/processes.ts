@@ -8,7 +8,7 @@ import { LocalSiteCommands, type LocalSiteCommandsOptions, type SiteInstallKind 
 import { type LocalSiteInstallOptions, LocalSiteInstalls } from './installs.ts'
 import { failureMessage, processFailureMessage } from './output.ts'
 import { isServedBy, type OwnedProcess, requestEnd, runtimeUrl, saysPortConflict } from './owned-process.ts'
-import { type SitePackageManagerKind, supportsAstroIgnoreLock } from './package-manager.ts'
+import { type SitePackageManagerKind, setsNodeOptions, supportsAstroIgnoreLock } from './package-manager.ts'
 import { type AllocatePort, LocalSitePorts } from './ports.ts'
 import { monotonicNow, type SiteReadinessCheck, type SiteReadinessOptions, untilReady } from './readiness.ts'
 import { createSiteRunId } from './run-identity.ts'
@@ -283,8 +283,9 @@ export class LocalSiteProcessManager {
     try {
       const packageManager = await this.#commands.resolvePackageManager(site.root)
       const ignoreAstroLock = await supportsAstroIgnoreLock(site.root)
+      let node = (await setsNodeOptions(site.root)) ? await this.#commands.findNode(packageManager) : undefined
       const command = (port: number, runId: string) =>
-        this.#commands.devServer({ root: site.root, port, runId, packageManager, ignoreAstroLock })
+        this.#commands.devServer({ root: site.root, port, runId, packageManager, ignoreAstroLock, node })
       const coldDeadline = this.#now() + (this.#options.readinessTimeoutMs ?? DEFAULT_READINESS_TIMEOUT_MS)
       const rejectedPorts = new Set<number>()
       for (let attempt = 1; !this.#isGivenUp(start); attempt++) {
@@ -307,6 +308,8 @@ export class LocalSiteProcessManager {
           throw new Error(message)
         }
         rejectedPorts.add(owned.port)
+        // It may have been ours nevertheless: settings of npm and pnpm keep our start-up script from it, too.
+        node ??= await this.#commands.findNode(packageManager).catch(() => undefined)
         this.#observations.set(site.id, STARTING)
       }
     } catch (error) {
