@@ -2,16 +2,19 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import {
   appendFileSync,
+  closeSync,
   existsSync,
   globSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import type { FileHandle } from 'node:fs/promises'
 import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -228,6 +231,58 @@ test('what a full disk refuses is said, and written once there is room', async (
   await log.close()
   const lines = (await persistence.read('full'))!.trim().split('\n')
   expect(lines.map((line) => JSON.parse(line).seq)).toEqual([undefined, 1, 2, 3])
+})
+
+test('a log goes on once its disk is back, and says until then that something waits', async () => {
+  const handles: FileHandle[] = []
+  const openFile = async (...args: Parameters<typeof open>) => {
+    handles.push(await open(...args))
+    return handles.at(-1)!
+  }
+  const logger = { error: vi.fn(), warn: vi.fn() }
+  const persistence = new JsonlPersistence(root, logger as never, openFile)
+  const log = await persistence.create(header('pulled'), [titled(1, 'one')])
+  const folder = path.dirname(globSync(path.join(root, '*', 'pulled', 'session.v4.jsonl'))[0]!)
+  // What was open on a disk that was pulled out is dead, also after it comes back.
+  closeSync(handles[0]!.fd)
+  renameSync(folder, `${folder}-gone`)
+  log.append(titled(2, 'two'))
+  expect(await log.flush()).toBe(false)
+  expect(await log.flush()).toBe(false)
+  expect(log.unsaved).toContain('Its file cannot be written')
+  renameSync(`${folder}-gone`, folder)
+  expect(await log.flush()).toBe(true)
+  expect(log.unsaved).toBeUndefined()
+  log.append(titled(3, 'three'))
+  await log.close()
+  const lines = (await persistence.read('pulled'))!.trim().split('\n')
+  expect(lines.map((line) => JSON.parse(line).seq)).toEqual([undefined, 1, 2, 3])
+  await persistence.close()
+})
+
+test('after a kill only what was open then is read again, however many sessions have ended before', async () => {
+  await store('first', 'one')
+  await life((persistence) => persistence.refresh())
+  const killed = await startHost(`
+    await ctx.sessionPersistence.list()
+    for (const id of ['ended', 'open']) {
+      const log = await ctx.sessionPersistence.create({ ...${JSON.stringify(header(''))}, id }, [])
+      log.append(${JSON.stringify(titled(1, 'before'))})
+      await (id === 'open' ? log.flush() : log.close())
+    }
+    await ctx.sessionPersistence.claim('ended')`)
+  killed.kill('SIGKILL')
+  await once(killed, 'exit')
+  for (const id of ['ended', 'open']) {
+    const [file] = globSync(path.join(root, '*', id, 'session.v4.jsonl'))
+    writeFileSync(file!, readFileSync(file!, 'utf8').replace('before', 'hidden'))
+  }
+  const added = path.join(root, 'index-added.jsonl')
+  writeFileSync(added, `${readFileSync(added, 'utf8')}\n{"folder":"torn`)
+  await life(async (persistence) => {
+    const titles = (await persistence.list()).map((info) => [info.header.id, info.title])
+    expect(Object.fromEntries(titles)).toEqual({ first: 'one', ended: 'before', open: 'hidden' })
+  })
 })
 
 test('a log of the former version is listed and goes on in a new one, and itself stays as it is', async () => {

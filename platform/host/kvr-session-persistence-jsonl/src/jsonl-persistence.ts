@@ -5,6 +5,7 @@ import { makeFolder, setAside, syncFolder, takeLock } from '@kestrove-ai/kvr-ato
 import type { SessionEvent, SessionHeader, SessionInfo, SessionLog, SessionPersistence } from '@kestrove-ai/kvr-session'
 import { SessionAlreadyOwnedError, SessionId } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
+import type { LogOwner } from './log-file.ts'
 import { ANSWER_NAME, LogFile, reasonOf } from './log-file.ts'
 import type { Listed } from './session-index.ts'
 import { SessionIndex } from './session-index.ts'
@@ -29,8 +30,10 @@ export class JsonlPersistence implements SessionPersistence {
   readonly #logs = new Map<string, LogFile>()
   readonly #owned = new Map<string, () => void>()
   #known: Map<string, Listed> | undefined
-  /** As the index has it. */
-  #noted: ReadonlyMap<string, Listed> = new Map()
+  /** As the index has it; nothing while there is no index. */
+  #noted: Map<string, Listed> | undefined
+  /** Sessions whose end is on its way into the index. */
+  readonly #ending = new Map<string, Promise<void>>()
   /** Logs that could not be understood, which is said once. */
   readonly #strange = new Set<string>()
 
@@ -86,7 +89,7 @@ export class JsonlPersistence implements SessionPersistence {
       await makeFolder(directory, 0o700)
       await this.claim(id)
       const file = path.join(directory, LOG_NAME)
-      return await this.#keep(id, directory, LogFile.create(file, header, events, this.#logger, this.#openFile))
+      return await this.#keep(id, directory, LogFile.create(file, { header, events }, this.#ownerOf(id)))
     } catch (error) {
       await rm(directory, { recursive: true, force: true, maxRetries: 5 })
       throw new Error(`The conversation could not be saved. ${reasonOf(error as Error)}`, { cause: error })
@@ -98,7 +101,7 @@ export class JsonlPersistence implements SessionPersistence {
     const file = directory && (await logIn(directory))
     if (!file || !(await exists(file))) throw new Error('This conversation no longer exists.')
     await this.claim(id)
-    return this.#keep(id, directory, this.#openLog(file))
+    return this.#keep(id, directory, this.#openLog(id, file))
   }
 
   async flush(): Promise<boolean> {
@@ -107,6 +110,7 @@ export class JsonlPersistence implements SessionPersistence {
   }
 
   async claim(id: string): Promise<() => void> {
+    await this.#ending.get(id)
     const directory = await this.#locate(id)
     if (!directory) return () => undefined
     const lock = takeLock(path.join(directory, OWNER_NAME))
@@ -135,6 +139,7 @@ export class JsonlPersistence implements SessionPersistence {
     if (!directory) return
     if (!this.#owned.has(id)) await this.claim(id)
     await this.#logs.get(id)?.close()
+    await this.#ending.get(id)
     // Whatever stops this midway, the next host looks what is left.
     await this.#index.mark(id)
     // The former log first, or it would count again.
@@ -153,6 +158,7 @@ export class JsonlPersistence implements SessionPersistence {
   async close(): Promise<void> {
     // Whoever has a log open stops with this service too, and may still have something to write.
     await Promise.all([...this.#logs.values()].map((log) => log.closed))
+    await Promise.all(this.#ending.values())
     if (!this.#known) return
     await this.list()
     await this.#settle()
@@ -173,11 +179,25 @@ export class JsonlPersistence implements SessionPersistence {
     for (const { release } of settled) release()
   }
 
+  /** One line for one session: there may be tens of thousands. */
+  async #noteEnd(id: string, listed: Listed): Promise<void> {
+    try {
+      await this.#index.add(listed)
+      this.#noted?.set(id, listed)
+      await this.#index.unmark(id)
+    } catch (error) {
+      this.#logger.warn(`the next start reads session ${id} again:`, error)
+    }
+  }
+
   async #note(): Promise<boolean> {
+    if (!this.#known) await this.list()
     const known = new Map(this.#known)
+    const noted = this.#noted
     // What is open changes all the time, and is marked.
-    const isNoted = (id: string) => this.#logs.has(id) || known.get(id) === this.#noted.get(id)
-    if (known.size === this.#noted.size && [...known.keys()].every(isNoted)) return true
+    const isNoted = (id: string) => this.#logs.has(id) || known.get(id) === noted?.get(id)
+    const isWhole = known.size === noted?.size && [...known.keys()].every(isNoted)
+    if (isWhole && !this.#index.isLong(known.size)) return true
     try {
       await this.#index.write(known)
       this.#noted = known
@@ -188,15 +208,26 @@ export class JsonlPersistence implements SessionPersistence {
     }
   }
 
-  async #openLog(file: string): Promise<LogFile> {
+  #ownerOf(id: string): LogOwner {
+    return {
+      logger: this.#logger,
+      openFile: this.#openFile,
+      claimAgain: async () => {
+        this.#release(id)
+        await this.claim(id)
+      },
+    }
+  }
+
+  async #openLog(id: string, file: string): Promise<LogFile> {
     const isFormer = file.endsWith(FORMER_LOG_NAME)
-    const log = isFormer ? undefined : await LogFile.open(file, this.#logger, this.#openFile)
+    const log = isFormer ? undefined : await LogFile.open(file, this.#ownerOf(id))
     if (log) return log
     const stored = this.#parse(file, await readFile(file))
     if (!stored) throw new Error(`the session log ${file} cannot be read`)
     if (!isFormer) setAside(file)
     const next = path.join(path.dirname(file), LOG_NAME)
-    return LogFile.create(next, stored.info.header, stored.events, this.#logger, this.#openFile)
+    return LogFile.create(next, { header: stored.info.header, events: stored.events }, this.#ownerOf(id))
   }
 
   #parse(
@@ -227,8 +258,14 @@ export class JsonlPersistence implements SessionPersistence {
       this.#logs.set(id, log)
       void log.closed.then(() => {
         this.#logs.delete(id)
-        this.#known?.set(id, { folder: path.basename(path.dirname(directory)), bytes: log.size, info: log.info })
-        this.#release(id)
+        const listed = { folder: path.basename(path.dirname(directory)), bytes: log.size, info: log.info }
+        this.#known?.set(id, listed)
+        // Another host must not open it before its mark has gone.
+        const ending = this.#noteEnd(id, listed).finally(() => {
+          this.#ending.delete(id)
+          this.#release(id)
+        })
+        this.#ending.set(id, ending)
       })
       return log
     } catch (error) {
@@ -238,8 +275,14 @@ export class JsonlPersistence implements SessionPersistence {
   }
 
   #release(id: string): void {
-    this.#owned.get(id)?.()
+    const release = this.#owned.get(id)
     this.#owned.delete(id)
+    try {
+      release?.()
+    } catch (error) {
+      // The disk has gone away, and the lock with it.
+      this.#logger.warn(`session ${id} could not be let go:`, error)
+    }
   }
 
   async #readBytes(id: string): Promise<Buffer | undefined> {

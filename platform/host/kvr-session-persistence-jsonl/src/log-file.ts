@@ -1,5 +1,4 @@
-import type { FileHandle } from 'node:fs/promises'
-import { open } from 'node:fs/promises'
+import type { FileHandle, open } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { AnswerUnderWay, SessionEvent, SessionHeader, SessionInfo, SessionLog } from '@kestrove-ai/kvr-session'
@@ -11,7 +10,23 @@ import { parseLog } from './stored-log.ts'
 
 /** How soon a log that could not be written is tried again when nobody writes to it. */
 const RETRY_MS = 5_000
+/** What systems say of a file whose disk was pulled out, or whose server restarted. */
+const DEAD_HANDLE = ['EIO', 'ENXIO', 'ENODEV', 'ESTALE', 'EBADF', 'ENOTCONN']
 export const ANSWER_NAME = 'answer.jsonl'
+
+/** What a log needs of whoever opens it. */
+export interface LogOwner {
+  logger: Logger
+  openFile: typeof open
+  /** Takes the session again, after its disk went away and came back. */
+  claimAgain(): Promise<void>
+}
+
+interface OpenedLog {
+  file: string
+  handle: FileHandle
+  stored: StoredLog
+}
 
 /** A session's log that is open for writing. */
 export class LogFile implements SessionLog {
@@ -25,8 +40,11 @@ export class LogFile implements SessionLog {
   readonly closed: Promise<void>
   readonly interrupted: AnswerUnderWay | undefined
   readonly #answer: AnswerFile
-  readonly #file: FileHandle
-  readonly #logger: Logger
+  readonly #file: string
+  readonly #owner: LogOwner
+  #handle: FileHandle
+  /** The disk has gone away. When it comes back, the handle stays as dead as it is now. */
+  #isLost = false
   #waiting: string
   #writing = Promise.resolve(true)
   #retry: NodeJS.Timeout | undefined
@@ -36,34 +54,33 @@ export class LogFile implements SessionLog {
   /** The log appears whole or not at all. */
   static async create(
     file: string,
-    header: SessionHeader,
-    events: readonly SessionEvent[],
-    logger: Logger,
-    openFile = open,
-  ) {
+    { header, events }: { header: SessionHeader; events: readonly SessionEvent[] },
+    owner: LogOwner,
+  ): Promise<LogFile> {
     const info = events.reduce(followSession, newSessionInfo(header))
     const text = [{ type: 'session', ...header }, ...events].map((line) => `${JSON.stringify(line)}\n`).join('')
     await writeFileAtomic(file, text, { mode: 0o600 })
     const stored = { events, info, end: Buffer.byteLength(text), unfinished: '' }
-    const answer = answerOf(file, logger)
+    const answer = answerOf(file, owner)
     // There is one when a damaged log is written anew.
     const interrupted = await answer.read()
-    return new LogFile(await openFile(file, 'r+'), stored, answer, logger, interrupted)
+    const handle = await owner.openFile(file, 'r+')
+    return new LogFile({ file, handle, stored }, answer, { owner, interrupted })
   }
 
   /** Answers nothing when the first line is damaged. */
-  static async open(file: string, logger: Logger, openFile = open): Promise<LogFile | undefined> {
-    const handle = await openFile(file, 'r+')
+  static async open(file: string, owner: LogOwner): Promise<LogFile | undefined> {
+    const handle = await owner.openFile(file, 'r+')
     try {
       const bytes = await handle.readFile()
-      const stored = parseLog(bytes, (problem) => logger.warn(`${file}: ${problem}`))
+      const stored = parseLog(bytes, (problem) => owner.logger.warn(`${file}: ${problem}`))
       if (!stored) {
         await handle.close()
         return undefined
       }
       if (stored.end < bytes.length) await handle.truncate(stored.end)
-      const answer = answerOf(file, logger)
-      return new LogFile(handle, stored, answer, logger, await answer.read())
+      const answer = answerOf(file, owner)
+      return new LogFile({ file, handle, stored }, answer, { owner, interrupted: await answer.read() })
     } catch (error) {
       await handle.close()
       throw error
@@ -71,20 +88,19 @@ export class LogFile implements SessionLog {
   }
 
   private constructor(
-    file: FileHandle,
-    stored: StoredLog,
+    { file, handle, stored }: OpenedLog,
     answer: AnswerFile,
-    logger: Logger,
-    interrupted?: AnswerUnderWay,
+    { owner, interrupted }: { owner: LogOwner; interrupted?: AnswerUnderWay },
   ) {
     this.#answer = answer
     this.interrupted = interrupted
     this.#file = file
+    this.#handle = handle
+    this.#owner = owner
     this.events = stored.events
     this.info = stored.info
     this.size = stored.end
     this.#waiting = stored.unfinished
-    this.#logger = logger
     const { promise, resolve } = Promise.withResolvers<void>()
     this.closed = promise
     this.#markClosed = resolve
@@ -96,7 +112,7 @@ export class LogFile implements SessionLog {
 
   append(event: SessionEvent): void {
     if (this.#isClosing) {
-      this.#logger.error(`session ${this.header.id} is closed and takes no ${event.type}`)
+      this.#owner.logger.error(`session ${this.header.id} is closed and takes no ${event.type}`)
       return
     }
     this.info = followSession(this.info, event)
@@ -122,33 +138,51 @@ export class LogFile implements SessionLog {
 
   async close(): Promise<void> {
     this.#isClosing = true
-    if (!(await this.flush())) this.#logger.error(`session ${this.header.id} ends without its last events`)
+    if (!(await this.flush())) this.#owner.logger.error(`session ${this.header.id} ends without its last events`)
     await this.#answer.close()
-    await this.#file.close().finally(this.#markClosed)
+    // A handle that is dead already has nothing left to lose.
+    await this.#handle
+      .close()
+      .catch((error) => {
+        if (!this.#isLost) throw error
+      })
+      .finally(this.#markClosed)
   }
 
   /** What could not be written still waits, and the next attempt begins at the same place. */
   async #writeWaiting(): Promise<boolean> {
     clearTimeout(this.#retry)
     try {
+      if (this.#isLost) await this.#openAgain()
       while (this.#waiting) {
         const text = this.#waiting
         const bytes = Buffer.from(text)
         for (let done = 0; done < bytes.length; ) {
-          done += (await this.#file.write(bytes, done, bytes.length - done, this.size + done)).bytesWritten
+          done += (await this.#handle.write(bytes, done, bytes.length - done, this.size + done)).bytesWritten
         }
-        await this.#file.datasync()
+        await this.#handle.datasync()
         this.size += bytes.length
         this.#waiting = this.#waiting.slice(text.length)
       }
       this.#setUnsaved(undefined)
       return true
     } catch (error) {
-      if (!this.unsaved) this.#logger.error(`session ${this.header.id} could not be written:`, error)
+      this.#isLost ||= DEAD_HANDLE.includes((error as NodeJS.ErrnoException).code ?? '')
+      if (!this.unsaved) this.#owner.logger.error(`session ${this.header.id} could not be written:`, error)
       this.#setUnsaved(reasonOf(error as NodeJS.ErrnoException))
       if (!this.#isClosing) this.#retry = setTimeout(() => void this.flush(), RETRY_MS).unref()
       return false
     }
+  }
+
+  async #openAgain(): Promise<void> {
+    await this.#handle.close().catch(() => undefined)
+    await this.#owner.claimAgain()
+    this.#handle = await this.#owner.openFile(this.#file, 'r+')
+    const { size } = await this.#handle.stat()
+    // An older state of the disk: what is missing is nowhere any more, and a gap would cost the rest too.
+    if (size < this.size) throw new Error('the file has become shorter')
+    this.#isLost = false
   }
 
   #setUnsaved(reason: string | undefined): void {
@@ -158,7 +192,7 @@ export class LogFile implements SessionLog {
   }
 }
 
-function answerOf(log: string, logger: Logger): AnswerFile {
+function answerOf(log: string, { logger }: LogOwner): AnswerFile {
   return new AnswerFile(path.join(path.dirname(log), ANSWER_NAME), logger)
 }
 
