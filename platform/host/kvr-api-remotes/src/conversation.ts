@@ -43,7 +43,9 @@ export function follow(conversation: Conversation, update: ConversationUpdate): 
     }
     case 'status': {
       const { type: _, ...status } = update
-      return { ...conversation, delay: undefined, unsaved: undefined, ...status }
+      const { phase, problem, header, events, partial } = conversation
+      // What a status no longer says is over.
+      return { phase, problem, header, events, partial, ...status }
     }
     case 'unavailable':
       return { ...conversation, phase: 'unavailable', problem: update.message }

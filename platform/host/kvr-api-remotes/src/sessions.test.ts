@@ -81,6 +81,7 @@ test('an open conversation follows the host while somebody looks', async () => {
     header: { version: 4, id: 'a', createdAt: '' },
     events: [],
     running: true,
+    working: true,
     queued: [],
     requests: [],
   })
@@ -97,6 +98,7 @@ test('an open conversation follows the host while somebody looks', async () => {
   send({ type: 'event', event: { seq: 1, time: '', type: 'assistant/message', data: { turn: 't', message: whole } } })
   send({ type: 'status', running: false, queued: [], requests: [] })
   expect(session.getSnapshot()).toMatchObject({ phase: 'ready', running: false, partial: undefined, removed: false })
+  expect(session.getSnapshot().working).toBeUndefined()
   expect(session.getSnapshot().events).toHaveLength(1)
 
   listeners.get('list')!({ type: 'changed', rows: [], removed: ['a'] })
