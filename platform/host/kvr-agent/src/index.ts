@@ -22,5 +22,5 @@ export function apply(ctx: Context): void {
   ctx.provide('agents', agents)
   const subagents = new Subagents(ctx, agents)
   ctx.provide('subagents', subagents)
-  ctx.effect(() => ctx.tools.register(subagentTool(subagents)), 'tool subagent')
+  ctx.effect(() => ctx.tools.register(subagentTool(subagents), { first: true }), 'tool subagent')
 }

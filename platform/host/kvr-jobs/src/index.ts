@@ -19,6 +19,7 @@ export function apply(ctx: Context): void {
   ctx.on('session/in-use', ({ id }) => jobs.list(id).some(({ status }) => isActive(status)) || undefined)
   ctx.provide('jobs', jobs)
   ctx.inject(['tools'], (scope) => {
-    for (const tool of jobTools(jobs)) scope.effect(() => scope.tools.register(tool), `tool ${tool.name}`)
+    for (const tool of jobTools(jobs))
+      scope.effect(() => scope.tools.register(tool, { first: true }), `tool ${tool.name}`)
   })
 }

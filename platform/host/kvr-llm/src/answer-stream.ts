@@ -72,7 +72,7 @@ async function* choicesOf({ body }: Response, connection: Connection): AsyncGene
       // An answer that comes as a whole may lack the word that it is.
       const isWhole = choice.message !== undefined && choice.delta === undefined
       const finish_reason = choice.finish_reason || (isWhole ? 'stop' : undefined)
-      if (finish_reason) connection.hasAnswer()
+      if (finish_reason || (connection.isAnswered && speaks(choice))) connection.hasAnswer()
       yield { ...choice, finish_reason }
     }
   } catch (error) {

@@ -29,10 +29,9 @@ export class Connection {
     this.#timer = undefined
   }
 
-  /** The answer is complete, whatever else comes. */
+  /** The answer is complete, unless more of it comes soon. */
   hasAnswer(): void {
-    if (this.#isAnswered) return
-    this.lives()
+    clearTimeout(this.#timer)
     this.#isAnswered = true
     this.#timer = setTimeout(() => this.#end.abort(), LINGERING_MS)
   }

@@ -22,18 +22,13 @@ interface Look {
 /** Asks for the list of models, which costs nothing and which nearly every service has. */
 export async function inspectEndpoint(target: Target, { signal, isGuess }: Look = {}): Promise<EndpointFinding> {
   const found = await lookFor(target, signal)
-  const plain = target.baseUrl.replace(/^https:/, 'http:')
+  const baseUrl = target.baseUrl.replace(/^https:/, 'http:')
+  const isNear = isPrivateHost(new URL(baseUrl).hostname)
   // A key never goes unprotected through the internet unless the user has said so.
-  if (
-    isGuess &&
-    isSilent(found) &&
-    plain !== target.baseUrl &&
-    (!target.key || isPrivateHost(new URL(plain).hostname))
-  ) {
-    const other = await inspectEndpoint({ ...target, baseUrl: plain }, { signal })
-    if (!isSilent(other)) return other
-  }
-  return found
+  if (!isGuess || !isSilent(found) || (target.key && !isNear)) return found
+  const plain = await lookFor({ ...target, baseUrl }, signal)
+  // A server of the own network that is off will hardly have a certificate once it is on.
+  return isSilent(plain) && (!isNear || found.kind === 'certificate') ? found : plain
 }
 
 function isSilent({ kind }: EndpointFinding): boolean {

@@ -30,6 +30,10 @@ export function isAboutKey(text: string): boolean {
   )
 }
 
+export function isUnpaid(text: string): boolean {
+  return /insufficient.{0,20}(balance|quota|credit|fund)|余额不足|欠费/i.test(text)
+}
+
 function wordsIn(body: unknown, depth = 0): string | undefined {
   if (depth > 8) return undefined
   if (typeof body === 'string') {

@@ -28,7 +28,9 @@ export async function askPatiently(
       signal.throwIfAborted()
       const error = thrown instanceof Unreachable ? unreachable(target, thrown.code) : thrown
       if (!(error instanceof AnswerError && error.again)) throw error
-      if (pause > LONGEST_PAUSE_MS) throw new AnswerError(error.message, undefined, error.words)
+      // A large model takes minutes to come into a machine's memory.
+      if (pause > LONGEST_PAUSE_MS && !/loading/i.test(error.words))
+        throw new AnswerError(error.message, undefined, error.words)
       delayed?.(error.words)
       await delay(Math.min(error.again.pauseMs ?? pause, LONGEST_PAUSE_MS), undefined, { signal })
     }

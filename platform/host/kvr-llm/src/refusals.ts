@@ -2,7 +2,7 @@ import { AnswerError } from './answer-error.ts'
 import { inspectEndpoint } from './endpoint-check.ts'
 import type { Target } from './endpoint-http.ts'
 import { baseOf, movedTo, shownAddress } from './endpoint-http.ts'
-import { isAboutKey, parsed, reasonOf } from './endpoint-words.ts'
+import { isAboutKey, isUnpaid, parsed, reasonOf } from './endpoint-words.ts'
 import { isAboutLength, isTooLong } from './fitting.ts'
 import { nearest } from './model-names.ts'
 
@@ -20,12 +20,12 @@ export interface Refusal {
 export function isLasting(refusal: Refusal): boolean {
   const { status, text } = refusal
   const isBusy = status === 429 || (status !== undefined && status >= 500)
-  return !isBusy || isTooLong(refusal) || (isAboutImages(text) && status !== 429)
+  return !isBusy || isUnpaid(text) || isTooLong(refusal) || (isAboutImages(text) && status !== 429)
 }
 
 /** Models without eyes say so, some as if their server had failed. */
 export function isAboutImages(text: string): boolean {
-  return /image|vision|modalit|multimodal/i.test(text) && /support|cannot|can't|not enabled|unable/i.test(text)
+  return /\b(image|vision|multimodal)|modalit/i.test(text) && /support|cannot|can't|not enabled|unable/i.test(text)
 }
 
 /** What a person should know of an endpoint's refusal, and what can be done. */
@@ -41,11 +41,13 @@ export async function refusalError(
     const address = shownAddress(baseOf(moved, 'chat/completions') ?? moved)
     return new AnswerError(`${name} has moved to ${address}. Correct its address in the settings.`)
   }
-  if (status === 401 || status === 403 || isAboutKey(text)) {
+  // A country or a model can be forbidden too.
+  const isForbidden = status === 403 && (!text.trim() || /key|token|credential|auth/i.test(text))
+  if (status === 401 || isForbidden || isAboutKey(text)) {
     if (key) return said(`${name} refused the key`, 'Enter its key again in the settings.')
     return said(`${name} asks for a key`, 'Enter one in the settings.')
   }
-  if (status === 402 || /insufficient.{0,20}(balance|quota|credit|fund)|余额不足|欠费/i.test(text))
+  if (status === 402 || isUnpaid(text))
     return said(`${name} wants to be paid first`, 'Top up your account there, or choose another model.')
   if (status === 404) return await notFound(body, { target, model, signal })
   if (status === 429) return said(`${name} takes no more requests at the moment`)

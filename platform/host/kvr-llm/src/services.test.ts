@@ -198,6 +198,16 @@ const REFUSALS: [shape: string, Played, words: string | RegExp][] = [
     /^My models wants to be paid first: Insufficient Balance\. Top up/,
   ],
   [
+    'a forbidden country',
+    { status: 403, body: error('Country not supported') },
+    /status 403: Country not supported\. If/,
+  ],
+  [
+    'a quota that is used up',
+    { status: 429, body: error('Check your plan.', { code: 'insufficient_quota' }) },
+    /^My models wants to be paid first: Check your plan\./,
+  ],
+  [
     'another address',
     { status: 301, headers: { location: 'https://models.example.com/v1/chat/completions' }, body: '' },
     /^My models has moved to https:\/\/models\.example\.com\/v1\. Correct/,

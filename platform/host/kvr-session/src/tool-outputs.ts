@@ -5,8 +5,12 @@ const MOST_CHARACTERS = 6000
 const BEGINNING = 1000
 const END = 2000
 
-/** The event with as much of a tool's output as pages show at first. */
+/** The event with as much of a tool's output as pages show at first, and nothing that only models read. */
 export function shortened(event: SessionEvent): SessionEvent {
+  if (event.type === 'assistant/message' && event.data.message.echo) {
+    const { echo: _, ...message } = event.data.message
+    return { ...event, data: { ...event.data, message } }
+  }
   if (event.type !== 'tool/result') return event
   const { content, value, ...result } = event.data.result
   const text = textOf(content)
