@@ -66,8 +66,8 @@ export function SessionNodeItem(props: SessionNodeProps) {
       <div
         ref={row}
         role="treeitem"
-        // Its buttons, which show with the focus, are no part of its name.
-        aria-labelledby={`${partId}state ${partId}title ${partId}rest`}
+        // Its buttons, which show with the focus, are no part of its name. Of a question it shows other words than it says.
+        aria-labelledby={primary.trailingLabel ? undefined : `${partId}state ${partId}title ${partId}rest`}
         aria-selected={id === currentId}
         {...placeProps(props.place)}
         aria-description={archived ? t('toast.archivedNotOpenable') : undefined}

@@ -1,5 +1,5 @@
 import type { ShortcutRow } from '@kestrove-ai/kvr-client'
-import { AnimatedList, HoverCardGroup } from '@kestrove-ai/kvr-client-ui-primitives'
+import { AnimatedList, HoverCardGroup, named } from '@kestrove-ai/kvr-client-ui-primitives'
 import { clsx } from 'clsx'
 import { type CSSProperties, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { SeenItems, useSeenPart } from '../kit/seen-items.tsx'
@@ -154,7 +154,7 @@ export function SessionTree(props: SessionTreeProps) {
     const summary = sessions.byId[id ?? '']
     if (!summary) return undefined
     const [{ label }] = sessionStatuses(activity(summary, sessions, statuses), t)
-    return `${displayTitle({ blank: summary.blank, title: sessionTitle(summary) }, t)}: ${label}`
+    return named(displayTitle({ blank: summary.blank, title: sessionTitle(summary) }, t), label)
   }
   /** `count` is that of all rows on this level: the conversations of the workspace around come after these. */
   const drawAll = (all: readonly Branch[], depth: number, top: number, count = all.length): ReactNode => (

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { draw, hook } from '../../../client-packages/workspace/model/test-page.tsx'
 import { DESKTOP_SIGN_OUT_PATH } from '../sign-in-contract.ts'
+import { accountStyles } from './account-styles.ts'
 import { DesktopAccountSettings } from './DesktopAccountSettings.tsx'
 import { fakeAuth, fakeDesktop } from './wechat/test-wechat.ts'
 
@@ -133,4 +134,17 @@ test.each<[string, object]>([
   answers[USAGE] = balances(7)
   await button('刷新余额').click()
   await expect.element(page.getByText('7.00')).toBeVisible()
+})
+
+test('the button that counts keeps its colour under the pointer', async () => {
+  draw(
+    <div className="kvrVlqSecurityDialog">
+      <style>{`:root { --qhw-alias-brand-primary: blue; --qhw-alias-interactive-bg-hover: silver } ${accountStyles}`}</style>
+      <button type="button" data-primary="">
+        确认修改
+      </button>
+    </div>,
+  )
+  await button('确认修改').hover()
+  expect(getComputedStyle(button('确认修改').element()).backgroundColor).toBe('rgb(0, 0, 255)')
 })

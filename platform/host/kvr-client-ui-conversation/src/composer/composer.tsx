@@ -7,6 +7,7 @@ import {
   fileSizeText,
   giveLetters,
   IconButton,
+  named,
   Spinner,
   Toast,
   WarningIcon,
@@ -108,7 +109,7 @@ export function Composer(props: ComposerProps) {
     if (ready || (reachable && sending)) void input.send(send)
     else if (failed) {
       const { reason } = uploads.get(failed.id)!
-      input.notify('error', `${failed.file.name}: ${reason ? refusalText(reason, t) : t('file.uploadFailed')}`)
+      input.notify('error', named(failed.file.name, reason ? refusalText(reason, t) : t('file.uploadFailed')))
     }
     write()
   }

@@ -93,7 +93,7 @@ export const zh: Texts & { language: string } = {
   'tool.title.Wait for text': '等待文字出现',
   'tool.title.Take picture of page': '网页截图',
   'tool.title.Close page': '关闭网页',
-  'tool.title.List agents for tasks': '列出可执行任务的助手',
+  'tool.title.List agents for tasks': '列出可执行任务的智能体',
   'tool.title.List models for tasks': '列出任务可用模型',
   'tool.title.List tasks': '列出任务',
   'tool.title.Preview task': '预览任务',

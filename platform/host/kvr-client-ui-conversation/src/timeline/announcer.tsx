@@ -1,3 +1,4 @@
+import { named } from '@kestrove-ai/kvr-client-ui-primitives'
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import { reasonIn } from '../cards/request-reason.ts'
 import type { Chat } from '../chat.ts'
@@ -28,7 +29,7 @@ export function Announcer({ chat, content }: { chat: Chat; content: RefObject<HT
   const asked = chat.requests.at(-1)
   const question =
     asked?.kind === 'approval'
-      ? `${t('request.approval')}: ${reasonIn(t, asked.displayReason, asked.detail).slice(0, MOST_CHARACTERS)}`
+      ? named(t('request.approval'), reasonIn(t, asked.displayReason, asked.detail).slice(0, MOST_CHARACTERS))
       : asked && [t('request.question'), ...asked.questions.map((one) => one.text)].join('\n')
   useEffect(() => {
     if (question) setText(question)

@@ -1,7 +1,7 @@
 import { accept } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import { useStore } from '@kestrove-ai/kvr-client-store'
-import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, installStyles, named } from '@kestrove-ai/kvr-client-ui-primitives'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import type { MarketQuery, PageBots } from '@velquarin/vlq-qz-bot/client'
 import type {} from 'kvr-plugin-velquarin-provider/client'
@@ -74,7 +74,7 @@ function BotsPanel({ t, close, bots, hasMarket, isSignedIn, talk }: Props) {
     ) : (
       <BotRow key={offer.key} icon={offer.icon} name={offer.name} detail={offer.intro}>
         {offer.isRecruited && <small>{t('recruited')}</small>}
-        <Button aria-label={`${t('look')}: ${offer.name}`} onClick={() => setOpened(offer)}>
+        <Button aria-label={named(t('look'), offer.name)} onClick={() => setOpened(offer)}>
           {t('look')}
         </Button>
       </BotRow>

@@ -1,5 +1,5 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import { Button, IconButton } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, IconButton, named } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { PageBots, ShownBot } from '@velquarin/vlq-qz-bot/client'
 import Share from 'lucide-react/icons/share'
 import Trash from 'lucide-react/icons/trash-2'
@@ -33,18 +33,18 @@ export function OwnBot({ t, bot, talk, bots, canPublish }: OwnBotProps) {
         </Button>
       ))}
       <Button
-        aria-label={`${t('talk')}: ${name}`}
+        aria-label={named(t('talk'), name)}
         busy={busy}
         onClick={() => attempt(() => talk(id, t('greeting'), { isGreeting: true }))}
       >
         {t('talk')}
       </Button>
       {canPublish && (
-        <IconButton label={`${t('publish')}: ${name}`} onClick={() => setPublishing(true)}>
+        <IconButton label={named(t('publish'), name)} onClick={() => setPublishing(true)}>
           <Share size={16} aria-hidden />
         </IconButton>
       )}
-      <IconButton label={`${t('remove')}: ${name}`} onClick={() => setLeaving(true)}>
+      <IconButton label={named(t('remove'), name)} onClick={() => setLeaving(true)}>
         <Trash size={16} aria-hidden />
       </IconButton>
       {refusal && (

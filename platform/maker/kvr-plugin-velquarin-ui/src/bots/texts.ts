@@ -14,7 +14,7 @@ export const botsTexts = {
     look: '查看',
     recruited: '团队已招募',
     add: '添加',
-    talk: '对话',
+    talk: '开始会话',
     publish: '发布到市场',
     'publish.title': '将“{name}”发布到市场？',
     'publish.hint': '所有企业都可以查看和招募它。记忆和任务只发布你勾选的部分；再次发布会替换之前的版本。',

@@ -1,5 +1,5 @@
 import type { SlotProps, Translate } from '@kestrove-ai/kvr-client'
-import { Button, IconButton, Menu } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, IconButton, Menu, named } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
 import { memo, useId, useRef, useState } from 'react'
 import { ListRow } from '../pages/list-page.tsx'
@@ -68,7 +68,7 @@ function DrawnTask({ t, task, changed, change, openSession, useSessionStatus }: 
       {isAsking && (
         <Button
           look="primary"
-          aria-label={`${t('run.open')}: ${title}`}
+          aria-label={named(t('run.open'), title)}
           onClick={() => runSession && openSession(runSession)}
         >
           {t('run.open')}
@@ -76,7 +76,7 @@ function DrawnTask({ t, task, changed, change, openSession, useSessionStatus }: 
       )}
       {isRunning ? (
         <Button
-          aria-label={`${t('stop')}: ${title}`}
+          aria-label={named(t('stop'), title)}
           busy={busy && asked === 'stop'}
           onClick={() => ask('stop', () => askTasks('cancel-run', { id, runId: latest.id }))}
         >
@@ -84,7 +84,7 @@ function DrawnTask({ t, task, changed, change, openSession, useSessionStatus }: 
         </Button>
       ) : (
         <Button
-          aria-label={`${t('run')}: ${title}`}
+          aria-label={named(t('run'), title)}
           busy={busy && asked === 'run'}
           onClick={() => ask('run', () => startRun(id))}
         >
@@ -93,7 +93,7 @@ function DrawnTask({ t, task, changed, change, openSession, useSessionStatus }: 
       )}
       <Button
         look="quiet"
-        aria-label={`${t('history')}: ${title}`}
+        aria-label={named(t('history'), title)}
         aria-expanded={isOpen}
         aria-controls={history}
         onClick={() => setOpen(!isOpen)}
@@ -101,7 +101,7 @@ function DrawnTask({ t, task, changed, change, openSession, useSessionStatus }: 
         {t('history')}
       </Button>
       <IconButton
-        label={`${t('more')}: ${title}`}
+        label={named(t('more'), title)}
         aria-haspopup="menu"
         onClick={({ currentTarget }) => setMenu(currentTarget)}
       >

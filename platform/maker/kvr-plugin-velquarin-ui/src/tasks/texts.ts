@@ -3,7 +3,7 @@ import type { Page } from '../pages/page.ts'
 /** `held` in Chinese is what the host itself says. */
 export const tasksTexts = {
   zh: {
-    empty: '还没有任务。在对话中告诉我什么时候做什么，或在这里新建。',
+    empty: '还没有任务。在会话中告诉我什么时候做什么，或在这里新建任务。',
     new: '新建任务',
     run: '立即运行',
     stop: '停止',
@@ -47,7 +47,7 @@ export const tasksTexts = {
     'form.day': '每月几号',
     'form.time': '时间',
     'form.weekdays': '星期',
-    'form.target': '在哪里',
+    'form.target': '运行位置',
     'form.model': '模型',
     'form.notification': '通知',
     'form.next': '接下来：',
