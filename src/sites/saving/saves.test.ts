@@ -3,6 +3,7 @@ import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { said } from '../../../platform/host/kvr-agent/src/scripted-host.ts'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
+import { describeSaves } from './broken-off.ts'
 import { bash, testSaving } from './test-saving.ts'
 
 test('a save keeps every change in the cloud, with a message of the model', async () => {
@@ -104,4 +105,51 @@ test('a commit that did not reach the cloud is kept for the next save', async ()
   expect(await ended()).toMatchObject({ state: 'cancelled', commitSha, message })
   rmSync(hook)
   expect(await save()).toMatchObject({ state: 'saved', commitSha, unchanged: false })
+})
+
+test('whoever was signed out on another device is asked to sign in, and hears nothing of a password', async () => {
+  const { root, account, ownership, signOut, service } = await testSaving()
+  signOut()
+  // As the cloud's answer ends the sign-in here.
+  vi.spyOn(ownership, 'currentCloudSites').mockImplementation(async () => {
+    account.current = undefined
+    throw new Error('unauthorized')
+  })
+  await expect(service.gitPull(root)).rejects.toThrow('账号或企业已切换')
+  expect(account.current).toBeUndefined()
+})
+
+test('a save that is broken off asks before, and is told of afterwards, also after a restart', async () => {
+  const { root, saves, ended, agent, script, account, service, restart } = await testSaving()
+  const message = expect.stringMatching(/^上次保存在退出登录或关闭应用时中断/)
+  const begin = async () => {
+    const { id } = await saves.start(root, agent.id)
+    await vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe('describing'), { timeout: 30_000 })
+    return id
+  }
+  writeFiles(root, { 'index.html': 'mine\n' })
+  script.message = { text: ['改'], hang: true }
+  const id = await begin()
+  expect(await describeSaves(service, 'en')).toEqual(['“my-site” is being saved to the cloud.'])
+  const mei = account.current!
+  account.current = undefined
+  await vi.waitFor(async () => expect(await describeSaves(service, 'zh')).toEqual([]), { timeout: 30_000 })
+  expect(await saves.inspect(root)).toBeUndefined()
+  account.current = { ...mei, accountId: 'li' }
+  expect(await saves.inspect(root)).toBeUndefined()
+  account.current = { ...mei }
+  expect(await saves.inspect(root)).toMatchObject({ id, state: 'cancelled', message })
+
+  // Stopped by its user, who knows.
+  saves.cancel(root, await begin())
+  await ended()
+  expect(await restart().inspect(root)).toBeUndefined()
+  await begin()
+  await saves.dispose()
+  const later = restart()
+  expect(await later.inspect(root)).toMatchObject({ state: 'cancelled', message })
+  script.message = { text: ['改动'] }
+  await later.start(root, agent.id)
+  await vi.waitFor(async () => expect(await later.inspect(root)).toMatchObject({ state: 'saved' }), { timeout: 30_000 })
+  expect(await restart().inspect(root)).toBeUndefined()
 })

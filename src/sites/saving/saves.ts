@@ -15,6 +15,7 @@ import { rootKeyOf } from '../paths.ts'
 import type { SiteGitSaveContext } from '../projects/copies/sections.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { SiteOwnershipScope } from '../sign-in.ts'
+import { findBrokenOff, noteSave } from './broken-off.ts'
 import type { SiteSaveMessageGenerator } from './commit-message.ts'
 import { isCurrent } from './hand-offs.ts'
 import type { SiteIntegrationContinuation, SiteIntegrationOffer, SiteIntegrationService } from './merges.ts'
@@ -121,10 +122,10 @@ export class SiteSaveService {
     })
   }
 
-  /** Nothing for another account. */
+  /** Nothing for another account. Also tells of a save that the application or the sign-in did not outlast. */
   async inspect(root: string): Promise<SiteSaveTask | undefined> {
     const task = this.#find(root)
-    if (!task || !isCurrent(task.owner)) return undefined
+    if (!task || !isCurrent(task.owner)) return await this.#brokenOff(root)
     const { record } = task
     if (record.state === 'saved' && record.dependenciesPending) {
       const isPending = await this.#sites.dependenciesPending(root).catch(() => true)
@@ -154,6 +155,12 @@ export class SiteSaveService {
     await Promise.all(tasks.map(({ done }) => done))
   }
 
+  async #brokenOff(root: string): Promise<SiteSaveTask | undefined> {
+    const find = () => this.#sites.ownership.run(({ session }) => findBrokenOff(root, session))
+    const found = await find().catch(() => undefined)
+    return found && { ...found, root, state: 'cancelled', phase: 'checking', message: BROKEN_OFF }
+  }
+
   #find(root: string): Task | undefined {
     return this.#tasks.get(rootKeyOf(root))
   }
@@ -164,6 +171,8 @@ export class SiteSaveService {
     const releaseOwner = owner.retain()
     const timer = setTimeout(() => stop(task, '保存超时，已停止；请重新检查本地及远端状态。'), this.#timeoutMs).unref()
     const fence = new Fence(task)
+    // Without a note the save is as good, and its end is told all the same.
+    const forget = await noteSave(record.root, owner.session, record).catch(() => async () => undefined)
     try {
       const { commitSha, unchanged } = await this.#save(task, fence)
       const dependenciesPending = await this.#sites.dependenciesPending(record.root)
@@ -178,6 +187,8 @@ export class SiteSaveService {
       record.state = isCancelled ? 'cancelled' : 'failed'
     } finally {
       clearTimeout(timer)
+      const isTold = record.state === 'saved' || !(this.#isClosed || owner.signal.aborted)
+      if (isTold) await forget().catch(() => undefined)
       record.finishedAt = Date.now()
       releaseOwner()
     }
@@ -261,6 +272,8 @@ export class SiteSaveService {
 }
 
 const COMMIT_KEPT = ' 本地提交已保留，云端结果尚未确认；重新保存会先核对已有提交。'
+
+const BROKEN_OFF = '上次保存在退出登录或关闭应用时中断，改动可能尚未保存到云端。文件和提交都保留在本机，请重新保存。'
 
 /** What the user reads of a save that has succeeded. */
 function savedMessage(unchanged = false, dependenciesPending = false): string {

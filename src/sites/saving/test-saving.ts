@@ -37,7 +37,10 @@ export async function testSaving() {
   const { service } = cloning
   const integration = new SiteIntegrationService(service, prompter)
   const generator = createSiteSaveMessageGenerator(host)
-  const saves = new SiteSaveService(service, generator, undefined, createSiteSaveSessionRunner(host), integration)
+  /** As the next start of the application has it. */
+  const restart = () =>
+    new SiteSaveService(service, generator, undefined, createSiteSaveSessionRunner(host), integration)
+  const saves = restart()
   const ended = () =>
     vi.waitFor(
       async () => {
@@ -71,6 +74,7 @@ export async function testSaving() {
     script,
     integration,
     saves,
+    restart,
     ended,
     save,
     merged,

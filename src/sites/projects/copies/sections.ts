@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import {
+  LocalSiteGitAuthenticationError,
   LocalSiteGitProcessActiveError,
   LocalSiteGitUnmanagedError,
   LocalSiteGitWorkflowError,
@@ -204,6 +205,10 @@ export class GitSections {
         try {
           return await operation(scope)
         } catch (failure) {
+          // Where the sign-in was ended on another device, the code platform refuses its login first. The cloud says why.
+          if (failure instanceof LocalSiteGitAuthenticationError) {
+            await this.#base.ownership.currentCloudSites().catch(() => undefined)
+          }
           // Git fails in many ways when the sign-in ends, and none of them says so.
           if (!(failure instanceof LocalSiteGitProcessActiveError)) scope.assertCurrent()
           throw failure
