@@ -104,7 +104,11 @@ function ProjectRow(props: ProjectRowProps) {
       </span>
       <span id={`${partId}title`} className={styles.projectText} style={reason ? UNAVAILABLE_TEXT : undefined}>
         <span className={styles.title}>{label}</span>
-        {reason && <span style={BADGE}>{reason.startsWith('正在检查') ? '检查中' : '不可用'}</span>}
+        {reason && (
+          <span lang="zh-CN" style={BADGE}>
+            {reason.startsWith('正在检查') ? '检查中' : '不可用'}
+          </span>
+        )}
       </span>
       {props.hiddenQuestion && (
         <span id={`${partId}question`} className={styles.slot} title={props.hiddenQuestion}>

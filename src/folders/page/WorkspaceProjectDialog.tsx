@@ -98,6 +98,7 @@ export function WorkspaceProjectDialog({ returnFocusTo, finish, ...options }: Pr
         ref={dialog}
         className="kvrDesktopProjectDialog"
         role="dialog"
+        lang="zh-CN"
         aria-modal="true"
         aria-labelledby="kvrDesktopProjectTitle"
         aria-busy={phase === 'creating'}

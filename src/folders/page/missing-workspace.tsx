@@ -105,7 +105,7 @@ export function MissingWorkspaceNotice({
     setBusy(false)
   }
   return (
-    <div role="status" className="kvrDesktopMissingWorkspace">
+    <div role="status" lang="zh-CN" className="kvrDesktopMissingWorkspace">
       <strong>{reason}</strong>
       <code>{path}</code>
       <p>文件夹可能已移动、改名或删除。重新选择目录后将打开新会话，请重新发送任务；原会话记录保留。</p>
