@@ -98,6 +98,7 @@ export class SitePackages {
   /** What helps the project to start. Nothing when it may start as it is. */
   async setupFor(root: string): Promise<SiteSetup | undefined> {
     if (await this.arePending(root)) return { issues: [], setup: await this.#offerSync(root) }
+    await this.records.removeQuestions(root)
     const inspection = await inspect(root)
     const setup = this.offerInstall(inspection)
     return setup && { issues: inspection.issues, setup }

@@ -133,8 +133,18 @@ export class LocalSiteCommands {
         : [isNpm ? 'install' : 'add', '--save-dev', '--save-exact', ...quiet, VISUAL_EDITOR_PACKAGE]
     if (!isNpm && isBounded) args.push(...PNPM_BOUNDS)
     const spec = this.#spec(root, packageManager, args)
-    // In CI pnpm would refuse to bring the lockfile up to date.
-    return isNpm ? spec : { ...spec, env: { ...spec.env, ...UNATTENDED_PNPM, pnpm_config_frozen_lockfile: 'false' } }
+    if (isNpm) return spec
+    return {
+      ...spec,
+      env: {
+        ...spec.env,
+        ...UNATTENDED_PNPM,
+        // In CI pnpm would refuse to bring the lockfile up to date.
+        pnpm_config_frozen_lockfile: 'false',
+        // Else it says "Already up to date" of packages that no other command takes, as they came from another store.
+        ...(kind === 'project' ? { pnpm_config_optimistic_repeat_install: 'false' } : ANY_AGE),
+      },
+    }
   }
 
   /** A pnpm command with a store and cache of our own, whatever the user's pnpm has. */
@@ -145,7 +155,7 @@ export class LocalSiteCommands {
       this.#statePath('editor-update-pnpm-store'),
       `--config.cache-dir=${this.#statePath('editor-update-pnpm-cache')}`,
     ])
-    return { ...spec, env: { ...spec.env, ...UNATTENDED_PNPM } }
+    return { ...spec, env: { ...spec.env, ...UNATTENDED_PNPM, ...ANY_AGE } }
   }
 
   #statePath(name: string): string {
@@ -221,7 +231,12 @@ const UNATTENDED_PNPM = {
   CI: 'true',
   // Else an install fails when the user has not decided yet whether a package may be built.
   pnpm_config_strict_dep_builds: 'false',
+  // What is locked is installed, however young: pnpm would else refuse the packages of the last day.
+  pnpm_config_trust_lockfile: 'true',
 }
+
+/** Adding the one package that the user has agreed to would else put older versions in the place of young ones. */
+const ANY_AGE = { pnpm_config_minimum_release_age: '0' }
 
 const PNPM_BOUNDS = [
   '--reporter=append-only',

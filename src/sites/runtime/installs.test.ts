@@ -84,23 +84,35 @@ test('a package that the user has not yet allowed to be built does not end an in
     'native/package.json': { name: 'native', version: '1.0.0', scripts: { install: 'node build.js' } },
   })
   const manager = await testSiteManager()
+  const settings = path.join(root, 'pnpm-workspace.yaml')
+  // The second time they are there, as an earlier version has left them.
+  for (const left of [undefined, 'allowBuilds:\n  native: set this to true or false\n']) {
+    if (left) writeFileSync(settings, left)
+    await manager.installDependencies(root, 'project', limits())
+    expect([existsSync(path.join(root, 'node_modules/native')), existsSync(settings)]).toEqual([true, false])
+  }
+  writeFileSync(settings, 'allowBuilds:\n  native: false\n')
   await manager.installDependencies(root, 'project', limits())
-  expect(existsSync(path.join(root, 'node_modules/native'))).toBe(true)
+  expect(readFileSync(settings, 'utf8')).toBe('allowBuilds:\n  native: false\n')
 })
 
-test("the editor is added to packages of the user's own pnpm, too", async () => {
-  const { root, manager } = await withPnpm(`
+test.each(['UNEXPECTED_STORE', 'PUBLIC_HOIST_PATTERN_DIFF'])(
+  'the editor is added to packages of another pnpm or store, too: %s',
+  async (reason) => {
+    const { root, manager } = await withPnpm(`
     const fs = require('node:fs')
     const [command] = process.argv.slice(2)
     fs.appendFileSync('commands', command + ' ')
-    if (command === 'install') fs.writeFileSync('taken-over', '')
+    const isWhole = process.env.pnpm_config_optimistic_repeat_install === 'false'
+    if (command === 'install') isWhole && fs.writeFileSync('taken-over', '')
     else if (!fs.existsSync('taken-over')) {
-      console.log('[ERR_PNPM_UNEXPECTED_STORE] Unexpected store location')
+      console.log('[ERR_PNPM_${reason}] Run "pnpm install"')
       process.exitCode = 1
     }`)
-  await manager.installDependencies(root, 'visual-editor', limits())
-  expect(readFileSync(path.join(root, 'commands'), 'utf8')).toBe('add install add ')
-})
+    await manager.installDependencies(root, 'visual-editor', limits())
+    expect(readFileSync(path.join(root, 'commands'), 'utf8')).toBe('add install add ')
+  },
+)
 
 test('commands of an update run alone and unattended, and a failure says whether something still runs', async () => {
   const { root, manager, bootstrap } = await withPnpm(`

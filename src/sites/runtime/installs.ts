@@ -8,6 +8,7 @@ import type { LocalSiteCommands, LocalSitePackageManager, SiteInstallKind } from
 import { installWhole } from './half-install.ts'
 import { collectedText, processFailureMessage } from './output.ts'
 import type { SitePackageManagerKind } from './package-manager.ts'
+import { holdsOnlyQuestions, removeSettings, withoutQuestions } from './pnpm-questions.ts'
 
 const PROGRESS_MS = 1_000
 const UPDATE_COMMAND_TIMEOUT_MS = 180_000
@@ -122,11 +123,13 @@ export class LocalSiteInstalls {
     })
     const install = (kind: SiteInstallKind) => this.#runOnce({ root, kind, options, signal }, packageManager)
     signal.throwIfAborted()
-    const failure = await installWhole(root, async () => {
+    const installAll = async () => {
       const failure = await install(kind)
-      // Only a whole install takes over the packages of another pnpm, as the user's own.
-      return failure?.isForeignStore ? ((await install('project')) ?? (await install(kind))) : failure
-    })
+      // Only a whole install takes over the packages of another pnpm or store.
+      return failure?.hasForeignPackages ? ((await install('project')) ?? (await install(kind))) : failure
+    }
+    if (await holdsOnlyQuestions(root)) await removeSettings(root)
+    const failure = await installWhole(root, () => withoutQuestions(root, installAll))
     if (failure) throw failure.error
     // The packages are there all the same. Callers look at the configuration themselves.
     await this.#use.ensureEditorConfig(root).catch(() => undefined)
@@ -185,7 +188,7 @@ async function untilExit(
   const timer = onProgress && setInterval(report, PROGRESS_MS).unref()
   try {
     await handle.done.catch(() => undefined)
-    if (!(await handle.waitForExit())) throw new Error('the process tree did not exit')
+    if (!(await handle.waitForExit())) throw processAlive(new Error('the process tree did not exit'))
     return (await handle.done).exitCode
   } finally {
     clearInterval(timer)
@@ -196,7 +199,8 @@ const PNPM_PROGRESS = /Progress: resolved (\d+), reused (\d+), downloaded (\d+),
 
 interface InstallFailure {
   error: Error
-  isForeignStore: boolean
+  /** They came from another store, or from a pnpm that places them otherwise. */
+  hasForeignPackages: boolean
 }
 
 function installFailure(handle: SubprocessHandle, exitCode: number | null, isForUser: boolean): InstallFailure {
@@ -207,9 +211,12 @@ function installFailure(handle: SubprocessHandle, exitCode: number | null, isFor
     error: isForUser
       ? new LocalSiteInstallError(text, { cause: new Error(processFailureMessage(handle, `install failed${code}`)) })
       : new Error(`local site dependency install failed${code}`),
-    isForeignStore: output.includes('ERR_PNPM_UNEXPECTED_STORE'),
+    hasForeignPackages: FOREIGN_PACKAGES.test(output),
   }
 }
+
+const FOREIGN_PACKAGES =
+  /ERR_PNPM_(?:UNEXPECTED_(?:VIRTUAL_)?STORE|(?:PUBLIC_)?HOIST_PATTERN_DIFF|MODULES_BREAKING_CHANGE)/
 
 export const DISK_FULL = '磁盘空间不足，请释放保存位置的空间后重试。'
 

@@ -5,6 +5,7 @@ import { z } from 'zod'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '../../common/private-file.ts'
 import { DependencySyncError } from '../errors.ts'
 import { dependencyFingerprint, installationFingerprint, readText } from './package-inputs.ts'
+import { holdsOnlyQuestions, removeSettings } from './pnpm-questions.ts'
 
 const Fingerprint = z.string().regex(/^[0-9a-f]{64}$/)
 
@@ -65,6 +66,15 @@ export class SiteDependencyState {
       if (!isPending && !record?.installationFingerprint) await this.recordReady(root, fingerprint)
       if (isPending && !record.pending) await this.write(root, { ...record, pending: true })
       return isPending
+    })
+  }
+
+  /** For a project that is not pending, and stays that. */
+  async removeQuestions(root: string): Promise<void> {
+    await this.mutate(root, async () => {
+      if (!(await holdsOnlyQuestions(root))) return
+      await removeSettings(root)
+      await this.recordReady(root, await dependencyFingerprint(root))
     })
   }
 

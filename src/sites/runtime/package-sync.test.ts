@@ -243,6 +243,12 @@ test('a change is remembered until packages are installed, even when it is taken
     '安装期间项目文件发生变化，已保留修改，请重新同步。',
   )
 
+  await state().installed(root, await dependencyFingerprint(root))
+  writeFiles(root, { 'pnpm-workspace.yaml': 'allowBuilds: { esbuild: set this to true or false }' })
+  await state().installed(root, await dependencyFingerprint(root))
+  await state().removeQuestions(root)
+  expect([existsSync(path.join(root, 'pnpm-workspace.yaml')), await state().pending(root)]).toEqual([false, false])
+
   // As an earlier version has left it.
   await state().write(root, { version: 1, fingerprint: await dependencyFingerprint(root), pending: false })
   expect([await state().canAdopt(root), await state().pending(root), await state().canAdopt(root)]).toEqual([

@@ -1,17 +1,16 @@
-import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
-import { syncFolder, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import { moveOver } from '../../common/move-over.ts'
-import { parseYaml } from '../../common/yaml-document.ts'
 import { DependencySyncError, EditorUpdateProcessAliveError } from '../errors.ts'
 import { DEPENDENCY_SYNC_MARKER } from '../package-markers.ts'
 import { discardHalfInstall, settlePackages } from './half-install.ts'
 import { DependencyLock } from './lock-file.ts'
 import { assertPackageName } from './manual-install.ts'
 import { createMarker, removeMarker } from './markers.ts'
-import { dependencyFingerprint, readText, recordOf } from './package-inputs.ts'
+import { dependencyFingerprint, recordOf } from './package-inputs.ts'
 import type { SitePackageManagerKind } from './package-manager.ts'
+import { withoutQuestions } from './pnpm-questions.ts'
 import { entryAt } from './project-file.ts'
 import { type DependencySnapshot, inspectDependencySync, isOwnPath } from './sync-admission.ts'
 
@@ -66,7 +65,8 @@ export async function syncSiteDependencies(
     }
     await check()
     isInstalling = true
-    await install(root, expected.manager, operation)
+    const { manager } = expected
+    await withoutQuestions(root, () => operation.run(manager, root, installArguments(manager, root), operation.signal))
     await check()
     await verifyInstalled(root, expected)
     await operation.validate()
@@ -107,35 +107,6 @@ async function createBackup(root: string): Promise<string> {
   await syncFolder(backup)
   return backup
 }
-
-/** Packages whose build the user has not decided on stay unbuilt, as in older versions of pnpm. */
-async function install(root: string, manager: SitePackageManagerKind, operation: DependencySyncOperation) {
-  const { run, signal } = operation
-  const settings = await readText(root, WORKSPACE_FILE)
-  try {
-    await run(manager, root, installArguments(manager, root), signal)
-  } catch (error) {
-    if (!(error instanceof EditorUpdateProcessAliveError)) await withdrawQuestions(root, settings)
-    throw error
-  }
-  await withdrawQuestions(root, settings)
-}
-
-/** pnpm asks about such builds in the settings of the project, which stay as the user has them. */
-async function withdrawQuestions(root: string, settings: string | undefined): Promise<void> {
-  const present = await readText(root, WORKSPACE_FILE)
-  if (present === settings || !isDeepStrictEqual(answered(present), answered(settings))) return
-  const file = path.join(root, WORKSPACE_FILE)
-  await (settings === undefined ? rm(file) : writeFileAtomic(file, settings, { mode: (await stat(file)).mode & 0o777 }))
-}
-
-function answered(settings = ''): unknown {
-  const { allowBuilds, ...others } = recordOf(parseYaml(settings))
-  const decisions = Object.entries(recordOf(allowBuilds)).filter(([, decision]) => typeof decision === 'boolean')
-  return [others, Object.fromEntries(decisions)]
-}
-
-const WORKSPACE_FILE = 'pnpm-workspace.yaml'
 
 function installArguments(manager: SitePackageManagerKind, root: string): string[] {
   if (manager === 'npm') {
