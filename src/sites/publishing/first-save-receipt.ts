@@ -45,7 +45,9 @@ const Receipt = z.object({
   username: z.string().optional(),
   /** Whether it was invited. */
   requested: z.boolean().optional(),
-  // How far the upload has come.
+  /** An upload has begun whose end nobody was told. */
+  uploading: z.boolean().optional(),
+  // How far it has come.
   gitIdentity: z.string().optional(),
   adoptedGit: z.boolean().optional(),
   initializingGit: z.boolean().optional(),

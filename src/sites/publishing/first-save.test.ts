@@ -203,6 +203,7 @@ test('an upload goes on where it was broken off, and only in the same folder', a
   expect(await ask('upload')).toMatchObject({ phase: 'uploading', busy: true, progress: expect.any(String) })
   expect(await ask('upload')).toBe('首次保存正在进行，请查看进度。')
   await restart()
+  expect(await ask('status')).toMatchObject({ busy: false, error: expect.stringMatching(/^上次上传在关闭应用时中断/) })
   await ask('membership')
   await ask('authorize')
   await ask('upload')

@@ -160,6 +160,7 @@ export class SiteCloudSetupService {
         username: receipt.username,
         requested: receipt.requested,
       }),
+      ...(receipt?.uploading && { busy: false, error: BROKEN_OFF }),
       ...(job && { busy: isUploading, progress: job.progress, error: job.error }),
     }
   }
@@ -276,6 +277,7 @@ export class SiteCloudSetupService {
         this.#jobs.delete(root)
       } catch (failure) {
         const cause = causeOf(failure, signal)
+        if (!this.#shutdown.signal.aborted) await this.#forgetUpload(root).catch(() => undefined)
         job.error = localSiteGitFailureHint(cause) || stopMessage(cause) || '首次保存失败，请重试。'
       } finally {
         release()
@@ -283,6 +285,11 @@ export class SiteCloudSetupService {
     }
     this.#jobs.set(root, job)
     job.done = work()
+  }
+
+  async #forgetUpload(root: string): Promise<void> {
+    const receipt = await this.#receipts.read(root)
+    if (receipt?.uploading) await this.#receipts.persist({ ...receipt, uploading: undefined })
   }
 
   async #upload(step: Step, signal: AbortSignal, progress: (text: string) => void): Promise<void> {
@@ -297,6 +304,8 @@ export class SiteCloudSetupService {
     if (!active) refuse('云服务器尚未开通或已过期，请购买或续费后重试。')
     const branch = validateRepository(repository)
     await this.#confirmMember(repository, username)
+    receipt.uploading = true
+    await this.#receipts.persist(receipt)
     const input: LocalSiteUploadInput = {
       root,
       rootIdentity: receipt.rootIdentity,
@@ -347,6 +356,8 @@ export class SiteCloudSetupService {
     return [this.#receipts.key(root), accountId, tenantId].join(':')
   }
 }
+
+const BROKEN_OFF = '上次上传在关闭应用时中断，项目尚未保存到云端。文件都保留在本机，请重新保存；会从中断处继续。'
 
 /** The time limit has no words of its own. */
 function stopMessage(cause: unknown): string {
