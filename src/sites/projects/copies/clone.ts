@@ -15,6 +15,7 @@ import { isSafeSiteDirectoryName } from '../../folder-names.ts'
 import { isPresent } from '../../git/folder-identity.ts'
 import { refuse } from '../../git/refuse.ts'
 import { gitOutputOrUndefined, runLocalSiteGit } from '../../git/runner.ts'
+import { causeUnder } from '../../git/stop-reason.ts'
 import { syncClone } from '../../git/written-files.ts'
 import type { ProjectHolds } from '../../holds.ts'
 import { sameLocalSiteProjectRoot, siteId } from '../../paths.ts'
@@ -140,11 +141,8 @@ export class Clones {
           if (failure instanceof LocalSiteGitProcessActiveError) {
             this.#quarantine.close(wish, failure)
             this.#quarantine.close(failure.root, failure)
-          } else {
-            // Git fails in many ways when the sign-in ends, and none of them says so.
-            scope.assertCurrent()
           }
-          throw failure
+          throw causeUnder(scope, failure)
         }
       })
     })

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { SiteOwnershipError } from '../../errors.ts'
+import { causeUnder } from '../../git/stop-reason.ts'
 import { sameLocalSiteProjectRoot } from '../../paths.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
 import type { LocalSite } from '../../site.ts'
@@ -48,25 +49,21 @@ export class CloudLinks {
 
   /** Links a copy that is there already, as the user has asked for. Its files stay as they are. */
   async link(root: string, cloudSiteId: string): Promise<LocalSiteView> {
-    const { ownership } = this.#base
-    return await ownership.run(async (scope) => {
-      const { siteId, repoUrl, branch } = await ownership.cloud(cloudSiteId)
-      const owner = ownership.owner(siteId)
+    return await this.#base.ownership.run(async (scope) => {
+      const cloudSite = await this.#base.ownership.cloud(cloudSiteId)
+      const owner = this.#base.ownership.owner(cloudSite.siteId)
       return await this.#registry.change(async (sites, write) => {
         const site = sites.find((candidate) => sameLocalSiteProjectRoot(candidate.root, root))
-        if (!isLinked(site) || site.git.remoteUrl !== repoUrl) {
+        if (!isLinked(site) || site.git.remoteUrl !== cloudSite.repoUrl) {
           throw new SiteOwnershipError('请选择此云端站点已拉取的本机副本，或拉取到新的独立目录。')
         }
         if (site.git.owner && !isDeepStrictEqual(site.git.owner, owner)) {
           throw new SiteOwnershipError('此副本已关联其他账号、企业或站点，请使用独立目录。')
         }
-        const git = this.#base.git()
-        const origin = await gitRemoteOrigin(git, site.root)
-        const current = (await gitReader(git, site.root)(['symbolic-ref', '--quiet', '--short', 'HEAD'])).trim()
-        if (origin !== repoUrl || current !== (branch ?? site.git.branch)) {
-          throw new SiteOwnershipError('本机仓库地址或分支与云端站点不一致，请核对后重试。')
-        }
-        const linked = { ...site, git: { ...site.git, branch: current, owner } }
+        const branch = await this.#branchOf(site, cloudSite).catch((failure) => {
+          throw causeUnder(scope, failure)
+        })
+        const linked = { ...site, git: { ...site.git, branch, owner } }
         scope.assertCurrent()
         await write(sites.map((candidate) => (candidate === site ? linked : candidate)))
         return this.#views.of(linked)
@@ -89,6 +86,15 @@ export class CloudLinks {
       this.#lastSearch = search
       await job
     })
+  }
+
+  /** The one that is checked out, in a copy of this cloud site. */
+  async #branchOf({ root, git: link }: LinkedSite, { repoUrl, branch = link.branch }: CloudSite): Promise<string> {
+    const git = this.#base.git()
+    const origin = await gitRemoteOrigin(git, root)
+    const current = (await gitReader(git, root)(['symbolic-ref', '--quiet', '--short', 'HEAD'])).trim()
+    if (origin === repoUrl && current === branch) return current
+    throw new SiteOwnershipError('本机仓库地址或分支与云端站点不一致，请核对后重试。')
   }
 
   async #search(scope: SiteOwnershipScope): Promise<void> {
