@@ -252,15 +252,16 @@ test('what came into the settings by hand stays, and nobody is overruled unasked
   // The file is changed while the host still knows the former state.
   const known = structuredClone(config.providers!)
   const byHand = { id: 'hand', name: 'Hand', baseUrl: server.baseUrl, models: [{ id: 'big' }] }
-  config.providers = [...known, byHand]
+  config.providers = [byHand, ...known]
   const input = { id: 'endpoint', baseUrl: server.baseUrl, models: ['big'] }
   expect(await save(input)).toMatchObject({ saved: true })
-  expect(config.providers).toMatchObject([{ id: 'endpoint', models: [{ id: 'big' }] }, byHand])
+  expect(config.providers).toMatchObject([byHand, { id: 'endpoint', models: [{ id: 'big' }] }])
+  expect(root.agentDefaultModel.current()?.provider).toBe('endpoint')
 
-  config.providers = [{ ...config.providers![0]!, baseUrl: 'https://elsewhere.example.com' }, byHand]
+  config.providers = [byHand, { ...config.providers![1]!, baseUrl: 'https://elsewhere.example.com' }]
   const finding = { kind: 'changed', address: 'https://elsewhere.example.com', models: ['big'] }
   expect(await save({ ...input, models: ['small'] })).toMatchObject({ saved: false, finding })
   expect(root.llm.providers()).toHaveLength(2)
   await save({ ...input, models: ['small'], anyway: true })
-  expect(config.providers).toMatchObject([{ baseUrl: server.baseUrl, models: [{ id: 'small' }] }, byHand])
+  expect(config.providers).toMatchObject([byHand, { baseUrl: server.baseUrl, models: [{ id: 'small' }] }])
 })

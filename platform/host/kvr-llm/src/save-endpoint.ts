@@ -108,8 +108,12 @@ async function store(
     }
     // A new one takes nobody's place.
     if (present && !former) saved = { ...next, id: randomUUID() }
-    if (!present || !former) return { providers: [...providers, saved] }
-    return { providers: providers.map((one) => (one === present ? saved : one)) }
+    const isNew = !present || !former
+    return {
+      providers: isNew ? [...providers, saved] : providers.map((one) => (one === present ? saved : one)),
+      // Services that the host learns of only now don't become the first choice by that.
+      ...(!user.current && providers.some(({ id }) => !endpoints.find(id)) && { current: endpoints.current() }),
+    }
   })
   if (conflict) return conflict
   const reference = keyReferenceOf(saved)
