@@ -118,6 +118,7 @@ test('a search finds titles, workspaces and ids, then texts, each once', () => {
   }
   expect(search('  ')).toEqual([[], false])
   expect(search('NOTES')).toEqual([['loose|notes'], false])
+  expect(search('ＮＯＴＥＳ')).toEqual([['loose|notes'], false])
   expect(search('room w')).toEqual([['done|Room w', 'parent|Room w', 'pinned|Room w'], false])
   expect(search('room w', 2)).toEqual([['done|Room w', 'parent|Room w'], true])
   expect(search('pin', 9, ['blank', 'archived', 'gone', 'done', 'pinned'])).toEqual([

@@ -24,7 +24,7 @@ export function deriveSearchResults(search: {
   limit: number
 }): { items: SessionSearchResult[]; hasMore: boolean } {
   const { sessions, workspaces, archivedFilter, statuses, content, limit } = search
-  const query = search.query.trim().toLowerCase()
+  const query = plain(search.query.trim())
   if (!query) return { items: [], hasMore: false }
 
   const archived = new Set(search.archivedSessionIds)
@@ -37,7 +37,7 @@ export function deriveSearchResults(search: {
     const summary = sessions.byId[id]
     return summary && !summary.blank && sessionVisible(summary, current, archived, archivedFilter)
   }
-  const matches = (text: string) => text.toLowerCase().includes(query)
+  const matches = (text: string) => plain(text).includes(query)
   const local = sessions.ids.filter(
     (id) => canShow(id) && (matches(sessionTitle(sessions.byId[id]!)) || matches(labelOf(id)) || matches(id)),
   )
@@ -58,4 +58,9 @@ export function deriveSearchResults(search: {
     }
   })
   return { items, hasMore: content.hasMore || found.size > limit }
+}
+
+/** Chinese input methods write the same letters and digits in another width. */
+function plain(text: string): string {
+  return text.normalize('NFKC').toLowerCase()
 }

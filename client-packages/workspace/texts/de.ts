@@ -69,7 +69,7 @@ export const de: HostTexts = {
   'menu.archiveSession': 'Unterhaltung archivieren',
   'menu.unarchiveSession': 'Archivierung der Unterhaltung aufheben',
   'menu.pinSession': 'Unterhaltung anheften',
-  'menu.unpinSession': 'Unterhaltung lösen',
+  'menu.unpinSession': 'Unterhaltung nicht mehr anheften',
   'menu.sessionId': 'Unterhaltungs-ID kopieren',
 
   'actions.workspace.aria': 'Aktionen für den Arbeitsbereich „{name}“',
@@ -77,7 +77,7 @@ export const de: HostTexts = {
   'actions.archive': 'Archivieren',
   'actions.unarchive': 'Archivierung aufheben',
   'actions.pin': 'Anheften',
-  'actions.unpin': 'Lösen',
+  'actions.unpin': 'Nicht mehr anheften',
   'actions.newSession': 'Neue Unterhaltung',
   'actions.newSession.aria': 'Neue Unterhaltung in „{name}“',
   'row.archived': 'Archiviert',
@@ -133,7 +133,7 @@ export const de: HostTexts = {
   'toast.archivedOr': ' oder ',
   'toast.archivedFilter': 'archivierte Unterhaltungen filtern',
   'toast.pinFailed': 'Anheften fehlgeschlagen. Versuchen Sie es später erneut.',
-  'toast.unpinFailed': 'Lösen fehlgeschlagen. Versuchen Sie es später erneut.',
+  'toast.unpinFailed': 'Die Unterhaltung bleibt angeheftet. Versuchen Sie es später erneut.',
   'toast.createFailed': 'Neue Unterhaltung fehlgeschlagen: {message}',
   'toast.forkRequiresOpen':
     'Öffnen Sie die ursprüngliche Unterhaltung, um die Migration abzuschließen, bevor Sie einen Zweig erstellen.',

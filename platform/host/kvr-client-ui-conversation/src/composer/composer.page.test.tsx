@@ -40,7 +40,7 @@ function drawComposer({
   const session = { sessionId: id, session: {}, scope: new Context('session') } as unknown as SessionBinding
   if (isNew) inputs.begin(id)
   const input = inputs.of(session)
-  const { place } = draw(
+  const { place, again } = draw(
     <div data-conversation-content>
       <p>
         <b>answer</b>
@@ -60,7 +60,7 @@ function drawComposer({
       />
     </div>,
   )
-  return { field: place.querySelector('textarea')!, place, send, session, input }
+  return { field: place.querySelector('textarea')!, place, send, session, input, leave: () => again(null) }
 }
 
 test('Enter sends, but not inside an input method and not with Shift', async () => {
@@ -119,8 +119,11 @@ test('a text that could not be sent stays, also for the next time that the conve
   await userEvent.type(first.field, 'important{Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('the host is away')
   expect(first.field.value).toBe('important')
+  first.leave()
   expect(drawComposer({ id: 'b' }).field.value).toBe('')
   expect(drawComposer({ id: 'a' }).field.value).toBe('important')
+  // What was said then is old.
+  expect(page.getByRole('alert').query()).toBeNull()
 })
 
 test('what is typed while a message is on its way belongs to the next one', async () => {

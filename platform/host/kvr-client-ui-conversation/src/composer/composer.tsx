@@ -87,6 +87,8 @@ export function Composer(props: ComposerProps) {
   const write = () => field.current?.focus({ preventScroll: true })
   const composition = useComposition(() => submit())
   useStrayKeys(field)
+  // What was said here is old when the conversation is opened again.
+  useEffect(() => () => input.dismiss(), [input])
 
   const begin = useEffectEvent(() => {
     if (!leavesFocus || document.activeElement === document.body) giveLetters(field.current!)

@@ -44,6 +44,10 @@ test('what a message cannot carry is refused by kind and size, before anything i
     admitted: [{ name: 'b.png' }],
     refusal: { key: 'attachment.tooLarge', values: { name: 'huge.png', max: '10 MB' } },
   })
+  expect(refused(image('none.png', { size: 0 })).refusal).toEqual({
+    key: 'attachment.empty',
+    values: { name: 'none.png' },
+  })
   expect(refused(image('big.png', { size: maxImageBytes }), image('c.png')).refusal?.key).toBe('attachment.tooMany')
   expect(refused(...Array.from({ length: 12 }, () => image('d.png'))).admitted).toHaveLength(9)
   expect(refused(...Array.from({ length: 101 }, () => film))).toMatchObject({

@@ -136,7 +136,7 @@ function createAttachment(file: File, preview: string | undefined): DraftAttachm
 
 /** Why files are not added: the key of a text and its values. */
 export interface Refusal {
-  key: 'attachment.tooLarge' | 'attachment.tooMany' | 'attachment.tooManyFiles'
+  key: 'attachment.empty' | 'attachment.tooLarge' | 'attachment.tooMany' | 'attachment.tooManyFiles'
   values: Record<string, string | number>
 }
 
@@ -168,6 +168,7 @@ export function admitFiles(
     // The browser looks at the disk for each size.
     if (!isFull && file.size > maxImageBytes)
       return refuse('attachment.tooLarge', { name: file.name, max: fileSizeText(maxImageBytes) })
+    if (!isFull && !file.size) return refuse('attachment.empty', { name: file.name })
     if (isFull || bytes + file.size > maxMessageImageBytes)
       return refuse('attachment.tooMany', { max: maxImagesPerMessage, size: fileSizeText(maxMessageImageBytes) })
     images.push(file.size)

@@ -95,6 +95,14 @@ test('a growing answer leaves its finished blocks alone, and code gets its colou
   expect(later.place.querySelector('li a')!.getAttribute('href')).toBe('https://example.com/')
 })
 
+test('in a table a number stays with its unit', () => {
+  const { place } = draw(<Markdown text={'| a | b |\n|---|---|\n| 12 kg, 3 m², 5 pieces | 100 USD |'} />)
+  expect([...place.querySelectorAll('td')].map(({ textContent }) => textContent)).toEqual([
+    '12\u00a0kg, 3\u00a0m², 5 pieces',
+    '100\u00a0USD',
+  ])
+})
+
 test('task lists keep their boxes, and formulas their signs', () => {
   const { place } = draw(<Markdown text={'- [x] done\n- [ ] open\n\nThe sum $a\\,b$.'} />)
   expect([...place.querySelectorAll('input')].map(({ checked }) => checked)).toEqual([true, false])

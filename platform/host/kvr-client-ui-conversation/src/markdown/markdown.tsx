@@ -115,7 +115,9 @@ const Item = memo(
 
 function table({ header, rows }: Tokens.Table): ReactNode {
   const cells = (row: readonly Tokens.TableCell[], tag: 'th' | 'td') =>
-    row.map((cell, key) => createElement(tag, { key, align: cell.align ?? undefined }, inline(cell.tokens)))
+    row.map((cell, key) =>
+      createElement(tag, { key, align: cell.align ?? undefined }, inline(cell.tokens.map(withUnits))),
+    )
   return (
     <div className="kvr-markdown-table">
       <table>
@@ -130,6 +132,12 @@ function table({ header, rows }: Tokens.Table): ReactNode {
       </table>
     </div>
   )
+}
+
+/** A narrow column would part a number from its unit. */
+function withUnits(token: Token): Token {
+  if (token.type !== 'text' || !('text' in token)) return token
+  return { ...token, text: token.text.replace(/(\d) (?=[\p{L}%°€$£¥µ]{1,4}(?:[²³/]|$|[\s,.;)]))/gu, '$1\u00a0') }
 }
 
 function inline(tokens: readonly Token[] = []): ReactNode {
@@ -171,12 +179,26 @@ function link({ href, title }: Token & { href?: string; title?: string | null },
   const host = hostBeside(text, address)
   return (
     <>
-      <a href={address} title={title ? `${address}\n${title}` : address} target="_blank" rel="noreferrer">
+      <a
+        href={address}
+        title={title ? `${readable(address)}\n${title}` : readable(address)}
+        target="_blank"
+        rel="noreferrer"
+      >
         {host ? legible(text) : children}
       </a>
       {host && <small className="kvr-link-host"> ({host})</small>}
     </>
   )
+}
+
+/** An address as people write it: with Chinese in place of its codes. */
+function readable(address: string): string {
+  try {
+    return legible(decodeURI(address))
+  } catch {
+    return address
+  }
 }
 
 /** The text of these as it is read. */

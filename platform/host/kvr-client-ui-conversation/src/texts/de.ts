@@ -40,6 +40,7 @@ export const de: Texts = {
   'attachment.dropDesc': 'Bilder dürfen je bis zu {size} groß sein, höchstens {count} pro Nachricht',
   'attachment.dropBlocked': 'Während die Nachricht gesendet wird, kann nichts hinzugefügt werden',
   'attachment.tooLarge': '{name} ist zu groß: Ein Bild darf höchstens {max} haben.',
+  'attachment.empty': '{name} ist leer.',
   'attachment.tooManyFiles':
     'Eine Nachricht kann höchstens {max} Dateien haben. Fügen Sie stattdessen ihren Ordner hinzu.',
   'attachment.tooMany': 'Eine Nachricht kann höchstens {max} Bilder haben, zusammen {size}.',

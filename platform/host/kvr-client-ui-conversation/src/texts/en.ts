@@ -38,6 +38,7 @@ export const en = {
   'attachment.dropDesc': 'Images can have up to {size} each, and a message {count} of them',
   'attachment.dropBlocked': 'Nothing can be added while the message is being sent',
   'attachment.tooLarge': '{name} is too large: an image can have at most {max}.',
+  'attachment.empty': '{name} is empty.',
   'attachment.tooManyFiles': 'A message can have at most {max} files. Add their folder instead.',
   'attachment.tooMany': 'A message can have at most {max} images, {size} together.',
   'composer.label': 'Message',

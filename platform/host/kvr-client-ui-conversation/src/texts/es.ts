@@ -40,6 +40,7 @@ export const es: Texts = {
   'attachment.dropDesc': 'Hasta {size} por imagen y {count} imágenes por mensaje',
   'attachment.dropBlocked': 'No se puede añadir nada mientras se envía el mensaje',
   'attachment.tooLarge': '{name} es demasiado grande: una imagen puede tener como máximo {max}.',
+  'attachment.empty': '{name} está vacío.',
   'attachment.tooManyFiles': 'Un mensaje puede tener como máximo {max} archivos. Añade su carpeta en su lugar.',
   'attachment.tooMany': 'Un mensaje puede tener como máximo {max} imágenes, {size} en total.',
   'composer.label': 'Mensaje',

@@ -41,6 +41,7 @@ export const fr: Texts = {
   'attachment.dropDesc': 'Jusqu’à {size} par image et {count} images par message',
   'attachment.dropBlocked': 'Rien ne peut être ajouté pendant l’envoi du message',
   'attachment.tooLarge': '{name} est trop volumineux : une image peut faire au plus {max}.',
+  'attachment.empty': '{name} est vide.',
   'attachment.tooManyFiles': 'Un message peut contenir au plus {max} fichiers. Ajoutez plutôt leur dossier.',
   'attachment.tooMany': 'Un message peut contenir au plus {max} images, {size} au total.',
   'composer.label': 'Message',

@@ -40,6 +40,7 @@ export const ja: Texts = {
   'attachment.dropDesc': '画像は 1 枚 {size} まで、1 つのメッセージに {count} 枚まで',
   'attachment.dropBlocked': 'メッセージの送信中は追加できません',
   'attachment.tooLarge': '{name} は大きすぎます。画像は 1 枚 {max} までです。',
+  'attachment.empty': '{name} は空です。',
   'attachment.tooManyFiles':
     '1 つのメッセージに追加できるファイルは {max} 個までです。代わりにフォルダーを追加してください。',
   'attachment.tooMany': '1 つのメッセージに追加できる画像は {max} 枚、合計 {size} までです。',

@@ -40,6 +40,7 @@ export const pt: Texts = {
   'attachment.dropDesc': 'Até {size} por imagem e {count} imagens por mensagem',
   'attachment.dropBlocked': 'Nada pode ser adicionado enquanto a mensagem é enviada',
   'attachment.tooLarge': '{name} é grande demais: uma imagem pode ter no máximo {max}.',
+  'attachment.empty': '{name} está vazio.',
   'attachment.tooManyFiles': 'Uma mensagem pode ter no máximo {max} arquivos. Adicione a pasta deles.',
   'attachment.tooMany': 'Uma mensagem pode ter no máximo {max} imagens, {size} no total.',
   'composer.label': 'Mensagem',

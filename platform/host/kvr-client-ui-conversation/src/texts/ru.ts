@@ -40,6 +40,7 @@ export const ru: Texts = {
   'attachment.dropDesc': 'Изображения до {size} каждое, не более {count} в сообщении',
   'attachment.dropBlocked': 'Пока сообщение отправляется, ничего нельзя добавить',
   'attachment.tooLarge': 'Файл {name} слишком большой: размер изображения — не более {max}.',
+  'attachment.empty': 'Файл {name} пуст.',
   'attachment.tooManyFiles': 'В сообщении может быть не более {max} файлов. Добавьте вместо них папку.',
   'attachment.tooMany': 'В сообщении может быть не более {max} изображений, всего {size}.',
   'composer.label': 'Сообщение',

@@ -40,6 +40,7 @@ export const zh: Texts & { language: string } = {
   'attachment.dropDesc': '图片每张不超过 {size}，每条消息最多 {count} 张',
   'attachment.dropBlocked': '消息发送中，暂时不能添加',
   'attachment.tooLarge': '{name} 过大：每张图片最大 {max}。',
+  'attachment.empty': '{name} 是空文件。',
   'attachment.tooManyFiles': '每条消息最多 {max} 个文件，请改为添加它们所在的文件夹。',
   'attachment.tooMany': '每条消息最多 {max} 张图片，总共不超过 {size}。',
   'composer.label': '消息',

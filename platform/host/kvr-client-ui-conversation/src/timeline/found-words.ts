@@ -25,9 +25,13 @@ interface Searched {
 /** Brings the words in sight, and marks them until others are looked for. */
 export function useFoundWords({ words, pages, content, leaveEnd }: Searched): void {
   useEffect(() => {
-    const wanted = words?.trim().toLowerCase()
-    if (!wanted) return
-    const index = pages.findIndex((turns) => turns.some(({ nodes }) => textOf(nodes).toLowerCase().includes(wanted)))
+    const phrase = plain(words?.trim() ?? '')
+    if (!phrase) return
+    const pageWith = (word: string) =>
+      pages.findIndex((turns) => turns.some(({ nodes }) => plain(textOf(nodes)).includes(word)))
+    // The words may stand apart from each other.
+    const wanted = [phrase, ...phrase.split(/\s+/)].find((word) => pageWith(word) >= 0) ?? phrase
+    const index = pageWith(wanted)
     const page = content.current!.children[index]
     const scroller = content.current!.parentElement!
     if (!page || index < 0) return
@@ -46,6 +50,14 @@ export function useFoundWords({ words, pages, content, leaveEnd }: Searched): vo
     }
     requestAnimationFrame(look)
   }, [words])
+}
+
+/** In small letters of the usual width; each keeps its place. */
+function plain(text: string): string {
+  return text
+    .replace(/[\uff01-\uff5e]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replaceAll('\u3000', ' ')
+    .toLowerCase()
 }
 
 /** The element with the words may be far longer than what can be seen of it. */
@@ -67,7 +79,7 @@ function rangeOf(element: Element, words: string): Range | undefined {
     nodes.push({ node: walker.currentNode, start: text.length })
     text += walker.currentNode.nodeValue
   }
-  const start = text.toLowerCase().indexOf(words)
+  const start = plain(text).indexOf(words)
   if (start < 0) return undefined
   const range = document.createRange()
   const at = (place: number) => nodes.findLast((one) => one.start <= place)!

@@ -102,6 +102,13 @@ test('a tool that its turn left behind is not waited for', () => {
   expect(place.querySelector('.kvr-spinner')).toBeNull()
 })
 
+test('a tool that was called in a wrong way still says what it is for', () => {
+  const result = { callId: 'c', name: 'browser_open', failed: true, content: [{ type: 'text' as const, text: 'url' }] }
+  const nodes = [{ kind: 'tool-call', id: 'call', name: 'browser_open', input: { address: 1 }, result }] as const
+  const { place } = draw(<Turn turn={{ id: 'a', nodes, end: 'completed' }} last actions={actions} />)
+  expect(place.textContent).toMatch(/^Open page/)
+})
+
 const view = (shown: Chat, handle = createRef<TimelineHandle>()) => (
   <div style={{ height: 400, display: 'grid', gridTemplateRows: '1fr' }}>
     <TimelineView chat={shown} actions={actions} handle={handle} />
