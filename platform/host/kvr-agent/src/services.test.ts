@@ -6,9 +6,9 @@ import { createUserMessage } from '@kestrove-ai/kvr-llm'
 import type { ContentPart } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { Speech } from '../../kvr-llm/src/honest-services.ts'
-import { careless, pedantic, signing, thoughtful } from '../../kvr-llm/src/honest-services.ts'
-import { playedServer } from '../../kvr-llm/src/played-server.ts'
+import type { Speech } from '../../kvr-llm/src/chat/honest-services.ts'
+import { careless, pedantic, signing, thoughtful } from '../../kvr-llm/src/chat/honest-services.ts'
+import { playedServer } from '../../kvr-llm/src/chat/played-server.ts'
 import { said, startHost } from './scripted-host.ts'
 
 /** What every model says, whichever way its service has to say it. */

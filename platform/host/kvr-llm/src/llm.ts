@@ -11,11 +11,11 @@ import type {
 } from '@kestrove-ai/kvr-session'
 import type { Awaitable, Context } from '@kestrove-ai/ravlin'
 import { AnswerError, wordsOf } from './answer-error.ts'
-import type { Sight } from './chat-completions.ts'
-import { streamChat } from './chat-completions.ts'
-import type { Endpoint, EndpointModel, Endpoints } from './endpoints.ts'
-import { keyOf } from './endpoints.ts'
-import type { Manners } from './manners.ts'
+import type { Sight } from './chat/completions.ts'
+import { streamChat } from './chat/completions.ts'
+import type { Manners } from './chat/manners.ts'
+import type { Endpoint, EndpointModel, Endpoints } from './endpoints/endpoints.ts'
+import { keyOf } from './endpoints/endpoints.ts'
 
 /** The service `llm`. */
 export interface Llm {

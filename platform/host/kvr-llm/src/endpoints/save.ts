@@ -4,10 +4,10 @@ import type { EndpointInput, EndpointReport, ModelSettings } from '@kestrove-ai/
 import type {} from '@kestrove-ai/kvr-settings'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
-import type { EndpointFinding } from './endpoint-check.ts'
-import { inspectEndpoint } from './endpoint-check.ts'
 import type { Endpoints } from './endpoints.ts'
 import { keyReferenceOf } from './endpoints.ts'
+import type { EndpointFinding } from './inspection.ts'
+import { inspectEndpoint } from './inspection.ts'
 import { listedName, nearest } from './model-names.ts'
 
 type Provider = ModelSettings['providers'][number]

@@ -2,8 +2,8 @@ import type { Credentials } from '@kestrove-ai/kvr-credentials'
 import type { LayeredEnvironment } from '@kestrove-ai/kvr-launch-environment'
 import type { InputModality, ModelChoice, ModelSettings } from '@kestrove-ai/kvr-session'
 import type { Live } from '@kestrove-ai/ravlin'
-import { AnswerError } from './answer-error.ts'
-import type { AgentDefaultModel } from './llm.ts'
+import { AnswerError } from '../answer-error.ts'
+import type { AgentDefaultModel } from '../llm.ts'
 
 export const SET_UP_HINT = 'No language model is set up yet. Add one in the settings.'
 

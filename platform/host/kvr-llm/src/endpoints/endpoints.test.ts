@@ -6,11 +6,11 @@ import * as credentials from '@kestrove-ai/kvr-credentials'
 import type { EndpointInput, EndpointReport, ModelCatalog, ModelSettings } from '@kestrove-ai/kvr-session'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import * as plugin from './index.ts'
-import { createUserMessage } from './index.ts'
-import type { Played, PlayedRequest } from './played-server.ts'
-import { playedServer } from './played-server.ts'
-import { scriptedEndpoint } from './scripted-endpoint.ts'
+import type { Played, PlayedRequest } from '../chat/played-server.ts'
+import { playedServer } from '../chat/played-server.ts'
+import * as plugin from '../index.ts'
+import { createUserMessage } from '../index.ts'
+import { scriptedEndpoint } from '../scripted-endpoint.ts'
 
 let home: string
 

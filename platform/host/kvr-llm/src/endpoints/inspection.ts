@@ -1,14 +1,15 @@
-import type { Reply, Target } from './endpoint-http.ts'
-import { addressOf, baseOf, beginningOf, isCertificateCode, send, Unreachable } from './endpoint-http.ts'
-import { isAboutKey } from './endpoint-words.ts'
+import type { Reply, Target } from './http.ts'
+import { addressOf, baseOf, beginningOf, isCertificateCode, send, Unreachable } from './http.ts'
 import { isPrivateHost } from './private-host.ts'
+import { isAboutKey } from './words.ts'
 
 const LONGEST_ANSWER_MS = 10_000
 const LONGEST_LIST = 16 * 1024 * 1024
 
 /** What answers at an address; `baseUrl` is the right one, where the given one needed an end such as `/v1`. */
-export type EndpointFinding = { baseUrl: string } & (
-  | { kind: 'ready' /** Nothing where the service has no list. */; models?: string[] }
+export type EndpointFinding = { baseUrl: string } & /** Without models where the service has no list. */
+(
+  | { kind: 'ready'; models?: string[] }
   | { kind: 'key-missing' | 'key-refused' | 'no-model-service' | 'busy' }
   | { kind: 'unreachable' | 'certificate'; code?: string }
 )

@@ -5,7 +5,7 @@ import type {} from '@kestrove-ai/kvr-settings'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { Endpoints } from './endpoints.ts'
 import { keyOf, SET_UP_HINT } from './endpoints.ts'
-import { saveEndpoint } from './save-endpoint.ts'
+import { saveEndpoint } from './save.ts'
 
 /** The remote `models`. */
 export function offerModels(ctx: Context, endpoints: Endpoints): void {

@@ -1,5 +1,5 @@
 import { legible } from '@kestrove-ai/kvr-api-remotes'
-import type { Target } from './endpoint-http.ts'
+import type { Target } from './http.ts'
 
 const LONGEST = 300
 

@@ -1,4 +1,4 @@
-import { AnswerError } from './answer-error.ts'
+import { AnswerError } from '../answer-error.ts'
 import { onWakeUp } from './wake-up.ts'
 
 /** How long a connection that was open while the machine slept has to show that it still lives. */

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { AssistantMessage, ContentPart, ModelChoice, ToolResult } from '@kestrove-ai/kvr-session'
-import type { LlmMessage } from './llm.ts'
+import type { LlmMessage } from '../llm.ts'
 import type { Manners } from './manners.ts'
 
 type ChatMessage =

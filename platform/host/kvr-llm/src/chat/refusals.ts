@@ -1,10 +1,10 @@
-import { AnswerError } from './answer-error.ts'
-import { inspectEndpoint } from './endpoint-check.ts'
-import type { Target } from './endpoint-http.ts'
-import { baseOf, movedTo, shownAddress } from './endpoint-http.ts'
-import { isAboutKey, isUnpaid, parsed, reasonOf } from './endpoint-words.ts'
+import { AnswerError } from '../answer-error.ts'
+import type { Target } from '../endpoints/http.ts'
+import { baseOf, movedTo, shownAddress } from '../endpoints/http.ts'
+import { inspectEndpoint } from '../endpoints/inspection.ts'
+import { nearest } from '../endpoints/model-names.ts'
+import { isAboutKey, isUnpaid, parsed, reasonOf } from '../endpoints/words.ts'
 import { isAboutLength, isTooLong } from './fitting.ts'
-import { nearest } from './model-names.ts'
 
 const SHOWN_MODELS = 8
 

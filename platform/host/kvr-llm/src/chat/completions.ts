@@ -1,14 +1,14 @@
-import { AnswerError } from './answer-error.ts'
-import type { Opened } from './answer-stream.ts'
+import { AnswerError } from '../answer-error.ts'
+import type { Target } from '../endpoints/http.ts'
+import { networkCode } from '../endpoints/http.ts'
+import type { LlmChunk, LlmRequest } from '../llm.ts'
+import type { Choices } from './answer-stream.ts'
 import { BrokenAnswer } from './answer-stream.ts'
-import { ChatDeltas } from './chat-deltas.ts'
-import { chatMessages } from './chat-messages.ts'
-import type { Target } from './endpoint-http.ts'
-import { networkCode } from './endpoint-http.ts'
+import { ChatDeltas } from './deltas.ts'
 import { fit, isAboutLength, isTooLong, sizeOf } from './fitting.ts'
-import type { LlmChunk, LlmRequest } from './llm.ts'
 import type { Manners } from './manners.ts'
 import { learn } from './manners.ts'
+import { chatMessages } from './messages.ts'
 import { askPatiently } from './patience.ts'
 import { isAboutImages, isLasting, refusalError } from './refusals.ts'
 
@@ -68,11 +68,7 @@ async function broken({ refusal }: BrokenAnswer, target: Target, { model, signal
 }
 
 /** Asks in another way when the endpoint refuses a part of the request. */
-async function ask(
-  target: Target,
-  request: LlmRequest,
-  { manners, answered, ...sight }: Sight,
-): Promise<Extract<Opened, { choices: unknown }>['choices']> {
+async function ask(target: Target, request: LlmRequest, { manners, answered, ...sight }: Sight): Promise<Choices> {
   let { images } = sight
   let room = manners.room ?? MOST_ROOM
   let learntRoom: number | undefined

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { ToolCallPiece } from './chat-chunk.ts'
+import type { ToolCallPiece } from './chunk.ts'
 
 export interface GatheredCall {
   id: string

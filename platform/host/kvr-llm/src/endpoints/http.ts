@@ -1,5 +1,5 @@
 import { patient } from '@kestrove-ai/kvr-http-proxy'
-import { AnswerError } from './answer-error.ts'
+import { AnswerError } from '../answer-error.ts'
 import type { Endpoint } from './endpoints.ts'
 import { isPrivateHost } from './private-host.ts'
 import { trustSystemStore } from './system-certificates.ts'
@@ -41,7 +41,8 @@ export async function send(
   const reply = await follow(url, { headers: headersFor(target, isKnown), body, signal })
   if (isKnown || !target.key || !/\b(x-)?api-key\b/i.test(reply.refusal)) return reply
   const other = await follow(url, { headers: headersFor(target, true), body, signal })
-  if (!other.response.ok) return reply
+  if (other.response.status === 401 || other.response.status === 403) return reply
+  // Whatever it says now, it has read the key.
   withKeyField.add(origin)
   return other
 }

@@ -1,14 +1,17 @@
-import { AnswerError } from './answer-error.ts'
-import type { ChatChunk, Choice } from './chat-chunk.ts'
-import { speaks } from './chat-chunk.ts'
+import { AnswerError } from '../answer-error.ts'
+import type { Target } from '../endpoints/http.ts'
+import { send } from '../endpoints/http.ts'
+import { parsed, reasonOf } from '../endpoints/words.ts'
+import type { ChatChunk, Choice } from './chunk.ts'
+import { speaks } from './chunk.ts'
 import { Connection } from './connection.ts'
-import type { Target } from './endpoint-http.ts'
-import { send } from './endpoint-http.ts'
-import { parsed, reasonOf } from './endpoint-words.ts'
 import { eventsOf } from './event-stream.ts'
 import type { Refusal } from './refusals.ts'
 
-export type Opened = { refusal: Refusal } | { choices: AsyncIterable<Choice> }
+/** An answer from its first word on, or why there is none. */
+export type Opened = { refusal: Refusal } | { choices: Choices }
+
+export type Choices = AsyncIterable<Choice>
 
 /** An endpoint's refusal in the middle of its answer. */
 export class BrokenAnswer extends Error {

@@ -1,6 +1,6 @@
-import type { LlmMessage } from './llm.ts'
+import type { LlmMessage } from '../llm.ts'
+import { createUserMessage } from '../user-message.ts'
 import type { Refusal } from './refusals.ts'
-import { createUserMessage } from './user-message.ts'
 
 const ABOUT_LENGTH =
   /context.{0,20}(length|window|size)|(prompt|input|conversation|messages).{0,20}too long|too many (input )?tokens|maximum.{0,40}tokens|token limit|input.{0,20}length|reduce the length|超长|超过.{0,10}长度/i
@@ -16,7 +16,9 @@ export function isAboutLength({ status, text }: Refusal): boolean {
 export function isTooLong(refusal: Refusal): boolean {
   const { status, text } = refusal
   if (status === 429) return /too large/i.test(text)
-  return status === 413 || TOO_LONG.test(text) || isAboutLength(refusal)
+  // A server that fails may have taken too long itself.
+  const isItsOwn = status !== undefined && status >= 500
+  return status === 413 || (!isItsOwn && TOO_LONG.test(text)) || isAboutLength(refusal)
 }
 
 const LEFT_OUT = '[The conversation is too long. Here all is left out but what the user said.]'

@@ -1,6 +1,6 @@
 import type { AnswerEcho } from '@kestrove-ai/kvr-session'
-import type { ChatAnswer, Choice, ContentPiece, ToolCallPiece } from './chat-chunk.ts'
-import type { LlmChunk } from './llm.ts'
+import type { LlmChunk } from '../llm.ts'
+import type { ChatAnswer, Choice, ContentPiece, ToolCallPiece } from './chunk.ts'
 import { ReasoningDetails } from './reasoning-details.ts'
 import { Thoughts } from './thoughts.ts'
 import { ToolCalls } from './tool-calls.ts'
