@@ -16,8 +16,7 @@ import ArrowUp from 'lucide-react/icons/arrow-up'
 import Plus from 'lucide-react/icons/plus'
 import Square from 'lucide-react/icons/square'
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
-import { knownSentences } from '../known-sentences.ts'
-import { REFUSALS } from '../texts/en.ts'
+import { refusalText } from '../refusal-text.ts'
 import { useTexts } from '../use-texts.ts'
 import { ComposerField } from './composer-field.tsx'
 import type { ComposerInput, Deliver } from './composer-input.ts'
@@ -52,8 +51,6 @@ const DROP_LIMITS = {
   size: fileSizeText(IMAGE_LIMITS.maxImageBytes),
   count: IMAGE_LIMITS.maxImagesPerMessage,
 }
-
-const refusalText = knownSentences('refusal', REFUSALS)
 
 export function Composer(props: ComposerProps) {
   const {

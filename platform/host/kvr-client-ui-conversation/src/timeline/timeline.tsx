@@ -5,6 +5,7 @@ import requests from '../cards/request-cards.css?inline'
 import { Requests } from '../cards/request-cards.tsx'
 import type { Chat, ChatTurn } from '../chat.ts'
 import markdown from '../markdown/markdown.css?inline'
+import { refusalText } from '../refusal-text.ts'
 import { useTexts } from '../use-texts.ts'
 import { Announcer } from './announcer.tsx'
 import { copySelection } from './copy-selection.ts'
@@ -81,7 +82,7 @@ export function TimelineView({ chat, actions, handle, wanted, children }: Timeli
           )}
           {chat.unsaved && (
             <p className="kvr-timeline-note" role="status">
-              {t('unsaved', { reason: chat.unsaved })}
+              {t('unsaved', { reason: refusalText(chat.unsaved, t) })}
             </p>
           )}
           {children}
