@@ -6,9 +6,11 @@ import { isAboutKey } from './words.ts'
 const LONGEST_ANSWER_MS = 10_000
 const LONGEST_LIST = 16 * 1024 * 1024
 
-/** What answers at an address; `baseUrl` is the right one, where the given one needed an end such as `/v1`. */
-export type EndpointFinding = { baseUrl: string } & /** Without models where the service has no list. */
-(
+/**
+ * What answers at an address; `baseUrl` is the right one, where the given one needed an end such as `/v1`. Without
+ * `models` the service has no list.
+ */
+export type EndpointFinding = { baseUrl: string } & (
   | { kind: 'ready'; models?: string[] }
   | { kind: 'key-missing' | 'key-refused' | 'no-model-service' | 'busy' }
   | { kind: 'unreachable' | 'certificate'; code?: string }
