@@ -3,7 +3,15 @@ import type { z } from 'zod'
 import { error, isJsonRequest, readBody } from '../common/desktop-loopback.ts'
 import { parseJson } from '../common/records.ts'
 
+interface SiteRequest {
+  request: IncomingMessage
+  response: ServerResponse
+  expectedOrigin: string
+}
+
 interface SiteRequestRules<Wish> {
+  /** What is answered to anything else. */
+  invalid: string
   maxBytes?: number
   /** What is answered to another content type. */
   notJson?: string
@@ -13,16 +21,14 @@ interface SiteRequestRules<Wish> {
 
 /** What the page wishes of a route of sites. Nothing when the request was no such wish; it is answered then. */
 export async function readSiteRequest<Shape extends z.ZodType>(
-  request: IncomingMessage,
-  response: ServerResponse,
-  expectedOrigin: string,
+  { request, response, expectedOrigin }: SiteRequest,
   shape: Shape,
-  invalid: string,
   {
+    invalid,
     maxBytes = 16 * 1024,
     notJson = 'content type must be application/json',
     mayHave = () => true,
-  }: SiteRequestRules<z.output<Shape>> = {},
+  }: SiteRequestRules<z.output<Shape>>,
 ): Promise<z.output<Shape> | undefined> {
   const refuse = (status: number, message: string) => answerSiteRequest(response, status, error(message))
   if (request.method !== 'POST') return refuse(405, 'method not allowed')

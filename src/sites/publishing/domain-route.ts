@@ -12,7 +12,7 @@ const SitePublishConfigWish = z.discriminatedUnion('action', [
   z.strictObject({ action: z.literal('save'), root, domain: z.string(), version: z.string() }),
 ])
 
-const RULES = { maxBytes: 8192, notJson: 'expected JSON' }
+const RULES = { invalid: 'invalid configuration request', maxBytes: 8192, notJson: 'expected JSON' }
 
 /** Where the editor reads and sets the domain that a site is published under. */
 export async function handleSitePublishConfigRequest(
@@ -21,8 +21,7 @@ export async function handleSitePublishConfigRequest(
   expectedOrigin: string,
   sites: Pick<LocalSitesService, 'withPublishAccess'>,
 ): Promise<void> {
-  const invalid = 'invalid configuration request'
-  const wish = await readSiteRequest(request, response, expectedOrigin, SitePublishConfigWish, invalid, RULES)
+  const wish = await readSiteRequest({ request, response, expectedOrigin }, SitePublishConfigWish, RULES)
   if (!wish) return
   try {
     const found = await sitePublishDomain(sites, wish.root, wish.action === 'save' ? wish : undefined)

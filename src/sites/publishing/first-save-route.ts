@@ -22,8 +22,8 @@ export async function handleSiteCloudSetup(
   expectedOrigin: string,
   service: Pick<SiteCloudSetupService, 'request'>,
 ): Promise<void> {
-  const invalid = 'invalid cloud setup request'
-  const wish = await readSiteRequest(request, response, expectedOrigin, SiteCloudSetupWish, invalid)
+  const rules = { invalid: 'invalid cloud setup request' }
+  const wish = await readSiteRequest({ request, response, expectedOrigin }, SiteCloudSetupWish, rules)
   if (!wish) return
   try {
     const state = await service.request(wish, untilGone(response))

@@ -36,7 +36,7 @@ export async function handleVelquarinSiteGitRequest(
   // Strangers are turned away also while nobody is signed in.
   const wish = isRead
     ? ({ action: 'list' } as const)
-    : await readSiteRequest(request, response, expectedOrigin, SiteGitWish, 'invalid site git request')
+    : await readSiteRequest({ request, response, expectedOrigin }, SiteGitWish, { invalid: 'invalid site git request' })
   if (!wish) return
   try {
     await parts.ownership.run(async (scope) => {

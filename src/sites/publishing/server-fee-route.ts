@@ -21,7 +21,9 @@ export async function handleVelquarinServerFeeRequest(
   { client }: { client: VelquarinServerFeeClient },
   reportError: (cause: unknown) => void = () => undefined,
 ): Promise<void> {
-  const wish = await readSiteRequest(request, response, expectedOrigin, ServerFeeWish, 'invalid server fee request')
+  const wish = await readSiteRequest({ request, response, expectedOrigin }, ServerFeeWish, {
+    invalid: 'invalid server fee request',
+  })
   if (!wish) return
   const answer = await carryOut(wish, client).catch((cause) => {
     if (cause instanceof VelquarinServerFeeError) return failure(cause.kind, cause.message)

@@ -37,9 +37,11 @@ export async function handleVisualEditorRepoRequest(
   services: VisualEditorRepoServices,
   reportError: (cause: unknown) => void = () => undefined,
 ): Promise<void> {
-  const invalid = 'invalid visual editor repo request'
-  const rules = { maxBytes: SITE_REPAIR_MAX_REQUEST_BYTES, mayHave }
-  const wish = await readSiteRequest(request, response, expectedOrigin, VisualEditorWish, invalid, rules)
+  const wish = await readSiteRequest({ request, response, expectedOrigin }, VisualEditorWish, {
+    invalid: 'invalid visual editor repo request',
+    maxBytes: SITE_REPAIR_MAX_REQUEST_BYTES,
+    mayHave,
+  })
   if (!wish) return
   try {
     answerSiteRequest(response, 200, await carryOut(wish, services))
