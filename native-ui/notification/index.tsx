@@ -92,8 +92,10 @@ function AttentionCard({ card: { title, body, actions, reply } }: { card: Card }
           <X size={14} aria-hidden />
         </NativeUiButton>
       </header>
-      <h1>{title}</h1>
-      <p ref={text}>{body}</p>
+      <h1 lang={languageOf(title)}>{title}</h1>
+      <p ref={text} lang={languageOf(body)}>
+        {body}
+      </p>
       {reply && <Reply {...reply} />}
       {choices.length > 0 && (
         <footer>
@@ -106,6 +108,12 @@ function AttentionCard({ card: { title, body, actions, reply } }: { card: Card }
       )}
     </main>
   )
+}
+
+/** A reader has a voice for each language, and what an agent has said need not be in that of the card. */
+function languageOf(text: string): string | undefined {
+  if (/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)) return 'ja'
+  return /\p{Script=Han}/u.test(text) ? 'zh' : undefined
 }
 
 /** Whether all of the element's content can be seen without scrolling. */

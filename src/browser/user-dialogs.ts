@@ -21,9 +21,9 @@ const TEXTS = {
   },
   zh: {
     says: (site: string) => `${site} 显示`,
-    asksAgent: (site: string) => `Agent 正在操作 ${site}，该网页询问`,
+    asksAgent: (site: string) => `智能体正在操作 ${site}，该网页询问`,
     leaves: (site: string) => `离开 ${site}？`,
-    agentLeaves: (site: string) => `Agent 想要离开 ${site}`,
+    agentLeaves: (site: string) => `智能体想要离开 ${site}`,
     unsaved: '在该网页中输入的内容可能尚未保存。',
     ok: '确定',
     leave: '离开',

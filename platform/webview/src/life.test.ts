@@ -16,6 +16,7 @@ import { hostname, tmpdir } from 'node:os'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterAll, expect, test, vi } from 'vitest'
+import { findChromium } from './browser/find.ts'
 import { ARCHIVE_SEGMENT } from './constants.ts'
 
 const RUNTIME = new URL('../lib/index.js', import.meta.url).href
@@ -141,14 +142,27 @@ test.each([
 test.skipIf(process.platform === 'win32')('a browser that never answers makes way, or ends with the rest', async () => {
   const mute = path.join(folder, 'mute')
   writeFileSync(mute, '#!/bin/sh\necho $$ > "$0.pid"\nsleep 60', { mode: 0o755 })
-  const startMute = (name: string, script: string) =>
+  const startMute = (name: string, script: string, program = mute) =>
     output(`app.setPath('userData', ${JSON.stringify(path.join(folder, name))})\n${script}\nawait app.exit()`, {
-      KVR_CHROMIUM: mute,
+      KVR_CHROMIUM: program,
     })
-  expect(await startMute('six', `say(await createWindow().page.runScript('document.readyState'))`)).toBe('complete')
+  const isThere = `process.getBuiltinModule('fs').existsSync(${JSON.stringify(`${mute}.pid`)})`
+  // The same goes for one that stands still as soon as it has a window.
+  const frozen = path.join(folder, 'frozen')
+  writeFileSync(frozen, `#!/bin/sh\necho $$ > "$0.pid"\nexec "${findChromium()}" "$@"`, { mode: 0o755 })
+  const freeze = `app.on('windowsClosed', () => {})
+    const gone = new Promise((resolve) => app.once('childGone', resolve))
+    const window = createWindow()
+    await window.page.runScript('0')
+    process.kill(-Number(process.getBuiltinModule('fs').readFileSync('${frozen}.pid', 'utf8')), 'SIGSTOP')
+    await window.page.load('data:text/html,Tea').catch(() => say('lost, then '))
+    await gone
+    say(await createWindow().page.runScript('document.readyState'))`
+  const ask = `say(await createWindow().page.runScript('document.readyState'))`
+  const answers = [startMute('six', ask), startMute('eight', freeze, frozen)]
+  expect(await Promise.all(answers)).toEqual(['complete', 'lost, then complete'])
   rmSync(`${mute}.pid`)
 
-  const isThere = `process.getBuiltinModule('fs').existsSync(${JSON.stringify(`${mute}.pid`)})`
   await startMute('seven', `createWindow()\nwhile (!${isThere}) await new Promise(setImmediate)`)
   const state = () =>
     spawnSync('ps', ['-o', 'stat=', '-p', readFileSync(`${mute}.pid`, 'utf8').trim()], { encoding: 'utf8' })

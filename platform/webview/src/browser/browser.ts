@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { ChildExit, ExitReason } from '../contract.ts'
+import type { ChildExit, ExitReason, Release } from '../contract.ts'
 import type { NativeWindow } from '../x11/native-window.ts'
 import { passOver, plainError } from './find.ts'
 import { watchHelpers } from './helpers.ts'
@@ -52,6 +52,9 @@ const OFFLINE = { offline: true, latency: 0, downloadThroughput: 0, uploadThroug
 
 /** A busy machine needs several seconds. */
 const ANSWER_TIMEOUT_MS = 20_000
+const LOOK_INTERVAL_MS = 5000
+/** One that stops answering sooner can't be used at all. */
+const YOUNG_MS = 60_000
 const END_TIMEOUT_MS = 3000
 
 /** Started, and not heard of yet. */
@@ -70,8 +73,10 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     ? import('../x11/windows.ts').then(({ nativeWindows }) => nativeWindows(display)).catch(() => undefined)
     : undefined
   let ending = false
+  let stopLooking = () => {}
   const protocol = connect(running.input, running.output, async () => {
     stopWatching()
+    stopLooking()
     const { reason, exitCode } = await running.ended
     if (!ending) options.onGone(reason, exitCode)
   })
@@ -138,23 +143,25 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   spare.catch(() => undefined)
   const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: PAGES }
   unheard.add(running)
-  const patience = setTimeout(() => {
+  const stopWaiting = whenSilent(running, () => {
     ending = true
     running.kill()
-  }, ANSWER_TIMEOUT_MS)
+  })
   await Promise.all([
     protocol.send('Target.setDiscoverTargets', { discover: true, filter: PAGES }),
     protocol.send('Target.setAutoAttach', attach),
   ])
     .catch(() => ending || failure)
     .finally(() => {
-      clearTimeout(patience)
+      stopWaiting()
       unheard.delete(running)
     })
   if (ending) {
     passOver(running.program)
     return await startBrowser(options)
   }
+
+  stopLooking = watchAnswers(protocol, running)
 
   const openWindow = async (ask: (address: string) => Promise<unknown>) => {
     const mark = newMark()
@@ -204,11 +211,43 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     end: async () => {
       ending = true
       stopWatching()
+      stopLooking()
       protocol.tell('Browser.close')
       const patience = setTimeout(running.kill, END_TIMEOUT_MS)
       await running.ended
       clearTimeout(patience)
     },
+  }
+}
+
+/** Hears of a browser that says nothing, although it doesn't read from a disk either, until released. */
+function whenSilent(browser: BrowserProcess, giveUp: () => void): Release {
+  browser.hasRead()
+  const timer = setInterval(() => {
+    if (browser.hasRead()) return
+    clearInterval(timer)
+    giveUp()
+  }, ANSWER_TIMEOUT_MS)
+  return () => clearInterval(timer)
+}
+
+/** A browser that stands still shows nothing any more, and only its end lets another one take its place. */
+function watchAnswers(protocol: ProtocolSession, browser: BrowserProcess): Release {
+  const startedAt = performance.now()
+  let stopWaiting: Release | undefined
+  const timer = setInterval(async () => {
+    if (stopWaiting) return
+    stopWaiting = whenSilent(browser, () => {
+      if (performance.now() - startedAt < YOUNG_MS) passOver(browser.program)
+      browser.kill()
+    })
+    await protocol.send('Browser.getVersion').catch(() => undefined)
+    stopWaiting?.()
+    stopWaiting = undefined
+  }, LOOK_INTERVAL_MS).unref()
+  return () => {
+    clearInterval(timer)
+    stopWaiting?.()
   }
 }
 

@@ -39,6 +39,8 @@ export interface BrowserProcess {
   open(address: string): Promise<void>
   /** How it ended: settles whatever the reason was. */
   ended: Promise<{ reason: ExitReason; exitCode: number }>
+  /** Whether it has read anything from a disk since it was asked last. */
+  hasRead(): boolean
   /** What it complained of last, after its end. */
   lastWords(): Promise<string>
   kill(): void
@@ -122,6 +124,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     words = /:FATAL:[^\]]*\] (.+)/.exec(String(data))?.[1] ?? words
   })
   const over = new AbortController()
+  let read = 0
   return {
     program,
     input: child.stdio[3] as Writable,
@@ -140,6 +143,11 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
         end(reason, code ?? 1)
       })
     }),
+    hasRead: () => {
+      const before = read
+      read = bytesRead(child.pid)
+      return read > before
+    },
     // They may still be on their way when it has ended.
     lastWords: () => new Promise((resolve) => setTimeout(() => resolve(words), LAST_WORDS_MS)),
     kill: () => {
@@ -150,6 +158,15 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
         // It has ended meanwhile.
       }
     },
+  }
+}
+
+/** From a slow disk a browser takes minutes to load. Elsewhere than on Linux nobody tells. */
+function bytesRead(pid: number | undefined): number {
+  try {
+    return Number(/^read_bytes: (\d+)/m.exec(readFileSync(`/proc/${pid}/io`, 'utf8'))?.[1])
+  } catch {
+    return 0
   }
 }
 
