@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { readEditorUpdateRecovery } from '../editor/install.ts'
+import { recoverInterrupted } from '../editor/interrupted.ts'
 import { EDITOR_PACKAGE } from '../editor/version.ts'
 import { DependencySyncError } from '../errors.ts'
 import type { ProjectHolds } from '../holds.ts'
@@ -22,6 +23,10 @@ import type { UnfinishedWork } from './unfinished-work.ts'
 import type { LocalSiteView, SiteViews } from './views.ts'
 
 const INSTALL_TIMEOUT_MS = 10 * 60_000
+const SERVED_BY_OTHERS = {
+  external: '站点由其他程序启动，请先在原终端停止，再同步依赖。',
+  unsettled: '请等站点进程操作完成后再同步依赖。',
+}
 
 export interface SiteInstallResult {
   site: LocalSiteView
@@ -85,6 +90,24 @@ export class SiteInstalls {
       }
       return await this.#hold(offer.root, () => this.#install(offer, work))
     })
+  }
+
+  /** Takes back an exchange of packages that was interrupted, as the user has asked for. False without such a site. */
+  async recover(id: string): Promise<boolean> {
+    const site = await this.#registry.byId(id)
+    const processes = this.#base.processesOrThrow()
+    if (!site) return false
+    await this.#hold(site.root, async () => {
+      const release = this.#servers.claim(site, processes)
+      try {
+        const isRunning = await this.#servers.isServedByUs(site, processes, SERVED_BY_OTHERS)
+        if (isRunning) await processes.stopForEditorUpdate(id)
+        await recoverInterrupted(site.root)
+      } finally {
+        release()
+      }
+    })
+    return true
   }
 
   /** The work ends as soon as somebody else is signed in, and with the application. */
@@ -168,10 +191,7 @@ export class SiteInstalls {
     signal.throwIfAborted()
     const release = this.#servers.claim(site, processes)
     try {
-      const isRunning = await this.#servers.isServedByUs(site, processes, {
-        external: '站点由其他程序启动，请先在原终端停止，再同步依赖。',
-        unsettled: '请等站点进程操作完成后再同步依赖。',
-      })
+      const isRunning = await this.#servers.isServedByUs(site, processes, SERVED_BY_OTHERS)
       assertAccount()
       if (isRunning && !verificationOnly) await processes.stopForEditorUpdate(site.id)
       await this.#servers.assertGitAllowsStart(site)

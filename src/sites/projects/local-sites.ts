@@ -191,6 +191,11 @@ export class LocalSitesService {
     return await this.installs.carryOut(token)
   }
 
+  /** Takes back an exchange of packages that was interrupted, as the user has asked for. False without such a site. */
+  async recoverPackages(id: string): Promise<boolean> {
+    return await this.installs.recover(id)
+  }
+
   async offerEditorUpdate(root: string, update: SiteEditorUpdateInfo): Promise<SiteEditorUpdateOffer> {
     return await this.updater.offer(root, update)
   }

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isAbsent } from '../../common/regular-file.ts'
 import { readEditorUpdateRecovery } from '../editor/install.ts'
+import { recoveryFor } from '../editor/interrupted.ts'
 import type { ProjectHolds } from '../holds.ts'
 import type { SiteOwnershipScope } from '../sign-in.ts'
 import type { LocalSite, LocalSiteGitLink, LocalSiteRuntime } from '../site.ts'
@@ -21,6 +22,8 @@ export interface LocalSiteView extends LocalSite {
   gitDetected?: true
   /** The folder is gone. */
   directoryExists?: false
+  /** What the user may have done about packages whose exchange was interrupted. */
+  recovery?: 'restore' | 'clear'
 }
 
 interface Parts {
@@ -89,7 +92,10 @@ export class SiteViews {
       readEditorUpdateRecovery(root),
       isFolder(root),
     ])
-    const view = { ...this.of(site), ...(hasRepository && { gitDetected: true as const }) }
+    const isAtWork = this.#holds.has('update', root) || this.#holds.has('packages', root)
+    const way = isAtWork ? undefined : await recoveryFor(root)
+    const facts = { ...(hasRepository && { gitDetected: true as const }), ...(way && { recovery: way }) }
+    const view = { ...this.of(site), ...facts }
     if (!recovery || this.#holds.has('update', root)) return directoryExists ? view : { ...view, directoryExists }
     const { blockedReason, backupDirectory } = recovery
     const message = backupDirectory ? `${blockedReason} 备份目录：${backupDirectory}` : blockedReason

@@ -34,7 +34,7 @@ const update = { root: folder(4096), ...attempt }
 /** Everything that the page may ask of the sites on this machine. */
 export const LocalSitesWish = z.discriminatedUnion('action', [
   z.strictObject({ action: z.enum(['start', 'restart', 'open']), ...entry }),
-  z.strictObject({ action: z.enum(['stop', 'remove']), id: siteId }),
+  z.strictObject({ action: z.enum(['stop', 'remove', 'recover-packages']), id: siteId }),
   z.strictObject({ action: z.enum(['add', 'choose-project-directory']) }),
   z.strictObject({
     action: z.literal('create-project'),
