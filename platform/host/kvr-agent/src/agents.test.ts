@@ -208,6 +208,9 @@ test('what waits when the user stops goes on waiting, also after a restart, unti
   const again = await second.agents.open(agent.id)
   expect([again.status, again.inbox.nextTurn.length]).toEqual(['idle', 2])
   await comes(again, 'Next task')
+  again.followup(message('A click'), { alone: true })
+  await again.whenIdle()
+  expect(again.inbox.nextTurn).toHaveLength(2)
   // Sent again, a message that waits goes to the end, and is not there twice.
   again.followup(again.inbox.nextTurn[0]!)
   await again.whenIdle()
@@ -215,6 +218,7 @@ test('what waits when the user stops goes on waiting, also after a restart, unti
     'Long aborted',
     'Task completed',
     'Next task completed',
+    'A click completed',
     'Third completed',
     'Second completed',
   ])

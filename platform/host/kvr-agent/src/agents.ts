@@ -54,8 +54,11 @@ export interface Agent {
   readonly partial: AssistantMessage | undefined
   /** Why the model has to be asked once more, while it has not answered yet. */
   readonly delay: string | undefined
-  /** Queues a message for a turn of its own. */
-  followup(message: UserMessage): void
+  /**
+   * Queues a message for a turn of its own. What the user writes brings along what a stop has left in the queue, unless
+   * it is sent `alone`: he may have asked for something else with a click.
+   */
+  followup(message: UserMessage, options?: { alone?: boolean }): void
   /** Brings a message into the turn under way, at its next step. It has a turn of its own when there is no such step. */
   join(message: UserMessage): void
   /** Stops the turn under way. What is queued runs next, or with `keepInbox` waits until the user sends something. */

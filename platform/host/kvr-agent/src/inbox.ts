@@ -28,9 +28,9 @@ export class Inbox {
   }
 
   /** A message that waits already goes to the end. */
-  insert(message: UserMessage, place: 'turn' | 'step' = 'turn'): void {
+  insert(message: UserMessage, { place, alone }: { place: 'turn' | 'step'; alone: boolean }): void {
     this.#take(message.id)
-    this.#session.append({ type: 'inbox/inserted', data: { message } })
+    this.#session.append({ type: 'inbox/inserted', data: { message, ...(alone && { alone }) } })
     if (place === 'turn') this.#turns.push(message)
     else this.#steps.push(message)
     this.#changed()
@@ -128,7 +128,7 @@ function readWaiting(events: readonly SessionEvent[]): { waiting: UserMessage[];
     waiting.delete(message.id)
     waiting.set(message.id, message)
     held.delete(message.id)
-    if (isOfUser(message) && !removed.has(message.id)) held.clear()
+    if (isOfUser(message) && !data.alone && !removed.has(message.id)) held.clear()
   }
   return { waiting: [...waiting.values()], held }
 }

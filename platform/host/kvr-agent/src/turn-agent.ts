@@ -78,12 +78,12 @@ export class TurnAgent implements Agent {
     return this.session.id
   }
 
-  followup(message: UserMessage): void {
-    this.#queue(message, 'turn')
+  followup(message: UserMessage, { alone = false } = {}): void {
+    this.#queue(message, { place: 'turn', alone })
   }
 
   join(message: UserMessage): void {
-    this.#queue(message, this.status === 'running' ? 'step' : 'turn')
+    this.#queue(message, { place: this.status === 'running' ? 'step' : 'turn' })
   }
 
   /** Goes to work when something waits. A listener may have taken out what had come. */
@@ -120,12 +120,12 @@ export class TurnAgent implements Agent {
     await this.ctx.fiber.dispose()
   }
 
-  #queue(message: UserMessage, place: 'turn' | 'step'): void {
+  #queue(message: UserMessage, { place, alone = false }: { place: 'turn' | 'step'; alone?: boolean }): void {
     if (this.#disposed) throw new Error('This conversation has been closed.')
-    this.inbox.insert(message, place)
+    this.inbox.insert(message, { place, alone })
     this.ctx.emit('agent/inbox/inserted', { agent: this, message })
     // What a listener has taken out again brings nothing else to its turn, nor does what comes by itself.
-    if (isOfUser(message) && this.inbox.has(message.id)) this.inbox.release()
+    if (isOfUser(message) && !alone && this.inbox.has(message.id)) this.inbox.release()
     this.wake()
   }
 

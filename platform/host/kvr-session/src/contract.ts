@@ -5,8 +5,11 @@
 export type SessionEvent = { seq: number; time: string; after?: number } & SessionEventBody
 
 export type SessionEventBody =
-  /** A message waits for a turn, until "user/message" or "inbox/removed" names its id. */
-  | { type: 'inbox/inserted'; data: { message: UserMessage } }
+  /**
+   * A message waits for a turn, until "user/message" or "inbox/removed" names its id. What a stop has left in the queue
+   * goes on with the next message of the user, unless that is `alone`.
+   */
+  | { type: 'inbox/inserted'; data: { message: UserMessage; alone?: true } }
   | { type: 'inbox/removed'; data: { messageId: string } }
   | { type: 'turn/start'; data: { turn: string } }
   | { type: 'user/message'; data: { turn: string } & UserMessage }
