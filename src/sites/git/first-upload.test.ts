@@ -60,6 +60,14 @@ async function uploadInto(runtime: LocalSiteGitRuntime, root: string, remoteUrl:
   }
 }
 
+function testCopyWithHistory(): string {
+  const { root, commit } = testCopy(testFolder())
+  gitIn(root)('init', '--quiet')
+  commit({ page: '1' })
+  commit({ page: '2' })
+  return root
+}
+
 const filesIn = (git: ReturnType<typeof gitIn>, commit: string) =>
   git('ls-tree', '-r', '-z', '--name-only', commit).split('\0').filter(Boolean)
 
@@ -123,6 +131,9 @@ test('where letter case doesn’t matter, a file of the cloud is the one that is
 test('a repository that leads elsewhere, or that would lose files, is not taken', async () => {
   const { root, git, cloud, runtime, upload } = await testUpload(PROJECT)
   const inspect = () => inspectCloudSetupGit(root, runtime)
+  const shallow = path.join(testFolder(), 'shallow')
+  gitIn('.')('clone', '--quiet', '--depth=1', `file://${testCopyWithHistory()}`, shallow)
+  await expect(inspectCloudSetupGit(shallow, runtime)).rejects.toThrow('git fetch --unshallow')
   expect(await inspect()).toBeUndefined()
   writeFileSync(path.join(root, '.git'), 'gitdir: elsewhere\n')
   await expect(upload()).rejects.toThrow('项目或 Git 目录已变化')

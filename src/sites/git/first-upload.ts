@@ -23,6 +23,8 @@ export type { LocalSiteUploadInput, SiteUploadReceipt } from './upload-runner.ts
 const IGNORED = ['node_modules/', 'dist/', '.astro/', '.env', '.env.*', '!.env.example', '.DS_Store']
 const EXCLUDE_HEADER = '# Velquarin cloud upload'
 const FOREIGN_REPOSITORY = 'Git 仓库不属于当前项目。'
+const SHALLOW =
+  '此项目只有部分 Git 历史（浅克隆），云端无法接收。请先在项目文件夹中运行 git fetch --unshallow 取回完整历史，再重新保存。'
 
 /** Refuses a repository that can't be taken along into the cloud. Nothing when the project has none. */
 export async function inspectCloudSetupGit(
@@ -36,6 +38,7 @@ export async function inspectCloudSetupGit(
   const run = (...args: string[]) =>
     runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, '-C', root, ...args], root, { interactive: false, signal })
   if ((await realpath(lineOf(await run('rev-parse', '--show-toplevel')))) !== root) refuse(FOREIGN_REPOSITORY)
+  if ((await run('rev-parse', '--is-shallow-repository')).trim() === 'true') refuse(SHALLOW)
   if ((await run('remote')).trim()) refuse('项目已有 Git 远端地址，请先核对仓库关联。')
   if ((await folderIdentity(gitDir)) !== identity) refuse(OTHER_REPOSITORY)
   return identity

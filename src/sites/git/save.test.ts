@@ -97,6 +97,16 @@ test('only a commit that the cloud still has after the push counts as saved', as
   expect(git('rev-parse', 'origin/main')).toBe(cloudHead())
 })
 
+test('a machine that was faster leaves a merge, not a refusal of Git', async () => {
+  const { root, git, save, publishTheirs } = await testSite()
+  writeFiles(root, { 'index.html': 'mine\n' })
+  const phase = (name: string) => name === 'pushing' && publishTheirs({ 'other.html': 'theirs\n' })
+  const { result, committed } = await save({ phase })
+  expect(result).toEqual(new SiteNeedsIntegrationError('diverged'))
+  expect(committed).toHaveBeenCalledWith(git('rev-parse', 'HEAD'))
+  expect(git('rev-list', '--left-right', '--count', 'HEAD...origin/main')).toBe('1\t1')
+})
+
 test('on a computer where Git knows nobody, the application lends what is missing', async () => {
   const { root, git, save } = await testSite()
   const author = () => git('log', '-1', '--format=%an <%ae> %cn <%ce>')

@@ -125,7 +125,12 @@ async function saveToCloud(
   if (isNews) {
     context.committed(commitSha)
     phase('pushing')
-    await run(['push', '--recurse-submodules=no', remoteUrl, `${commitSha}:refs/heads/${branch}`])
+    try {
+      await run(['push', '--recurse-submodules=no', remoteUrl, `${commitSha}:refs/heads/${branch}`])
+    } catch (failure) {
+      if (await cloud.hasNews(commitSha, remote)) throw new SiteNeedsIntegrationError('diverged')
+      throw failure
+    }
   }
   phase('verifying')
   const tip = await cloud.readTip()
@@ -216,6 +221,19 @@ class CloudBranch {
     const { run, remoteUrl, branch } = this.#context
     const ref = `refs/heads/${branch}`
     return listedCommit(await run(['ls-remote', '--heads', remoteUrl, ref]), ref) ?? refuse('无法确认云端分支。')
+  }
+
+  /** Whether another machine was faster since the branch was `known`. What it has brought is here then. */
+  async hasNews(commitSha: string, known: string): Promise<boolean> {
+    try {
+      const tip = await this.readTip()
+      if (tip === known) return false
+      await this.fetch(`refs/heads/${this.#context.branch}:${this.trackingRef}`)
+      return (await this.compare(commitSha, tip)).behind > 0
+    } catch {
+      // What the push has said tells more.
+      return false
+    }
   }
 
   async readTracking(): Promise<string> {

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
-import { lstat, realpath } from 'node:fs/promises'
+import { lstat, mkdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { isRecord } from '../../common/records.ts'
 import { readRegularFile } from '../../common/regular-file.ts'
+import { isPresent } from '../git/folder-identity.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 
@@ -22,7 +23,11 @@ export async function sitePublishDomain(
   const file = path.join(root, 'planning', 'site.config.json')
   return await sites.withPublishAccess(root, async (scope) => {
     // A file that may not be read is not locked either.
-    await readConfig(root, file)
+    const found = await readConfig(root, file)
+    if (!found.isPresent) {
+      if (!update) return { domain: '', version: found.version }
+      await mkdir(path.dirname(file), { recursive: true })
+    }
     return await withFileLock(file, async () => {
       const { text, config, version, mode } = await readConfig(root, file)
       if (!update) return { domain: typeof config.domain === 'string' ? config.domain : '', version }
@@ -41,16 +46,28 @@ const MAX_CONFIG_BYTES = 1024 * 1024
 const MAX_DOMAIN_LENGTH = 2048
 const UTF8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 
+/** A project that was not made here may have none yet; the first domain makes it. */
 async function readConfig(root: string, file: string) {
-  const inRoot = path.relative(await realpath(root), await realpath(file))
+  const isThere = await isPresent(file)
+  if (!isThere && !(await isPresent(path.dirname(file)))) return NO_CONFIG
+  const inRoot = path.relative(await realpath(root), await realpath(isThere ? file : path.dirname(file)))
   if (!inRoot || path.isAbsolute(inRoot) || inRoot === '..' || inRoot.startsWith(`..${path.sep}`)) {
     throw new Error('The configuration lies outside of the project.')
   }
+  if (!isThere) return NO_CONFIG
   // Fails for any other encoding, of which a save would destroy the characters.
   const text = UTF8.decode(readRegularFile(file, MAX_CONFIG_BYTES, 'The configuration'))
   const config: unknown = JSON.parse(text)
   if (!isRecord(config)) throw new Error('The configuration is no object.')
-  return { text, config, version: versionOf(text), mode: (await lstat(file)).mode & 0o777 }
+  return { isPresent: true, text, config, version: versionOf(text), mode: (await lstat(file)).mode & 0o777 }
+}
+
+const NO_CONFIG = {
+  isPresent: false,
+  text: '{}',
+  config: {} as Record<string, unknown>,
+  version: versionOf(''),
+  mode: 0,
 }
 
 function versionOf(text: string): string {

@@ -219,7 +219,7 @@ test('an upload goes on where it was broken off, and only in the same folder', a
 })
 
 test('who signs in as somebody else meanwhile hears that, and not that Git was ended', async () => {
-  const { ask, admit, upload, buy, account, runtime, login } = await testSetup()
+  const { ask, admit, buy, account, runtime, login } = await testSetup()
   const switched = '账号或企业已切换，请重新打开站点后重试。'
   const leave = async () => {
     await waitForLogin(runtime)
@@ -235,8 +235,10 @@ test('who signs in as somebody else meanwhile hears that, and not that Git was e
   lendLogin(runtime, login)
   await ask('membership')
   await ask('authorize')
-  const [uploaded] = await Promise.all([upload(), leave()])
-  expect(uploaded).toMatchObject({ phase: 'repository', busy: false, error: switched })
+  await ask('upload')
+  await leave()
+  const ended = { phase: 'repository', busy: false, error: switched }
+  await vi.waitFor(async () => expect(await ask('status')).toMatchObject(ended), { timeout: 20_000 })
 })
 
 test('progress of an earlier version is understood', async () => {

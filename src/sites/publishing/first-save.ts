@@ -129,7 +129,11 @@ export class SiteCloudSetupService {
   async #take(step: Step, site: LocalSite): Promise<SiteCloudSetupState> {
     const { root, input } = step
     if (input.action === 'status') return await this.#state(step)
-    if (input.action === 'check-service') return await this.#state(step, await this.#parts.service.serviceStatus())
+    if (input.action === 'check-service') {
+      // Nobody should pay for a project that can't be uploaded.
+      if (!site.git && !(await this.#receipts.read(root))) await this.#inspectRepository(step)
+      return await this.#state(step, await this.#parts.service.serviceStatus())
+    }
     if (site.git) return await this.#state(step)
     if (this.#isUploading(root)) refuse('首次保存正在进行，请查看进度。')
     if (input.action === 'upload') {
@@ -196,14 +200,14 @@ export class SiteCloudSetupService {
     await this.#receipts.persist(withoutCreation(receipt))
   }
 
-  async #createNow({ root, scope, input, signal }: Step, site: LocalSite) {
+  async #createNow(step: Step, site: LocalSite) {
+    const { root, scope, input } = step
     const name = input.name?.trim() ?? ''
     const description = (input.description ?? site.name).trim()
     if (!/^[a-z]+(?:-[a-z]+)*$/.test(name) || name.length > 100 || description.length > 256) {
       refuse('仓库名仅支持小写字母和中间连字符，最多 100 字符；描述最多 256 字符。')
     }
-    const runtime = gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境尚未就绪，请稍后重试。')
-    await inspectCloudSetupGit(root, runtime, signal)
+    await this.#inspectRepository(step)
     const sites = await this.#parts.client.listSites()
     if (sites.some((other) => repositoryNameOf(other) === name)) refuse('当前企业已有同名仓库，请修改仓库名称。')
     const receipt: SiteCloudSetupReceipt = {
@@ -229,6 +233,11 @@ export class SiteCloudSetupService {
       }
       throw cause
     }
+  }
+
+  async #inspectRepository({ root, signal }: Step): Promise<void> {
+    const runtime = gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境尚未就绪，请稍后重试。')
+    await inspectCloudSetupGit(root, runtime, signal)
   }
 
   /** Has the account invited, or finds out whether it has accepted. */

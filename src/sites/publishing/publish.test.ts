@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { writeFiles } from '../../common/test-folder.ts'
+import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { hostWithPage, said } from '../../common/test-page.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from '../git/credentials.ts'
 import { runLocalSiteGit } from '../git/runner.ts'
@@ -186,7 +186,13 @@ test('the domain is only read and set in a file of the project itself', async ()
   expect(await ask(read, { 'content-type': 'text/plain' })).toEqual([415, { error: 'expected JSON' }])
 
   const statusOf = async () => ((await ask(read))[1] as { status: string }).status
-  expect(await statusOf()).toBe('failed')
+  // A project that was not made here gets its configuration with the first domain.
+  const [, { version }] = (await ask(read)) as [number, { version: string }]
+  symlinkSync(testFolder(), path.join(root, 'planning'))
+  expect((await ask({ action: 'save', root, domain: 'tea.example', version }))[1]).toMatchObject({ status: 'failed' })
+  rmSync(path.join(root, 'planning'))
+  expect((await ask({ action: 'save', root, domain: 'tea.example', version }))[1]).toMatchObject({ status: 'ready' })
+  expect(readFileSync(path.join(root, CONFIG), 'utf8')).toBe('{\n  "domain": "tea.example"\n}\n')
   writeFiles(root, { [CONFIG]: '{"domain":1}' })
   expect((await ask(read))[1]).toMatchObject({ status: 'ready', domain: '' })
   const chinese = Buffer.concat([Buffer.from('{"name":"'), Buffer.from([0xb2, 0xe8]), Buffer.from('"}')])

@@ -178,7 +178,7 @@ export class SiteIntegrationService {
       if (offer && (offer.isConsumed || !isSame(repo, offer.before))) refuse('旧的合并确认不能用于当前任务。')
       if (offer) offer.isConsumed = true
       // The merge may bring other packages: what the installed ones belong to has to be known by then.
-      await this.#sites.dependenciesPending(root)
+      await this.#sites.dependenciesPending(root).catch(() => undefined)
       return await this.#begin(owner, offer, {
         id: randomUUID(),
         root,
@@ -288,7 +288,7 @@ export class SiteIntegrationService {
       await offer?.context.assertInPlace()
       tell(task, 'verifying', '正在检查真实 Git 索引和操作状态。')
       record.repo = await this.#sites.integrationSnapshot(root)
-      record.dependenciesPending = await this.#sites.dependenciesPending(root)
+      record.dependenciesPending = await this.#sites.dependenciesPending(root).catch(() => false)
     } catch (failure) {
       return tell(task, task.stopped ?? 'failed', messageOf(failure) || '无法核实仓库状态，请重新检查。')
     }

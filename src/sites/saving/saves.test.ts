@@ -28,7 +28,9 @@ test('a save keeps every change in the cloud, with a message of the model', asyn
   expect(messages.at(-1).content).toContain('+mine')
   expect(tools ?? []).toEqual([])
 
-  const pending = vi.spyOn(service, 'dependenciesPending').mockResolvedValue(true)
+  const pending = vi.spyOn(service, 'dependenciesPending').mockRejectedValueOnce(new Error('damaged'))
+  expect(await save()).toMatchObject({ state: 'saved', dependenciesPending: false })
+  pending.mockResolvedValue(true)
   writeFiles(root, { 'index.html': 'other\n' })
   const changed = '已保存云端，发布后网站才会更新。 项目依赖已变化，请同步依赖并重新预览。'
   expect(await save()).toMatchObject({ dependenciesPending: true, message: changed })

@@ -175,7 +175,7 @@ export class SiteSaveService {
     const forget = await noteSave(record.root, owner.session, record).catch(() => async () => undefined)
     try {
       const { commitSha, unchanged } = await this.#save(task, fence)
-      const dependenciesPending = await this.#sites.dependenciesPending(record.root)
+      const dependenciesPending = await this.#sites.dependenciesPending(record.root).catch(() => false)
       const message = savedMessage(unchanged, dependenciesPending)
       Object.assign(record, { commitSha, unchanged, dependenciesPending, message, phase: 'done', state: 'saved' })
     } catch (failure) {

@@ -147,8 +147,9 @@ export class GitSections {
           throw new LocalSiteGitWorkflowError('站点关联已变化，请重新打开项目后保存。')
         }
       }
-      // The save may bring new files: what the installed packages belong to has to be known by then.
-      await this.#packages.arePending(root)
+      // The save may bring new files: what the installed packages belong to has to be known by then. Where that can't be
+      // told, the user's work is saved all the same.
+      await this.#packages.arePending(root).catch(() => undefined)
       return await operation({
         subject,
         signal,
