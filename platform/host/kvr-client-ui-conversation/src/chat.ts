@@ -46,7 +46,7 @@ export type ChatNode =
   | ToolNode
   /** From here on the model sees only the latest part of the conversation. */
   | { kind: 'shortened'; id: string }
-  /** The model can't see images, and was asked without them. */
+  /** The model didn't take the images, and was asked without them. */
   | { kind: 'unseen'; id: string }
   | { kind: 'turn-error'; id: string; message: string }
 

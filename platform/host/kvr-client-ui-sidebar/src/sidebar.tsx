@@ -1,5 +1,5 @@
 import type { HooksOf, SlotProps } from '@kestrove-ai/kvr-client'
-import { IconButton, Tooltip } from '@kestrove-ai/kvr-client-ui-primitives'
+import { IconButton, named, StateDot, Tooltip } from '@kestrove-ai/kvr-client-ui-primitives'
 import PanelLeft from 'lucide-react/icons/panel-left'
 import Settings from 'lucide-react/icons/settings'
 import SquarePen from 'lucide-react/icons/square-pen'
@@ -37,7 +37,7 @@ export function Sidebar(props: Props & { collapsed: boolean; drawer: boolean }) 
   return (
     <nav className="kvr-sidebar" data-rail={!wide || undefined} aria-label={t('label')}>
       <div className="kvr-sidebar-head">
-        <ToggleButton {...props} label={t(wide ? 'hide' : 'show')} />
+        {wide ? <ToggleButton {...props} label={t('hide')} /> : <LeadingButton {...props} />}
       </div>
       <Entry
         wide={wide}
@@ -89,9 +89,25 @@ function keepScroll(): () => RefCallback<HTMLElement> {
   return () => bind
 }
 
-/** Brings the sidebar back where it leaves nothing of itself on the page. */
+/** Brings the sidebar back. While its list can't be seen, this tells of a conversation that waits for the user. */
 export function LeadingButton(props: Props) {
-  return <ToggleButton {...props} label={props.t('show')} />
+  const { t } = props
+  const isAsked = useHiddenQuestion(props)
+  return (
+    <span className="kvr-sidebar-show">
+      <ToggleButton {...props} label={isAsked ? named(t('show'), t('waits')) : t('show')} />
+      {isAsked && <StateDot state="warning" />}
+    </span>
+  )
+}
+
+function useHiddenQuestion({ useSessionStatus, useSessions, usePanelInfo }: Props): boolean {
+  const statuses = useSessionStatus()
+  const isConversationShown = usePanelInfo(({ activePanelId }) => activePanelId === null)
+  const asked = Object.keys(statuses).filter((id) => statuses[id]?.pendingInteraction)
+  return useSessions(({ byId }) =>
+    asked.some((id) => byId[id] && !(isConversationShown && byId[id].retainedBy.mainView)),
+  )
 }
 
 function ToggleButton(props: Props & { label: string }) {

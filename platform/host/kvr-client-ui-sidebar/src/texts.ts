@@ -1,13 +1,21 @@
 import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
 
 export const dictionaries = {
-  zh: { label: '侧边栏', show: '展开侧边栏', hide: '收起侧边栏', new: '新会话', settings: '设置' },
+  zh: {
+    label: '侧边栏',
+    show: '展开侧边栏',
+    hide: '收起侧边栏',
+    new: '新会话',
+    settings: '设置',
+    waits: '有会话在等待你',
+  },
   en: {
     label: 'Sidebar',
     show: 'Show sidebar',
     hide: 'Hide sidebar',
     new: 'New conversation',
     settings: 'Settings',
+    waits: 'A conversation waits for you',
   },
   ja: {
     label: 'サイドバー',
@@ -15,6 +23,7 @@ export const dictionaries = {
     hide: 'サイドバーを隠す',
     new: '新しい会話',
     settings: '設定',
+    waits: '対応待ちの会話があります',
   },
   es: {
     label: 'Barra lateral',
@@ -22,6 +31,7 @@ export const dictionaries = {
     hide: 'Ocultar la barra lateral',
     new: 'Nueva conversación',
     settings: 'Ajustes',
+    waits: 'Una conversación te espera',
   },
   fr: {
     label: 'Barre latérale',
@@ -29,6 +39,7 @@ export const dictionaries = {
     hide: 'Masquer la barre latérale',
     new: 'Nouvelle conversation',
     settings: 'Paramètres',
+    waits: 'Une conversation vous attend',
   },
   de: {
     label: 'Seitenleiste',
@@ -36,6 +47,7 @@ export const dictionaries = {
     hide: 'Seitenleiste ausblenden',
     new: 'Neue Unterhaltung',
     settings: 'Einstellungen',
+    waits: 'Eine Unterhaltung wartet auf Sie',
   },
   ru: {
     label: 'Боковая панель',
@@ -43,6 +55,7 @@ export const dictionaries = {
     hide: 'Скрыть боковую панель',
     new: 'Новый разговор',
     settings: 'Настройки',
+    waits: 'Разговор ждёт вас',
   },
   pt: {
     label: 'Barra lateral',
@@ -50,5 +63,6 @@ export const dictionaries = {
     hide: 'Ocultar barra lateral',
     new: 'Nova conversa',
     settings: 'Configurações',
+    waits: 'Uma conversa espera por você',
   },
 } satisfies Dictionaries

@@ -147,7 +147,7 @@ export const de: Texts = {
   'turn.shortened':
     'Diese Unterhaltung ist für das Modell zu lang geworden. Ab hier sieht es den letzten Teil und davor nur noch, was Sie gesagt haben.',
   'turn.unseen':
-    'Dieses Modell kann keine Bilder sehen und wurde deshalb ohne sie gefragt. Wählen Sie ein anderes Modell, das sie ansieht.',
+    'Das Modell hat diese Bilder nicht angenommen und wurde ohne sie gefragt. Wählen Sie ein anderes Modell oder kleinere Bilder.',
   'turn.continue': 'Fortsetzen',
   'turn.continueMessage': 'Mach weiter',
   'turn.retry': 'Erneut versuchen',
@@ -157,11 +157,12 @@ export const de: Texts = {
   'failure.{name} cannot be reached at {address} ({code}).': '{name} ist unter {address} nicht erreichbar ({code}).',
   'failure.{name} did not answer in time.': '{name} hat nicht rechtzeitig geantwortet.',
   'failure.{name} broke off its answer.': '{name} hat die Antwort abgebrochen.',
-  'failure.{name} sent an answer that cannot be read.': '{name} hat eine unlesbare Antwort geschickt.',
+  'failure.{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} hat eine unlesbare Antwort geschickt. Wenn das wiederkommt, wählen Sie ein anderes Modell.',
   'failure.{name} did not answer like a language model. Check its address.':
     '{name} antwortet nicht wie ein Sprachmodell. Prüfen Sie die Adresse.',
-  'failure.{name} held its answer back because of its rules for content.':
-    '{name} hält die Antwort wegen seiner Inhaltsregeln zurück.',
+  'failure.{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} hält die Antwort wegen seiner Inhaltsregeln zurück. Fragen Sie mit anderen Worten, oder wählen Sie ein anderes Modell.',
   'failure.{name} takes no more requests at the moment{reason}':
     '{name} nimmt im Moment keine weiteren Anfragen an{reason}',
   'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':

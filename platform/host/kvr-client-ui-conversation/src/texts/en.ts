@@ -100,7 +100,7 @@ export const en = {
   'turn.shortened':
     'This conversation has become too long for the model. From here on it sees the latest part, and before that only what you said.',
   'turn.unseen':
-    'This model cannot see images, so it was asked without them. Choose another model to have them looked at.',
+    'The model did not take these images and was asked without them. Choose another model, or smaller images.',
   'turn.continue': 'Continue',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Try again',
@@ -147,9 +147,9 @@ export const FAILURES = [
   '{name} cannot be reached at {address}.',
   '{name} did not answer in time.',
   '{name} broke off its answer.',
-  '{name} sent an answer that cannot be read.',
+  '{name} sent an answer that cannot be read. If this comes again, choose another model.',
   '{name} did not answer like a language model. Check its address.',
-  '{name} held its answer back because of its rules for content.',
+  '{name} held its answer back because of its rules for content. Ask in other words, or choose another model.',
   '{name} refused the key{reason} Enter its key again in the settings.',
   '{name} asks for a key{reason} Enter one in the settings.',
   '{name} takes no more requests at the moment{reason}',

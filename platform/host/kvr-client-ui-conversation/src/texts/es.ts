@@ -145,7 +145,8 @@ export const es: Texts = {
   'turn.cutOff': 'La respuesta ha alcanzado la longitud que permite el modelo.',
   'turn.shortened':
     'Esta conversación es ya demasiado larga para el modelo. A partir de aquí ve la última parte y, de lo anterior, solo lo que dijiste.',
-  'turn.unseen': 'Este modelo no ve imágenes, así que se le preguntó sin ellas. Elige otro modelo para que las vea.',
+  'turn.unseen':
+    'El modelo no aceptó estas imágenes y se le preguntó sin ellas. Elige otro modelo o imágenes más pequeñas.',
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continúa',
   'turn.retry': 'Reintentar',
@@ -155,11 +156,12 @@ export const es: Texts = {
   'failure.{name} cannot be reached at {address} ({code}).': 'No se puede contactar con {name} en {address} ({code}).',
   'failure.{name} did not answer in time.': '{name} no respondió a tiempo.',
   'failure.{name} broke off its answer.': '{name} interrumpió su respuesta.',
-  'failure.{name} sent an answer that cannot be read.': '{name} envió una respuesta ilegible.',
+  'failure.{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} envió una respuesta ilegible. Si se repite, elige otro modelo.',
   'failure.{name} did not answer like a language model. Check its address.':
     '{name} no responde como un modelo de lenguaje. Comprueba su dirección.',
-  'failure.{name} held its answer back because of its rules for content.':
-    '{name} retuvo su respuesta por sus normas de contenido.',
+  'failure.{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} retuvo su respuesta por sus normas de contenido. Pregunta con otras palabras o elige otro modelo.',
   'failure.{name} takes no more requests at the moment{reason}':
     '{name} no acepta más solicitudes por el momento{reason}',
   'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':

@@ -147,7 +147,7 @@ export const fr: Texts = {
   'turn.shortened':
     'Cette conversation est devenue trop longue pour le modèle. À partir d’ici, il voit la dernière partie et, avant elle, seulement ce que vous avez dit.',
   'turn.unseen':
-    'Ce modèle ne voit pas les images : elles ne lui ont pas été envoyées. Choisissez un autre modèle pour les faire examiner.',
+    'Le modèle n’a pas accepté ces images et a été interrogé sans elles. Choisissez un autre modèle ou des images plus petites.',
   'turn.continue': 'Continuer',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Réessayer',
@@ -157,11 +157,12 @@ export const fr: Texts = {
   'failure.{name} cannot be reached at {address} ({code}).': '{name} est injoignable à l’adresse {address} ({code}).',
   'failure.{name} did not answer in time.': '{name} n’a pas répondu à temps.',
   'failure.{name} broke off its answer.': '{name} a interrompu sa réponse.',
-  'failure.{name} sent an answer that cannot be read.': '{name} a envoyé une réponse illisible.',
+  'failure.{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} a envoyé une réponse illisible. Si cela se reproduit, choisissez un autre modèle.',
   'failure.{name} did not answer like a language model. Check its address.':
     '{name} ne répond pas comme un modèle de langage. Vérifiez son adresse.',
-  'failure.{name} held its answer back because of its rules for content.':
-    '{name} a retenu sa réponse à cause de ses règles de contenu.',
+  'failure.{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} a retenu sa réponse à cause de ses règles de contenu. Posez la question autrement ou choisissez un autre modèle.',
   'failure.{name} takes no more requests at the moment{reason}':
     '{name} n’accepte plus de requêtes pour le moment{reason}',
   'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':

@@ -146,7 +146,7 @@ export const ja: Texts = {
   'turn.shortened':
     'この会話はモデルにとって長くなりすぎました。ここから先、モデルは最近の部分と、それより前のあなたの発言だけを参照します。',
   'turn.unseen':
-    'このモデルは画像を見られないため、画像なしで質問しました。画像を見せるには別のモデルを選んでください。',
+    'このモデルは画像を受け付けなかったため、画像なしで質問しました。別のモデルを選ぶか、小さい画像を使ってください。',
   'turn.continue': '続ける',
   'turn.continueMessage': '続けてください',
   'turn.retry': '再試行',
@@ -156,11 +156,12 @@ export const ja: Texts = {
   'failure.{name} cannot be reached at {address} ({code}).': '{name}（{address}）に接続できません（{code}）。',
   'failure.{name} did not answer in time.': '{name} は時間内に応答しませんでした。',
   'failure.{name} broke off its answer.': '{name} の回答が途中で途切れました。',
-  'failure.{name} sent an answer that cannot be read.': '{name} から読み取れない回答が届きました。',
+  'failure.{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} から読み取れない回答が届きました。繰り返す場合は別のモデルを選んでください。',
   'failure.{name} did not answer like a language model. Check its address.':
     '{name} は言語モデルとして応答していません。アドレスを確認してください。',
-  'failure.{name} held its answer back because of its rules for content.':
-    '{name} はコンテンツの規則により回答を控えました。',
+  'failure.{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} はコンテンツの規則により回答を控えました。別の言い方で尋ねるか、別のモデルを選んでください。',
   'failure.{name} takes no more requests at the moment{reason}':
     '{name} は現在これ以上リクエストを受け付けていません{reason}',
   'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':

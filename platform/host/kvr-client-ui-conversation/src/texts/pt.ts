@@ -145,7 +145,7 @@ export const pt: Texts = {
   'turn.shortened':
     'Esta conversa ficou longa demais para o modelo. Daqui em diante ele vê a parte mais recente e, do que veio antes, só o que você disse.',
   'turn.unseen':
-    'Este modelo não vê imagens, por isso foi consultado sem elas. Escolha outro modelo para que sejam vistas.',
+    'O modelo não aceitou estas imagens e foi consultado sem elas. Escolha outro modelo ou imagens menores.',
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Tentar novamente',
@@ -155,11 +155,12 @@ export const pt: Texts = {
   'failure.{name} cannot be reached at {address} ({code}).': 'Não foi possível contatar {name} em {address} ({code}).',
   'failure.{name} did not answer in time.': '{name} não respondeu a tempo.',
   'failure.{name} broke off its answer.': '{name} interrompeu a resposta.',
-  'failure.{name} sent an answer that cannot be read.': '{name} enviou uma resposta ilegível.',
+  'failure.{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} enviou uma resposta ilegível. Se isso se repetir, escolha outro modelo.',
   'failure.{name} did not answer like a language model. Check its address.':
     '{name} não responde como um modelo de linguagem. Verifique o endereço.',
-  'failure.{name} held its answer back because of its rules for content.':
-    '{name} reteve a resposta por causa de suas regras de conteúdo.',
+  'failure.{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} reteve a resposta por causa de suas regras de conteúdo. Pergunte com outras palavras ou escolha outro modelo.',
   'failure.{name} takes no more requests at the moment{reason}':
     '{name} não aceita mais solicitações no momento{reason}',
   'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':

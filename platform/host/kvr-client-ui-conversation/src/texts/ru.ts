@@ -145,7 +145,7 @@ export const ru: Texts = {
   'turn.shortened':
     'Разговор стал слишком длинным для модели. Отсюда она видит его последнюю часть, а из более раннего — только ваши слова.',
   'turn.unseen':
-    'Эта модель не видит изображений, поэтому вопрос отправлен без них. Чтобы их посмотрели, выберите другую модель.',
+    'Модель не приняла эти изображения, вопрос отправлен без них. Выберите другую модель или изображения поменьше.',
   'turn.continue': 'Продолжить',
   'turn.continueMessage': 'Продолжай',
   'turn.retry': 'Повторить',
@@ -155,11 +155,12 @@ export const ru: Texts = {
   'failure.{name} cannot be reached at {address} ({code}).': '{name} недоступен по адресу {address} ({code}).',
   'failure.{name} did not answer in time.': '{name} не ответил вовремя.',
   'failure.{name} broke off its answer.': '{name} прервал ответ.',
-  'failure.{name} sent an answer that cannot be read.': '{name} прислал ответ, который невозможно прочитать.',
+  'failure.{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} прислал ответ, который невозможно прочитать. Если это повторится, выберите другую модель.',
   'failure.{name} did not answer like a language model. Check its address.':
     '{name} отвечает не как языковая модель. Проверьте адрес.',
-  'failure.{name} held its answer back because of its rules for content.':
-    '{name} не выдал ответ из-за своих правил о содержании.',
+  'failure.{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} не выдал ответ из-за своих правил о содержании. Спросите другими словами или выберите другую модель.',
   'failure.{name} takes no more requests at the moment{reason}': '{name} пока не принимает новых запросов{reason}',
   'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
     '{name} недоступен по адресу {address} ({code}). Запустите службу или исправьте её адрес в настройках.',

@@ -142,7 +142,7 @@ export const zh: Texts & { language: string } = {
   'turn.stopped': '已停止',
   'turn.cutOff': '回答已达到模型允许的长度。',
   'turn.shortened': '这个会话对模型来说太长了。从这里开始，它只能看到最近的部分，以及更早时你说过的话。',
-  'turn.unseen': '这个模型看不到图片，因此提问时没有附上图片。如需查看图片，请选择其他模型。',
+  'turn.unseen': '这个模型没有接受这些图片，因此提问时没有附上图片。请选择其他模型，或使用更小的图片。',
   'turn.continue': '继续',
   'turn.continueMessage': '继续',
   'turn.retry': '重试',
@@ -151,9 +151,11 @@ export const zh: Texts & { language: string } = {
   'failure.{name} cannot be reached at {address} ({code}).': '无法连接到 {name}（{address}）。',
   'failure.{name} did not answer in time.': '{name} 未能及时回答。',
   'failure.{name} broke off its answer.': '{name} 中断了回答。',
-  'failure.{name} sent an answer that cannot be read.': '{name} 发来的回答无法读取。',
+  'failure.{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} 发来的回答无法读取。如果再次出现，请选择其他模型。',
   'failure.{name} did not answer like a language model. Check its address.': '{name} 的响应不像语言模型，请检查地址。',
-  'failure.{name} held its answer back because of its rules for content.': '{name} 因其内容规则而未给出回答。',
+  'failure.{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} 因其内容规则而未给出回答。请换一种说法，或选择其他模型。',
   'failure.{name} takes no more requests at the moment{reason}': '{name} 目前不再接受请求{reason}',
   'failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
     '无法连接到 {name}（{address}）。请启动该服务，或在设置中更正地址。',
