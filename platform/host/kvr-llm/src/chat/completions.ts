@@ -38,7 +38,9 @@ export async function* streamChat(target: Target, request: LlmRequest, sight: Si
     for await (const choice of await ask(target, request, sight)) {
       yield* deltas.read(choice)
       if (choice.finish_reason === 'content_filter') {
-        throw new AnswerError(`${target.name} held its answer back because of its rules for content.`)
+        throw new AnswerError(
+          `${target.name} held its answer back because of its rules for content. Ask in other words, or choose another model.`,
+        )
       }
     }
   } catch (error) {
@@ -46,7 +48,10 @@ export async function* streamChat(target: Target, request: LlmRequest, sight: Si
     if (error instanceof AnswerError) throw error
     if (error instanceof BrokenAnswer) throw await broken(error, target, request)
     const code = networkCode(error)
-    if (!code) throw new AnswerError(`${target.name} sent an answer that cannot be read.`)
+    if (!code) {
+      const advice = 'If this comes again, choose another model.'
+      throw new AnswerError(`${target.name} sent an answer that cannot be read. ${advice}`)
+    }
     throw brokenOff(target, code)
   }
   let ended = false
