@@ -32,19 +32,20 @@ export function registerSiteGitTool(
   sites: Sites,
   assertSessionCurrent: AssertSessionCurrent = () => undefined,
 ): void {
-  const tool = siteGitTool(ctx, bootstrap, platform, sites, assertSessionCurrent)
+  const tool = siteGitTool(ctx, { bootstrap, platform, sites, assertSessionCurrent })
   const prompt = { name: 'desktop:site-git', order: 8992, text: PROMPT }
   ctx.effect(() => ctx.systemPrompt.section(prompt), 'kvr-plugin-desktop: prompt of site_git')
   ctx.effect(() => ctx.tools.register(tool, { first: true }), 'kvr-plugin-desktop: tool site_git')
 }
 
-function siteGitTool(
-  ctx: Context,
-  bootstrap: Bootstrap,
-  platform: NodeJS.Platform,
-  sites: Sites,
-  assertSessionCurrent: AssertSessionCurrent,
-): Tool {
+interface Parts {
+  bootstrap: Bootstrap
+  platform: NodeJS.Platform
+  sites: Sites
+  assertSessionCurrent: AssertSessionCurrent
+}
+
+function siteGitTool(ctx: Context, { bootstrap, platform, sites, assertSessionCurrent }: Parts): Tool {
   const fences = new AgentFences()
   return defineTool({
     name: 'site_git',

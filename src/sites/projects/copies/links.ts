@@ -152,7 +152,7 @@ export class CloudLinks {
       for (const [index, site] of sites.entries()) {
         const copy = found.get(site.id)
         if (!copy || !this.#isEligible(site) || !isSameLink(site, copy.site)) continue
-        const match = onlyMatch(copy, cloudSites, sites, found)
+        const match = onlyMatch(copy, { cloudSites, sites, found })
         if (!match || (await checkedOutBranch(site)) !== copy.branch) continue
         const owner = ownership.owner(match.siteId)
         changed[index] = { ...site, git: { ...site.git, branch: copy.branch, owner } }
@@ -177,9 +177,7 @@ function candidatesFor({ git }: LinkedSite, cloudSites: CloudSite[]): CloudSite[
 /** The cloud site that the copy is of, when there is no other one and no other copy of it. */
 function onlyMatch(
   { site, branch }: FoundCopy,
-  cloudSites: CloudSite[],
-  sites: LocalSite[],
-  found: ReadonlyMap<string, FoundCopy>,
+  { cloudSites, sites, found }: { cloudSites: CloudSite[]; sites: LocalSite[]; found: ReadonlyMap<string, FoundCopy> },
 ): CloudSite | undefined {
   const candidates = candidatesFor(site, cloudSites)
   if (candidates.some((candidate) => !candidate.branch)) return undefined

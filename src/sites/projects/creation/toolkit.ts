@@ -41,6 +41,17 @@ const MAX_TEMPLATE_FILES = 10_000
 const MAX_FILE_BYTES = 32 * 1024 * 1024
 const MAX_TEMPLATE_BYTES = 256 * 1024 * 1024
 
+/** One that is being made ready. */
+interface Template {
+  toolkit: InstalledSiteToolkit
+  /** Where that happens. */
+  stage: string
+  /** Of the project. */
+  name: string
+  tenantId: string
+  settings: SiteProjectSettings
+}
+
 /** Makes new sites of the toolkit's template. */
 export class ToolkitSiteProjectSetup implements SiteProjectSetup {
   readonly #toolkit: SiteToolkit
@@ -93,8 +104,9 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
           await mkdir(stage)
           try {
             progress('files')
-            await this.#runScaffold(toolkit, root, stage, scaffoldSettings(settings, tenantId), signal)
-            await this.#adapt(toolkit, stage, name, tenantId, settings, operation)
+            const template = { toolkit, stage, name, tenantId, settings }
+            await this.#runScaffold(root, template, signal)
+            await this.#adapt(template, operation)
             return await moveProject(stage, root, signal)
           } finally {
             await removeStage(stage, root)
@@ -154,17 +166,16 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
   }
 
   async #runScaffold(
-    { scaffoldEntry }: InstalledSiteToolkit,
     cwd: string,
-    stage: string,
-    settings: object,
+    { toolkit, stage, tenantId, settings }: Template,
     signal: AbortSignal,
   ): Promise<void> {
     let output = ''
     const onOutput = (text: string) => {
       output = (output + text).slice(-8192)
     }
-    const args = [scaffoldEntry, '--dest', stage, '--settings', JSON.stringify(settings)]
+    const chosen = JSON.stringify(scaffoldSettings(settings, tenantId))
+    const args = [toolkit.scaffoldEntry, '--dest', stage, '--settings', chosen]
     try {
       await this.#npm.run('node', this.#subprocess, { cwd, args, signal, timeoutMs: SCAFFOLD_TIMEOUT_MS, onOutput })
     } catch (error) {
@@ -177,11 +188,7 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
 
   /** Makes a project of our own out of the template. */
   async #adapt(
-    toolkit: InstalledSiteToolkit,
-    stage: string,
-    name: string,
-    tenantId: string,
-    settings: SiteProjectSettings,
+    { toolkit, stage, name, tenantId, settings }: Template,
     operation: ProjectCreationOperation,
   ): Promise<void> {
     await projectFileDigests(stage)
