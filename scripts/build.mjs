@@ -9,6 +9,8 @@ import { glob } from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { build, transform } from 'esbuild'
+import { isInstanceRunning } from '../platform/webview/src/instance-lock.ts'
+import { defaultDesktopUserDataDirectory } from '../src/launch/app-identity.ts'
 import { pageScripts, programs } from './programs.mjs'
 
 const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
@@ -37,6 +39,7 @@ const common = {
   loader: { '.css': 'text', '.svg': 'text', '.html': 'text' },
 }
 
+const isInUse = isInstanceRunning(defaultDesktopUserDataDirectory())
 const words = process.argv.slice(2)
 const failures = []
 const started = performance.now()
@@ -232,7 +235,9 @@ function outsideFile(specifier) {
   return `lib/outside/${specifier.replaceAll('/', '-').replace(/\.js$/, '')}.js`
 }
 
+/** The application loads many of them only when it needs them. Those that it still may need go with a later build. */
 function removeStaleChunks(folder, files) {
+  if (isInUse) return
   const current = new Set(files.map((file) => path.relative(folder, file.path)))
   for (const name of existsSync(folder) ? readdirSync(folder) : []) {
     if (!current.has(name)) rmSync(path.join(folder, name))

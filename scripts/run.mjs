@@ -1,24 +1,17 @@
 // `npm start`, `npm run demo`, `npm test`, `npm run bench` and `npm run pack` from any state of the clone: packages as
 // the lock file says, a Chromium, a fresh build, then the work itself. What is up to date is skipped. This file runs
 // before anything is installed, so it uses nothing but Node.
-import { spawn, spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import {
-  accessSync,
-  constants,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { adviseOnFonts, provideChromium } from './chromium.mjs'
+import { installPackages, programOf } from './packages.mjs'
 
 const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
 const [task, ...rest] = process.argv.slice(2)
-const node = path.join(root, 'node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node')
+const node = programOf(root)
 
 const owner = process.ppid
 const OWNER_INTERVAL_MS = 500
@@ -44,16 +37,27 @@ const tasks = {
 }
 if (!tasks[task]) fail(`usage: node scripts/run.mjs ${Object.keys(tasks).join('|')}`)
 
-await once('node_modules', ['package-lock.json', 'package.json'], () =>
-  npm('ci', '--no-audit', '--no-fund', '--loglevel=error'),
-)
-const chromium = findChromium() ?? installChromium()
-await once('lib', sources(), () => run(node, ['scripts/build.mjs']))
-process.env.KVR_CHROMIUM = chromium
+const isStart = task === 'start' || task === 'demo'
+const packages = part('node_modules', ['package-lock.json', 'package.json'])
+const build = part('lib', sources())
+const isNew = !packages.isCurrent || !build.isCurrent
+if (isStart && isNew && (await isRunningFromHere())) {
+  // It still needs its files. The second start finds the folder changed, and says that there is a newer version.
+  utimesSync(path.join(root, 'lib'), new Date(), new Date())
+} else {
+  // Found first: it takes a moment, and the packages may take minutes.
+  process.env.KVR_CHROMIUM = attempt(provideChromium)
+  if (isNew) adviseOnFonts()
+  const hasPackages = packages.isCurrent || (await renewPackages())
+  if (hasPackages && !build.isCurrent) {
+    await run(node, ['scripts/build.mjs'])
+    build.markCurrent()
+  }
+}
 await tasks[task]()
 
-/** Runs `work`, which fills a folder, unless the files are as they were when it last succeeded. */
-async function once(folder, files, work) {
+/** What fills a folder of the project, and whether it is there as these files want it. */
+function part(folder, files) {
   const hash = createHash('sha256')
   for (const file of files) {
     const { mtimeMs, size } = statSync(path.join(root, file))
@@ -61,10 +65,45 @@ async function once(folder, files, work) {
   }
   const digest = hash.digest('hex')
   const stamp = path.join(root, folder, '.up-to-date')
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return
-  await work()
-  mkdirSync(path.dirname(stamp), { recursive: true })
-  writeFileSync(stamp, digest)
+  return {
+    isCurrent: existsSync(stamp) && readFileSync(stamp, 'utf8') === digest,
+    markCurrent() {
+      mkdirSync(path.dirname(stamp), { recursive: true })
+      writeFileSync(stamp, digest)
+    },
+  }
+}
+
+/** Answers whether there are packages to build with. Without them a start takes the version that was built before. */
+async function renewPackages() {
+  console.log('Installing packages …')
+  try {
+    await installPackages(root)
+    packages.markCurrent()
+    return true
+  } catch (error) {
+    if (!isStart || !existsSync(path.join(root, 'lib', 'main.js')) || !existsSync(node)) fail(error.message)
+    console.error(`${error.message}\nThe version that was built before starts in place of this one.`)
+    return false
+  }
+}
+
+/** Whether the application runs, so that another start would only show its window. */
+async function isRunningFromHere() {
+  if (!existsSync(path.join(root, 'lib', 'main.js')) || !existsSync(node)) return false
+  const child = spawn(node, ['scripts/is-running.mjs'], { cwd: root, stdio: 'ignore' })
+  return await new Promise((resolve) => {
+    child.once('error', () => resolve(false))
+    child.once('exit', (code) => resolve(code === 0))
+  })
+}
+
+function attempt(work) {
+  try {
+    return work()
+  } catch (error) {
+    return fail(error.message)
+  }
 }
 
 function sources(dir = '', tops = ['src', 'client-packages', 'native-ui', 'platform', 'scripts']) {
@@ -78,71 +117,6 @@ function sources(dir = '', tops = ['src', 'client-packages', 'native-ui', 'platf
     )
     .flatMap((entry) => (entry.isDirectory() ? sources(path.join(dir, entry.name)) : [path.join(dir, entry.name)]))
     .sort()
-}
-
-/** The setting first, then the search path, then where installers put it. */
-function findChromium() {
-  const set = process.env.KVR_CHROMIUM
-  if (set) return executable(set) ? set : fail(`KVR_CHROMIUM names ${set}, which is not a program that can be started.`)
-  const names = [
-    'chromium',
-    'chromium-browser',
-    'google-chrome-stable',
-    'google-chrome',
-    'microsoft-edge',
-    'chrome',
-    'msedge',
-  ]
-  const suffix = process.platform === 'win32' ? '.exe' : ''
-  const onPath = (process.env.PATH ?? '')
-    .split(path.delimiter)
-    .flatMap((dir) => names.map((name) => path.join(dir, name + suffix)))
-  const programs = [process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA].filter(
-    Boolean,
-  )
-  const usual = {
-    darwin: ['Chromium', 'Google Chrome', 'Microsoft Edge'].map(
-      (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
-    ),
-    win32: programs.flatMap((dir) =>
-      [
-        'Google\\Chrome\\Application\\chrome.exe',
-        'Chromium\\Application\\chrome.exe',
-        'Microsoft\\Edge\\Application\\msedge.exe',
-      ].map((file) => path.join(dir, file)),
-    ),
-  }[process.platform] ?? ['/usr/lib/chromium/chromium', '/opt/google/chrome/chrome', '/snap/bin/chromium']
-  return [...onPath, ...usual].find(executable)
-}
-
-function installChromium() {
-  const apt = process.platform === 'linux' && existsSync('/usr/bin/apt-get')
-  if (apt && process.getuid?.() === 0) {
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    spawnSync('apt-get', ['update', '-qq'], { stdio: 'inherit', env })
-    spawnSync('apt-get', ['install', '-y', '-qq', 'chromium'], { stdio: 'inherit', env })
-  }
-  return (
-    findChromium() ??
-    fail(
-      `No Chromium was found. ${apt ? 'Install it with "sudo apt-get install chromium"' : 'Install Chromium, Chrome or Edge'}, or name one in KVR_CHROMIUM.`,
-    )
-  )
-}
-
-function executable(file) {
-  try {
-    accessSync(file, constants.X_OK)
-    return statSync(file).isFile()
-  } catch {
-    return false
-  }
-}
-
-/** The npm that started this: the project has one of its own for sites, which can't replace itself while it runs. */
-function npm(...args) {
-  const started = process.env.npm_execpath
-  return started?.endsWith('.js') ? run(process.execPath, [started, ...args]) : run('npm', args)
 }
 
 /** The maker's services, which the application finds by the environment. They end with this process at the latest. */

@@ -1,8 +1,9 @@
 import { globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { lockInstance } from '../platform/webview/src/instance-lock.ts'
 import { writeFiles } from '../src/common/test-folder.ts'
-import { machine } from './desktop.ts'
+import { hasScreen, machine, startScreen } from './desktop.ts'
 
 test('an interrupted start ends in order, and says nothing of a failure', async () => {
   const desktop = await machine().start()
@@ -125,6 +126,29 @@ test('a start while the application ends waits for its end, and is one of its ow
   })
   await (await start()).healthy()
   expect(await desktop.exited).toBe(0)
+})
+
+test.runIf(hasScreen)('an application that no display shows makes way for a start on one', async () => {
+  const { start } = machine()
+  const hidden = await start()
+  await hidden.healthy()
+  const shown = await start({ DISPLAY: await startScreen() })
+  await shown.healthy()
+  expect(await hidden.exited).toBe(0)
+})
+
+test('an application whose files were replaced says that there is a newer version, once', async () => {
+  const { start, userData } = machine()
+  const desktop = await start()
+  await desktop.healthy()
+  const startAgain = (builtAt: number) =>
+    lockInstance(userData, { arguments: [], workingDirectory: '/', data: { builtAt } }, () => undefined)
+  await startAgain(Date.now() - 3_600_000)
+  expect(desktop.output()).not.toContain('newer version')
+  await startAgain(Date.now())
+  await startAgain(Date.now())
+  await desktop.says('There is a newer version of Velquarin.')
+  expect(desktop.output().split('There is a newer version')).toHaveLength(2)
 })
 
 test('the launcher passes a termination on, and the exit code back', async () => {

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 // Not the whole runtime: the browser must be on its way before anything else is loaded.
@@ -44,7 +45,8 @@ export async function run(): Promise<void> {
   delete process.env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH
   delete process.env.KVR_DESKTOP_DEFAULT_PROFILE
   const { queue: folderOpen, folderPaths } = launchedFolders()
-  if (!(await app.requestSingleInstanceLock({ folderPaths }))) {
+  const second: SecondStart = { folderPaths, hasDisplay: app.hasDisplay, builtAt: builtAt() }
+  if (!(await app.requestSingleInstanceLock(second))) {
     process.stdout.write(`${app.name} is running already, and shows its window as soon as it can.\n`)
     const outdated = (await import('./records/outdated-run.ts')).outdatedRun(userData)
     if (outdated) {
@@ -60,6 +62,23 @@ export async function run(): Promise<void> {
   // The start does not wait for it: every open window may take its time to hear of a change.
   void publishVelquarinHome(process.platform, identity, process.env.KVR_HOME)
   await start(userData, folderOpen)
+}
+
+/** What a start tells the application that runs already. */
+export interface SecondStart {
+  folderPaths: readonly string[]
+  hasDisplay: boolean
+  /** In milliseconds since the epoch. */
+  builtAt: number
+}
+
+/** Every new file of a build or a release changes the folder. */
+function builtAt(): number {
+  try {
+    return statSync(path.dirname(process.argv[1]!)).mtimeMs
+  } catch {
+    return 0
+  }
 }
 
 /** Folders to open: those that this start was called with, and a queue for all that the system hands over. */
