@@ -10,10 +10,11 @@ export interface OpenQuestion {
 }
 
 /** The question to the user at which the host ended. What tasks and other agents have started is never taken up. */
-export function openQuestion({ events }: Session, tools: Tools): OpenQuestion | undefined {
+export function openQuestion({ events, header }: Session, tools: Tools): OpenQuestion | undefined {
   const last = events.findLast(({ type }) => type === 'turn/start' || type === 'turn/end')
-  if (last?.type !== 'turn/end' || last.data.reason.kind !== 'aborted' || !last.data.reason.interrupted)
-    return undefined
+  // A conversation that goes on from another one leaves its questions there.
+  if (last?.type !== 'turn/end' || last.seq < (header.firstOwnSeq ?? 0)) return undefined
+  if (last.data.reason.kind !== 'aborted' || !last.data.reason.interrupted) return undefined
   const { turn } = last.data
   const answered = new Set<string>()
   let calls: ToolCallPart[] = []
