@@ -13,7 +13,10 @@ import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 interface DesktopSettingsStart
   extends Pick<DesktopSettingsBootstrap, 'persistProfileSelection' | 'prepareProfileRollback'> {
   userData: string
-  runtime: Pick<DesktopRuntime, 'requestRestart' | 'openTerminal' | 'exportDiagnostics' | 'openProfileCreateWindow'>
+  runtime: Pick<
+    DesktopRuntime,
+    'mayInterrupt' | 'requestRestart' | 'openTerminal' | 'exportDiagnostics' | 'openProfileCreateWindow'
+  >
   effectiveMarket: DesktopMarketProvider
 }
 
@@ -27,6 +30,7 @@ export function provideDesktopSettings(ctx: Context, start: DesktopSettingsStart
     prepareProfileRollback,
     readMarket: () => desktopMarketSnapshotWithEffective(readDesktopMarketStateForUserData(userData), effectiveMarket),
     selectMarket: (provider) => selectDesktopMarketProvider(userData, provider),
+    mayRestart: () => runtime.mayInterrupt('restart'),
     scheduleRestart: coalescedRestart(ctx, () => runtime.requestRestart()),
     openTerminal: () => runtime.openTerminal(),
     exportDiagnostics: () => runtime.exportDiagnostics(),

@@ -1,4 +1,5 @@
 import { UI_LOCALE_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-locale'
+import { UI_THEME_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-ui-theme'
 import type { Context } from '@kestrove-ai/ravlin'
 import { followWorkbenchSignIn } from '../account/workbench-session.ts'
 import { DESKTOP_CLIENT_ENVIRONMENT_GLOBAL } from '../common/environment-contract.ts'
@@ -103,7 +104,9 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
 
   ctx.on('settings/document-updated', (ns) => {
     if (ns === UI_LOCALE_SETTINGS_NAMESPACE) followLocale(ctx, runtime)
+    if (ns === UI_THEME_SETTINGS_NAMESPACE) followTheme(ctx, runtime)
   })
+  followTheme(ctx, runtime)
   ctx.effect(
     () => runtime.schedule(desktopShellSpec(ctx, config, runtime)),
     'kvr-plugin-desktop: native shell generation',
@@ -126,6 +129,11 @@ function defaultWorkspaceOptions(ctx: Context, runtime: DesktopRuntime): Default
 
 function followLocale(ctx: Context, runtime: DesktopRuntime): void {
   runtime.setLocalePreference(desktopLocalePreference(settingsValue(ctx, UI_LOCALE_SETTINGS_NAMESPACE)))
+}
+
+/** For what is drawn outside of the page. */
+function followTheme(ctx: Context, runtime: DesktopRuntime): void {
+  runtime.setThemePreference(settingsValue(ctx, UI_THEME_SETTINGS_NAMESPACE)?.preference)
 }
 
 function assertHost(ctx: Context): void {

@@ -56,6 +56,40 @@ test('now and then somebody looks for a release, tells of a new one once and fet
   expect(vi.getTimerCount()).toBe(0)
 })
 
+test('who looks for updates in the menu hears what came of it', async () => {
+  const notify = vi.fn()
+  const found = { status: 'up-to-date', currentVersion: '1.0.0', latestVersion: '1.0.0' }
+  const checkForUpdate = vi.fn().mockResolvedValueOnce(found).mockResolvedValueOnce(undefined)
+  const adapter = {
+    automaticCheckEligible: true,
+    beginGeneration: () => undefined,
+    endGeneration: () => undefined,
+    onDownloadProgress: () => () => undefined,
+    checkForUpdate,
+    notify,
+  }
+  let look = async () => undefined as unknown
+  const lifecycle = startDesktopUpdateLifecycle({
+    adapter: adapter as unknown as DesktopUpdateAdapter,
+    policy: { initialDelayMs: HOUR, intervalMs: HOUR, requestTimeoutMs: 1000 },
+    locale: () => 'en',
+    registerTrayItem: ({ invoke }) => {
+      look = invoke
+      return { refresh: () => undefined, dispose: () => undefined }
+    },
+  })
+  await look()
+  await look()
+  adapter.automaticCheckEligible = false
+  await look()
+  expect(notify.mock.calls.map(([{ body }]) => body)).toEqual([
+    'You’re up to date',
+    'Update check failed. Please try again.',
+    'Automatic updates aren’t available in this build.',
+  ])
+  await lifecycle.dispose()
+})
+
 test('a download waits for the check that runs, and for the one before it that was called off', async () => {
   app.setPath('sessionData', testFolder())
   const feed = await releaseFeed(windowsRelease('1.1.0'))

@@ -234,17 +234,31 @@ export class DesktopUpdateLifecycleOwner {
   }
 
   #runManualCheck(): Promise<void> {
-    this.#manualTask ??= this.#checkAndDownload().finally(() => {
-      this.#manualTask = undefined
-    })
+    this.#manualTask ??= this.#checkAndDownload()
+      .then((phase) => this.#answer(phase))
+      .finally(() => {
+        this.#manualTask = undefined
+      })
     return this.#manualTask
   }
 
-  async #checkAndDownload(announce?: (version: string) => void): Promise<void> {
+  /** Nothing else shows what the user has asked for in the tray's menu; a download shows there. */
+  #answer(phase: DesktopUpdatesView['phase']): void {
+    if (this.#life.signal.aborted) return
+    const { adapter, locale } = this.#options
+    if (phase === 'unavailable' || phase === 'up-to-date' || phase === 'error') {
+      adapter.notify(UPDATE_NOTICES[locale()].checked[phase])
+    }
+  }
+
+  /** Answers what the check has found. */
+  async #checkAndDownload(announce?: (version: string) => void): Promise<DesktopUpdatesView['phase']> {
     const { phase, latestVersion } = await this.checkNow()
-    if (phase !== 'available' || !latestVersion) return
-    announce?.(latestVersion)
-    await this.downloadNow()
+    if (phase === 'available' && latestVersion) {
+      announce?.(latestVersion)
+      await this.downloadNow()
+    }
+    return phase
   }
 
   #announce(version: string): void {
