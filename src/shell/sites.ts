@@ -15,6 +15,7 @@ import { ToolkitSiteProjectSetup } from '../sites/projects/creation/toolkit.ts'
 import { LocalSitesService } from '../sites/projects/local-sites.ts'
 import { handleLocalSitesRequest } from '../sites/projects/route.ts'
 import { LocalSiteProcessManager } from '../sites/runtime/processes.ts'
+import { describeSaves } from '../sites/saving/broken-off.ts'
 import { createSiteSaveMessageGenerator } from '../sites/saving/commit-message.ts'
 import { SiteIntegrationService } from '../sites/saving/merges.ts'
 import { createSessionPrompter } from '../sites/saving/prompter.ts'
@@ -72,6 +73,10 @@ export function startSites(ctx: Context, validateDirectory: (directory: string) 
   const session = createSiteSaveSessionRunner(ctx)
   const saves = new SiteSaveService(localSites, message, undefined, session, integration)
   ctx.effect(() => () => saves.dispose(), 'kvr-plugin-desktop: site save tasks')
+  ctx.effect(
+    () => ctx.get('desktopRuntime')?.registerUnfinishedWork((_by, locale) => describeSaves(localSites, locale)),
+    'running saves',
+  )
   const publishing = { client: cloudSites, sites: localSites, gitRuntime: git }
   const editing = offerSiteEditing(ctx, { ...publishing, prompter, integration, saves })
   const pickDirectory = async () => (await ctx.get('desktopRuntime')?.pickDirectory())?.path ?? null

@@ -5,6 +5,7 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { quoteForPosixShell, quoteForPowerShell } from '../../../common/shell-quote.ts'
 import { SITE_GIT_CREDENTIAL_ARGS, SITE_GIT_MANNERS, siteGitEnvironment } from '../../git/credentials.ts'
 import { refuse } from '../../git/refuse.ts'
+import { gitOutputOrUndefined } from '../../git/runner.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
 import type { LocalSiteGitRuntime } from '../../site.ts'
 import type { LocalSitesService } from '../local-sites.ts'
@@ -94,10 +95,12 @@ function siteGitTool(ctx: Context, { bootstrap, platform, sites, assertSessionCu
         if (isInvalid || !wish.description.trim()) throw new Error('Invalid site Git command')
         const waitMs = shellWait(timeoutMs, 'Invalid site Git timeout')
         signal.throwIfAborted()
-        const line = siteGitShellCommand(bootstrap, platform, root, command, authorizedSiteGitArgs(command, args))
+        const admitted = authorizedSiteGitArgs(command, args)
         const run = async () => {
           assertSessionCurrent(sessionId)
           scope.assertCurrent()
+          const settings = command === 'pull' ? await keepingIgnoredFiles(ctx, bootstrap, root) : []
+          const line = siteGitShellCommand(bootstrap, platform, root, command, admitted, settings)
           const jobs = ctx.get('jobs') ?? refuse('站点 Git 任务服务尚未就绪，请稍后重试。')
           const release = sites.ownership.trackJobs(jobs, sessionId)
           try {
@@ -160,6 +163,17 @@ function losesCommits(command: Command, refspec = ''): boolean {
   return refspec.startsWith('+') && !refspec.split(':')[1]?.startsWith('refs/remotes/')
 }
 
+/** A pull would write over the user's own files that Git ignores. Only a branch can be told not to. */
+async function keepingIgnoredFiles(ctx: Context, bootstrap: Bootstrap, root: string): Promise<string[]> {
+  const branch = await gitOutputOrUndefined({ subprocess: ctx.subprocess, bootstrap }, root, [
+    'symbolic-ref',
+    '--quiet',
+    '--short',
+    'HEAD',
+  ])
+  return branch === undefined ? [] : ['-c', `branch.${branch}.mergeOptions=--no-overwrite-ignore`]
+}
+
 /** The command line that runs the packaged Git, for the platform's shell. */
 export function siteGitShellCommand(
   bootstrap: Bootstrap,
@@ -167,9 +181,10 @@ export function siteGitShellCommand(
   root: string,
   command: Command,
   args: readonly string[],
+  settings: readonly string[] = [],
 ): string {
   const environment = [...siteGitEnvironment(bootstrap, true, platform), ...Object.entries(SITE_GIT_MANNERS)]
-  const argv = ['-C', root, ...SITE_GIT_CREDENTIAL_ARGS, command, ...args]
+  const argv = ['-C', root, ...SITE_GIT_CREDENTIAL_ARGS, ...settings, command, ...args]
   if (platform === 'win32') return forPowerShell(bootstrap.gitExecutable, environment, argv)
   return [
     '(',

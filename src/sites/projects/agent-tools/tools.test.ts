@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { said, scriptedHome, startHost } from '../../../../platform/host/kvr-agent/src/scripted-host.ts'
@@ -139,6 +139,11 @@ test('Git reaches the remote for agents, and loses no commit on either side', as
   git('clean', '--quiet', '--force')
   await sync('pull')
   expect(git('rev-parse', 'origin/theirs')).toBe(git('rev-parse', 'HEAD'))
+  // What Git ignores is nowhere but here.
+  writeFiles(root, { '.git/info/exclude': '.env', '.env': 'mine' })
+  await publish({ '.env': 'theirs' })
+  expect(await sync('pull')).toContain('would be overwritten by merge:\n\t.env')
+  expect(readFileSync(path.join(root, '.env'), 'utf8')).toBe('mine')
   testCopy(root).commit({ 'mine.html': '' })
   hold.refusal = '此任务只授权本地整合'
   expect(await sync('push')).toBe(`failed: ${hold.refusal}`)
