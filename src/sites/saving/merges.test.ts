@@ -53,6 +53,21 @@ test('what both sides have changed is merged by an agent, checked, and saved', a
   expect(git('show', `${backup.worktreeCommit}:index.html`)).toBe('mine')
 })
 
+test('on a computer where Git knows nobody the agent gets a name for its merge', async () => {
+  const { git, root, needed, integration, agent, endpoint, script, merged } = await testConflict()
+  const { token, fingerprint } = await needed()
+  git('config', '--remove-section', 'user')
+  const name = '-c "user.name=Velquarin Desktop" -c "user.email=desktop@velquarin.invalid"'
+  const asNobody = `export GIT_CONFIG_GLOBAL=/dev/null GIT_CONFIG_NOSYSTEM=1`
+  const named = (command: string) => bash(`${asNobody}; ${command.replaceAll('git ', `git ${name} `)}`)
+  script.agent.push(named(MERGE), named(FINISH))
+  await integration.start(root, agent.id, fingerprint, token)
+  expect(await merged()).toMatchObject({ phase: 'completed' })
+  const prompts = endpoint.requests.filter(({ body }) => body.tools?.length).map(({ body }) => JSON.stringify(body))
+  expect(JSON.parse(prompts[0]!).messages.at(-1).content).toContain(`：${name}`)
+  expect(git('log', '--format=%an', '--merges', '-1')).toBe('Velquarin Desktop')
+})
+
 test('an agent that only says that it has merged is not believed, and whoever stops it loses nothing', async () => {
   const { host, root, needed, integration, agent, script, merged, read } = await testConflict()
   const first = await needed()

@@ -259,7 +259,9 @@ export class SiteIntegrationService {
       task.endChange = await this.#sites.beginAgentChange(root, record.repo)
       await assertTask(task)
       const before = record.repo
-      await this.#prompter.send(sessionId, buildSiteIntegrationPrompt(root, before, record.backupDirectory), {
+      const identity = await this.#sites.repositories.lentIdentity(root)
+      const prompt = buildSiteIntegrationPrompt(root, before, record.backupDirectory, identity)
+      await this.#prompter.send(sessionId, prompt, {
         siteSaveRoot: root,
         localIntegration: true,
         signal,

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { commitIn, countsOf } from '../../git/answers.ts'
 import { makeChangeFolder } from '../../git/change-folder.ts'
+import { identityArgs } from '../../git/config.ts'
 import { noteWrites } from '../../git/interrupted-writes.ts'
 import { checkpointSiteIntegration, type SiteIntegrationCheckpoint } from '../../git/merge-backup.ts'
 import { refuse } from '../../git/refuse.ts'
@@ -152,6 +153,11 @@ export class SiteRepositories {
     const isMerge = head && upstream && !workState.operation && !workState.dirtyFiles.length
     if (isMerge) await noteWrites(gitDir, { from: head, merged: upstream })
     return release
+  }
+
+  /** What an agent's Git needs as arguments before it can commit there; nothing where Git knows its user. */
+  async lentIdentity(root: string): Promise<string[]> {
+    return identityArgs(await gitReader(this.#base.git(), root)(['config', '--null', '--list']))
   }
 
   /** Fails when the state of the repository does not allow the action. */
