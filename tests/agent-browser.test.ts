@@ -1,3 +1,4 @@
+import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Reply, scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { testTabwright } from '../src/browser/tabwright/test-tabwright.ts'
@@ -16,6 +17,18 @@ const site = startSite({
 
 const ask = <Value>(desktop: Desktop, script: string) =>
   desktop.run(({ page }, source) => page()?.runScript<Value>(source), script) as Promise<Value | undefined>
+
+/** Opens an address as the user does, in the page of their own. */
+const goTo = (desktop: Desktop, address: string) =>
+  vi.waitFor(async () => {
+    const script = `{
+      const field = document.querySelector('[name=address]')
+      if (field) field.value = '${address}'
+      field?.form.requestSubmit()
+      !!field
+    }`
+    expect(await ask(desktop, script)).toBe(true)
+  }, patience)
 
 const openPages = (desktop: Desktop) => desktop.run(({ ctx }) => ctx.desktopRuntime.agentBrowser.list())
 
@@ -136,13 +149,7 @@ test('the user opens a page of their own beside the conversation, and finds it a
   const desktop = await machine().start()
   await desktop.healthy()
   await press(desktop, 'Browser')
-  const goTo = `{
-    const address = document.querySelector('[name=address]')
-    if (address) address.value = '${site.other.replace('http://', '')}/answer?name=me'
-    address?.form.requestSubmit()
-    !!address
-  }`
-  await vi.waitFor(async () => expect(await ask(desktop, goTo)).toBe(true), patience)
+  await goTo(desktop, `${site.other.replace('http://', '')}/answer?name=me`)
   // Pages are laid over the window's own, and take its keyboard.
   const hasKeyboard = `document.activeElement.parentElement === document.documentElement && document.activeElement !== document.body`
   await vi.waitFor(async () => expect(await ask(desktop, hasKeyboard)).toBe(true), patience)
@@ -162,6 +169,40 @@ test('the user opens a page of their own beside the conversation, and finds it a
   await press(desktop, 'Browser')
   await press(desktop, 'Close page')
   await vi.waitFor(async () => expect(await shown()).toEqual([]), patience)
+})
+
+test('a page beside the conversation covers nothing that lies over the window, such as the sign-in', async () => {
+  const services = await startServices()
+  onTestFinished(() => services.close())
+  const { username: account, password } = DEMO_ACCOUNT
+  const desktop = await machine({ VELQUARIN_BASE_URL: services.url }).start()
+  await desktop.healthy()
+  const act = (action: object) => {
+    const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(action) }
+    return ask<any>(desktop, `fetch('/api/velquarin-auth', ${JSON.stringify(request)}).then((answer) => answer.json())`)
+  }
+  const { tenants } = await act({ action: 'password-login', account, password, agreementAccepted: true })
+  await act({ action: 'select-tenant', tenantId: tenants[0].id })
+  const reload = async (status: string) => {
+    await desktop.run(({ page }) => page()!.reload())
+    await vi.waitFor(async () => expect(await ask(desktop, '__VELQUARIN_AUTH__.status')).toBe(status), patience)
+  }
+  await reload('authenticated')
+  await press(desktop, 'Browser')
+  await goTo(desktop, `${site.origin}/order`)
+  const topmost = `{
+    const { x, y } = document.querySelector('.kvr-browser-page')?.getBoundingClientRect() ?? { x: 0, y: 0 }
+    const found = document.elementFromPoint(x + 50, y + 50)
+    x && (found.closest('.kvrVlqLogin') ? 'sign-in' : found.parentElement === document.documentElement ? 'page' : '')
+  }`
+  await vi.waitFor(async () => expect(await ask(desktop, topmost)).toBe('page'), patience)
+  await act({ action: 'logout' })
+  await reload('signed-out')
+  const visible = () => desktop.run(({ windows }) => windows()[0]!.views.map((view) => view.visible))
+  await vi.waitFor(
+    async () => expect([await visible(), await ask(desktop, topmost)]).toEqual([[true], 'sign-in']),
+    patience,
+  )
 })
 
 test('a subagent’s page shows in the conversation that the user sees, and ends with the subagent', async () => {
