@@ -15,6 +15,8 @@ const BACKUP_COMMENT = '// Rollback backups rename node_modules; exclude them be
 
 const EDITOR_IMPORT = `import astroVisualEditor from '@velquarin/astro-visual-editor';`
 const EDITOR_CALL = 'astroVisualEditor({ projectRoot: import.meta.dirname }),'
+/** In a configuration with "@ts-check" the lines below would else fail the project's own checks. */
+const UNCHECKED = '// @ts-ignore'
 const TEMPORARY_LINES = TEMPORARY_GLOBS.map((glob) => `          '${glob}',`)
 
 export function newAstroConfig(): string {
@@ -37,6 +39,7 @@ export function newAstroConfig(): string {
     '    },',
     '  },',
     '  integrations: [',
+    `    ${UNCHECKED}`,
     `    ${EDITOR_CALL}`,
     '  ],',
     '});',
@@ -64,6 +67,7 @@ export function managedBlock({ base, hasEditor, lineBreak, names }: ManagedBlock
     `const ${config} = ${base}`,
     `const ${ignored} = ${config}.vite?.server?.watch?.ignored;`,
     '',
+    UNCHECKED,
     `export default ${names.defineConfig}({`,
     `  ...${config},`,
     `  ${TOOLBAR_COMMENT}`,
@@ -92,7 +96,13 @@ export function managedBlock({ base, hasEditor, lineBreak, names }: ManagedBlock
     '  },',
     ...(hasEditor
       ? [`  integrations: ${config}.integrations ?? [],`]
-      : ['  integrations: [', `    ${EDITOR_CALL}`, `    ...(${config}.integrations ?? []),`, '  ],']),
+      : [
+          '  integrations: [',
+          `    ${UNCHECKED}`,
+          `    ${EDITOR_CALL}`,
+          `    ...(${config}.integrations ?? []),`,
+          '  ],',
+        ]),
     '});',
   ])
 }

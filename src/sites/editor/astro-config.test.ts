@@ -74,6 +74,10 @@ test.each<[string, string, object]>([
   expect(statSync(site.file).mode & 0o777).toBe(0o600)
   expect(site.text().replaceAll('\r\n', '')).not.toContain('\n')
   expect(site.text().match(/^import astroVisualEditor /gm)).toHaveLength(1)
+  // The project's own checks would else fail at them.
+  for (const line of ['export default __vlqDefineConfig', ...(text.includes(CALL) ? [] : ['astroVisualEditor'])]) {
+    expect(site.text()).toMatch(new RegExp(`// @ts-ignore\\r\\n *${line}\\(`))
+  }
   expect(await ensureAstroVisualEditorConfig(site.root)).toBe(false)
 
   site.write(site.text().replace(/enabled: false,\r\n {2}}/, 'enabled: true,\r\n  }'))

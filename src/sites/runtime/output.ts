@@ -18,6 +18,12 @@ export function processFailureMessage(handle: SubprocessHandle, base: string): s
   return [base, ...blocks].join('\n\n')
 }
 
+/** What Astro has last said of a page that it could not make. */
+export function pageError(handle: SubprocessHandle): string | undefined {
+  const output = `${collectedText(handle, 'stdout')}\n${collectedText(handle, 'stderr')}`
+  return [...output.matchAll(/\[ERROR\] (.+)/g)].at(-1)?.[1]
+}
+
 export function collectedText(handle: SubprocessHandle, stream: 'stdout' | 'stderr'): string {
   return handle.collected[stream]?.readFrom(0).text ?? ''
 }

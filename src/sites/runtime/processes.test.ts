@@ -89,13 +89,18 @@ test.each([
   expect(manager.snapshot(site.id)).toEqual(STOPPED)
 })
 
-test('a page that proves the failure ends the start at once', async () => {
+test.each([
+  ['', /^no editor\n/],
+  ["console.error('12:00:00 [ERROR] No such tea\\n  Stack trace:');", /^No such tea\n\nno editor\n/],
+])('a page that proves the failure ends the start at once, with its own error first: %s', async (error, message) => {
   const manager = await testSiteManager()
-  const site = testSite()
+  const site = testSite(`${error}
+    const port = process.argv[process.argv.indexOf('--port') + 1]
+    require('node:http').createServer((_request, response) => response.end()).listen(port, '127.0.0.1')`)
   const isReady = async () => {
-    throw new LocalSiteReadinessError('HTTP 500')
+    throw new LocalSiteReadinessError('no editor')
   }
-  await expect(manager.start(site, isReady)).rejects.toThrow(/^HTTP 500/)
+  await expect(manager.start(site, isReady)).rejects.toThrow(message)
 })
 
 test('a server that dies later has failed, and its port stays taken until its children are gone', async () => {

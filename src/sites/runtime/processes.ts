@@ -6,7 +6,7 @@ import { processTreeExited, treeExit } from '../process-exit.ts'
 import type { LocalSite, LocalSiteRuntime } from '../site.ts'
 import { LocalSiteCommands, type LocalSiteCommandsOptions, type SiteInstallKind } from './commands.ts'
 import { type LocalSiteInstallOptions, LocalSiteInstalls } from './installs.ts'
-import { failureMessage, processFailureMessage } from './output.ts'
+import { failureMessage, pageError, processFailureMessage } from './output.ts'
 import { isServedBy, type OwnedProcess, requestEnd, runtimeUrl, saysPortConflict } from './owned-process.ts'
 import { type SitePackageManagerKind, setsNodeOptions, supportsAstroIgnoreLock } from './package-manager.ts'
 import { type AllocatePort, LocalSitePorts } from './ports.ts'
@@ -302,7 +302,11 @@ export class LocalSiteProcessManager {
         await this.#finishAttempt(owned)
         if (this.#isGivenUp(start)) break
         if (!isCollision || attempt === MAX_START_ATTEMPTS || this.#now() >= coldDeadline) {
-          const base = isCollision ? 'local site port was taken during startup' : failure
+          // A page that breaks midway comes without the editor, which is not what is wrong with it.
+          const broken = failure === readiness.failure && pageError(owned.handle)
+          const base = isCollision
+            ? 'local site port was taken during startup'
+            : [broken, failure].filter(Boolean).join('\n\n')
           const message = processFailureMessage(owned.handle, base)
           this.#observations.set(site.id, { status: 'failed', managed: false, message })
           throw new Error(message)
