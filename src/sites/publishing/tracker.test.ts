@@ -128,3 +128,11 @@ test('as many publications are followed as there is room for, and those that hav
   site.cnStatus = 'QUEUED'
   expect(await tracker.inspect('/1')).toMatchObject({ state: 'queued' })
 })
+
+test('after a restart a build that the cloud is at is followed again', async () => {
+  const { see, site } = testTracker()
+  expect(await see('SUCCESS')).toEqual([undefined, undefined])
+  site.cnStatus = 'QUEUED'
+  const message = '已观察到该环境从排队／构建中转为构建失败。'
+  expect(await see('QUEUED', 'BUILDING', 'FAILED')).toEqual(['queued', 'building', 'failed', message])
+})

@@ -12,7 +12,8 @@ export interface SitePublishTask {
   root: string
   cloudSiteId: string
   target: SitePublishTarget
-  commitSha: string
+  /** Nobody knows that of a build which an earlier run of the application has begun. */
+  commitSha?: string
   /** In milliseconds since the epoch. */
   startedAt: number
   receipt: SiteBuildReceipt
@@ -136,11 +137,41 @@ export class SitePublishTracker {
   async inspect(root: string, retry = false, target: SitePublishTarget = 'CN'): Promise<SitePublishTask | null> {
     const key = keyOf(root, target)
     const entry = this.#current(key)
-    if (!entry) return null
+    if (!entry) return await this.#find(root, target).catch(() => null)
     entry.inspection ??= this.#look(key, entry, retry).finally(() => {
       entry.inspection = undefined
     })
     return await entry.inspection
+  }
+
+  /** Follows what the cloud is building there, as it may be of an earlier run of the application. */
+  async #find(root: string, target: SitePublishTarget): Promise<SitePublishTask | null> {
+    return await this.#sites.withPublishAccess(root, async (owner, site) => {
+      const seen = phase(statusIn(site, target))
+      const key = keyOf(root, target)
+      const isKnown =
+        this.#entries.has(key) || this.#submissions.has(key) || this.#pendingIn(site.siteId, target).length
+      if (!isUnderWay(seen) || isKnown) return null
+      const now = this.#now()
+      const entry = this.#follow(key, {
+        task: {
+          id: randomUUID(),
+          root,
+          cloudSiteId: site.siteId,
+          target,
+          startedAt: now,
+          receipt: {},
+          state: seen,
+          message: UNDER_WAY[seen],
+        },
+        site,
+        owner,
+        isAmbiguous: false,
+        checkedAt: now,
+      })
+      entry.observed = seen
+      return entry.task
+    })
   }
 
   /** Somebody else has published there, so that the builds can't be told apart. */
@@ -191,18 +222,17 @@ export class SitePublishTracker {
       message: ACCEPTED[reported] ?? `本次构建回执确认：${RESULTS[reported]}。`,
     }
     const isRepeated = previous?.task.state === 'unknown' && previous.task.receipt.buildRecordId === build.buildRecordId
+    const isAmbiguous = isConflicted || !build.buildRecordId || isRepeated
+    this.#follow(key, { task, site, owner, isAmbiguous, checkedAt: 0 })
+    return task
+  }
+
+  #follow(key: string, begun: Omit<Entry, 'deadline' | 'failures'>): Entry {
+    const entry = { ...begun, deadline: begun.task.startedAt + TIMEOUT_MS, failures: 0 }
     this.#entries.delete(key)
     this.#makeRoom()
-    this.#entries.set(key, {
-      task,
-      site,
-      owner,
-      isAmbiguous: isConflicted || !build.buildRecordId || isRepeated,
-      deadline: startedAt + TIMEOUT_MS,
-      checkedAt: 0,
-      failures: 0,
-    })
-    return task
+    this.#entries.set(key, entry)
+    return entry
   }
 
   #makeRoom(): void {
@@ -276,6 +306,11 @@ const ACCEPTED: Partial<Record<BuildPhase, string>> = {
   unknown: '已受理，正在确认构建状态。',
 }
 
+const UNDER_WAY = {
+  queued: '正在排队，稍后继续查询。',
+  building: '正在构建，完成后会提示结果。',
+}
+
 const RESULTS: Partial<Record<BuildPhase, string>> = {
   succeeded: '构建成功',
   aborted: '构建已中止',
@@ -293,7 +328,7 @@ function judge(entry: Entry, seen: BuildPhase): SitePublishTask {
       return unknown(entry, '该环境出现新的排队状态，无法区分是否有另一轮发布，结果待确认。')
     }
     entry.observed = seen
-    return become(entry, seen, seen === 'queued' ? '正在排队，稍后继续查询。' : '正在构建，完成后会提示结果。')
+    return become(entry, seen, UNDER_WAY[seen])
   }
   if (seen !== 'unknown' && entry.observed) {
     return become(entry, seen, `已观察到该环境从排队／构建中转为${RESULTS[seen]}。`)

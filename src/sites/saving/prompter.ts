@@ -94,7 +94,8 @@ export function createSessionPrompter(
         }
       }
       const message = createUserMessage({ content: [{ type: 'text', text: prompt }], source: { kind: 'user' } })
-      if (siteSaveRoot === undefined) return agent.followup(message)
+      // What the user has held back waits on.
+      if (siteSaveRoot === undefined) return agent.followup(message, { alone: true })
 
       if (agent.status !== 'idle' || isSiteSavePending(siteSaveRoot)) {
         refuse('站点会话已有任务正在执行，请等待完成或取消后再保存。')
@@ -106,7 +107,7 @@ export function createSessionPrompter(
         turns.delete(turn)
       }
       try {
-        agent.followup(message)
+        agent.followup(message, { alone: true })
       } catch (failure) {
         free()
         throw failure
