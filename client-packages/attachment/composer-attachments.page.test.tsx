@@ -112,7 +112,8 @@ test('an image of the page is added where it is dropped on the composer, and now
   const { onAddFiles } = show()
   const card = place()
   card.dataset.composerCard = ''
-  const [names, kind] = [[], 'application/x-kvr-file']
+  const names: string[] = []
+  const kind = 'application/x-kvr-file'
   expect(drag('drop', document.body, names, kind).defaultPrevented).toBe(false)
   drag('dragenter', card, names, kind)
   expect(overlay()).toBeUndefined()

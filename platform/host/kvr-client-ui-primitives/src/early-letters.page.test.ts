@@ -5,7 +5,8 @@ import { giveLetters, holdLetters } from './index.ts'
 test('what is typed before there is a field for it is written there, unless it was meant for another one', async () => {
   document.body.innerHTML = '<textarea id="message">Dear </textarea><input>'
   onTestFinished(() => document.body.replaceChildren())
-  const [message, other] = [document.querySelector('textarea')!, document.querySelector('input')!]
+  const message = document.querySelector('textarea')!
+  const other = document.querySelector('input')!
   holdLetters()
   await userEvent.keyboard('Ada{Enter},')
   giveLetters(message)

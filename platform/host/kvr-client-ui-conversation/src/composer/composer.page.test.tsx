@@ -345,7 +345,8 @@ test('only what the user has attached by hand goes along as such, however the me
     },
   } as never)
   inputs = loadPage(sources.getSnapshot())
-  const [paper, secret] = ['/home/me/my plan.pdf', '/home/me/secret']
+  const paper = '/home/me/my plan.pdf'
+  const secret = '/home/me/secret'
   const words = `@"${paper}"`
   const reference = { source: 'reference', ref: words, label: 'my plan.pdf', clipboardText: words, attachedPath: paper }
   const { field, input } = drawComposer({ id: 'by hand', isNew: true })

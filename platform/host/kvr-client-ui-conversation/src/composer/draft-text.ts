@@ -9,7 +9,10 @@ import type { InputReference, InputSource } from '@kestrove-ai/kvr-client-ui-inp
 export type References = Readonly<Record<string, InputReference>>
 
 // In this order of spaces no line ends between the icon and the label.
-const [OPEN, ROOM, JOINER, CLOSE] = ['\u2068', '\u202f\u2003', '\u2060', '\u2069']
+const OPEN = '\u2068'
+const ROOM = '\u202f\u2003'
+const JOINER = '\u2060'
+const CLOSE = '\u2069'
 const SIGN = new RegExp(`${OPEN}${ROOM}${JOINER}+[^${OPEN}${CLOSE}]*${CLOSE}`, 'g')
 const LONGEST_LABEL = 48
 
