@@ -215,6 +215,31 @@ test('nothing of the cloud is written behind a link', async () => {
   expect(readdirSync(elsewhere)).toEqual([])
 })
 
+test.each(['a new repository', 'one that was there'])(
+  'after a commit in between the user may go on from it: %s',
+  async (kind) => {
+    const { root, git, cloud, upload } = await testUpload(PROJECT, { 'theirs.html': 'theirs\n' })
+    if (kind !== 'a new repository') {
+      git('init', '--quiet', '--initial-branch=work')
+      testCopy(root).commit()
+    }
+    // Nothing gets there.
+    const progress = (text: string) => {
+      if (text === '正在上传项目代码…') throw new Error('no network')
+    }
+    await expect(upload({ progress })).rejects.toThrow('no network')
+    const own = testCopy(root).commit({ 'index.html': 'newer\n' })
+    const foreign = { message: '本地提交已变化，请核对首次保存的提交。', commitSha: own }
+    await expect(upload()).rejects.toMatchObject(foreign)
+    await expect(upload({ acceptedCommit: 'a'.repeat(40) })).rejects.toMatchObject(foreign)
+    const commit = await upload({ acceptedCommit: own })
+    expect(cloud('show', 'main:index.html')).toBe('newer')
+    expect(cloud('show', 'main:theirs.html')).toBe('theirs')
+    expect(git('merge-base', own, commit)).toBe(own)
+    expect(git('status', '--short')).toBe('')
+  },
+)
+
 test('over https an upload stops with the sign-in, and goes on with the commit that it had made', async () => {
   const runtime = await testGitRuntime()
   const { site, login, join, signOut, signInAgain } = await testCloudSite()

@@ -14,7 +14,13 @@ import { refuse } from './refuse.ts'
 import { runLocalSiteGit } from './runner.ts'
 import { assertNoSiteSaveRecovery } from './save-journal.ts'
 import { assertNoSiteGitOperation } from './unfinished-operation.ts'
-import { type CloudGit, cloudGit, type LocalSiteUploadInput, OTHER_REPOSITORY } from './upload-runner.ts'
+import {
+  type CloudGit,
+  cloudGit,
+  ForeignCommitError,
+  type LocalSiteUploadInput,
+  OTHER_REPOSITORY,
+} from './upload-runner.ts'
 import { adoptedUploadTree, assertNoNewSubmodules, foldersOf, newUploadTree, pathsIn } from './upload-tree.ts'
 import { syncFiles } from './written-files.ts'
 
@@ -60,6 +66,7 @@ async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<strin
   const { receipt, branch, progress } = input
   await mkdir(git.hooks, { recursive: true })
   await git.run(['check-ref-format', '--branch', branch])
+  if (input.acceptedCommit) await beginAnew(input, git, input.acceptedCommit)
   progress('正在初始化本地仓库…')
   if (!receipt.adoptedGit) await initialize(input, git)
   else if (!receipt.commitSha) await startBranch(input, git)
@@ -93,6 +100,21 @@ async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<strin
   await syncFiles(unsyncedFiles(git.gitDir))
   await git.assertRoot()
   return commitSha
+}
+
+/** Takes a commit that came in between for what was there before, unless the cloud has the upload's own already. */
+async function beginAnew(input: LocalSiteUploadInput, git: CloudGit, acceptedCommit: string): Promise<void> {
+  const { branch, receipt, persist } = input
+  if ((await readBranch(git, branch)) !== acceptedCommit || receipt.baseSha === acceptedCommit) return
+  if (receipt.commitSha) {
+    const refusal = '远程仓库已变化，请重新核实保存结果。'
+    const cloudHead = await fetchCloudHead(input, git, { known: receipt.commitSha, refusal })
+    if (await contains(git, cloudHead, receipt.commitSha)) return
+  }
+  Object.assign(receipt, { baseSha: acceptedCommit, adoptedGit: true })
+  delete receipt.commitSha
+  delete receipt.bootstrapFiles
+  await persist()
 }
 
 /** The last look before a site counts as linked to what was uploaded. */
@@ -190,7 +212,7 @@ async function commitUpload(input: LocalSiteUploadInput, git: CloudGit): Promise
   const { branch, receipt, persist, progress } = input
   const { baseSha, adoptedGit } = receipt
   const local = await readBranch(git, branch)
-  if (local && local !== baseSha) refuse('仓库已出现其他提交，请核对后再继续首次保存。')
+  if (local && local !== baseSha) throw new ForeignCommitError('仓库已出现其他提交，请核对后再继续首次保存。', local)
   progress('正在准备首次提交…')
   const cloudHead = await fetchCloudHead(input, git, { refusal: '远程仓库已变化，请重新保存。' })
   const { tree, bootstrapFiles } = adoptedGit
@@ -210,7 +232,8 @@ async function install({ root, branch, receipt }: LocalSiteUploadInput, git: Clo
   if ((await readBranch(git, branch)) === baseSha) {
     await git.run(['update-ref', refOf(branch), commitSha, baseSha ?? MISSING])
   }
-  if ((await readBranch(git, branch)) !== commitSha) refuse('本地提交已变化，请核对首次保存的提交。')
+  const local = await readBranch(git, branch)
+  if (local !== commitSha) throw new ForeignCommitError('本地提交已变化，请核对首次保存的提交。', local ?? '')
   if (adoptedGit) await git.run(['read-tree', commitSha])
   const missing = []
   for (const file of bootstrapFiles) {

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
+import { LocalSiteGitWorkflowError } from '../errors.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
 import { folderIdentity } from './folder-identity.ts'
@@ -34,6 +35,8 @@ export interface LocalSiteUploadInput {
   persist: () => Promise<void>
   /** Ends the upload, as the end of the sign-in does. */
   signal: AbortSignal
+  /** The commit of somebody else that the user takes for the new beginning, as long as nothing was uploaded. */
+  acceptedCommit?: string
   /** Gets short texts for the user. */
   progress: (text: string) => void
 }
@@ -69,6 +72,16 @@ export function cloudGit({ root, rootIdentity, runtime, receipt, signal }: Local
   }
 
   return { gitDir, hooks, assertRoot, run }
+}
+
+/** The branch has a commit that the upload has not made. */
+export class ForeignCommitError extends LocalSiteGitWorkflowError {
+  readonly commitSha: string
+
+  constructor(message: string, commitSha: string) {
+    super(message)
+    this.commitSha = commitSha
+  }
 }
 
 export const OTHER_REPOSITORY = 'Git 目录已被替换，请重新检查。'

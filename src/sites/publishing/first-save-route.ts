@@ -13,6 +13,7 @@ const SiteCloudSetupWish = z.strictObject({
   name: z.string().optional(),
   description: z.string().optional(),
   username: z.string().optional(),
+  acceptedCommit: z.string().optional(),
 })
 
 /** How the page brings a project into the cloud for the first time. */

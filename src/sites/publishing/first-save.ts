@@ -16,6 +16,7 @@ import {
 import { folderIdentity } from '../git/folder-identity.ts'
 import { refuse } from '../git/refuse.ts'
 import { causeOf, causeUnder } from '../git/stop-reason.ts'
+import { ForeignCommitError } from '../git/upload-runner.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { SiteOwnership, SiteOwnershipScope } from '../sign-in.ts'
 import type { LocalSite, LocalSiteGitRuntime } from '../site.ts'
@@ -35,6 +36,8 @@ export interface SiteCloudSetupInput {
   name?: string
   description?: string
   username?: string
+  /** For "upload": what the state has asked for. */
+  acceptedCommit?: string
 }
 
 type ServiceStatus = Awaited<ReturnType<VelquarinServerFeeClient['serviceStatus']>>
@@ -55,6 +58,8 @@ export interface SiteCloudSetupState {
   busy?: boolean
   progress?: string
   error?: string
+  /** A commit came in between. The upload goes on from it once the user accepts that. */
+  foreignCommit?: string
 }
 
 interface Parts {
@@ -81,6 +86,7 @@ interface UploadJob {
   done: Promise<void>
   /** Why it has ended; one that succeeds is forgotten. */
   error?: string
+  foreignCommit?: string
 }
 
 /** One step of one project. */
@@ -166,6 +172,7 @@ export class SiteCloudSetupService {
       }),
       ...(receipt?.uploading && { busy: false, error: BROKEN_OFF }),
       ...(job && { busy: isUploading, progress: job.progress, error: job.error }),
+      ...(job?.foreignCommit && { foreignCommit: job.foreignCommit }),
     }
   }
 
@@ -286,6 +293,7 @@ export class SiteCloudSetupService {
         this.#jobs.delete(root)
       } catch (failure) {
         const cause = causeOf(failure, signal)
+        if (cause instanceof ForeignCommitError) job.foreignCommit = cause.commitSha
         if (!this.#shutdown.signal.aborted) await this.#forgetUpload(root).catch(() => undefined)
         job.error = localSiteGitFailureHint(cause) || stopMessage(cause) || '首次保存失败，请重试。'
       } finally {
@@ -325,6 +333,7 @@ export class SiteCloudSetupService {
       progress,
       runtime: gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境暂不可用。'),
       persist: () => this.#receipts.persist(receipt),
+      acceptedCommit: step.input.acceptedCommit,
     }
     await uploadLocalSite(input)
 
