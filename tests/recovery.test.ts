@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { globSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -117,6 +118,53 @@ test.skipIf(!hasScreen)('a mistake in what every profile starts with is set asid
   expect(failing.output()).toContain('started anew')
   const [aside] = globSync(path.join(hostHome, 'settings.yaml.aside-*'))
   expect(readFileSync(aside!, 'utf8')).toBe('a: [')
+})
+
+test('whatever a plugin does to the process, the next start tells of it; its removal settles the question', async () => {
+  const { start, home, hostHome } = machine()
+  const first = await start()
+  await first.healthy()
+  await first.stop()
+  const plugin = (...args: string[]) => {
+    const cli = path.join(import.meta.dirname, '../lib/desktop-cli.js')
+    const env = { ...process.env, HOME: home, KVR_HOME: hostHome }
+    const { status, stderr } = spawnSync(process.execPath, [cli, 'plugin', '--profile', 'desktop', ...args], { env })
+    expect(status, String(stderr)).toBe(0)
+  }
+  const add = (source: string) => {
+    writeFiles(path.join(home, 'deadly'), {
+      'package.json': { name: 'deadly', type: 'module', exports: './index.js', kvr: { bundle: { patch: 'rows.yml' } } },
+      'index.js': source,
+      'rows.yml': '- insert: [{ id: deadly, name: deadly }]',
+    })
+    plugin('add', path.join(home, 'deadly'))
+  }
+  const isAskedAbout = async (failure: string | RegExp) => {
+    const asking = await start()
+    expect(await asking.exited).toBe(1)
+    expect(asking.output()).toMatch(failure)
+  }
+
+  add(`export function apply(ctx) {
+    ctx.effect(() => () => process.kill(process.pid, 'SIGKILL'))
+    throw new Error('as ever')
+  }`)
+  expect(await (await start()).exited).toBe(null)
+  // It stays until the user has decided.
+  for (let time = 0; time < 2; time += 1) await isAskedAbout(/as ever\n.*deadly\/index\.js:3[\s\S]*recovery choice/)
+  plugin('remove', 'deadly')
+  const mended = await start()
+  await mended.healthy()
+  await mended.stop()
+
+  add('')
+  writeFiles(path.join(home, 'deadly'), { 'index.js': 'export function apply() {}' })
+  const sound = await start()
+  await sound.healthy()
+  await sound.stop()
+  writeFiles(path.join(home, 'deadly'), { 'index.js': 'process.abort()' })
+  expect(await (await start()).exited).toBe(null)
+  await isAskedAbout('ended while it loaded deadly.')
 })
 
 test('a host that hangs is left behind: the next start asks what follows', async () => {

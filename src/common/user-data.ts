@@ -8,6 +8,8 @@ const NAMES = {
   pluginManagement: 'plugin-management/state.json',
   /** Which bundles a recovery has switched off. */
   startupRecovery: 'startup-recovery/state.json',
+  /** What the next start has to ask the user about. */
+  failedStart: 'startup-recovery/failed-start.json',
   installRecovery: 'plugin-install-recovery/state.json',
   healthSnapshots: 'health-snapshots',
   lifecycleEvents: 'lifecycle-events/startup.jsonl',

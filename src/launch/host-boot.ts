@@ -1,6 +1,7 @@
 import type { LayeredEnvironment, RuntimePackageResolution } from '@kestrove-ai/kvr-app-boot'
 import { boot } from '@kestrove-ai/kvr-app-boot'
 import type { Context } from '@kestrove-ai/ravlin'
+import { formatRecord } from '@kestrove-ai/ravlin'
 import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import { builtModule } from '../common/package-paths.ts'
@@ -67,8 +68,8 @@ export async function bootHost(start: Startup, parts: HostParts): Promise<void> 
   // Without files, what is serious reaches the terminal, and there too without its secrets.
   const terminal = { write: (_level: string, line: string) => logger.error(line), close: () => undefined }
   const logExporter = logFiles ? new FileExporter(logFiles) : new FileExporter(terminal, 'warn')
-  const provideServices = (root: Context) =>
-    provideDesktopHostServices(root, {
+  const provideServices = async (root: Context) => {
+    await provideDesktopHostServices(root, {
       ...start,
       ...parts,
       packages,
@@ -78,6 +79,9 @@ export async function bootHost(start: Startup, parts: HostParts): Promise<void> 
       prepareProfileRollback: () => prepareProfileRollback(start, recovery),
       requestQuit: start.end.quit,
     })
+    forget = noteFirstError(root, start)
+  }
+  let forget = () => undefined as unknown
   const host = await bootInTime([
     APP,
     prepared.rootConfig,
@@ -88,6 +92,7 @@ export async function bootHost(start: Startup, parts: HostParts): Promise<void> 
     releasePackageResolver()
     throw error
   })
+  forget()
   generation.bindHost(host)
   generation.markReady()
   const settings = host.get('settings')
@@ -98,6 +103,18 @@ export async function bootHost(start: Startup, parts: HostParts): Promise<void> 
     })
   }
   if (logFiles) followLogLevel(host, logExporter)
+}
+
+/** The host is stopped after it, and with that a plugin may end the process before anybody else hears of the error. */
+function noteFirstError(root: Context, { note }: Startup): () => void {
+  let isNoted = false
+  return root.logger.exporter({
+    export(record) {
+      if (record.type !== 'error' || isNoted) return
+      isNoted = true
+      note.explain(formatRecord(record))
+    },
+  })
 }
 
 /** What a report of a failure needs to be understood. */

@@ -1,12 +1,12 @@
 import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopStartupStage } from '../health/startup-contract.ts'
-import { type FailedStart, leaveToNextStart } from './records/failed-start.ts'
+import type { FailedStart } from './records/failed-start.ts'
 import type { DesktopStartupRecoveryWindow } from './recovery-window/startup-recovery-window.ts'
 import type { Startup } from './startup.ts'
 
 /** "left" to the next start, as the host of this one is in the way. */
-type FailingStart = Pick<Startup, 'progress' | 'generation' | 'runtime' | 'end' | 'logger'>
+type FailingStart = Pick<Startup, 'progress' | 'generation' | 'runtime' | 'end' | 'logger' | 'note'>
 type Answer = 'restart' | 'quit' | 'left'
 
 /** Asks the user what follows when a start fails or a host breaks: once for the whole process, whatever asks. */
@@ -63,10 +63,10 @@ export class RecoveryQuestion {
   }
 
   async #present(failed: FailedStart, hostStopped: boolean): Promise<Answer> {
-    const { logger, progress, runtime } = this.#start
+    const { logger, progress, runtime, note } = this.#start
     if (!hostStopped && progress.recovery) {
       logger.error(`kvr-plugin-desktop: the next start asks what follows (${failed.stage}): ${failed.detail}`)
-      leaveToNextStart(failed)
+      note.leave(failed)
       return 'left'
     }
     // A healthy start has no use for it.

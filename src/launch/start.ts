@@ -8,7 +8,7 @@ import { createDesktopLifecycleRecorder } from '../health/lifecycle-recorder.ts'
 import { DesktopRuntime } from '../window/desktop-runtime.ts'
 import { createProcessEnd } from './process-end.ts'
 import { followProcessEvents } from './process-events.ts'
-import { takeFailedStart } from './records/failed-start.ts'
+import { FailedStartNote } from './records/failed-start.ts'
 import { createIncidentReporting } from './records/incident-reporting.ts'
 import { openLogFiles } from './records/log-files.ts'
 import { trackRun } from './records/run-tracking.ts'
@@ -31,9 +31,10 @@ export async function start(userData: string, folderOpen: DesktopFolderOpenQueue
 /** Builds what outlasts every stage, and lets it answer what happens to the process from now on. */
 function assemble(userData: string, folderOpen: DesktopFolderOpenQueue): Startup {
   const progress: StartupProgress = { stage: 'runtime-ready' }
-  const failedBefore = takeFailedStart()
   const { run, ...records } = keepRecords(userData, progress)
   const { logger, incidents } = records
+  const note = new FailedStartNote(userData, logger)
+  const failedBefore = note.take()
   const interactions = createInteractionLog(userData)
   const generation = new DesktopStartupGeneration(logger)
   const end = createProcessEnd({
@@ -44,6 +45,7 @@ function assemble(userData: string, folderOpen: DesktopFolderOpenQueue): Startup
     beforeExit: () => {
       leaveProcessEvents()
       run.markClean()
+      note.clear()
     },
   })
   const runtime = new DesktopRuntime({
@@ -54,8 +56,8 @@ function assemble(userData: string, folderOpen: DesktopFolderOpenQueue): Startup
     captureIncident: (incident) => void incidents.reporter.capture(incident),
     recordInteraction: interactions,
   })
-  const question = new RecoveryQuestion({ progress, generation, runtime, end, logger })
-  const startup = { userData, ...records, generation, runtime, end, question, progress, failedBefore }
+  const question = new RecoveryQuestion({ progress, generation, runtime, end, logger, note })
+  const startup = { userData, ...records, generation, runtime, end, question, progress, note, failedBefore }
   const leaveProcessEvents = followProcessEvents(startup)
   return startup
 }
@@ -94,6 +96,8 @@ async function endFailedStart(start: Startup, cause: unknown): Promise<void> {
     recorder.failStartup(progress.stage, 'startup-failed')
     return question.follow(answer)
   }
+  // Before the host stops: what plugins do then can end the process too.
+  start.note.write({ stage: progress.stage, detail: messageOf(cause) })
   runtime.stopRendererBootMonitoring()
   logger.errorCause(cause)
   const appReady = app.isReady()
@@ -101,7 +105,7 @@ async function endFailedStart(start: Startup, cause: unknown): Promise<void> {
   recorder.failRendererBootIfPending(failureReason)
   recorder.failStartup(progress.stage, failureReason)
   if (progress.stage === 'host-boot') await incidents.hostFailed(cause)
-  const failure = { appReady, failureReason }
+  const failure = { appReady, failureReason, detail: messageOf(cause) }
   const { route, recoveryActionsSafe } = progress.stateCommit
     ? await progress.stateCommit.commitFailure(failure)
     : {

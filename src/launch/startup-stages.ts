@@ -94,6 +94,7 @@ export async function walkStartupStages(start: Startup): Promise<void> {
     })
   })
   progress.healthy = true
+  start.note.clear()
   logger.error(`${APP}: healthy start (${Math.round(process.memoryUsage().rss / 2 ** 20)} MiB)`)
   if (rolledBack) await settleInstallRollback(rolledBack, selected.installRecovery, { ...nativeDialogs(), logger })
   recorder.completeStartup('health-commit', { status: 'healthy' })
@@ -186,24 +187,26 @@ function selectProfile(start: Startup, home: string, installation: Installation)
 
 /** Answers an install that was taken back and not told of yet. */
 async function claimInstall(
-  { logger }: Startup,
+  { logger, failedBefore }: Startup,
   { installRecovery, stateCommit }: SelectedProfile,
 ): Promise<DesktopInstallRecoveryTransaction | undefined> {
   // A record that can't be read is dealt with below.
   await installRecovery.bringOwn().catch(() => undefined)
-  const claim = await installRecovery.claim().catch(async (error): Promise<DesktopInstallRecoveryClaim> => {
-    const isReadable = await installRecovery.read().then(
-      () => true,
-      () => false,
-    )
-    // As on a full disk: the install still waits for its verdict.
-    if (isReadable) throw error
-    const place = await installRecovery.setRecordAside()
-    logger.error(`${APP}: the record of a plugin install was put aside (${place}): ${messageOf(error)}`)
-    return { action: 'none' }
-  })
+  const claim = await installRecovery
+    .claim(failedBefore?.detail)
+    .catch(async (error): Promise<DesktopInstallRecoveryClaim> => {
+      const isReadable = await installRecovery.read().then(
+        () => true,
+        () => false,
+      )
+      // As on a full disk: the install still waits for its verdict.
+      if (isReadable) throw error
+      const place = await installRecovery.setRecordAside()
+      logger.error(`${APP}: the record of a plugin install was put aside (${place}): ${messageOf(error)}`)
+      return { action: 'none' }
+    })
   stateCommit.observeInstallRecoveryClaim(claim)
-  if (claim.action === 'prompt') throw interruptedInstall(claim, logger)
+  if (claim.action === 'prompt') throw interruptedInstall(claim, logger, failedBefore?.stage)
   if (claim.action === 'deferred') {
     logger.error(`${APP}: deferred plugin install recovery (${claim.reason}) for ${claim.transaction.packageName}`)
   }
@@ -215,14 +218,14 @@ async function claimInstall(
 function interruptedInstall(
   { reason, transaction }: Extract<DesktopInstallRecoveryClaim, { action: 'prompt' }>,
   logger: DesktopStderrLogger,
+  stage: DesktopStartupStage | undefined,
 ): DecisionNeeded {
-  const { packageName, packageVersion, transactionId } = transaction
+  const { packageName, packageVersion, transactionId, failureDetail } = transaction
   logger.error(
     `${APP}: protected plugin install ${packageName} (${transactionId}) requires a recovery choice after ${reason}`,
   )
-  return new DecisionNeeded(
-    `Protected plugin installation ${packageName}@${packageVersion} requires a recovery choice after ${reason}.`,
-  )
+  const choice = `Protected plugin installation ${packageName}@${packageVersion} requires a recovery choice after ${reason}.`
+  return new DecisionNeeded([failureDetail, choice].filter(Boolean).join('\n\n'), stage)
 }
 
 async function composeProfile(
@@ -254,19 +257,19 @@ async function composeProfile(
 
 /** Watches added plugins while they load. The product's own need it not, and a start without others is faster. */
 async function guarded(
-  { generation }: Startup,
+  { generation, note }: Startup,
   { profile }: PreparedDesktopProfile,
   load: () => Promise<void>,
 ): Promise<void> {
-  if (!profile.layers.some(({ packageName }) => desktopPluginBundleMutable(packageName))) return load()
+  const added = profile.layers.map(({ packageName }) => packageName).filter(desktopPluginBundleMutable)
+  if (!added.length) return load()
+  note.suspect({ stage: 'host-boot', detail: `The last start ended while it loaded ${added.join(', ')}.` })
   generation.own(keepPluginsFromExiting())
   const guard = await guardAgainstLoops()
   const release = generation.own(guard.release)
-  try {
-    await guard.during(load())
-  } finally {
-    await release()
-  }
+  await guard.during(load())
+  // After a failure it stays: a plugin may be as stubborn while it stops.
+  await release()
 }
 
 async function showWindow({ runtime, recorder }: Startup, commitHealthy: () => Promise<void>): Promise<void> {

@@ -56,6 +56,8 @@ export class DesktopStartupStateCommit {
   async commitFailure(failure: {
     appReady: boolean
     failureReason: DesktopStartupFailureReason
+    /** What the user is told of it, also by the next start. */
+    detail?: string
   }): Promise<{ route: DesktopStartupFailureRoute; recoveryActionsSafe: boolean }> {
     const { installRecovery, logger } = this.#options
     const verifying = this.#verifying
@@ -70,7 +72,7 @@ export class DesktopStartupStateCommit {
         `kvr-plugin-desktop: plugin install ${packageName} (${transactionId}) requires recovery after ${failure.failureReason}`,
       )
       try {
-        await installRecovery.recordFailure(transactionId, failure.failureReason)
+        await installRecovery.recordFailure(transactionId, failure.failureReason, failure.detail)
       } catch (error) {
         logger.error(
           `kvr-plugin-desktop: failed to persist plugin recovery choice state for ${packageName}: ${messageOf(error)}`,

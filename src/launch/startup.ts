@@ -4,7 +4,7 @@ import type { DesktopLifecycleRecorder } from '../health/lifecycle-recorder.ts'
 import type { DesktopStartupStage } from '../health/startup-contract.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import type { ProcessEnd } from './process-end.ts'
-import type { FailedStart } from './records/failed-start.ts'
+import type { FailedStart, FailedStartNote } from './records/failed-start.ts'
 import type { IncidentReporting } from './records/incident-reporting.ts'
 import type { RecoveryQuestion } from './recovery-question.ts'
 import type { DesktopStartupGeneration } from './startup-generation.ts'
@@ -23,7 +23,9 @@ export interface Startup {
   end: ProcessEnd
   question: RecoveryQuestion
   progress: StartupProgress
-  /** A start whose host hung, so that nothing could be done about it. */
+  /** For the next start, should this process not live to ask the user. */
+  note: FailedStartNote
+  /** A start that the user could not decide about: its process died, or its host hung. */
   failedBefore?: FailedStart
 }
 

@@ -57,6 +57,10 @@ export interface DesktopInstallRecoveryTransaction {
   rollbackNotifiedAt?: string
   verifyingGeneration?: string
   failureReason?: DesktopInstallFailureReason
+  /** What the start said that failed with it. */
+  failureDetail?: string
+  /** Another plugin has gone since the failure: the next start may well succeed. */
+  isChanged?: boolean
   mismatchedFiles?: ProtectedFileName[]
   /** There from the first file that is restored until the last. */
   rollbackStartedAt?: string

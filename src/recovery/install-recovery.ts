@@ -3,6 +3,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { lstat, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+import { maskSecrets } from '../common/mask-secrets.ts'
 import { inUserData } from '../common/user-data.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
@@ -31,6 +32,7 @@ export type {
 } from './install-record.ts'
 export { DESKTOP_INSTALL_RECOVERY_STATE_ENV, userDataOfHome, userDataOfInstallLog } from './install-state-path.ts'
 
+const MAX_DETAIL = 4000
 /** Begins the names of the records beside the log. */
 const WAITING = 'waiting-'
 
@@ -209,17 +211,17 @@ export class DesktopInstallRecoveryStore {
     if (record) await this.#forget(this.#waitingPath(identity), record)
   }
 
-  /** Takes charge of the log at a start. */
-  claim(): Promise<DesktopInstallRecoveryClaim> {
+  /** Takes charge of the log at a start. `failure` is what the last one has left to say. */
+  claim(failure?: string): Promise<DesktopInstallRecoveryClaim> {
     return this.#locked(async (record) => {
       if (!record) return { action: 'none' }
       if (!this.#owns(record)) return { action: 'deferred', reason: 'profile-mismatch', transaction: record }
       if (isTerminal(record)) return { action: 'terminal', transaction: record }
       const { phase } = record
       const isVerifyingHere = record.verifyingGeneration === this.#generationId
-      if (phase === 'verifying') {
-        if (isVerifyingHere) return { action: 'verify', transaction: record }
-        return prompt(await this.#fail(record, 'startup-unconfirmed'))
+      if (phase === 'verifying' && isVerifyingHere) return { action: 'verify', transaction: record }
+      if (phase === 'verifying' && !record.isChanged) {
+        return prompt(await this.#fail(record, 'startup-unconfirmed', failure))
       }
       if (
         record.createdByGeneration === this.#generationId ||
@@ -228,7 +230,7 @@ export class DesktopInstallRecoveryStore {
       ) {
         return { action: 'deferred', reason: 'origin-generation', transaction: record }
       }
-      if (phase === 'recovery-pending') return prompt(record)
+      if (phase === 'recovery-pending' && !record.isChanged) return prompt(record)
       // Half of a rollback is nothing that a start could verify.
       if (phase === 'prepared' || phase === 'manual-recovery-required' || record.rollbackStartedAt) {
         return prompt(await this.#fail(record, 'interrupted-install'))
@@ -237,6 +239,8 @@ export class DesktopInstallRecoveryStore {
         ...record,
         phase: 'verifying',
         failureReason: undefined,
+        failureDetail: undefined,
+        isChanged: undefined,
         verifyingGeneration: this.#generationId,
         verificationStartedAt: this.#time(),
       })
@@ -248,11 +252,22 @@ export class DesktopInstallRecoveryStore {
   recordFailure(
     transactionId: string,
     failureReason: DesktopInstallFailureReason,
+    detail?: string,
   ): Promise<DesktopInstallRecoveryTransaction> {
     return this.#change(transactionId, async (record) => {
       if (record.phase === 'recovery-pending') return record
       this.#assertVerifying(record)
-      return this.#fail(record, failureReason)
+      return this.#fail(record, failureReason, detail)
+    })
+  }
+
+  /** A plugin was removed, perhaps the one that the user was to decide about: the next start tries what is left. */
+  async tryAgain(): Promise<void> {
+    await this.#locked(async (record) => {
+      if (!record || !this.#owns(record)) return
+      if (record.phase === 'verifying' || record.phase === 'recovery-pending') {
+        await this.#write({ ...record, isChanged: true })
+      }
     })
   }
 
@@ -402,8 +417,9 @@ export class DesktopInstallRecoveryStore {
     return { ...record, phase: 'awaiting-restart', files, sealedAt: this.#time() }
   }
 
-  #fail(record: DesktopInstallRecoveryTransaction, failureReason: DesktopInstallFailureReason) {
-    return this.#write({ ...record, phase: 'recovery-pending', failureReason })
+  #fail(record: DesktopInstallRecoveryTransaction, failureReason: DesktopInstallFailureReason, detail?: string) {
+    const failureDetail = detail && maskSecrets(detail).slice(0, MAX_DETAIL)
+    return this.#write({ ...record, phase: 'recovery-pending', failureReason, failureDetail })
   }
 
   async #adoptRewritten(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {

@@ -265,6 +265,7 @@ async function runWhole(
     const before = dependenciesOf(profileDir)
     if (isRemoval(subcommand) || subcommand === 'add') await changeWhole({ ...profile, ...log }, succeeds)
     else await changePackagesAlone(profileDir, () => log?.installRecovery.rewriteProfile(succeeds) ?? succeeds())
+    if (isDone && isRemoval(subcommand)) await log?.installRecovery.tryAgain()
     if (isDone && subcommand === 'add') tellOfPlugins(profileDir, installedPackages(profileDir, before, targets))
   }
   // A host that ended the process has left things open that would keep it alive.

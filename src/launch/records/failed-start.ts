@@ -1,27 +1,89 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { uptime } from 'node:os'
+import path from 'node:path'
 import { z } from 'zod'
 import { maskSecrets } from '../../common/mask-secrets.ts'
+import { messageOf } from '../../common/message-of.ts'
+import { makePrivateFolder, PRIVATE_FILE } from '../../common/private-file.ts'
+import { inUserData } from '../../common/user-data.ts'
 import { STARTUP_STAGES } from '../../health/startup-contract.ts'
 
 const FailedStart = z.object({ stage: z.enum(STARTUP_STAGES), detail: z.string() })
+const Note = FailedStart.extend({
+  /** Nobody knows of a failure yet. When the machine has ended, no plugin is to blame. */
+  bootedAt: z.number().optional(),
+})
 
 /** A start that has ended, and that the user is yet to decide about. */
 export type FailedStart = z.infer<typeof FailedStart>
 
-const VARIABLE = 'KVR_DESKTOP_FAILED_START'
 const MAX_DETAIL = 8000
+const CLOCK_TOLERANCE_MS = 60_000
 
-/** A host that hangs is in the way of every change until its process has gone, so the next one asks. */
-export function leaveToNextStart({ stage, detail }: FailedStart): void {
-  process.env[VARIABLE] = JSON.stringify({ stage, detail: maskSecrets(detail).slice(0, MAX_DETAIL) })
+/**
+ * What the next start has to know if this process dies, or has to be ended, before the user could decide about it: a
+ * plugin can take the process with it at any moment, and a host that hangs is in the way of every change.
+ */
+export class FailedStartNote {
+  readonly #file: string
+  readonly #logger: { error(text: string): void }
+  #suspected: FailedStart | undefined
+  #isLeft = false
+
+  constructor(userData: string, logger: { error(text: string): void }) {
+    this.#file = inUserData(userData, 'failedStart')
+    this.#logger = logger
+  }
+
+  /** Answers what the start before this one has left, once. */
+  take(): FailedStart | undefined {
+    try {
+      const { bootedAt, ...failed } = Note.parse(JSON.parse(readFileSync(this.#file, 'utf8')))
+      rmSync(this.#file, { force: true })
+      const isMachines = bootedAt !== undefined && Math.abs(bootedAt - bootTime()) > CLOCK_TOLERANCE_MS
+      return isMachines ? undefined : failed
+    } catch {
+      return undefined
+    }
+  }
+
+  /** For as long as nothing has failed. */
+  suspect(failed: FailedStart): void {
+    this.#suspected = failed
+    this.#write({ ...failed, bootedAt: bootTime() })
+  }
+
+  /** Something has gone wrong, which may be the reason if the process dies now. */
+  explain(detail: string): void {
+    if (this.#suspected) this.suspect({ ...this.#suspected, detail })
+  }
+
+  write(failed: FailedStart): void {
+    this.#write(failed)
+  }
+
+  /** The next start asks, and this one ends in order before it. */
+  leave(failed: FailedStart): void {
+    this.#write(failed)
+    this.#isLeft = true
+  }
+
+  clear(): void {
+    if (!this.#isLeft) rmSync(this.#file, { force: true })
+  }
+
+  #write({ detail, ...rest }: z.infer<typeof Note>): void {
+    try {
+      makePrivateFolder(path.dirname(this.#file), 'kvr-plugin-desktop: startup recovery directory is invalid')
+      const note = { ...rest, detail: maskSecrets(detail).slice(0, MAX_DETAIL) }
+      // At once: the process may be gone a moment later.
+      writeFileSync(this.#file, JSON.stringify(note), { mode: PRIVATE_FILE })
+    } catch (error) {
+      this.#logger.error(`kvr-plugin-desktop: the next start will not know of a failure: ${messageOf(error)}`)
+    }
+  }
 }
 
-/** The next start finds it once, and no program that is started from here finds it at all. */
-export function takeFailedStart(): FailedStart | undefined {
-  const written = process.env[VARIABLE]
-  delete process.env[VARIABLE]
-  try {
-    return written === undefined ? undefined : FailedStart.parse(JSON.parse(written))
-  } catch {
-    return undefined
-  }
+function bootTime(): number {
+  return Date.now() - uptime() * 1000
 }
