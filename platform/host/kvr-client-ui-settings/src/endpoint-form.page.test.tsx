@@ -56,6 +56,7 @@ test('what is wrong is told at its field, and saved all the same only when the u
     undefined,
     { saved: false, baseUrl, finding: { kind: 'unknown-model', model: 'a', offered: ['b', 'c'] } },
     { saved: true, baseUrl },
+    { saved: false, baseUrl, finding: { kind: 'changed', address: 'https://a.com', models: ['c'] } },
     new Error('The disk is full.'),
   )
   await userEvent.type(address, 'nowhere at all{Enter}')
@@ -73,7 +74,10 @@ test('what is wrong is told at its field, and saved all the same only when the u
     { baseUrl: 'https://api.example.com', anyway: false },
     { baseUrl, anyway: true },
   ])
-  await userEvent.click(page.getByRole('button', { name: 'Save' }))
+  const save = page.getByRole('button', { name: 'Save', exact: true })
+  await userEvent.click(save)
+  await expect.element(alert).toHaveTextContent('changed this service meanwhile: https://a.com with c.')
+  await userEvent.click(save)
   await expect.element(alert).toHaveTextContent('This could not be saved: The disk is full.')
 })
 

@@ -118,7 +118,7 @@ function bodyOf(request: LlmRequest, images: Sight['images'], manners: Manners):
   const { model, system, messages, tools, maxOutputTokens, reasoningEffort } = request
   return JSON.stringify({
     model: model.model,
-    messages: [{ role: 'system', content: system }, ...chatMessages(messages, { model, manners, images })],
+    messages: chatMessages(system, messages, { model, manners, images }),
     tools: tools.length ? tools.map((tool) => ({ type: 'function', function: tool })) : undefined,
     [manners.newLimit ? 'max_completion_tokens' : 'max_tokens']: maxOutputTokens,
     reasoning_effort: reasoningEffort,

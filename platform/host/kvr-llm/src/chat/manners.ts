@@ -14,7 +14,11 @@ export interface Manners {
   plainIds?: boolean
   /** It refuses its own fields when they come back. */
   noEcho?: boolean
+  /** It knows only the user and itself, so the user says what a system would. */
+  noSystem?: boolean
 }
+
+type Lesson = Exclude<keyof Manners, 'blind' | 'room'>
 
 /** Learns from a refusal how the same question has to be put; answers whether that is something new. */
 export function learn(manners: Manners, text: string): boolean {
@@ -24,7 +28,8 @@ export function learn(manners: Manners, text: string): boolean {
   return true
 }
 
-function lessonOf(text: string): 'newLimit' | 'wantsSignatures' | 'wantsThoughts' | 'plainIds' | 'noEcho' | undefined {
+function lessonOf(text: string): Lesson | undefined {
+  if (isAboutSystem(text)) return 'noSystem'
   if (text.includes('max_completion_tokens')) return 'newLimit'
   if (/thought_?signature/i.test(text)) return 'wantsSignatures'
   if (/reasoning(_content|_details)?\b/.test(text)) {
@@ -33,4 +38,9 @@ function lessonOf(text: string): 'newLimit' | 'wantsSignatures' | 'wantsThoughts
     if (/missing|must|required|pass/i.test(text)) return 'wantsThoughts'
   }
   return /tool.?call.?id/i.test(text) ? 'plainIds' : undefined
+}
+
+/** Some templates of local models say so as if their server had failed. */
+export function isAboutSystem(text: string): boolean {
+  return /system.{0,10}(role|message|prompt).{0,20}(not|n't) (supported|allowed)/i.test(text)
 }

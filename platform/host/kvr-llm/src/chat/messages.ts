@@ -4,6 +4,7 @@ import type { LlmMessage } from '../llm.ts'
 import type { Manners } from './manners.ts'
 
 type ChatMessage =
+  | { role: 'system'; content: string }
   | { role: 'user'; content: string | ChatPart[] }
   | ({ role: 'assistant'; content: string | null; tool_calls?: ChatToolCall[] } & Fields)
   | { role: 'tool'; tool_call_id: string; content: string }
@@ -36,8 +37,9 @@ const SEEN = 'I have the result.'
 const UNSIGNED = 'skip_thought_signature_validator'
 
 /** A conversation as endpoints accept it: speakers alternate, every call has its result, and no message is empty. */
-export function chatMessages(messages: readonly LlmMessage[], reader: Reader): ChatMessage[] {
-  const result: ChatMessage[] = []
+export function chatMessages(system: string, messages: readonly LlmMessage[], reader: Reader): ChatMessage[] {
+  const { noSystem, wantsThoughts } = reader.manners
+  const result: ChatMessage[] = [{ role: noSystem ? 'user' : 'system', content: system }]
   messages.forEach((message, index) => {
     if (message.role === 'user') ask(result, question(message.content, reader))
     if (message.role !== 'assistant') return
@@ -52,7 +54,7 @@ export function chatMessages(messages: readonly LlmMessage[], reader: Reader): C
     if (shown.length) ask(result, shown)
   })
   if (result.at(-1)?.role === 'assistant') ask(result, GO_ON)
-  if (!reader.manners.wantsThoughts) return result
+  if (!wantsThoughts) return result
   return result.map((message) => (message.role === 'assistant' ? { reasoning_content: '', ...message } : message))
 }
 

@@ -5,6 +5,7 @@ import { inspectEndpoint } from '../endpoints/inspection.ts'
 import { nearest } from '../endpoints/model-names.ts'
 import { isAboutKey, isUnpaid, parsed, reasonOf } from '../endpoints/words.ts'
 import { isAboutLength, isTooLong } from './fitting.ts'
+import { isAboutSystem } from './manners.ts'
 
 const SHOWN_MODELS = 8
 
@@ -20,7 +21,8 @@ export interface Refusal {
 export function isLasting(refusal: Refusal): boolean {
   const { status, text } = refusal
   const isBusy = status === 429 || (status !== undefined && status >= 500)
-  return !isBusy || isUnpaid(text) || isTooLong(refusal) || (isAboutImages(text) && status !== 429)
+  const isObjection = isAboutSystem(text) || isAboutImages(text) || isTooLong(refusal)
+  return !isBusy || isUnpaid(text) || (status === 429 ? isTooLong(refusal) : isObjection)
 }
 
 /** Models without eyes say so, some as if their server had failed. */

@@ -269,6 +269,12 @@ const OBJECTIONS: [objection: string, Played, messages: LlmMessage[], check: (bo
     ({ messages }) => messages.length === 2,
   ],
   [
+    'knows no system',
+    { status: 500, body: error('Jinja Exception: System role not supported') },
+    [question],
+    ({ messages }) => messages.length === 1 && messages[0].role === 'user' && messages[0].content === 'Hi.\n\nWhy?',
+  ],
+  [
     'wants thoughts back that nobody has',
     { status: 400, body: error('Missing `reasoning_content` field in the assistant message') },
     made,
