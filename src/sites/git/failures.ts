@@ -25,12 +25,15 @@ export function siteGitFailure(stderr: string, message: string, isKilled = false
 
 /** What the user is told of a failure, if there is more to say than that it failed. */
 export function localSiteGitFailureHint(cause: unknown): string | undefined {
+  if ((cause as NodeJS.ErrnoException | undefined)?.code === 'ENOSPC') return DISK_FULL
   if (TOLD_AS_THEY_STAND.some((failure) => cause instanceof failure)) return (cause as Error).message
   if (cause instanceof LocalSiteGitAuthenticationError && cause.loginSuppressed) {
     return '此前无法访问此仓库，当前也没有可用的访问凭证。请先确认仓库地址与访问权限，再在网站列表的拉取失败提示中选择“确认权限后重试登录”。如需切换账号，请使用代码平台的凭据管理器。'
   }
   return HINTS.find(([failure]) => cause instanceof failure)?.[1]
 }
+
+const DISK_FULL = '磁盘空间不足，本次操作未完成；已有文件保持不变。请释放空间后重试。'
 
 const HELPER = String.raw`git-credential-manager(?:-core)?(?:\.exe)?`
 const BUSYBOX = String.raw`busybox(?:\.exe)?`
@@ -85,6 +88,7 @@ const FAILURES: [pattern: RegExp, failure: (message: string, stderr: string) => 
       )
     },
   ],
+  [/no space left on device|disk quota exceeded/i, () => new LocalSiteGitWorkflowError(DISK_FULL)],
   // A folder of the project is a new repository itself.
   [/does not have a commit checked out/i, () => new LocalSiteGitWorkflowError(NO_SUBMODULES)],
 ]

@@ -47,6 +47,7 @@ test.each([
   ['The requested URL returned error: 502', LocalSiteGitNetworkError, '无法连接'],
   ["fatal: unable to access 'https://x/': TLS broke off", LocalSiteGitNetworkError, '无法连接'],
   ['error: RPC failed; curl 56 Recv failure', LocalSiteGitNetworkError, '无法连接'],
+  ['error: file write error: No space left on device', LocalSiteGitWorkflowError, '磁盘空间不足'],
   ['error: fetch died of signal 9', LocalSiteGitKilledError, undefined],
   ["warning: unable to access '/etc/gitconfig': Permission denied", Error, undefined],
   ["fatal: unable to access 'https://x/': The requested URL returned error: 4031", Error, undefined],
