@@ -125,6 +125,18 @@ test('a site is brought in line with its new lock file, and starts again', async
   expect(await service.start(id)).toBe(true)
 })
 
+test('a site whose files were set back is mended also by adding it again', async () => {
+  const { service, root, id } = await testRunnableSite()
+  await service.add(root)
+  expect(await service.dependenciesPending(root)).toBe(false)
+  writeFiles(root, { 'pnpm-lock.yaml': `${readFileSync(path.join(root, 'pnpm-lock.yaml'), 'utf8')}\n` })
+  rmSync(path.join(root, 'node_modules'), { recursive: true })
+  const { setup, site } = await service.add(root)
+  expect([site, setup]).toEqual([undefined, expect.objectContaining(SYNC)])
+  expect(await service.installDependencies(setup!.token)).toMatchObject({ site: { id } })
+  expect((await service.add(root)).site).toMatchObject({ id })
+})
+
 test('packages that the user has installed are only checked, and the site runs on', async () => {
   const { service, root, id, runtime } = await testRunnableSite()
   await service.add(root)

@@ -63,7 +63,11 @@ export class SiteRegistration {
     }
     assertNotRemoved()
     if (!site) {
-      const setup = this.#packages.offerInstall(inspection)
+      // A site whose files were set back needs other packages, as its own start says.
+      const known = await this.#registry.byRoot(canonicalRoot)
+      const setup = known
+        ? (await this.#packages.setupFor(canonicalRoot))?.setup
+        : this.#packages.offerInstall(inspection)
       return setup ? { issues, setup } : { issues }
     }
     await this.#template.recover(site.root)

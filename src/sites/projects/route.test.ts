@@ -1,4 +1,7 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { writeFiles } from '../../common/test-folder.ts'
 import { hostWithPage, said } from '../../common/test-page.ts'
 import { LocalSiteCloneConflictError, LocalSiteGitNetworkError, LocalSiteInstallError } from '../errors.ts'
 import type { LocalSitesService } from './local-sites.ts'
@@ -55,6 +58,24 @@ test('a site is added, looked at, started, opened, stopped and removed', async (
   expect(reported).toEqual(['port taken'])
   expect(await ask('remove', { id })).toEqual([200, { status: 'ready', sites: [] }])
   expect((await ask('stop', { id }))[0]).toBe(404)
+})
+
+test('an exchange of packages that was interrupted is taken back when the user says so', async () => {
+  const { service, root, id } = await testRunnableSite()
+  const { ask, reported } = await page(service, async () => root)
+  await ask('add')
+  expect(await ask('recover-packages', { id: '0'.repeat(20) })).toEqual([404, { error: 'local site not found' }])
+  expect(await ask('recover-packages', { id })).toMatchObject([200, { status: 'install-failed' }])
+  const backup = `${root}/.vlq-dependency-sync-abc123`
+  writeFiles(root, {
+    '.vlq-dependency-sync.json': { backupDirectory: backup },
+    [`${path.basename(backup)}/original-node_modules/former`]: '',
+  })
+  expect((await service.list())[0]).toMatchObject({ recovery: 'restore' })
+  const [status, answer] = await ask('recover-packages', { id })
+  expect([status, answer]).toMatchObject([200, { status: 'ready', sites: [{ id }] }])
+  expect([(await service.list())[0]!.recovery, existsSync(`${root}/node_modules/former`)]).toEqual([undefined, true])
+  expect(reported).toEqual([expect.stringContaining('找不到上次操作的备份')])
 })
 
 const CLONE = { siteSlug: 'shop', name: 'Shop', remoteUrl: 'https://git/shop.git', branch: 'main', provider: 'gitea' }

@@ -5,6 +5,7 @@ import { readEditorUpdateRecovery } from '../editor/install.ts'
 import { SiteEditorUpdateChecker } from '../editor/newer-version.ts'
 import {
   DependencySyncError,
+  EditorUpdateError,
   LocalSiteCloneConflictError,
   LocalSiteInstallError,
   LocalSiteRemovalError,
@@ -17,6 +18,7 @@ import { LocalSitesWish } from './wishes.ts'
 
 const CLONE_TARGET_TAKEN = '目标目录已存在，且不是同一远程仓库的克隆。请更换拉取目录，或手动清理该目录后重试。'
 const CLONE_FAILED = '克隆失败。请检查网络、远程地址与分支名后重试。'
+const RECOVERY_FAILED = '恢复未完成，文件均已保留。请检查文件夹权限和占用情况后重试。'
 const INSTALL_FAILED = '依赖安装失败。请检查网络、包管理器配置和项目写入权限后重试。'
 
 interface Parts {
@@ -89,6 +91,8 @@ async function carryOut(
       return await add(parts)
     case 'install-dependencies':
       return await install(wish.token, parts)
+    case 'recover-packages':
+      return await recoverPackages(wish.id, parts)
     case 'clone':
       return await clone(wish, parts)
     case 'choose-project-directory':
@@ -157,6 +161,16 @@ async function install(token: string, { sites, reportError }: Parts): Promise<ob
   }
 }
 
+async function recoverPackages(id: string, { sites, reportError }: Parts): Promise<object | undefined> {
+  try {
+    return (await sites.recoverPackages(id)) ? await withSites(sites, { status: 'ready' }) : undefined
+  } catch (cause) {
+    reportError(cause)
+    const isSaid = cause instanceof DependencySyncError || cause instanceof EditorUpdateError
+    return await withSites(sites, { status: 'install-failed', message: isSaid ? cause.message : RECOVERY_FAILED })
+  }
+}
+
 async function clone(
   wish: Extract<LocalSitesWish, { action: 'clone' }>,
   { sites, reportError }: Parts,
@@ -183,12 +197,16 @@ async function ofCreation(sites: LocalSitesService, result: ProjectCreationResul
 }
 
 async function checkEditorUpdate(root: string, sites: LocalSitesService): Promise<object | undefined> {
-  if (!(await sites.list()).some((site) => site.root === root)) return undefined
+  const site = (await sites.list()).find((candidate) => candidate.root === root)
+  if (!site) return undefined
   const answer = { status: 'editor-update', root }
   if (sites.isEditorUpdating(root)) return answer
   const recovery = await readEditorUpdateRecovery(root)
   if (recovery) return { ...answer, update: recovery }
   const update = await companionsOf(sites).checker.check(root)
+  // Packages that don't belong to the project's files would keep the update out.
+  const offer = update && (await sites.setupOfferForSite(site.id))
+  if (offer) return { ...answer, setup: offer.setup }
   return update ? { ...answer, update: await sites.offerEditorUpdate(root, update) } : answer
 }
 

@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { mkdirSync, renameSync, rmSync } from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -124,6 +125,19 @@ test('a server that dies later has failed, and its port stays taken until its ch
   await vi.waitFor(released, { timeout: 10_000 })
   expect(manager.snapshot(site.id).message).toContain('stdout:\n')
   expect((await manager.start(site, pageOf(site))).status).toBe('running')
+})
+
+test('a server ends with its folder', async () => {
+  const manager = await testSiteManager()
+  const site = testSite()
+  const { url } = await manager.start(site, pageOf(site))
+  renameSync(site.root, `${site.root}-elsewhere`)
+  onTestFinished(() => rmSync(`${site.root}-elsewhere`, { recursive: true }))
+  // As a dev server does that still writes its cache.
+  mkdirSync(site.root)
+  const ended = { status: 'failed', managed: false, message: expect.stringMatching(/^local site folder has gone/) }
+  await vi.waitFor(() => expect(manager.snapshot(site.id)).toMatchObject(ended), { timeout: 10_000 })
+  await expect(fetch(url!)).rejects.toThrow()
 })
 
 test('a stop ends a start at any moment, and a second start joins the first', async () => {

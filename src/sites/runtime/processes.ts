@@ -5,6 +5,7 @@ import { isAbsoluteHostPath, rootKeyOf } from '../paths.ts'
 import { processTreeExited, treeExit } from '../process-exit.ts'
 import type { LocalSite, LocalSiteRuntime } from '../site.ts'
 import { LocalSiteCommands, type LocalSiteCommandsOptions, type SiteInstallKind } from './commands.ts'
+import { watchFolder } from './folder-watch.ts'
 import { type LocalSiteInstallOptions, LocalSiteInstalls } from './installs.ts'
 import { failureMessage, pageError, processFailureMessage } from './output.ts'
 import { isServedBy, type OwnedProcess, requestEnd, runtimeUrl, saysPortConflict } from './owned-process.ts'
@@ -16,6 +17,7 @@ import { createSiteRunId } from './run-identity.ts'
 const DEFAULT_READINESS_TIMEOUT_MS = 120_000
 const MAX_START_ATTEMPTS = 3
 const UPDATE_EXIT_TIMEOUT_MS = 15_000
+const FOLDER_GONE = 'local site folder has gone'
 const EXIT_UNCONFIRMED = 'local site process tree exit could not be confirmed'
 const STOPPED: LocalSiteRuntime = Object.freeze({ status: 'stopped', managed: false })
 const STARTING: LocalSiteRuntime = Object.freeze({ status: 'starting', managed: true })
@@ -353,6 +355,7 @@ export class LocalSiteProcessManager {
     this.#active.set(site.id, owned)
     this.#observations.delete(site.id)
     void this.#watch(owned)
+    this.#endWithFolder(owned, site.root)
     return owned
   }
 
@@ -369,6 +372,17 @@ export class LocalSiteProcessManager {
     }
     owned.runtime = { status: 'running', managed: true, port, url }
     return owned.runtime
+  }
+
+  /** A server whose folder was moved shows nothing any more, and makes another one in the old place. */
+  #endWithFolder(owned: OwnedProcess, root: string): void {
+    const endWatch = watchFolder(root, () => {
+      if (owned.stopRequested) return
+      owned.exitMessage = FOLDER_GONE
+      owned.runtime = { ...owned.runtime, status: 'failed', message: FOLDER_GONE }
+      requestEnd(owned)
+    })
+    void owned.handle.done.catch(() => undefined).finally(endWatch)
   }
 
   async #finishAttempt(owned: OwnedProcess): Promise<void> {

@@ -76,6 +76,16 @@ test('a creation answers at once, tells how far it is, and is never made twice',
   expect(dependencies).toEqual({ astro: '^7.0.0', '@velquarin/astro-visual-editor': '1.2.3' })
 })
 
+test('no site is made where its dev server could not run, and the sentence names what is wrong', async () => {
+  const { creator, directory, begin } = await testCreator()
+  expect(await begin('a', 'C# course')).toEqual(refused('项目名称不能包含“#”：网站无法在这样的文件夹中运行。'))
+  mkdirSync(path.join(directory, 'C#'))
+  const { token } = (await creator.chooseDirectory(path.join(directory, 'C#')))!
+  const inFolder = await creator.begin(token, 'shop', 'b', SETTINGS)
+  expect(inFolder).toEqual(refused(expect.stringContaining(`${path.join(directory, 'C#')}”的路径包含“#”`)))
+  expect(readdirSync(directory, { recursive: true })).toEqual(['C#'])
+})
+
 test('a failed creation goes on over the files that it has written, as long as nobody has touched them', async () => {
   const { directory, root, finish, begin, settled } = await testCreator()
   finish.mockRejectedValueOnce(new LocalSiteInstallError('磁盘已满'))

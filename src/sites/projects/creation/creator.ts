@@ -46,6 +46,8 @@ interface ProjectCreationAttempt {
   result?: ProjectCreationResult
 }
 
+const NO_HASH = '网站无法在这样的文件夹中运行。'
+
 const OFFER_TTL_MS = 30 * 60_000
 const MAX_OFFERS = 32
 const MAX_ATTEMPTS = 32
@@ -177,6 +179,9 @@ export class LocalSiteProjectCreator {
       return failedCreation('项目已按原配置开始初始化，请保留原配置重试；如需更改配置，请新建项目。')
     }
     const { directory } = offer
+    if (name.includes('#')) return failedCreation(`项目名称不能包含“#”：${NO_HASH}`)
+    if (directory.includes('#'))
+      return failedCreation(`保存位置“${directory}”的路径包含“#”：${NO_HASH}请选择其他文件夹。`)
     offer.project ??= { directory, name, settings: normalizeSiteProjectSettings(settings) }
     offer.operation ??= this.#run({ offer, project: offer.project, ownerKey, attemptId })
     return await offer.operation

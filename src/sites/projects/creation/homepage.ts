@@ -21,7 +21,7 @@ const TEMPLATE = `<!doctype html>
     <main>
       <section>
         <h1>「{title}」网站已初始化成功</h1>
-        <p>在右侧对话中说说网站需要什么，或直接在页面上添加标注来修改。</p>
+        <p>在右侧对话中说说网站需要什么，页面会随之更新。</p>
       </section>
       <aside aria-label="更多建站技巧">
         <p>想更快做好网站？这里有更多方法：</p>
