@@ -110,6 +110,7 @@ export function SessionNodeItem(props: SessionNodeProps) {
         <span ref={titleText} id={`${partId}title`} className={styles.title} {...renaming}>
           {shownTitle}
         </span>
+        {/* Nothing of it is seen, but read out the title must not run into what follows. */}{' '}
         {!blank && (
           <span id={`${partId}rest`} className={styles.rowResting}>
             {primary.trailingLabel ? (
