@@ -47,6 +47,7 @@ export function SettingsPanel({ t, renderSlot, useSection, useSections, choose, 
               key={id}
               type="button"
               aria-current={id === current?.id ? 'page' : undefined}
+              lang={foreignLanguageOf(label)}
               onClick={() => choose(id)}
             >
               {label}
@@ -59,4 +60,10 @@ export function SettingsPanel({ t, renderSlot, useSection, useSections, choose, 
       </div>
     </div>
   )
+}
+
+/** Some plugins name their section in Chinese only, which the page's own voice can't read. */
+function foreignLanguageOf(label: string | undefined): string | undefined {
+  const isChinese = /\p{Script=Han}/u.test(label ?? '') && !/^(zh|ja)/.test(document.documentElement.lang)
+  return isChinese ? 'zh-CN' : undefined
 }
