@@ -7,7 +7,9 @@ type Answer =
   | { status: 'repo'; repo: { branch: string; tracking: boolean; changed: number; ahead: number; behind: number } }
   | { status: 'failed'; message: string }
 
-/** The state of a site's repository in words; it is read again on demand, and when work on the site begins or ends. */
+const REFRESH_MS = 10_000
+
+/** The state of a site's repository in words; it is also read again on demand, and when work on the site begins or ends. */
 export function useRepository(
   root: string,
   t: Translate,
@@ -18,8 +20,14 @@ export function useRepository(
   const readAgain = useCallback(() => setRequest((count) => count + 1), [])
   useEffect(() => {
     const stop = new AbortController()
-    readStatus(root, stop.signal).then(setAnswer, () => stop.signal.aborted || setAnswer('unknown'))
-    return () => stop.abort()
+    const read = () => readStatus(root, stop.signal).then(setAnswer, () => stop.signal.aborted || setAnswer('unknown'))
+    read()
+    // It is saved from elsewhere, and changed by other programs.
+    const timer = setInterval(() => document.hidden || read(), REFRESH_MS)
+    return () => {
+      clearInterval(timer)
+      stop.abort()
+    }
   }, [root, request, isChanging])
   return { repository: answer ? describe(answer, t) : '', readAgain }
 }

@@ -50,3 +50,12 @@ test('a copy that comes when its dialog is closed leaves the next dialog alone',
   read.mockRestore()
   expect(close).not.toHaveBeenCalled()
 })
+
+test('a step that has lapsed is offered again', async () => {
+  const { answers } = show({ 'access-status': READY, maintain: { status: 'error', message: 'Checked too long ago.' } })
+  await expect.element(page.getByRole('button', { name: 'Get', exact: true })).toBeEnabled()
+  answers['access-status'] = { joined: true, username: 'mei' }
+  await page.getByRole('button', { name: 'Get', exact: true }).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Checked too long ago.')
+  await expect.element(page.getByRole('button', { name: 'Sign in' })).toBeVisible()
+})

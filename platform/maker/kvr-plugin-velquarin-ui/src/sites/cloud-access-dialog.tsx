@@ -18,8 +18,16 @@ export function CloudAccessDialog({ t, site, close }: { t: Translate; site: Clou
   const [isInvited, setInvited] = useState(false)
   const [hasFailed, setFailed] = useState(false)
   const { busy, refusal, attempt } = useAttempt()
-  const ask = (action: string, more = {}) => askCloudAccess({ action, siteId, ...more })
-  const look = async () => setAccess(await ask('access-status'))
+  const look = async () => setAccess(await askCloudAccess({ action: 'access-status', siteId }))
+  const ask = async (action: string, more = {}) => {
+    try {
+      return await askCloudAccess({ action, siteId, ...more })
+    } catch (error) {
+      // A step that was done may have lapsed, and has to be offered again.
+      await look().catch(() => undefined)
+      throw error
+    }
+  }
   useEffect(() => void attempt(look), [])
 
   const { joined, username, accessVersion, verifiedUntil, downloadUntil, downloading, parentDir } = access
@@ -49,7 +57,6 @@ export function CloudAccessDialog({ t, site, close }: { t: Translate; site: Clou
       finish.current()
     } catch (error) {
       setFailed(true)
-      await look()
       throw error
     }
   }

@@ -18,6 +18,8 @@ export interface CloudSetup {
   progress?: string
   /** Why the last upload has failed. */
   error?: string
+  /** A commit that has come since, which the user may accept. */
+  foreignCommit?: string
 }
 
 /** How far the user is on the way to a copy of a cloud site. */

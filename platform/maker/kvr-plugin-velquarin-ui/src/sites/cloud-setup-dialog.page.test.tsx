@@ -8,12 +8,8 @@ import type { LocalSite } from './sites-api.ts'
 const SITE = { name: 'Sunrise Tea 2', root: '/tea' } as LocalSite
 const t = (key: string) => (cloudTexts.en as Record<string, string>)[key] ?? key
 
-test('a site keeps its name on the way into the cloud, and what the cloud refuses is said in the dialog', async () => {
-  const local = { phase: 'local', joined: false, authorized: false, service: { active: true } }
-  const answers: Record<string, object> = {
-    'check-service': { status: 'ready', state: local },
-    create: { status: 'error', message: 'This name is taken.' },
-  }
+/** The dialog before a host that answers by action. */
+function show(answers: Record<string, object>) {
   const wishes: object[] = []
   const request = vi.spyOn(window, 'fetch').mockImplementation(async (_address, { body } = {}) => {
     const wish = JSON.parse(String(body))
@@ -26,9 +22,36 @@ test('a site keeps its name on the way into the cloud, and what the cloud refuse
     request.mockRestore()
   })
   root.render(<CloudSetupDialog t={t} site={SITE} close={() => undefined} />)
+  return { answers, wishes }
+}
 
+test('a site keeps its name on the way into the cloud, and what the cloud refuses is said in the dialog', async () => {
+  const local = { phase: 'local', joined: false, authorized: false, service: { active: true } }
+  const { wishes } = show({
+    'check-service': { status: 'ready', state: local },
+    create: { status: 'error', message: 'This name is taken.' },
+    status: { status: 'ready', state: local },
+  })
   await expect.element(page.getByRole('textbox')).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('This name is taken.')
-  expect(wishes.at(-1)).toEqual({ action: 'create', root: '/tea', name: 'sunrise-tea' })
+  expect(wishes).toContainEqual({ action: 'create', root: '/tea', name: 'sunrise-tea' })
+})
+
+test('a step that has lapsed is offered again, and a commit that came meanwhile can be accepted', async () => {
+  const member = { phase: 'repository', username: 'mei', joined: true, authorized: true }
+  const { answers, wishes } = show({
+    'check-service': { status: 'ready', state: { ...member, service: { active: true } } },
+    upload: { status: 'error', message: 'Signed in too long ago.' },
+    status: { status: 'ready', state: { ...member, authorized: false } },
+    authorize: { status: 'ready', state: { ...member, error: 'Another commit.', foreignCommit: 'abc' } },
+  })
+  await page.getByRole('button', { name: 'Upload' }).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Signed in too long ago.')
+  await page.getByRole('button', { name: 'Sign in' }).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Another commit.')
+  answers.upload = { status: 'ready', state: { ...member, phase: 'saved' } }
+  await page.getByRole('button', { name: 'Go on from this commit' }).click()
+  await expect.element(page.getByText('The site is in the cloud.')).toBeVisible()
+  expect(wishes.at(-1)).toEqual({ action: 'upload', root: '/tea', acceptedCommit: 'abc' })
 })

@@ -23,10 +23,19 @@ interface CloudSetupDialogProps {
 export function CloudSetupDialog({ t, site: { name, root }, close }: CloudSetupDialogProps) {
   const [setup, setSetup] = useState<CloudSetup>()
   const { busy, refusal, attempt } = useAttempt()
+  const load = async (action: string, more = {}) => {
+    const next = await askCloudSetup({ action, root, ...more })
+    setSetup((last) => ({ ...next, service: next.service ?? last?.service }))
+  }
   const ask = (action: string, more = {}) =>
     attempt(async () => {
-      const next = await askCloudSetup({ action, root, ...more })
-      setSetup((last) => ({ ...next, service: next.service ?? last?.service }))
+      try {
+        await load(action, more)
+      } catch (error) {
+        // A step that was done may have lapsed, and has to be offered again.
+        if (setup) await load('status').catch(() => undefined)
+        throw error
+      }
     })
   useEffect(() => void ask('check-service'), [])
   useEffect(() => {
@@ -53,6 +62,11 @@ export function CloudSetupDialog({ t, site: { name, root }, close }: CloudSetupD
       <div className="velquarin-form velquarin-cloud-dialog">
         {setup ? <Step t={t} name={name} setup={setup} busy={busy} ask={ask} /> : !refusal && <Spinner />}
         {(refusal ?? setup?.error) && <p role="alert">{refusal ?? setup?.error}</p>}
+        {setup?.foreignCommit && (
+          <Button busy={busy} onClick={() => ask('upload', { acceptedCommit: setup.foreignCommit })}>
+            {t('setup.accept')}
+          </Button>
+        )}
         {!setup && refusal && <Button onClick={() => ask('check-service')}>{t('retry')}</Button>}
       </div>
     </Modal>
@@ -78,7 +92,14 @@ function Step({ t, name, setup, busy, ask }: StepProps) {
       </p>
     )
   }
-  if (!service?.active) return <ServerFee t={t} bought={() => ask('check-service')} />
+  if (!service?.active) {
+    return (
+      <>
+        <ServerFee t={t} bought={() => ask('check-service')} />
+        <small>{t('setup.needs')}</small>
+      </>
+    )
+  }
   if (phase !== 'repository') return <RepositoryForm t={t} name={name} setup={setup} busy={busy} ask={ask} />
   return (
     <MemberSteps

@@ -1,5 +1,5 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, Modal, named } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useState } from 'react'
 import { ListRow, NoList } from '../pages/list-page.tsx'
 import { useListing } from '../pages/use-listing.ts'
@@ -64,11 +64,11 @@ function CloudSiteRow({ t, site, local, get, link }: CloudSiteRowProps) {
       ) : (
         <>
           {unlinked && (
-            <Button aria-label={`${t('cloud.link')}: ${name}`} onClick={() => link(unlinked, site)}>
+            <Button aria-label={named(t('cloud.link'), name)} onClick={() => link(unlinked, site)}>
               {t('cloud.link')}
             </Button>
           )}
-          <Button aria-label={`${t('cloud.get')}: ${name}`} onClick={() => get(site)}>
+          <Button aria-label={named(t('cloud.get'), name)} onClick={() => get(site)}>
             {t('cloud.get')}
           </Button>
         </>

@@ -36,6 +36,9 @@ export const cloudTexts = {
     'cloud.link': '关联本机副本',
     linking: '正在关联本机副本…',
     'fee.scan': '扫码支付',
+    'setup.needs': '网站文件保存在代码平台 AtomGit 上，你还需要一个 AtomGit 账号，可以免费注册。',
+    'setup.accept': '以当前提交继续',
+    'fee.missing': '还差 {amount} 积分。',
   },
   en: {
     setup: 'Save to the cloud',
@@ -71,6 +74,10 @@ export const cloudTexts = {
     'cloud.link': 'Link copy',
     linking: 'Linking the copy…',
     'fee.scan': 'Scan to pay',
+    'setup.needs':
+      'The site’s files are kept on AtomGit, a code platform. You also need an account there, which is free.',
+    'setup.accept': 'Go on from this commit',
+    'fee.missing': '{amount} credits are missing.',
   },
   ja: {
     setup: 'クラウドに保存',
@@ -106,6 +113,10 @@ export const cloudTexts = {
     'cloud.link': 'コピーを関連付け',
     linking: 'コピーを関連付けています…',
     'fee.scan': 'スキャンして支払う',
+    'setup.needs':
+      'サイトのファイルはコードプラットフォーム AtomGit に保存されます。無料の AtomGit アカウントも必要です。',
+    'setup.accept': 'このコミットから続ける',
+    'fee.missing': '{amount} クレジット不足しています。',
   },
   es: {
     setup: 'Guardar en la nube',
@@ -141,6 +152,10 @@ export const cloudTexts = {
     'cloud.link': 'Vincular copia',
     linking: 'Vinculando la copia…',
     'fee.scan': 'Escanea para pagar',
+    'setup.needs':
+      'Los archivos del sitio se guardan en AtomGit, una plataforma de código. También necesitas una cuenta allí, que es gratuita.',
+    'setup.accept': 'Continuar desde este commit',
+    'fee.missing': 'Faltan {amount} créditos.',
   },
   fr: {
     setup: 'Enregistrer dans le cloud',
@@ -176,6 +191,10 @@ export const cloudTexts = {
     'cloud.link': 'Associer la copie',
     linking: 'Association de la copie…',
     'fee.scan': 'Scanner pour payer',
+    'setup.needs':
+      'Les fichiers du site sont conservés sur AtomGit, une plateforme de code. Il vous faut aussi un compte sur celle-ci, qui est gratuit.',
+    'setup.accept': 'Continuer à partir de ce commit',
+    'fee.missing': 'Il manque {amount} crédits.',
   },
   de: {
     setup: 'In der Cloud speichern',
@@ -213,6 +232,10 @@ export const cloudTexts = {
     'cloud.link': 'Kopie verknüpfen',
     linking: 'Die Kopie wird verknüpft…',
     'fee.scan': 'Zum Bezahlen scannen',
+    'setup.needs':
+      'Die Dateien der Website liegen auf AtomGit, einer Code-Plattform. Sie brauchen dort auch ein Konto; es ist kostenlos.',
+    'setup.accept': 'Mit diesem Commit fortfahren',
+    'fee.missing': 'Es fehlen {amount} Punkte.',
   },
   ru: {
     setup: 'Сохранить в облаке',
@@ -248,6 +271,9 @@ export const cloudTexts = {
     'cloud.link': 'Связать копию',
     linking: 'Копия связывается…',
     'fee.scan': 'Отсканируйте для оплаты',
+    'setup.needs': 'Файлы сайта хранятся на AtomGit, платформе для кода. Вам нужен и аккаунт там; он бесплатный.',
+    'setup.accept': 'Продолжить с этого коммита',
+    'fee.missing': 'Не хватает баллов: {amount}.',
   },
   pt: {
     setup: 'Salvar na nuvem',
@@ -283,5 +309,9 @@ export const cloudTexts = {
     'cloud.link': 'Vincular cópia',
     linking: 'Vinculando a cópia…',
     'fee.scan': 'Escaneie para pagar',
+    'setup.needs':
+      'Os arquivos do site ficam no AtomGit, uma plataforma de código. Você também precisa de uma conta lá, que é gratuita.',
+    'setup.accept': 'Continuar a partir deste commit',
+    'fee.missing': 'Faltam {amount} créditos.',
   },
 } satisfies Dictionaries

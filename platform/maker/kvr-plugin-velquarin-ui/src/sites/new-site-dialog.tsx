@@ -23,6 +23,7 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
   const choose = () =>
     attempt(async () => {
       const { directory, token } = await askLocalSites({ action: 'choose-project-directory' })
+      if (directory?.includes('#')) throw new Error(t('form.badFolder'))
       if (directory && token) setFolder({ directory, token })
     })
   const change = (part: Partial<SiteProjectSettings>) => setSettings((last) => ({ ...last, ...part }))
@@ -50,8 +51,11 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
         onSubmit={(event) => {
           event.preventDefault()
           if (!folder) return void choose()
-          work.create({ token: folder.token, name, settings })
-          close()
+          attempt(async () => {
+            const refusal = await work.create({ token: folder.token, name, settings })
+            if (refusal) throw new Error(refusal)
+            close()
+          })
         }}
       >
         <label>
@@ -61,7 +65,7 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
             required
             maxLength={80}
             value={name}
-            ref={wrong(!name || validVelquarinLocalProjectName(name), 'form.badName')}
+            ref={wrong(!name || (validVelquarinLocalProjectName(name) && !name.includes('#')), 'form.badName')}
             onChange={({ target }) => setName(target.value)}
           />
         </label>

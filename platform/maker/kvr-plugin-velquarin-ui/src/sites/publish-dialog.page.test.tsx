@@ -11,6 +11,7 @@ const t = (key: string) => (publishTexts.en as Record<string, string>)[key] ?? k
 /** The dialog before a host that answers by action and environment. */
 function show(answers: Record<string, object>) {
   const wishes: Record<string, unknown>[] = []
+  const save = vi.fn()
   const request = vi.spyOn(window, 'fetch').mockImplementation(async (_address, { body } = {}) => {
     const wish = JSON.parse(String(body))
     wishes.push(wish)
@@ -25,11 +26,11 @@ function show(answers: Record<string, object>) {
     root.render(
       <>
         <PublicationWords t={t} root={SITE.root} />
-        {isOpen && <PublishDialog t={t} site={SITE} close={() => draw(false)} />}
+        {isOpen && <PublishDialog t={t} site={SITE} close={() => draw(false)} save={save} />}
       </>,
     )
   draw(true)
-  return { answers, wishes }
+  return { answers, wishes, save }
 }
 
 const home = page.getByRole('region', { name: 'In mainland China' })
@@ -38,9 +39,11 @@ const button = (place: typeof home, name: string) => place.getByRole('button', {
 
 test('a build is followed to its end, also when the dialog is closed', async () => {
   const task = (state: string, message: string) => ({ status: 'publish-task', task: { state, message } })
-  const { answers } = show({ 'publish CN': { status: 'publish-choice', message: 'Something is not saved.' } })
+  const { answers, save } = show({ 'publish CN': { status: 'publish-choice', message: 'Something is not saved.' } })
   await button(home, 'Publish').click()
   await expect.element(home).toHaveTextContent('Something is not saved.')
+  await button(home, 'save').click()
+  expect(save).toHaveBeenCalled()
   answers['publish CN'] = { ...task('queued', 'In the queue'), status: 'published' }
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -79,4 +82,15 @@ test('nobody publishes a site abroad before they have seen what it lacks', async
   await button(abroad, 'Publish now').click()
   await expect.element(abroad.getByRole('alert')).toHaveTextContent('The cloud is away.')
   expect(wishes.at(-1)).toEqual({ action: 'publish', root: SITE.root, target: 'US', confirmation: 'c' })
+})
+
+test('the domain can be changed at any time, and what stands in its place in a new site is none', async () => {
+  const { wishes } = show({ read: { status: 'ready', domain: 'localhost', version: 'v' }, save: { status: 'ready' } })
+  await page.getByText('Domain', { exact: true }).click()
+  const domain = page.getByLabelText('Domain')
+  await expect.element(domain).toHaveValue('')
+  await domain.fill('tea.example')
+  await page.getByRole('button', { name: 'Save domain' }).click()
+  await expect.element(page.getByText('The domain is set on this computer.', { exact: false })).toBeVisible()
+  expect(wishes.at(-1)).toMatchObject({ action: 'save', domain: 'tea.example' })
 })

@@ -21,16 +21,31 @@ import type { LocalSite } from './sites-api.ts'
 installStyles('kvr-plugin-velquarin-ui', 'cloud-dialogs', css)
 
 const TARGETS: PublishTarget[] = ['CN', 'US']
+/** New sites have this in place of a domain. */
+const PLACEHOLDER = 'localhost'
+
+interface PublishDialogProps {
+  t: Translate
+  site: LocalSite
+  close: () => void
+  /** Leads to the dialog in which the site is saved. */
+  save: () => void
+}
 
 /** Publishes a site, at home or abroad, and tells how that goes. Closed and opened again, it tells the same. */
-export function PublishDialog({ t, site, close }: { t: Translate; site: LocalSite; close: () => void }) {
+export function PublishDialog({ t, site, close, save }: PublishDialogProps) {
   const { name, root } = site
+  const [isDomainOpen, setDomainOpen] = useState(false)
   return (
     <Modal open title={t('publish.title', { name })} closeLabel={t('close')} onClose={close}>
       <div className="velquarin-form velquarin-cloud-dialog">
         {TARGETS.map((target) => (
-          <Environment key={target} t={t} root={root} target={target} />
+          <Environment key={target} t={t} root={root} target={target} save={save} />
         ))}
+        <details onToggle={({ currentTarget }) => setDomainOpen(currentTarget.open)}>
+          <summary>{t('publish.domain')}</summary>
+          {isDomainOpen && <DomainForm t={t} root={root} />}
+        </details>
       </div>
     </Modal>
   )
@@ -55,9 +70,10 @@ interface EnvironmentProps {
   t: Translate
   root: string
   target: PublishTarget
+  save: () => void
 }
 
-function Environment({ t, root, target }: EnvironmentProps) {
+function Environment({ t, root, target, save }: EnvironmentProps) {
   const publication = useStore(publications)[keyOf(root, target)]
   const [question, setQuestion] = useState<PublishQuestion>()
   const [address, setAddress] = useState<string | null>()
@@ -97,7 +113,7 @@ function Environment({ t, root, target }: EnvironmentProps) {
           {isRunning && <Spinner />} {publication.message}
         </p>
       )}
-      {question && <Question t={t} root={root} question={question} busy={busy} send={send} />}
+      {question && <Question t={t} root={root} question={question} busy={busy} send={send} save={save} />}
       {refusal && <p role="alert">{refusal}</p>}
     </section>
   )
@@ -109,16 +125,22 @@ interface QuestionProps {
   question: PublishQuestion
   busy?: boolean
   send: (decision: Parameters<typeof publish>[2]) => void
+  save: () => void
 }
 
-function Question({ t, root, question, busy, send }: QuestionProps) {
+function Question({ t, root, question, busy, send, save }: QuestionProps) {
   if (question.status === 'publish-choice') {
     return (
       <>
         <p>{question.message}</p>
-        <Button busy={busy} onClick={() => send({ source: 'cloud' })}>
-          {t('publish.cloud')}
-        </Button>
+        <div className="velquarin-cloud-steps">
+          <Button look="primary" onClick={save}>
+            {t('save')}
+          </Button>
+          <Button busy={busy} onClick={() => send({ source: 'cloud' })}>
+            {t('publish.cloud')}
+          </Button>
+        </div>
       </>
     )
   }
@@ -150,7 +172,12 @@ function DomainForm({ t, root }: { t: Translate; root: string }) {
   const [config, setConfig] = useState<{ domain: string; version: string }>()
   const [isSaved, setSaved] = useState(false)
   const { busy, refusal, attempt } = useAttempt()
-  useEffect(() => void attempt(async () => setConfig(await readDomain(root))), [root])
+  useEffect(() => {
+    void attempt(async () => {
+      const { domain, version } = await readDomain(root)
+      setConfig({ domain: domain === PLACEHOLDER ? '' : domain, version })
+    })
+  }, [root])
   if (isSaved) return <p role="status">{t('publish.domainSaved')}</p>
   return (
     <form

@@ -121,3 +121,14 @@ test('what stands in the way of a save is merged by an agent, once its plan was 
   const context = { operation: 'save', message: 'The cloud is away.' }
   expect(wishes.at(-1)).toMatchObject({ action: 'repair', sessionId: 'talk', context })
 })
+
+test('the row tells of a save that was broken off before, and no longer of one after which the site has changed', async () => {
+  const broken = { ...running, state: 'cancelled', message: 'The last save was broken off.' }
+  const { answers, draw } = show({ 'save-status': { task: broken }, save: { task: { ...running, state: 'saved' } } })
+  draw(false)
+  await expect.element(page.getByText('The last save was broken off.')).toBeVisible()
+  answers['save-status'] = { task: null }
+  answers.status = { status: 'repo', repo: { changed: 2, ahead: 0 } }
+  draw(true)
+  await expect.element(page.getByText('Changed since it was saved')).toBeVisible()
+})

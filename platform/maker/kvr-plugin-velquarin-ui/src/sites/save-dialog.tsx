@@ -4,7 +4,7 @@ import { Button, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
 import { useAttempt } from '../pages/use-attempt.ts'
 import { isDone, isUnderWay, type MergePlan, type SiteSave, type SiteSaves } from './site-saves.ts'
-import type { LocalSite } from './sites-api.ts'
+import { askRepository, type LocalSite } from './sites-api.ts'
 
 interface SaveDialogProps {
   t: Translate
@@ -53,8 +53,31 @@ export function SaveDialog({ t, site: { name, root }, saves, close }: SaveDialog
 
 /** How the last save of a site went, for its row. */
 export function SaveWords({ t, root, saves }: Pick<SaveDialogProps, 't' | 'saves'> & { root: string }) {
-  const save = useStore(saves.known)[root]
-  return save && <span className="velquarin-site-state">{wordsOf(t, save)}</span>
+  const save = useStore(saves.known, (known) => known[root])
+  const isChanged = useChanges(root, save !== undefined && isDone(save))
+  useEffect(() => void saves.remember(root), [root, saves])
+  return save && <span className="velquarin-site-state">{isChanged ? t('save.since') : wordsOf(t, save)}</span>
+}
+
+const CHANGES_MS = 10_000
+
+/** Whether a site that was saved has something new since. */
+function useChanges(root: string, isSaved: boolean): boolean {
+  const [isChanged, setChanged] = useState(false)
+  useEffect(() => {
+    setChanged(false)
+    if (!isSaved) return
+    const look = async () => {
+      if (document.hidden) return
+      const { repo } = await askRepository<{ repo?: { changed: number; ahead: number } }>({ action: 'status', root })
+      setChanged(repo !== undefined && repo.changed + repo.ahead > 0)
+    }
+    const lookQuietly = () => void look().catch(() => undefined)
+    lookQuietly()
+    const timer = setInterval(lookQuietly, CHANGES_MS)
+    return () => clearInterval(timer)
+  }, [root, isSaved])
+  return isChanged
 }
 
 interface HelpProps extends Pick<SaveDialogProps, 't' | 'saves'> {

@@ -1,7 +1,7 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
-import { Toast } from '@kestrove-ai/kvr-client-ui-primitives'
+import { named, Toast } from '@kestrove-ai/kvr-client-ui-primitives'
 
 const SHOWN_MS = 10_000
 
@@ -15,7 +15,7 @@ export function tellElsewhere({ layout, locale, slots }: PageContext, root: stri
   const label = locale.bind('velquarin-ui.sites')('title')
   const Notice = () => (
     <Toast
-      text={`${site}: ${words}`}
+      text={named(site ?? '', words)}
       look={isDone ? 'success' : 'error'}
       holdMs={SHOWN_MS}
       actions={[{ label, onClick: () => layout.selectPanel('sites'), prefix: ' ' }]}

@@ -18,6 +18,7 @@ export const saveTexts = {
     'save.confirm': '确认合并',
     'save.help': '让 AI 处理',
     'save.conversation': '查看会话',
+    'save.since': '保存后又有改动',
   },
   en: {
     save: 'Save to the cloud',
@@ -35,6 +36,7 @@ export const saveTexts = {
     'save.confirm': 'Agree and merge',
     'save.help': 'Let AI look into it',
     'save.conversation': 'Show conversation',
+    'save.since': 'Changed since it was saved',
   },
   ja: {
     save: 'クラウドに保存',
@@ -52,6 +54,7 @@ export const saveTexts = {
     'save.confirm': '同意して統合',
     'save.help': 'AI に調べてもらう',
     'save.conversation': '会話を表示',
+    'save.since': '保存後に変更されています',
   },
   es: {
     save: 'Guardar en la nube',
@@ -69,6 +72,7 @@ export const saveTexts = {
     'save.confirm': 'Aceptar y combinar',
     'save.help': 'Pedir ayuda a la IA',
     'save.conversation': 'Ver la conversación',
+    'save.since': 'Modificado desde que se guardó',
   },
   fr: {
     save: 'Enregistrer dans le cloud',
@@ -86,6 +90,7 @@ export const saveTexts = {
     'save.confirm': 'Accepter et fusionner',
     'save.help': 'Demander de l’aide à l’IA',
     'save.conversation': 'Afficher la conversation',
+    'save.since': 'Modifié depuis l’enregistrement',
   },
   de: {
     save: 'In der Cloud speichern',
@@ -103,6 +108,7 @@ export const saveTexts = {
     'save.confirm': 'Zustimmen und zusammenführen',
     'save.help': 'Die KI nachsehen lassen',
     'save.conversation': 'Unterhaltung zeigen',
+    'save.since': 'Seit dem Speichern geändert',
   },
   ru: {
     save: 'Сохранить в облаке',
@@ -120,6 +126,7 @@ export const saveTexts = {
     'save.confirm': 'Согласиться и объединить',
     'save.help': 'Попросить ИИ разобраться',
     'save.conversation': 'Показать разговор',
+    'save.since': 'Изменён после сохранения',
   },
   pt: {
     save: 'Salvar na nuvem',
@@ -137,5 +144,6 @@ export const saveTexts = {
     'save.confirm': 'Concordar e combinar',
     'save.help': 'Pedir ajuda à IA',
     'save.conversation': 'Mostrar conversa',
+    'save.since': 'Alterado desde que foi salvo',
   },
 } satisfies Dictionaries

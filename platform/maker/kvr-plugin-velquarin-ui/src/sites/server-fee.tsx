@@ -43,7 +43,10 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
   }
   return (
     <>
-      <p>{t('fee.needed', { price: written(monthlyPrice), balance: written(balance) })}</p>
+      <p>
+        {t('fee.needed', { price: written(monthlyPrice), balance: written(balance) })}{' '}
+        {missing > 0 && t('fee.missing', { amount: written(missing) })}
+      </p>
       <label>
         {t('fee.months')}
         <input

@@ -1,5 +1,6 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import { Button, IconButton, Menu, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import { useStore } from '@kestrove-ai/kvr-client-store'
+import { Button, IconButton, Menu, named, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
 import X from 'lucide-react/icons/x'
 import { memo, useEffect, useRef, useState } from 'react'
@@ -10,7 +11,7 @@ import { PublicationWords, PublishDialog } from './publish-dialog.tsx'
 import { SaveDialog, SaveWords } from './save-dialog.tsx'
 import type { SiteSaves } from './site-saves.ts'
 import type { LocalSite } from './sites-api.ts'
-import type { Note, SitesWork } from './sites-work.ts'
+import { EDITOR_LINES, type Note, type SitesWork } from './sites-work.ts'
 
 interface SiteRowProps {
   t: Translate
@@ -27,7 +28,7 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
   const [isLeaving, setLeaving] = useState(false)
   const [isGoingUp, setGoingUp] = useState(false)
   const [isPublished, setPublished] = useState(false)
-  const [isSaved, setSaved] = useState(false)
+  const isSaved = useStore(work.saving, (saving) => saving === id)
   const isBusy = note?.kind === 'busy'
   const isClosed = site.directoryExists === false || site.git?.access === 'other-owner'
   const isOurs = runtime.managed && (runtime.status === 'running' || runtime.status === 'starting')
@@ -36,8 +37,8 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
     check: () => work.checkEditor(site),
     setup: () => setGoingUp(true),
     publish: () => setPublished(true),
-    save: () => setSaved(true),
-    pull: () => work.pull(site, () => setSaved(true)),
+    save: () => work.save(site),
+    pull: () => work.pull(site),
     remove: () => setLeaving(true),
   }
   return (
@@ -49,20 +50,20 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
           <span className="velquarin-site-state" data-status={isClosed ? 'failed' : runtime.status}>
             {stateWords(t, site)}
           </span>
-          <SaveWords t={t} root={root} saves={saves} />
+          {site.git && <SaveWords t={t} root={root} saves={saves} />}
           <PublicationWords t={t} root={root} />
         </>
       }
     >
       {!isClosed && (
-        <Button aria-label={`${t('open')}: ${name}`} aria-disabled={isBusy} onClick={() => work.open(site)}>
+        <Button aria-label={named(t('open'), name)} aria-disabled={isBusy} onClick={() => work.open(site)}>
           {t('open')}
         </Button>
       )}
       {(isOurs || !(isClosed || runtime.status === 'external-running')) && (
         <Button
           look="quiet"
-          aria-label={`${t(isOurs ? 'stop' : 'start')}: ${name}`}
+          aria-label={named(t(isOurs ? 'stop' : 'start'), name)}
           aria-disabled={isBusy && !(isOurs && note.say === 'starting')}
           onClick={() => (isOurs ? work.stop(site) : work.start(site))}
         >
@@ -70,7 +71,7 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
         </Button>
       )}
       <IconButton
-        label={`${t('more')}: ${name}`}
+        label={named(t('more'), name)}
         aria-haspopup="menu"
         onClick={({ currentTarget }) => setMenu(currentTarget)}
       >
@@ -98,8 +99,31 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
         />
       )}
       {note && <NoteWords t={t} note={note} forget={() => work.forget(id)} />}
-      {isSaved && <SaveDialog t={t} site={site} saves={saves} close={() => setSaved(false)} />}
-      {isPublished && <PublishDialog t={t} site={site} close={() => setPublished(false)} />}
+      {!note && site.recovery && (
+        <NoteWords
+          t={t}
+          note={{
+            kind: 'refused',
+            say: `recover.${site.recovery}`,
+            action: {
+              label: site.recovery === 'restore' ? 'recover.back' : 'recover.go',
+              run: () => work.recover(site),
+            },
+          }}
+        />
+      )}
+      {isSaved && <SaveDialog t={t} site={site} saves={saves} close={() => work.saving.set(undefined)} />}
+      {isPublished && (
+        <PublishDialog
+          t={t}
+          site={site}
+          close={() => setPublished(false)}
+          save={() => {
+            setPublished(false)
+            work.save(site)
+          }}
+        />
+      )}
       {isGoingUp && <CloudSetupDialog t={t} site={site} close={() => setGoingUp(false)} />}
       <RemovalDialog
         t={t}
@@ -129,19 +153,20 @@ export function NoteRow({ t, note, forget }: NoteWordsProps) {
 interface NoteWordsProps {
   t: Translate
   note: Note
-  forget: () => void
+  /** Without it, the note stays as long as its reason. */
+  forget?: () => void
 }
 
 function NoteWords({ t, note, forget }: NoteWordsProps) {
-  const { kind, say, values, words, action } = note
+  const { kind, say, values, sayMore, words, action } = note
   return (
     <div className="velquarin-site-note" role={kind === 'refused' ? 'alert' : 'status'}>
       {kind === 'busy' && <Spinner />}
       <small>
-        {say && t(say, values)} {words}
+        {say && t(say, values)} {sayMore && t(sayMore)} {words}
       </small>
       {action && <Button onClick={action.run}>{t(action.label)}</Button>}
-      {kind !== 'busy' && (
+      {kind !== 'busy' && forget && (
         <IconButton label={t('close')} onClick={forget}>
           <X size={15} aria-hidden />
         </IconButton>
@@ -150,9 +175,15 @@ function NoteWords({ t, note, forget }: NoteWordsProps) {
   )
 }
 
-function stateWords(t: Translate, { runtime, directoryExists, git }: LocalSite): string {
-  if (directoryExists === false) return t('gone')
+const FOLDER_GONE = 'local site folder has gone'
+const NO_EDITOR = 'local site page responded, but the editor plugin is inactive'
+
+function stateWords(t: Translate, { runtime, directoryExists, git, recovery }: LocalSite): string {
+  if (directoryExists === false || runtime.message?.startsWith(FOLDER_GONE)) return t('gone')
   if (git?.access === 'other-owner') return t('other-owner')
   const { status, message } = runtime
-  return [t(`state.${status}`), status === 'failed' && message].filter(Boolean).join('\n')
+  // The note of the recovery says it, with the way out.
+  if (status !== 'failed' || recovery) return t(`state.${status}`)
+  const reason = message?.startsWith(NO_EDITOR) && t('configure', { lines: EDITOR_LINES })
+  return [t(`state.${status}`), reason, message].filter(Boolean).join('\n')
 }

@@ -52,9 +52,21 @@ export class SiteSaves {
   /** By root. */
   readonly known = createSnapshotStore<Readonly<Record<string, SiteSave>>>({})
   readonly #ctx: PageContext
+  readonly #remembered = new Set<string>()
 
   constructor(ctx: PageContext) {
     this.#ctx = ctx
+  }
+
+  /** Finds out how the last save of a site went, if that was before this page was loaded. */
+  async remember(root: string): Promise<void> {
+    if (this.#remembered.has(root)) return
+    this.#remembered.add(root)
+    const found = await Promise.all([look('merge', root), look('save', root)]).catch(() => [])
+    const last = found.find((save) => save && isUnderWay(save)) ?? found.find((save) => save && !isDone(save))
+    if (!last || this.known.getSnapshot()[root]) return
+    this.#keep(root, last)
+    if (isUnderWay(last)) await this.#follow(root)
   }
 
   /** Or follows what is under way already. */

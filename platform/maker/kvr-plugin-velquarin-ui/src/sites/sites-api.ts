@@ -25,6 +25,8 @@ export interface LocalSite {
   }
   /** False when its folder is gone. */
   directoryExists?: boolean
+  /** What can be done about packages whose exchange was interrupted. */
+  recovery?: 'restore' | 'clear'
 }
 
 export interface CloudSite {
@@ -41,6 +43,7 @@ export interface SetupOffer {
   token: string
   projectName: string
   kind: 'install-project-dependencies' | 'install-visual-editor' | 'sync-project-dependencies'
+  packageManager?: 'npm' | 'pnpm'
   /** Why it can't be done here. */
   blockedReason?: string
 }

@@ -35,3 +35,40 @@ test('a new site is seen in the list once, from its making on', async () => {
   await expect.element(page.getByRole('button', { name: 'open: Tea' })).toBeVisible()
   expect(page.getByText('Tea', { exact: true }).elements()).toHaveLength(1)
 })
+
+test('a conflict leads to the save also after the page was left, and an interrupted exchange of packages has its way out', async () => {
+  const git = { remoteUrl: '', branch: 'main', access: 'current', owner: { siteId: 's' } }
+  const tea = { ...site('Tea'), git, recovery: undefined as string | undefined }
+  const request = vi.spyOn(window, 'fetch').mockImplementation(async (_address, { body } = {}) => {
+    const { action } = body ? JSON.parse(String(body)) : { action: 'list' }
+    if (action === 'list') return Response.json({ sites: [{ ...tea }] })
+    if (action === 'recover-packages') tea.recovery = undefined
+    const conflict = { status: 'error', message: 'Both have changed.', integrationRoot: tea.root }
+    return Response.json(action === 'maintain' ? conflict : { status: 'ready', task: null })
+  })
+  const root = createRoot(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => {
+    root.unmount()
+    request.mockRestore()
+  })
+  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn())
+  const saves = new SiteSaves({} as PageContext)
+  const { Panel } = sites
+  const draw = (isThere: boolean) =>
+    root.render(isThere && <Panel t={(key: string) => key} close={vi.fn()} work={work} saves={saves} />)
+  draw(true)
+  await page.getByRole('button', { name: 'more: Tea' }).click()
+  await page.getByRole('menuitem', { name: 'pull' }).click()
+  await expect.element(page.getByText('Both have changed.')).toBeVisible()
+  draw(false)
+  draw(true)
+  await page.getByRole('button', { name: 'save', exact: true }).click()
+  await expect.element(page.getByRole('dialog', { name: 'save.title' })).toBeVisible()
+  await page.getByRole('dialog').getByRole('button', { name: 'close' }).click()
+  await expect.element(page.getByText('Both have changed.')).not.toBeInTheDocument()
+
+  tea.recovery = 'restore'
+  await expect.element(page.getByText('recover.restore')).toBeVisible()
+  await page.getByRole('button', { name: 'recover.back' }).click()
+  await expect.element(page.getByText('recover.restore')).not.toBeInTheDocument()
+})

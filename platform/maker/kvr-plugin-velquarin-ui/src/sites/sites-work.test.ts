@@ -106,3 +106,51 @@ test('a new site says how far it is, and can be tried again', async () => {
   expect(await note('folder')).toBeUndefined()
   expect(asked).toEqual(['create', 'project', 'project', 'create'].map((name) => expect.stringMatching(`^${name}`)))
 })
+
+test('a start says nothing of an editor that the site can’t have, and whoever asks for one hears why', async () => {
+  const update = { installedVersion: '1.0.0', latestVersion: '1.1.0', blockedReason: '请手动更新。' }
+  const setup = { token: 'packages', projectName: 'tea', kind: 'sync-project-dependencies' as const }
+  let isPending = true
+  const { work, note } = workWith(({ action, preflightToken }) => {
+    if (action === 'install-dependencies') {
+      isPending = false
+      return { status: 'installed' }
+    }
+    if (action === 'check-editor-update') return { status: 'editor-update', ...(isPending ? { setup } : { update }) }
+    return preflightToken
+      ? { status: 'ready' }
+      : { status: 'entry-preflight', state: 'update', token: 'permit', update }
+  })
+  work.start(SITE)
+  expect(await note()).toBeUndefined()
+  work.checkEditor(SITE)
+  const missing = await note()
+  expect(missing).toMatchObject({ say: 'install-project-dependencies' })
+  missing!.action!.run()
+  expect(await note()).toEqual({ kind: 'refused', words: '请手动更新。' })
+})
+
+test.each([
+  [['astro-not-installed', 'unsupported-package-manager'], 'issue.manager'],
+  [['missing-package-json'], 'issue.project'],
+])('a folder that is no site is told the true reason: %o', async (issues, say) => {
+  const { work, note } = workWith(() => ({ status: 'invalid', issues }))
+  work.add()
+  expect(await note('add')).toEqual({ kind: 'refused', say })
+})
+
+test('a new site that gets no folder says why, and one that has its folder is on its way', async () => {
+  const answers: Partial<SiteAnswer>[] = [
+    { status: 'creating' },
+    { status: 'create-failed', message: '已有同名文件夹。' },
+    { status: 'creating', root: '/sites/Tea' },
+    { status: 'created' },
+  ]
+  const { work, note } = workWith(() => answers.shift()!)
+  const create = () => work.create({ token: 'folder', name: 'Tea', settings: {} as never })
+  const refused = create()
+  await note()
+  expect(await refused).toBe('已有同名文件夹。')
+  expect(await create()).toBeUndefined()
+  await note()
+})

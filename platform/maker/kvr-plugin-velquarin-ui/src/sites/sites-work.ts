@@ -22,11 +22,17 @@ export interface Note {
   /** The name of one of the page's texts, with what it is about. */
   say?: string
   values?: Record<string, string>
+  /** Another one of the texts. */
+  sayMore?: string
   /** In the host's words. */
   words?: string
   /** What the user may do about it; named like `say`. */
   action?: { label: string; run: () => void }
 }
+
+/** What an Astro configuration needs that can't be written for the user. */
+export const EDITOR_LINES = `import astroVisualEditor from '@velquarin/astro-visual-editor'
+integrations: [astroVisualEditor({ projectRoot: import.meta.dirname })],`
 
 type EntryAction = 'start' | 'restart' | 'open'
 type Notes = Readonly<Record<string, Note>>
@@ -51,6 +57,8 @@ const ISSUES: Record<string, string> = {
 export class SitesWork {
   /** By the id of the site, or another key for one that has none yet. */
   readonly notes = createSnapshotStore<Notes>({})
+  /** The id of the site that the user is saving, from wherever that was asked for. */
+  readonly saving = createSnapshotStore<string | undefined>(undefined)
   readonly #owner: string
   readonly #show: (site: RunningSite) => Promise<void>
   readonly #hide: (root: string) => void
@@ -99,12 +107,27 @@ export class SitesWork {
     })
   }
 
+  /** Opens the dialog in which the site is saved. What was said of it before has been read by then. */
+  save({ id }: LocalSite): void {
+    if (!this.#isBusy(id)) this.forget(id)
+    this.saving.set(id)
+  }
+
+  /** Takes back an exchange of packages that was interrupted. */
+  recover({ id }: LocalSite): void {
+    void this.#run(id, { say: 'recovering' }, async () => {
+      const { status, message } = await askLocalSites({ action: 'recover-packages', id })
+      if (status !== 'ready') throw new Error(message)
+      return undefined
+    })
+  }
+
   /** Asks the user for the folder. */
   add(): void {
     void this.#run('add', { say: 'choosing' }, async () => {
       const { status, issues = [], setup } = await askLocalSites({ action: 'add' })
       if (status !== 'invalid') return undefined
-      return setup ? this.#noteOf('add', setup) : { kind: 'refused', say: ISSUES[issues[0]!] }
+      return setup ? this.#noteOf('add', setup) : { kind: 'refused', say: ISSUES[reasonOf(issues)!] }
     })
   }
 
@@ -118,18 +141,18 @@ export class SitesWork {
   }
 
   /**
-   * Takes what others have saved. Where both sides have something new, the user is led to `save`, which merges that.
+   * Takes what others have saved. Where both sides have something new, the user is led to a save, which merges that.
    * `again` asks for a sign-in also where the repository has refused the user.
    */
-  pull(site: LocalSite, save: () => void, again = false): void {
+  pull(site: LocalSite, again = false): void {
     void this.#run(site.id, { say: 'pulling' }, async () => {
       const wish = { action: 'maintain', siteId: site.git?.owner?.siteId, ...(again && { retryAuthentication: true }) }
       const answer = await askSiteGit(wish)
       const refused = (label: string, run: () => void): Note => {
         return { kind: 'refused', words: answer.message, action: { label, run } }
       }
-      if ('canRetryAuthentication' in answer) return refused('pull.signIn', () => this.pull(site, save, true))
-      if ('integrationRoot' in answer) return refused('save', save)
+      if ('canRetryAuthentication' in answer) return refused('pull.signIn', () => this.pull(site, true))
+      if ('integrationRoot' in answer) return refused('save', () => this.save(site))
       const { changed, setup } = accepted(answer)
       return setup ? this.#noteOf(site.id, setup) : { kind: 'told', say: changed ? 'pulled' : 'pulled.nothing' }
     })
@@ -143,8 +166,10 @@ export class SitesWork {
     })
   }
 
-  create(site: NewSite): void {
+  /** Settles once the site has its folder, or with the reason why it gets none. */
+  create(site: NewSite): Promise<string | undefined> {
     const { token, name, settings } = site
+    const begun = Promise.withResolvers<string | undefined>()
     void this.#run(token, { title: name, say: 'stage.files' }, async () => {
       const attempt = { token, attemptId: crypto.randomUUID() }
       const cancel = () => void askLocalSites({ action: 'cancel-project', ...attempt })
@@ -160,21 +185,26 @@ export class SitesWork {
         const { stage = 'files', root } = answer
         const action = { label: 'cancel', run: cancel }
         this.#tell(token, { kind: 'busy', title: name, root, say: `stage.${stage}`, action })
+        if (root) begun.resolve(undefined)
         answer = await soon({ action: 'project-progress', ...attempt })
       }
       const { status, reason, sites = [] } = answer
+      begun.resolve(status === 'created' || answer.root ? undefined : answer.message)
       // What was stopped on its last steps is in the list already, to be started from there.
       const isListed = reason === 'cancelled' && sites.some(({ root }) => root === answer.root)
       if (status === 'created' || isListed) return undefined
-      const again = { label: 'retry', run: () => this.create(site) }
+      const again = { label: 'retry', run: () => void this.create(site) }
       return { kind: 'refused', words: answer.message, ...(answer.retryable && { action: again }) }
-    })
+    }).finally(() => begun.resolve(this.notes.getSnapshot()[token]?.words))
+    return begun.promise
   }
 
   /** Looks whether the site could have a newer editor. */
-  checkEditor({ id, root }: LocalSite): void {
+  checkEditor(site: LocalSite): void {
+    const { id, root } = site
     void this.#run(id, { say: 'checking' }, async () => {
-      const { update } = await askLocalSites({ action: 'check-editor-update', root })
+      const { update, setup } = await askLocalSites({ action: 'check-editor-update', root })
+      if (setup) return this.#noteOf(id, setup, () => this.checkEditor(site))
       return update ? this.#noteOfUpdate(id, root, update) : { kind: 'told', say: 'editor.newest' }
     })
   }
@@ -225,11 +255,13 @@ export class SitesWork {
       else if (status === 'start-failed') return undefined
       else if (status !== 'ready') return { kind: 'refused', say: message ? undefined : 'changed', words: message }
     }
-    return seen?.update && this.#noteOfUpdate(id, root, seen.update)
+    // Whoever opens a site need not hear why there is nothing new.
+    return seen?.update?.offer && this.#noteOfUpdate(id, root, seen.update)
   }
 
   /** `next` is what the user wanted, before packages were in the way. */
-  #noteOf(key: string, { token, kind, projectName, blockedReason }: SetupOffer, next?: () => void): Note {
+  #noteOf(key: string, offer: SetupOffer, next?: () => void): Note {
+    const { token, kind, projectName, packageManager, blockedReason } = offer
     if (blockedReason) return { kind: 'refused', words: blockedReason }
     const install = () =>
       this.#run(key, { title: projectName, say: 'installing' }, async () => {
@@ -238,11 +270,17 @@ export class SitesWork {
           token,
         })
         if (status !== 'installed') throw new Error(message)
-        return configurationRequired ? { kind: 'told', say: 'configure' } : undefined
+        return configurationRequired ? { kind: 'told', say: 'configure', values: { lines: EDITOR_LINES } } : undefined
       }).then(() => this.notes.getSnapshot()[key] || next?.())
     // A new copy has none yet, and others get theirs anew: to the user that is the same.
     const say = kind === 'sync-project-dependencies' ? 'install-project-dependencies' : kind
-    return { kind: 'told', title: projectName, say, action: { label: 'install', run: () => void install() } }
+    return {
+      kind: 'told',
+      title: projectName,
+      say,
+      ...(kind === 'install-visual-editor' && packageManager === 'pnpm' && { sayMore: 'install.anew' }),
+      action: { label: 'install', run: () => void install() },
+    }
   }
 
   #noteOfUpdate(key: string, root: string, update: EditorUpdate): Note {
@@ -268,6 +306,11 @@ export class SitesWork {
       return { kind: 'told', say: 'editor.updated', values: { installed } }
     })
   }
+}
+
+/** A missing package is no reason where none can be installed. */
+function reasonOf(issues: string[]): string | undefined {
+  return issues.find((issue) => ISSUES[issue] !== 'issue.packages') ?? issues[0]
 }
 
 function refusalOf(error: unknown): Note {

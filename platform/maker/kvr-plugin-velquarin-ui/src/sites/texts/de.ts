@@ -40,7 +40,8 @@ export const de: Texts = {
   changed: 'Das Projekt hat sich gerade geändert. Bitte versuchen Sie es erneut.',
   'install-project-dependencies': 'Zuerst müssen ihre Pakete installiert werden.',
   'install-visual-editor': 'Zuerst muss der visuelle Editor installiert werden.',
-  configure: 'Die Pakete sind installiert, aber in der Astro-Konfiguration fehlt noch der visuelle Editor.',
+  configure:
+    'Die Pakete sind installiert, aber in der Astro-Konfiguration fehlt noch der visuelle Editor. Fügen Sie diese Zeilen hinzu:\n{lines}',
   'editor.newest': 'Es wurde kein neuerer Editor gefunden.',
   'editor.updating': 'Der Editor wird aktualisiert…',
   'editor.updated': 'Die Website hat jetzt den Editor {installed}.',
@@ -51,7 +52,7 @@ export const de: Texts = {
   'issue.framework': 'Nur Websites mit Astro 7 werden unterstützt.',
   'issue.script': 'In package.json fehlt ein Skript „dev“, das Astro startet.',
   'issue.packages': 'Dem Projekt fehlen Pakete. Installieren Sie sie zuerst.',
-  'issue.manager': 'Nur Projekte mit npm oder pnpm werden unterstützt.',
+  'issue.manager': 'Unterstützt werden nur Projekte mit npm oder pnpm, die eine eigene Lock-Datei haben.',
   'stage.files': 'Dateien werden vorbereitet…',
   'stage.toolkit': 'Vorlage wird vorbereitet…',
   'stage.dependencies': 'Pakete werden installiert…',
@@ -65,7 +66,7 @@ export const de: Texts = {
   'new.hint': 'Sie entsteht aus der offiziellen Vorlage, mit deren Farben und Stilen.',
   'form.name': 'Name',
   'form.badName':
-    'Ein Name darf / \\ : * ? " < > | nicht enthalten und nicht mit Leerzeichen oder Punkt beginnen oder enden.',
+    'Ein Name darf / \\ : * ? " < > | # nicht enthalten und nicht mit Leerzeichen oder Punkt beginnen oder enden.',
   'form.folder': 'Speicherort',
   'form.choose': 'Ordner wählen',
   'form.features': 'Funktionen',
@@ -74,6 +75,15 @@ export const de: Texts = {
   'feature.REGISTRATION': 'Angebotsverlauf',
   'feature.CART': 'Warenkorb',
   'form.paypal': 'PayPal-Client-ID',
-  'form.key': 'API-Schlüssel (optional)',
+  'form.key': 'Velquarin-API-Schlüssel (optional)',
   'form.badKey': 'Ein Schlüssel hat nur Buchstaben, Ziffern und Zeichen, ohne Leerzeichen.',
+  'recover.restore':
+    'Der Austausch der Pakete wurde unterbrochen. Die früheren lassen sich zurückholen; Ihre eigenen Änderungen bleiben.',
+  'recover.clear': 'Der Austausch der Pakete wurde unterbrochen, bevor sich etwas geändert hat.',
+  'recover.back': 'Zurückholen',
+  'recover.go': 'Weiter',
+  recovering: 'Pakete werden zurückgeholt…',
+  'install.anew': 'Pakete, die ein anderes pnpm installiert hat, werden neu installiert.',
+  'form.badFolder':
+    'Der Pfad dieses Ordners enthält „#“. Dort kann keine Website laufen; bitte wählen Sie einen anderen.',
 }

@@ -37,7 +37,8 @@ export const en = {
   changed: 'The project has just changed. Please try again.',
   'install-project-dependencies': 'Its packages have to be installed first.',
   'install-visual-editor': 'The visual editor has to be installed first.',
-  configure: 'The packages are installed, but the Astro configuration does not include the visual editor yet.',
+  configure:
+    'The packages are installed, but the Astro configuration does not include the visual editor yet. Add these lines to it:\n{lines}',
   'editor.newest': 'No newer editor was found.',
   'editor.updating': 'Updating the editor…',
   'editor.updated': 'The site now has editor {installed}.',
@@ -48,7 +49,7 @@ export const en = {
   'issue.framework': 'Only sites made with Astro 7 are supported.',
   'issue.script': 'package.json has no “dev” script that starts Astro.',
   'issue.packages': 'Packages of the project are missing. Install them first.',
-  'issue.manager': 'Only projects that use npm or pnpm are supported.',
+  'issue.manager': 'Only projects that use npm or pnpm and have a lock file of their own are supported.',
   'stage.files': 'Preparing files…',
   'stage.toolkit': 'Preparing the template…',
   'stage.dependencies': 'Installing packages…',
@@ -61,7 +62,7 @@ export const en = {
   'cloud.here': 'On this computer',
   'new.hint': 'It is made from the official template, with its colors and styles.',
   'form.name': 'Name',
-  'form.badName': 'A name can’t contain / \\ : * ? " < > | or begin or end with a space or a dot.',
+  'form.badName': 'A name can’t contain / \\ : * ? " < > | # or begin or end with a space or a dot.',
   'form.folder': 'Location',
   'form.choose': 'Choose folder',
   'form.features': 'Features',
@@ -70,8 +71,16 @@ export const en = {
   'feature.REGISTRATION': 'Quotation records',
   'feature.CART': 'Shopping cart',
   'form.paypal': 'PayPal client ID',
-  'form.key': 'API key (optional)',
+  'form.key': 'Velquarin API key (optional)',
   'form.badKey': 'A key has only letters, digits and signs, without spaces.',
+  'recover.restore':
+    'The exchange of the site’s packages was interrupted. The former ones can be put back; your own changes stay.',
+  'recover.clear': 'The exchange of the site’s packages was interrupted before it changed anything.',
+  'recover.back': 'Put back',
+  'recover.go': 'Go on',
+  recovering: 'Putting the packages back…',
+  'install.anew': 'Packages that another pnpm has installed are installed anew.',
+  'form.badFolder': 'The path of this folder contains “#”. No site can run there; please choose another one.',
 }
 
 export type Texts = typeof en

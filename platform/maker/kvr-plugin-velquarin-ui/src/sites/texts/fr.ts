@@ -39,7 +39,8 @@ export const fr: Texts = {
   changed: 'Le projet vient de changer. Veuillez réessayer.',
   'install-project-dependencies': 'Ses paquets doivent d’abord être installés.',
   'install-visual-editor': 'L’éditeur visuel doit d’abord être installé.',
-  configure: 'Les paquets sont installés, mais la configuration d’Astro ne contient pas encore l’éditeur visuel.',
+  configure:
+    'Les paquets sont installés, mais la configuration d’Astro ne comprend pas encore l’éditeur visuel. Ajoutez-y ces lignes :\n{lines}',
   'editor.newest': 'Aucun éditeur plus récent n’a été trouvé.',
   'editor.updating': 'Mise à jour de l’éditeur…',
   'editor.updated': 'Le site a maintenant l’éditeur {installed}.',
@@ -50,7 +51,8 @@ export const fr: Texts = {
   'issue.framework': 'Seuls les sites faits avec Astro 7 sont pris en charge.',
   'issue.script': 'package.json n’a pas de script « dev » qui démarre Astro.',
   'issue.packages': 'Des paquets du projet manquent. Installez-les d’abord.',
-  'issue.manager': 'Seuls les projets qui utilisent npm ou pnpm sont pris en charge.',
+  'issue.manager':
+    'Seuls les projets qui utilisent npm ou pnpm et ont leur propre fichier de verrouillage sont pris en charge.',
   'stage.files': 'Préparation des fichiers…',
   'stage.toolkit': 'Préparation du modèle…',
   'stage.dependencies': 'Installation des paquets…',
@@ -63,7 +65,7 @@ export const fr: Texts = {
   'cloud.here': 'Sur cet ordinateur',
   'new.hint': 'Il est créé à partir du modèle officiel, avec ses couleurs et ses styles.',
   'form.name': 'Nom',
-  'form.badName': 'Un nom ne peut ni contenir / \\ : * ? " < > | ni commencer ou finir par un espace ou un point.',
+  'form.badName': 'Un nom ne peut ni contenir / \\ : * ? " < > | # ni commencer ou finir par un espace ou un point.',
   'form.folder': 'Emplacement',
   'form.choose': 'Choisir un dossier',
   'form.features': 'Fonctions',
@@ -72,6 +74,15 @@ export const fr: Texts = {
   'feature.REGISTRATION': 'Historique des devis',
   'feature.CART': 'Panier',
   'form.paypal': 'ID client PayPal',
-  'form.key': 'Clé d’API (facultatif)',
+  'form.key': 'Clé API Velquarin (facultatif)',
   'form.badKey': 'Une clé n’a que des lettres, des chiffres et des signes, sans espace.',
+  'recover.restore':
+    'Le remplacement des paquets du site a été interrompu. Les anciens peuvent être remis en place ; vos propres modifications restent.',
+  'recover.clear': 'Le remplacement des paquets du site a été interrompu avant toute modification.',
+  'recover.back': 'Remettre en place',
+  'recover.go': 'Continuer',
+  recovering: 'Remise en place des paquets…',
+  'install.anew': 'Les paquets installés par un autre pnpm sont réinstallés.',
+  'form.badFolder':
+    'Le chemin de ce dossier contient « # ». Aucun site ne peut y fonctionner ; choisissez-en un autre.',
 }
