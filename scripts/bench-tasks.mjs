@@ -40,6 +40,9 @@ export async function measureTaskChange({ ctx }, count) {
     await new Promise((resolve) => setTimeout(resolve, 20))
   }
   delay.disable()
-  const [median] = changes.slice(2).sort((one, other) => one - other).slice(5)
+  const [median] = changes
+    .slice(2)
+    .sort((one, other) => one - other)
+    .slice(5)
   return { ms: Math.round(median), pause: Math.round(delay.max / 1e6) }
 }

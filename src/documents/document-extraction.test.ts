@@ -38,13 +38,13 @@ test('documents of every kind say what stands in them, and where', async () => {
     ...sheets,
     'sheet Ships, formula expressions (cell addresses unavailable)': 'SUM(B2:B3)',
   })
-  expect(pptx).toEqual({
-    'slide 1': 'Harbour plan\nThree new cranes',
-    'slide 1, speaker notes': 'Greet the mayor first.',
-    'slide 2': 'Budget\nNine million',
-    'slide 2, speaker notes': 'Wait for questions.',
-  })
-  expect(ppt!['document text']).toContain('Harbour plan\nThree new cranes')
+  for (const talk of [pptx, ppt])
+    expect(talk).toEqual({
+      'slide 1': 'Harbour plan\nThree new cranes',
+      'slide 1, speaker notes': 'Greet the mayor first.',
+      'slide 2': 'Budget\nNine million',
+      'slide 2, speaker notes': 'Wait for questions.',
+    })
   for (const { metadata } of contents.slice(0, 3)) expect(metadata).toContain('"Quarterly report"')
 })
 
@@ -53,7 +53,7 @@ test('what text alone does not tell of a page is hinted at', async () => {
   expect(await reasonsOf('report.pdf')).toEqual([[], ['sparse_text', 'images'], undefined])
   expect(await reasonsOf('scan.pdf')).toEqual([['no_text', 'scan', 'images']])
   const form = await extract('form.pdf')
-  expect(form.units[0]!.text).toContain('Name:\nGrace Hopper')
+  expect(form.units[0]!.text).toMatch(/Name: *Grace Hopper/)
   expect(form.units[1]!.visualReasons).toContain('vector_graphics')
   expect(form.units[2]!.text).toBe('This line ends in a hyphen-\nated word, and here a well-\nknown one.')
 })

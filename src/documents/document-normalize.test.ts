@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { normalizeDocument } from './document-normalize.ts'
-import type { EngineResult } from './engine-result.ts'
+import type { EngineResult } from './office/engine-result.ts'
 
 const found = (parts: Partial<EngineResult>): EngineResult => ({
   content: '',

@@ -1,6 +1,6 @@
 import type { DocumentContent, DocumentUnit, VisualReason } from './document-content.ts'
 import { DOCUMENT_RESULT_BYTES } from './document-content.ts'
-import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './engine-result.ts'
+import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './office/engine-result.ts'
 
 const UNIT_CHARACTERS = 12_000
 const TABLE_ROWS = 100

@@ -132,7 +132,7 @@ test('a conversation that ends takes its calls along, and so does the applicatio
   await vi.waitFor(() => expect(begun).toHaveBeenCalledTimes(2))
   await root.parallel('session/disposed', one.session)
   expect(await ofOne).toBe('DOCUMENT_CANCELLED: session disposed')
-  expect(await ofOther).toMatchObject({ totalUnits: 1 })
+  expect(await ofOther).toMatchObject({ totalUnits: 4 })
   const last = read({ file_path: 'talk.ppt' }, newAgent('last'))
   await vi.waitFor(() => expect(begun).toHaveBeenCalledTimes(3))
   await root.fiber.dispose()

@@ -7,6 +7,7 @@ const SHORTEST_LINE = 5
 /** A page with more lines shows a drawing, and a grid with more cells is paper for one. */
 const MAX_LINES = 2000
 const MAX_CELLS = 5000
+const MAX_SEGMENTS = 20_000
 
 const PATH = 2
 const LINE_TO = 0
@@ -72,9 +73,7 @@ function linesOf(pdfium: Pdfium, page: Handle): Line[] {
     else if (width < 1 && height >= SHORTEST_LINE)
       lines.push({ isUpright: true, at: a.x, from: Math.min(a.y, b.y), to: Math.max(a.y, b.y) })
   }
-  for (let index = 0; index < pdfium.FPDFPage_CountObjects(page); index += 1) {
-    const object = pdfium.FPDFPage_GetObject(page, index)
-    if (pdfium.FPDFPageObj_GetType(object) !== PATH) continue
+  for (const object of pathsOf(pdfium, page)) {
     const [a = 1, b = 0, c = 0, d = 1, e = 0, f = 0] = floats(pdfium, 6, (room) =>
       pdfium.FPDFPageObj_GetMatrix(object, room),
     )
@@ -92,6 +91,20 @@ function linesOf(pdfium: Pdfium, page: Handle): Line[] {
     }
   }
   return lines
+}
+
+/** None on a page that shows a drawing: a map has hundreds of thousands of segments, and looking at each takes long. */
+function pathsOf(pdfium: Pdfium, page: Handle): Handle[] {
+  const paths: Handle[] = []
+  let segments = 0
+  for (let index = 0; index < pdfium.FPDFPage_CountObjects(page); index += 1) {
+    const object = pdfium.FPDFPage_GetObject(page, index)
+    if (pdfium.FPDFPageObj_GetType(object) !== PATH) continue
+    segments += pdfium.FPDFPath_CountSegments(object)
+    if (segments > MAX_SEGMENTS) return []
+    paths.push(object)
+  }
+  return paths
 }
 
 interface Point {
@@ -197,6 +210,7 @@ function textIn(pdfium: Pdfium, pageText: Handle, { left, top, right, bottom }: 
   })
   // Where rows have no lines between them, one cell holds them all.
   return text
+    .replace(/[\u0002\ufffe]/g, '-\n')
     .replace(/[\0\s]*[\r\n][\0\s]*/g, '\n')
     .replace(/[^\S\n]+/g, ' ')
     .replaceAll('\0', '')

@@ -1,5 +1,6 @@
-import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './engine-result.ts'
+import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './office/engine-result.ts'
 import { readDrawnTables } from './pdf-drawn-tables.ts'
+import { openFields, writeFields } from './pdf-fields.ts'
 import { readTables } from './pdf-tables.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
 import { memoryOf, openDocument, readText, startPdfium, utf16, withRoom } from './pdfium.ts'
@@ -19,7 +20,6 @@ const PATH = 2
 const IMAGE = 3
 const FORM = 5
 const INVISIBLE = 3
-const WIDGET = 20
 const PASSWORD = 4
 
 /** The text, the tables that are marked or drawn, and what else can be seen on each page. */
@@ -41,6 +41,7 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
   const pages: EnginePage[] = []
   const tables: EngineTable[] = []
   const processingWarnings: unknown[] = []
+  const fields = openFields(pdfium, document)
   const isTagged = Boolean(pdfium.FPDFCatalog_IsTagged(document))
   const hasTables = count <= MAX_PAGES_WITH_TABLES
   const pagesWithColumns: number[] = []
@@ -48,7 +49,7 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
     processingWarnings.push({ source: 'pdf', message: 'The document is too long for its tables to be listed.' })
   }
   for (let pageNumber = 1; pageNumber <= count; pageNumber += 1) {
-    const page = openPage(pdfium, document, pageNumber - 1)
+    const page = pdfium.FPDF_LoadPage(document, pageNumber - 1)
     if (!page) {
       processingWarnings.push({ source: 'pdf', message: `Page ${pageNumber} could not be read.` })
       pages.push({ pageNumber, content: '' })
@@ -57,16 +58,17 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
     const { imageCount, paths, isScan } = lookAt(pdfium, page)
     // On a page that is shown turned, lines do stand upright.
     const isTurned = pdfium.FPDFPage_GetRotation(page) % 2 === 1
-    if (!isTurned) addWideLetter(pdfium, document, page)
+    const filledIn = writeFields(pdfium, fields, { document, page })
+    const wideLetter = isTurned ? undefined : addWideLetter(pdfium, document, page)
     const pageText = pdfium.FPDFText_LoadPage(page)
-    const text = textOfPage(pdfium, pageText, isTurned ? 0 : 1)
+    const text = textOfPage(pdfium, pageText, wideLetter)
     const spelled = arabicSpelling(pdfium, pageText, text)
-    const content = spelled(text)
+    const content = filledIn(spelled(text))
     pages.push({ pageNumber, content })
     if (hasTables) {
       const drawn = isTagged ? undefined : readDrawnTables(pdfium, { page, pageText, isTurned })
       const found = drawn?.tables ?? readTables(pdfium, page, pageText)
-      const asOnPage = (cell: string) => inOrderOf(content, spelled(cell))
+      const asOnPage = (cell: string) => filledIn(inOrderOf(content, spelled(cell)))
       tables.push(...found.map((cells) => ({ cells: cells.map((row) => row.map(asOnPage)), pageNumber })))
       if (drawn?.areMissing) pagesWithColumns.push(pageNumber)
     }
@@ -85,30 +87,11 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
   return { content: pages.map((page) => page.content).join('\n\n'), pages, tables, processingWarnings, metadata }
 }
 
-/** What was written into the fields of a form becomes part of the page. */
-function openPage(pdfium: Pdfium, document: Handle, index: number): Handle {
-  const page = pdfium.FPDF_LoadPage(document, index)
-  if (!page || !hasFields(pdfium, page)) return page
-  pdfium.FPDFPage_Flatten(page, 0)
-  pdfium.FPDF_ClosePage(page)
-  return pdfium.FPDF_LoadPage(document, index)
-}
-
-function hasFields(pdfium: Pdfium, page: Handle): boolean {
-  for (let index = 0; index < pdfium.FPDFPage_GetAnnotCount(page); index += 1) {
-    const annotation = pdfium.FPDFPage_GetAnnot(page, index)
-    const isField = pdfium.FPDFAnnot_GetSubtype(annotation) === WIDGET
-    pdfium.FPDFPage_CloseAnnot(annotation)
-    if (isField) return true
-  }
-  return false
-}
-
 /**
  * On a page of narrow columns, the engine takes every letter that was placed alone for an upright line, and the numbers
  * of tables fall apart. It does not when something is as wide as the page: here, one letter before all others.
  */
-function addWideLetter(pdfium: Pdfium, document: Handle, page: Handle): void {
+function addWideLetter(pdfium: Pdfium, document: Handle, page: Handle): Handle {
   const letter = pdfium.FPDFPageObj_NewTextObj(document, 'Helvetica', 4)
   withRoom(pdfium, 4, (room) => {
     pdfium.pdfium.setValue(room, 'M'.charCodeAt(0), 'i32')
@@ -116,18 +99,27 @@ function addWideLetter(pdfium: Pdfium, document: Handle, page: Handle): void {
   })
   pdfium.FPDFPageObj_Transform(letter, 10_000, 0, 0, 1, -20_000, 0)
   pdfium.FPDFPage_InsertObjectAtIndex(page, letter, 0)
+  return letter
 }
 
-function textOfPage(pdfium: Pdfium, pageText: Handle, start: number): string {
-  const characters = pdfium.FPDFText_CountChars(pageText) - start
-  if (characters <= 0) return ''
-  // Some characters take two places.
-  const text = withRoom(pdfium, characters * 4 + 2, (room) => {
-    const places = pdfium.FPDFText_GetText(pageText, start, characters, room)
-    return utf16(pdfium, room, Math.max(0, places - 1) * 2)
-  })
+function textOfPage(pdfium: Pdfium, pageText: Handle, wideLetter: Handle | undefined): string {
+  const count = pdfium.FPDFText_CountChars(pageText)
+  // On a page that stands on its head it is not the first.
+  const isWide = (index: number) => pdfium.FPDFText_GetTextObject(pageText, index) === wideLetter
+  let extra = wideLetter && count > 0 ? 0 : count
+  while (extra < count && !isWide(extra)) extra += 1
+  const text = textBetween(pdfium, pageText, 0, extra) + textBetween(pdfium, pageText, extra + 1, count)
   // The engine joins a word that a line end divides, and marks where.
   return inReadingOrder(text.replace(/^\r\n/, '').replaceAll('\r\n', '\n').replaceAll('\ufffe', '-\n'))
+}
+
+function textBetween(pdfium: Pdfium, pageText: Handle, start: number, end: number): string {
+  if (end <= start) return ''
+  // Some characters take two places.
+  return withRoom(pdfium, (end - start) * 4 + 2, (room) => {
+    const places = pdfium.FPDFText_GetText(pageText, start, end - start, room)
+    return utf16(pdfium, room, Math.max(0, places - 1) * 2)
+  })
 }
 
 const ALEF_LAM = /([\u0622\u0623\u0625\u0627])(\u0644)/g

@@ -1,5 +1,5 @@
 import { unzipSync, zipSync } from 'fflate'
-import type { Parts } from './office-markup.ts'
+import type { Parts } from './parts.ts'
 
 const MAX_BYTES = 256 * 1024 * 1024
 const MAX_FILES = 10_000

@@ -1,0 +1,39 @@
+import type { Parts, Relation } from './parts.ts'
+import { parsePart } from './parts.ts'
+import type { XmlNode } from './xml.ts'
+import { attributeOf, childOf, childrenOf, elementsIn } from './xml.ts'
+
+/** The paragraphs of a shape, each in lines of its own. Words whose look changes midway stay whole. */
+export function paragraphsIn(body: XmlNode | undefined): string {
+  return childrenOf(body, 'p').map(lineOf).join('\n')
+}
+
+function lineOf(paragraph: XmlNode): string {
+  const pieces = paragraph.children.map((child) => {
+    if (typeof child === 'string') return ''
+    if (child.name === 'br') return '\n'
+    // It changes with the place of the slide.
+    if (child.name === 'fld' && attributeOf(child, 'type') === 'slidenum') return ''
+    // Formulas lie deeper.
+    return Array.from(elementsIn(child, 't'), textOf).join('')
+  })
+  return pieces.join('')
+}
+
+export function textOf(node: XmlNode): string {
+  return node.children.filter((child) => typeof child === 'string').join('')
+}
+
+/** What stands in the diagram that a drawing shows, each of its shapes in a line. */
+export function diagramText(parts: Parts, relations: readonly Relation[], drawing: XmlNode): string {
+  const [ids] = elementsIn(drawing, 'relIds')
+  const data = ids && relations.find(({ id }) => id === attributeOf(ids, 'dm'))
+  if (!data) return ''
+  const points = childrenOf(childOf(parsePart(parts, data.part), 'dataModel', 'ptLst'), 'pt')
+  // Places that nobody has filled say "[Text]".
+  const filled = points.filter((point) => attributeOf(childOf(point, 'prSet') ?? point, 'phldr') !== '1')
+  return filled
+    .map((point) => paragraphsIn(childOf(point, 't')))
+    .filter((text) => text.trim())
+    .join('\n')
+}

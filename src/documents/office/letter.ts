@@ -1,0 +1,182 @@
+import { diagramText, paragraphsIn, textOf } from './drawn-text.ts'
+import type { EngineResult } from './engine-result.ts'
+import { ListNumbers } from './list-numbers.ts'
+import type { Parts, Relation } from './parts.ts'
+import { mainPart, parsePart, relationsOf } from './parts.ts'
+import type { XmlNode } from './xml.ts'
+import { attributeOf, childOf, elementsIn } from './xml.ts'
+
+/** What was taken out, what says how things look, and what only tells how a word is read. */
+const PASSED_OVER = new Set([
+  'del',
+  'moveFrom',
+  'delText',
+  'instrText',
+  'delInstrText',
+  'rt',
+  'pPr',
+  'rPr',
+  'tblPr',
+  'tblGrid',
+  'trPr',
+  'tcPr',
+  'sdtPr',
+  'sectPr',
+])
+
+/** The text of a letter, with what stands at its edges and beside it where it belongs. */
+export function readLetter(parts: Parts): Pick<EngineResult, 'content' | 'tables'> {
+  const name = mainPart(parts, 'word/document.xml')
+  const relations = relationsOf(parts, name)
+  const partOf = (type: string) => relations.find((relation) => relation.type === type)?.part
+  const letter = new Letter(parts, {
+    relations,
+    numbers: new ListNumbers(parsePart(parts, partOf('numbering')), parsePart(parts, partOf('styles'))),
+  })
+  for (const kind of ['footnote', 'endnote', 'comment'])
+    for (const note of elementsIn(parsePart(parts, partOf(`${kind}s`)), kind)) letter.keepNote(kind, note)
+
+  // First, even and other pages often have the same.
+  const edges = (type: string) => {
+    const found = relations.filter((relation) => relation.type === type)
+    return [...new Set(found.map(({ part }) => new Letter(parts, { relations: relationsOf(parts, part) }).read(part)))]
+  }
+  const body = letter.read(name)
+  const content = [...edges('header'), body, ...edges('footer')].filter((text) => text.trim())
+  return { content: content.join('\n'), tables: letter.tables.map((cells) => ({ cells })) }
+}
+
+interface Context {
+  relations: readonly Relation[]
+  numbers?: ListNumbers
+}
+
+class Letter {
+  readonly tables: string[][][] = []
+  readonly #parts: Parts
+  readonly #context: Context
+  readonly #notes = new Map<string, string>()
+  /** Text boxes and diagrams, which follow the paragraph that they are tied to. */
+  #beside: string[] = []
+
+  constructor(parts: Parts, context: Context) {
+    this.#parts = parts
+    this.#context = context
+  }
+
+  read(part: string): string {
+    return this.#blocks(parsePart(this.#parts, part)).join('\n')
+  }
+
+  keepNote(kind: string, note: XmlNode): void {
+    this.#notes.set(`${kind} ${attributeOf(note, 'id')}`, this.#blocks(note).join(' ').trim())
+  }
+
+  /** The lines of all paragraphs and tables in here. */
+  #blocks(node: XmlNode): string[] {
+    return node.children.flatMap((child) => {
+      if (typeof child === 'string' || PASSED_OVER.has(child.name)) return []
+      if (child.name === 'tbl') return this.#table(child)
+      if (child.name === 'p') return this.#paragraph(child)
+      return this.#blocks(child.name === 'AlternateContent' ? chosen(child) : child)
+    })
+  }
+
+  #paragraph(paragraph: XmlNode): string[] {
+    const outside = this.#beside
+    this.#beside = []
+    const number = this.#context.numbers?.next(childOf(paragraph, 'pPr'))
+    const text = this.#words(paragraph)
+    const lines = [number && text ? `${number} ${text}` : text, ...this.#beside]
+    this.#beside = outside
+    return lines
+  }
+
+  #table(table: XmlNode): string[] {
+    const place = this.tables.push([]) - 1
+    const rows = Array.from(rowsOf(table), (row) =>
+      cellsOf(row).flatMap((cell) => {
+        const text = this.#blocks(cell).join('\n').trim()
+        // What stands below a cell that is wider than one column keeps to its own.
+        const columns = Number(attributeOf(childOf(cell, 'tcPr', 'gridSpan') ?? cell, 'val')) || 1
+        return [text, ...Array<string>(Math.min(columns, 64) - 1).fill('')]
+      }),
+    )
+    this.tables[place] = rows
+    return rows.map((row) => row.map((text) => text.replace(/\s*\n\s*/g, ' ')).join('\t'))
+  }
+
+  #words(node: XmlNode): string {
+    return node.children
+      .map((child) => (typeof child === 'string' || PASSED_OVER.has(child.name) ? '' : this.#word(child)))
+      .join('')
+  }
+
+  #word(node: XmlNode): string {
+    switch (node.name) {
+      case 't':
+        return textOf(node)
+      case 'tab':
+      case 'ptab':
+        return '\t'
+      case 'br':
+      case 'cr':
+        return '\n'
+      case 'noBreakHyphen':
+        return '-'
+      case 'footnoteReference':
+      case 'endnoteReference':
+      case 'commentReference': {
+        const kind = node.name.replace('Reference', '')
+        return ` [${kind}: ${this.#notes.get(`${kind} ${attributeOf(node, 'id')}`) ?? ''}]`
+      }
+      case 'fldChar':
+        return checkBox(node)
+      case 'AlternateContent':
+        return this.#words(chosen(node))
+      case 'txbxContent':
+        this.#beside.push(...this.#blocks(node))
+        return ''
+      case 'txBody':
+        this.#beside.push(paragraphsIn(node))
+        return ''
+      case 'drawing': {
+        const diagram = diagramText(this.#parts, this.#context.relations, node)
+        if (diagram) this.#beside.push(diagram)
+        return this.#words(node)
+      }
+      default:
+        return this.#words(node)
+    }
+  }
+}
+
+/** The newest form of something that older programs get in another one. */
+function chosen(alternatives: XmlNode): XmlNode {
+  return childOf(alternatives, 'Choice') ?? childOf(alternatives, 'Fallback') ?? alternatives
+}
+
+/** Of old forms, whose other fields stand in the text. */
+function checkBox(field: XmlNode): string {
+  const box = childOf(field, 'ffData', 'checkBox')
+  if (!box) return ''
+  const state = childOf(box, 'checked') ?? childOf(box, 'default')
+  const isChecked = state !== undefined && !['0', 'false', 'off'].includes(attributeOf(state, 'val') ?? '1')
+  return isChecked ? '☒' : '☐'
+}
+
+/** Some lie in containers of their own. */
+function* rowsOf(table: XmlNode): Generator<XmlNode> {
+  for (const child of table.children) {
+    if (typeof child === 'string' || PASSED_OVER.has(child.name)) continue
+    if (child.name === 'tr') yield child
+    else yield* rowsOf(child)
+  }
+}
+
+function cellsOf(row: XmlNode): XmlNode[] {
+  return row.children.flatMap((child) => {
+    if (typeof child === 'string' || PASSED_OVER.has(child.name)) return []
+    return child.name === 'tc' ? [child] : cellsOf(child)
+  })
+}

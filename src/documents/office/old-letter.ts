@@ -1,0 +1,210 @@
+import { decodeText } from './code-pages.ts'
+import type { CompoundFile } from './compound-file.ts'
+import type { EngineResult } from './engine-result.ts'
+
+/** The first version that keeps its text in pieces, as all later ones do. */
+const WORD_97 = 0xc1
+const PAGE_BYTES = 512
+/** These say of a paragraph that it stands in a table, and that it ends a row there. */
+const IN_TABLE = 0x2416
+const ENDS_ROW = 0x2417
+
+/** The text of a letter from before 2007, in the order in which it is read. */
+export function readOldLetter(file: CompoundFile): Pick<EngineResult, 'content' | 'tables'> {
+  const letter = file.stream('WordDocument')
+  if (!letter || letter.length < 0x200) throw new Error('The document is damaged.')
+  if (letter.readUInt16LE(2) < WORD_97) {
+    throw new Error(
+      'The document was written by a version of Word before 97, which can’t be read. Save it anew as .docx.',
+    )
+  }
+  const flags = letter.readUInt16LE(10)
+  if (flags & 0x100) throw new Error('The document is protected by a password.')
+  const table = file.stream(flags & 0x200 ? '1Table' : '0Table', '1Table', '0Table')
+  if (!table) throw new Error('The document is damaged.')
+
+  const pieces = readPieces(letter, table)
+  const roles = readRoles(letter, table)
+  const text = pieces.map((piece) => piece.text).join('')
+  const roleOf = (at: number) => {
+    const piece = lastBefore(pieces, at)
+    return piece && roles(piece.place + (at - piece.start) * piece.characterBytes)
+  }
+
+  // One text after the other, by the number of their characters.
+  const lengths = [0x4c, 0x50, 0x54, 0x5c, 0x60, 0x64, 0x68].map((at) => letter.readUInt32LE(at))
+  // Between the headers and the remarks there was once room for macros.
+  lengths.splice(3, 0, letter.readUInt32LE(0x58))
+  const names = ['', 'Footnotes', 'Headers and footers', '', 'Comments', 'Endnotes', 'Text boxes', 'Text boxes']
+  const tables: string[][][] = []
+  const sections: string[] = []
+  let start = 0
+  for (const [index, length] of lengths.entries()) {
+    const read = readText(text, { start, end: start + length, roleOf })
+    start += length
+    const lines = read.lines.join('\n').trim()
+    if (!lines || index === 3) continue
+    tables.push(...read.tables)
+    sections.push(names[index] ? `${names[index]}:\n${lines}` : lines)
+  }
+  return { content: sections.join('\n\n'), tables: tables.map((cells) => ({ cells })) }
+}
+
+interface Piece {
+  /** The number of its first character in the text. */
+  start: number
+  /** Where it lies in the file. */
+  place: number
+  characterBytes: 1 | 2
+  text: string
+}
+
+/** A letter that was changed often has its text in many places of the file. */
+function readPieces(letter: Buffer, table: Buffer): Piece[] {
+  let at = letter.readUInt32LE(0x1a2)
+  const end = at + letter.readUInt32LE(0x1a6)
+  while (at < end && table[at] === 1) at += 3 + table.readUInt16LE(at + 1)
+  if (table[at] !== 2) throw new Error('The document is damaged.')
+  const bytes = table.readUInt32LE(at + 1)
+  const list = table.subarray(at + 5, at + 5 + bytes)
+  const count = Math.floor((list.length - 4) / 12)
+  return Array.from({ length: count }, (_, index) => {
+    const start = list.readUInt32LE(index * 4)
+    const length = Math.max(0, list.readUInt32LE(index * 4 + 4) - start)
+    const where = list.readUInt32LE((count + 1) * 4 + index * 8 + 2)
+    const isNarrow = (where & 0x40000000) !== 0
+    const place = isNarrow ? (where & 0x3fffffff) / 2 : where
+    const characterBytes = isNarrow ? 1 : 2
+    const raw = letter.subarray(place, place + length * characterBytes)
+    const text = isNarrow ? decodeText(raw) : raw.toString('utf16le')
+    // A file that was cut would shift all that follows.
+    return { start, place, characterBytes, text: text.padEnd(length, ' ') }
+  })
+}
+
+/** What a paragraph is to a table. */
+type Role = 'cell' | 'row-end' | undefined
+
+interface Paragraph {
+  start: number
+  end: number
+  role: Role
+}
+
+/** Answers for a place in the file what the paragraph there is to a table. */
+function readRoles(letter: Buffer, table: Buffer): (place: number) => Role {
+  const from = letter.readUInt32LE(0x102)
+  const list = table.subarray(from, from + letter.readUInt32LE(0x106))
+  const count = Math.max(0, Math.floor((list.length - 4) / 8))
+  const found: Paragraph[] = []
+  for (let index = 0; index < count; index += 1) {
+    const number = list.readUInt32LE((count + 1) * 4 + index * 4) & 0x3fffff
+    const page = letter.subarray(number * PAGE_BYTES, (number + 1) * PAGE_BYTES)
+    if (page.length < PAGE_BYTES) continue
+    const paragraphs = Math.min(page[PAGE_BYTES - 1]!, 29)
+    for (let paragraph = 0; paragraph < paragraphs; paragraph += 1) {
+      const properties = page[(paragraphs + 1) * 4 + paragraph * 13]! * 2
+      const role = properties ? roleIn(page, properties) : undefined
+      if (role) found.push({ start: page.readUInt32LE(paragraph * 4), end: page.readUInt32LE(paragraph * 4 + 4), role })
+    }
+  }
+  found.sort((one, other) => one.start - other.start)
+  return (place) => {
+    const paragraph = lastBefore(found, place)
+    return paragraph && place < paragraph.end ? paragraph.role : undefined
+  }
+}
+
+function roleIn(page: Buffer, at: number): Role {
+  const isLong = page[at] === 0
+  const length = isLong ? page[at + 1]! * 2 : page[at]! * 2 - 1
+  const start = at + (isLong ? 2 : 1)
+  const end = Math.min(start + length, PAGE_BYTES)
+  let role: Role
+  // After the number of the style come instructions: what is said, and to what extent.
+  for (let place = start + 2; place + 2 < end; ) {
+    const instruction = page.readUInt16LE(place)
+    const isSaid = page[place + 2] === 1
+    if (instruction === ENDS_ROW && isSaid) return 'row-end'
+    if (instruction === IN_TABLE && isSaid) role = 'cell'
+    place += 2 + operandBytes(page, place, instruction)
+  }
+  return role
+}
+
+/** The last of a sorted list that begins there or before. */
+function lastBefore<Item extends { start: number }>(items: readonly Item[], at: number): Item | undefined {
+  let low = 0
+  let high = items.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (items[middle]!.start <= at) low = middle + 1
+    else high = middle
+  }
+  return items[low - 1]
+}
+
+function operandBytes(page: Buffer, place: number, instruction: number): number {
+  const bytes = [1, 1, 2, 4, 2, 2, 0, 3][instruction >> 13]!
+  if (bytes) return bytes
+  // The definition of a table has a longer length than all others.
+  if (place + 4 > page.length) return 1
+  return instruction === 0xd608 ? page.readUInt16LE(place + 2) + 1 : page[place + 2]! + 1
+}
+
+interface Stretch {
+  start: number
+  end: number
+  roleOf: (at: number) => Role
+}
+
+const CELL_END = '\u0007'
+const FIELD_BEGIN = '\u0013'
+const FIELD_RESULT = '\u0014'
+const FIELD_END = '\u0015'
+
+function readText(text: string, { start, end, roleOf }: Stretch) {
+  const lines: string[] = []
+  const tables: string[][][] = []
+  let line = ''
+  let cells: string[] = []
+  let rows: string[][] | undefined
+  /** Of each field that has begun, whether its result has. What comes before that is an instruction. */
+  const fields: boolean[] = []
+  for (let at = start; at < Math.min(end, text.length); at += 1) {
+    const sign = text[at]!
+    if (sign === FIELD_BEGIN) fields.push(false)
+    else if (sign === FIELD_RESULT && fields.length) fields[fields.length - 1] = true
+    else if (sign === FIELD_END) fields.pop()
+    else if (fields.includes(false)) continue
+    else if (sign === CELL_END && roleOf(at) === 'row-end') {
+      if (!rows) {
+        rows = []
+        tables.push(rows)
+      }
+      rows.push(cells)
+      lines.push(cells.map((cell) => cell.replace(/\s*\n\s*/g, ' ')).join('\t'))
+      cells = []
+      line = ''
+    } else if (sign === CELL_END) {
+      cells.push(line.trim())
+      line = ''
+    } else if (sign === '\r' && roleOf(at) !== 'cell') {
+      rows = undefined
+      lines.push(line)
+      line = ''
+    } else line += SIGNS[sign] ?? (sign < ' ' ? '' : sign)
+  }
+  if (line) lines.push(line)
+  return { lines, tables }
+}
+
+/** Line and page breaks, and hyphens that always or only sometimes show. Other signs stand for pictures and notes. */
+const SIGNS: Readonly<Record<string, string>> = {
+  '\t': '\t',
+  '\r': '\n',
+  '\v': '\n',
+  '\f': '\n',
+  '\u001e': '-',
+  '\u00ad': '',
+}

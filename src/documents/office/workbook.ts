@@ -1,0 +1,139 @@
+import { diagramText, paragraphsIn, textOf } from './drawn-text.ts'
+import type { EnginePage } from './engine-result.ts'
+import { Grid } from './grid.ts'
+import type { Parts, Relation } from './parts.ts'
+import { mainPart, parsePart, readPart, relationsOf } from './parts.ts'
+import { NumberFormats } from './shown-number.ts'
+import { attributeOf, childOf, childrenOf, elementsIn, parseXml, unescapeXml } from './xml.ts'
+
+export interface Sheet extends Pick<EnginePage, 'pageNumber' | 'content'> {
+  sheetName: string
+  cells: string[][]
+  /** Each in a line with its cell. */
+  formulas: string
+}
+
+/** Sheets can be far too long for a tree of their elements. */
+const ROW_OR_CELL = /<(?:\w+:)?row\b([^>]*)>|<(?:\w+:)?c\b([^>]*?)(?:\/>|>(.*?)<\/(?:\w+:)?c>)/gs
+const TEXT = /<(?:\w+:)?t\b[^>]*?(?:\/>|>([^<]*)<)/g
+
+/** All sheets that the workbook names, each as it shows its cells. */
+export function readWorkbook(parts: Parts): Sheet[] {
+  const name = mainPart(parts, 'xl/workbook.xml')
+  const relations = relationsOf(parts, name)
+  const partOf = (type: string) => relations.find((relation) => relation.type === type)?.part
+  const workbook = childOf(parsePart(parts, name), 'workbook')
+  const styles = readStyles(parts, partOf('styles'))
+  const dates = attributeOf(childOf(workbook, 'workbookPr') ?? { attributes: '' }, 'date1904')
+  styles.numbers.isFrom1904 = dates === '1' || dates === 'true'
+  const texts = readTexts(readPart(parts, partOf('sharedStrings')))
+
+  return childrenOf(childOf(workbook, 'sheets'), 'sheet').map((sheet, index) => {
+    const part = relations.find(({ id }) => id === attributeOf(sheet, 'id'))?.part ?? ''
+    const read = readSheet(readPart(parts, part), texts, styles)
+    const beside = besideCells(parts, relationsOf(parts, part))
+    const lines = [...read.cells.map((row) => row.join('\t')), ...beside]
+    return {
+      pageNumber: index + 1,
+      sheetName: attributeOf(sheet, 'name') ?? '',
+      content: lines.join('\n'),
+      ...read,
+    }
+  })
+}
+
+interface Styles {
+  numbers: NumberFormats
+  /** The number format of each style of cells. */
+  formats: number[]
+}
+
+function readStyles(parts: Parts, part: string | undefined): Styles {
+  const sheet = childOf(parsePart(parts, part), 'styleSheet')
+  const numbers = new NumberFormats()
+  for (const own of childrenOf(childOf(sheet, 'numFmts'), 'numFmt'))
+    numbers.define(Number(attributeOf(own, 'numFmtId')), attributeOf(own, 'formatCode') ?? '')
+  const formats = childrenOf(childOf(sheet, 'cellXfs'), 'xf').map((style) => Number(attributeOf(style, 'numFmtId')))
+  return { numbers, formats }
+}
+
+/** Texts that many cells can share. */
+function readTexts(xml: string): string[] {
+  const items = xml.matchAll(/<(?:\w+:)?si\b[^>]*?(?:\/>|>(.*?)<\/(?:\w+:)?si>)/gs)
+  return Array.from(items, ([, item = '']) => joinedText(item))
+}
+
+function joinedText(xml: string): string {
+  // How words are read is not part of them.
+  const words = xml.includes('rPh') ? xml.replace(/<(?:\w+:)?rPh\b.*?<\/(?:\w+:)?rPh>/gs, '') : xml
+  const text = Array.from(words.matchAll(TEXT), ([, piece = '']) => piece).join('')
+  return unescapeXml(text).replace(/_x([\da-fA-F]{4})_/g, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+}
+
+function readSheet(xml: string, texts: readonly string[], { numbers, formats }: Styles) {
+  const grid = new Grid()
+  const formulas: string[] = []
+  let row = -1
+  let column = -1
+  for (const [, rowAttributes, cellAttributes = '', inside = ''] of xml.matchAll(ROW_OR_CELL)) {
+    if (rowAttributes !== undefined) {
+      row = Number(attributeOf({ attributes: rowAttributes }, 'r') ?? row + 2) - 1
+      column = -1
+      continue
+    }
+    const cell = { attributes: cellAttributes }
+    const place = /^([A-Z]+)(\d+)$/i.exec(attributeOf(cell, 'r') ?? '')
+    column = place ? columnOf(place[1]!) : column + 1
+    if (place) row = Number(place[2]) - 1
+    const formula = /<(?:\w+:)?f\b[^>]*>([^<]+)</.exec(inside)?.[1]
+    if (formula) formulas.push(`${columnName(column)}${row + 1}=${unescapeXml(formula)}`)
+    const type = attributeOf(cell, 't')
+    const value = unescapeXml(/<(?:\w+:)?v\b[^>]*>([^<]*)</.exec(inside)?.[1] ?? '')
+    grid.add(row, column, shown())
+
+    function shown(): string {
+      if (type === 'inlineStr') return joinedText(inside)
+      if (type === 's') return texts[Number(value)] ?? ''
+      if (type === 'b') return value.trim() === '1' ? 'TRUE' : value && 'FALSE'
+      const number = Number(value)
+      if (type === 'str' || type === 'e' || type === 'd' || !value.trim() || Number.isNaN(number)) return value
+      return numbers.show(number, formats[Number(attributeOf(cell, 's') ?? 0)])
+    }
+  }
+  return { cells: grid.rows(), formulas: formulas.join('\n') }
+}
+
+/** Remarks at cells, text boxes and diagrams. */
+function besideCells(parts: Parts, relations: readonly Relation[]): string[] {
+  const partsOf = (type: string) => relations.filter((relation) => relation.type === type).map(({ part }) => part)
+  const threads = partsOf('threadedComment').flatMap((part) => [
+    ...elementsIn(parsePart(parts, part), 'threadedComment'),
+  ])
+  const remarks = threads.length
+    ? threads.map((remark) => [attributeOf(remark, 'ref'), Array.from(elementsIn(remark, 'text'), textOf).join('')])
+    : partsOf('comments')
+        .flatMap((part) => [...elementsIn(parsePart(parts, part), 'comment')])
+        .map((remark) => [attributeOf(remark, 'ref'), Array.from(elementsIn(remark, 't'), textOf).join('')])
+  const boxes = partsOf('drawing').flatMap((part) => {
+    const drawing = parseXml(readPart(parts, part))
+    return [
+      ...Array.from(elementsIn(drawing, 'txBody'), paragraphsIn),
+      ...Array.from(elementsIn(drawing, 'graphicFrame'), (frame) =>
+        diagramText(parts, relationsOf(parts, part), frame),
+      ),
+    ]
+  })
+  return [
+    ...remarks.filter(([, text]) => text?.trim()).map(([cell, text]) => `[comment at ${cell}: ${text!.trim()}]`),
+    ...boxes.filter((text) => text.trim()).map((text) => `[text box: ${text.trim()}]`),
+  ]
+}
+
+function columnOf(letters: string): number {
+  return [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
+}
+
+function columnName(column: number): string {
+  const rest = Math.floor(column / 26)
+  return (rest > 0 ? columnName(rest - 1) : '') + String.fromCharCode(65 + (column % 26))
+}
