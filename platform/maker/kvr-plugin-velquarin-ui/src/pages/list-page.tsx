@@ -2,6 +2,7 @@ import { Button, IconButton, Spinner } from '@kestrove-ai/kvr-client-ui-primitiv
 import X from 'lucide-react/icons/x'
 import type { ReactNode, Ref } from 'react'
 import { useEffect, useLayoutEffect, useRef } from 'react'
+import { languageOf } from './language.ts'
 import type { PanelProps } from './page.ts'
 import type { Listing } from './use-listing.ts'
 
@@ -70,8 +71,8 @@ export function ListRow({ ref, title, detail, children }: ListRowProps) {
   return (
     <li ref={ref} className="velquarin-row">
       <div>
-        <strong>{title}</strong>
-        {detail && <small>{detail}</small>}
+        <strong lang={languageOf(title)}>{title}</strong>
+        {detail && <small lang={typeof detail === 'string' ? languageOf(detail) : undefined}>{detail}</small>}
       </div>
       {children}
     </li>

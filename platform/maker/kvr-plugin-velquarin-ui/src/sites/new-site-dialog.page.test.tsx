@@ -14,7 +14,7 @@ test('whoever has only named a new site is asked where it goes, and keeps what w
     root.unmount()
     request.mockRestore()
   })
-  const work = { create } as unknown as SitesWork
+  const work = { create, forget: vi.fn() } as unknown as SitesWork
   root.render(<NewSiteDialog t={(key) => key} work={work} close={close} />)
 
   await expect.element(page.getByRole('textbox', { name: 'form.name' })).toHaveFocus()

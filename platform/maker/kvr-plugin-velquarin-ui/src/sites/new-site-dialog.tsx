@@ -51,10 +51,13 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
         onSubmit={(event) => {
           event.preventDefault()
           if (!folder) return void choose()
+          const dialog = event.currentTarget
           attempt(async () => {
             const refusal = await work.create({ token: folder.token, name, settings })
-            if (refusal) throw new Error(refusal)
-            close()
+            if (!refusal) return close()
+            // It is said here, unless the user has left.
+            if (dialog.isConnected) work.forget(folder.token)
+            throw new Error(refusal)
           })
         }}
       >
