@@ -35,10 +35,13 @@ test('an instance that stands still is named after a while, and its place is fre
   if (process.platform !== 'win32') expect(statSync(folder).mode & 0o777).toBe(0o700)
   expect(await lockInstance(folder, handOver, () => undefined)).toBeUndefined()
   expect(isInstanceRunning(folder)).toBe(true)
-  child.kill('SIGSTOP')
-  await expect(lockInstance(folder, handOver, () => undefined, 200)).rejects.toThrow(
-    `The application is running already, but does not answer. Please end it, then start again. It holds ${path.join(folder, 'instance.lock')}`,
-  )
+  // Windows stops no process.
+  if (process.platform !== 'win32') {
+    child.kill('SIGSTOP')
+    await expect(lockInstance(folder, handOver, () => undefined, 200)).rejects.toThrow(
+      `The application is running already, but does not answer. Please end it, then start again. It holds ${path.join(folder, 'instance.lock')}`,
+    )
+  }
   child.kill('SIGKILL')
   await once(child, 'exit')
   expect(isInstanceRunning(folder)).toBe(false)

@@ -91,19 +91,18 @@ function listen(userData: string, onSecond: (second: HandOver) => unknown): Prom
     socket.on('error', () => undefined)
     socket.on('data', (data) => {
       text += data
-      if (text.length > LIMIT) socket.destroy()
-    })
-    socket.on('end', () => {
+      if (text.length > LIMIT) return socket.destroy()
+      if (!text.endsWith('\n')) return
       let second: HandOver
       try {
         second = JSON.parse(text)
       } catch {
-        // Its start was cut off.
         return socket.end()
       }
-      if (onSecond(second) === false) socket.end()
-      else socket.end('taken')
+      socket.end(onSecond(second) === false ? '' : 'taken')
     })
+    // Without an answer when its start was cut off.
+    socket.on('end', () => socket.end())
   })
   server.unref()
   const file = path.join(userData, 'instance')
@@ -125,7 +124,12 @@ function deliver(userData: string, handOver: HandOver, patienceMs: number): Prom
   return new Promise((resolve) => {
     const socket = net.connect(addressIn(userData))
     socket.setTimeout(patienceMs, () => socket.destroy())
-    socket.once('connect', () => socket.end(JSON.stringify(handOver)))
+    socket.once('connect', () => {
+      const message = `${JSON.stringify(handOver)}\n`
+      // Windows closes a pipe whole, and no answer would arrive. Elsewhere earlier versions wait for the end.
+      if (process.platform === 'win32') socket.write(message)
+      else socket.end(message)
+    })
     socket.once('data', () => resolve(true))
     socket.once('error', () => resolve(false))
     socket.once('close', () => resolve(false))
