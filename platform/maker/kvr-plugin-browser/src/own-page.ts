@@ -40,7 +40,10 @@ export function followOwnPage(browser: OwnBrowser): {
       return browser.bounds({ x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom })
     },
     // An empty page has nothing to show. Its first address does that.
-    show: (visible) => (visible && page.getSnapshot()?.url ? browser.show() : browser.hide()),
+    show: (visible) => {
+      const { url, loading } = page.getSnapshot() ?? {}
+      return visible && (url || loading) ? browser.show() : browser.hide()
+    },
   }
   const put = (state: OwnPageState) => page.set({ ...state, id: 'own', controls })
   const downloads = createSnapshotStore<readonly ShownDownload[]>([])
