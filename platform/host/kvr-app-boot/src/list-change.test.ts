@@ -45,7 +45,11 @@ test('a list that somebody has written in another way is changed all the same', 
     file,
     '- id: shell\n  config:\n     list:\n      -   id: a # first\n      - { id: b }\n      - id: c\n',
   )
-  await saveOverride('app', file, { id: 'shell', config: { list: { x: [1] } } })
+  await saveOverride('app', file, { id: 'shell', config: { list: [{ id: 'a' }, { id: 'c' }, { id: 'd' }] } })
+  expect(await readFile(file, 'utf8')).toContain('id: a # first')
+  expect(loadOverlayPatches('app', file)).toEqual([
+    { id: 'shell', config: { list: [{ id: 'a' }, { id: 'c' }, { id: 'd' }] } },
+  ])
   await writeFile(file, '- id: shell\n  config: { list: { tasks: [ { id: a }, { id: b } ] } }\n')
   await saveOverride('app', file, { id: 'shell', config: { list: { tasks: [{ id: 'a' }, { id: 'c' }] } } })
   expect(loadOverlayPatches('app', file)).toEqual([

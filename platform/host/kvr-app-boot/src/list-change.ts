@@ -11,6 +11,7 @@ export interface ListChange {
 
 /** The only thing that differs between a node and the value that is to take its place, when that is a list. */
 export function changedList(node: unknown, value: unknown, path: string[]): ListChange | undefined {
+  if (isSeq<Node>(node) && Array.isArray(value)) return { path, list: node, values: value }
   if (!isMap(node) || !isRecord(value)) return undefined
   const keys = Object.keys(value)
   if (node.items.length !== keys.length) return undefined
@@ -37,10 +38,7 @@ export function writeListChange(text: string, { path, list, values }: ListChange
 
   const removed = items.slice(start, items.length - end)
   const document = new Document()
-  const added = values.slice(start, values.length - end).map((value) => {
-    // The parser refuses files with many aliases, and values that share something would have them.
-    return document.createNode(value, { aliasDuplicateObjects: false }) as Node
-  })
+  const added = values.slice(start, values.length - end).map((value) => newNode(document, value))
   // What is only added needs an entry beside it to be found.
   const beside = removed.length ? [] : items.slice(start, start + 1)
   const written = textOf([...removed, ...beside], path)
@@ -50,6 +48,20 @@ export function writeListChange(text: string, { path, list, values }: ListChange
   const replacement = textOf([...added, ...beside], path)
   items.splice(start, removed.length, ...added)
   return text.slice(0, at) + replacement + text.slice(at + written.length)
+}
+
+/** A list with these values. Entries that were there already stay as somebody has written them, with their comments. */
+export function listNode(document: Document, present: unknown, values: readonly unknown[]): Node {
+  const known = new Map(isSeq<Node>(present) ? present.items.map((item) => [jsonOf(item), item]) : [])
+  const list = new YAMLSeq<Node>()
+  list.items = values.map((value) => known.get(JSON.stringify(value)) ?? newNode(document, value))
+  list.flow = values.length === 0
+  return list
+}
+
+/** The parser refuses files with many aliases, and values that share something would have them. */
+export function newNode(document: Document, value: unknown): Node {
+  return document.createNode(value, { aliasDuplicateObjects: false }) as Node
 }
 
 /** Entries as they stand in the document's text. */

@@ -5,7 +5,7 @@ import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
 import type { Document, ScalarTag } from 'yaml'
 import { isAlias, isMap, isSeq, LineCounter, parseDocument, Scalar, YAMLMap, YAMLSeq } from 'yaml'
-import { changedList, writeListChange } from './list-change.ts'
+import { changedList, listNode, newNode, writeListChange } from './list-change.ts'
 
 /**
  * Reads one patch file, or the plugin list of an agent preset, whose entries are written like patches.
@@ -93,12 +93,12 @@ function applyChange(document: Document, { id, disabled, config }: Override): vo
       continue
     }
     if (!isMap(override.get('config'))) override.set('config', new YAMLMap())
+    const present = override.getIn(['config', key], true)
     // An expression would stay one, with the value as its source.
-    if (override.getIn(['config', key], true) instanceof Expression) override.deleteIn(['config', key])
+    if (present instanceof Expression) override.deleteIn(['config', key])
     // A plain value goes into the node that is there, which keeps the comment behind it.
-    // The parser refuses files with many aliases, and values that share something would have them.
-    const node = typeof value === 'object' ? document.createNode(value, { aliasDuplicateObjects: false }) : value
-    override.setIn(['config', key], node)
+    const node = typeof value === 'object' ? newNode(document, value) : value
+    override.setIn(['config', key], Array.isArray(value) ? listNode(document, present, value) : node)
   }
   // Written as `{}`, it would hold later fields in that style too.
   if ((override.get('config') as YAMLMap | undefined)?.items.length === 0) override.delete('config')
