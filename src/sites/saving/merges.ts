@@ -7,6 +7,7 @@ import { refuse } from '../git/refuse.ts'
 import { causeOf } from '../git/stop-reason.ts'
 import type { SiteIntegrationSnapshot } from '../git/work-state.ts'
 import { rootKeyOf } from '../paths.ts'
+import type { EndAgentChange } from '../projects/copies/repository.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { SiteOwnershipScope } from '../sign-in.ts'
 import { isCurrent, SiteHandOffs } from './hand-offs.ts'
@@ -72,7 +73,7 @@ interface Task {
   timer?: NodeJS.Timeout
   backupDigest?: string
   /** Ends the agent's change of the repository. */
-  endChange?: () => void
+  endChange?: EndAgentChange
   /** What was merged and is to be saved. */
   merged?: SiteIntegrationSnapshot
 }
@@ -273,7 +274,7 @@ export class SiteIntegrationService {
       return { ...record }
     } catch (failure) {
       clearTimeout(task.timer)
-      task.endChange?.()
+      await task.endChange?.(false).catch(() => undefined)
       releaseOwner()
       if (this.#tasks.get(key) === task) this.#tasks.delete(key)
       throw causeOf(failure, signal)
@@ -283,7 +284,7 @@ export class SiteIntegrationService {
   /** The agent has ended, and nobody else has come to the site yet. */
   async #verify(task: Task, before: SiteIntegrationSnapshot, agentFailure: unknown): Promise<void> {
     clearTimeout(task.timer)
-    task.endChange?.()
+    await task.endChange?.(task.signal.aborted || agentFailure !== undefined).catch(() => undefined)
     const { record, offer } = task
     const { root } = record
     try {

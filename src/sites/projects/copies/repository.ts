@@ -144,15 +144,23 @@ export class SiteRepositories {
 
   /**
    * For an agent that changes the repository by its own Git: whatever that leaves behind when it is killed, be it with
-   * the application, is cleared away before the next one. `before` is how it was found. The answer ends it.
+   * the application, is cleared away before the next one. `before` is how it was found. The answer ends it, and hears
+   * whether the agent was stopped in the middle of it.
    */
-  async beginAgentChange(root: string, { head, upstream, workState }: SiteIntegrationSnapshot): Promise<() => void> {
+  async beginAgentChange(root: string, before: SiteIntegrationSnapshot): Promise<EndAgentChange> {
+    const { head, upstream, workState } = before
     const gitDir = await readGitDir(gitReader(this.#base.git(), root))
     const { release } = await makeChangeFolder(gitDir)
     // In the middle of a merge nobody knows any more what the files were before it.
     const isMerge = head && upstream && !workState.operation && !workState.dirtyFiles.length
-    if (isMerge) await noteWrites(gitDir, { from: head, merged: upstream })
-    return release
+    const forget = isMerge ? await noteWrites(gitDir, { from: head, merged: upstream }) : async () => undefined
+    return async (wasStopped) => {
+      try {
+        if (!wasStopped) await forget()
+      } finally {
+        release()
+      }
+    }
   }
 
   /** What an agent's Git needs as arguments before it can commit there; nothing where Git knows its user. */
@@ -173,6 +181,8 @@ export class SiteRepositories {
     await this.#sections.linked(root, check)
   }
 }
+
+export type EndAgentChange = (wasStopped: boolean) => Promise<void>
 
 interface Checkpoint {
   /** Asked before every step. */
