@@ -24,8 +24,6 @@ import {
 import { adoptedUploadTree, assertNoNewSubmodules, foldersOf, newUploadTree, pathsIn } from './upload-tree.ts'
 import { syncFiles } from './written-files.ts'
 
-export type { LocalSiteUploadInput, SiteUploadReceipt } from './upload-runner.ts'
-
 const IGNORED = ['node_modules/', 'dist/', '.astro/', '.env', '.env.*', '!.env.example', '.DS_Store']
 const EXCLUDE_HEADER = '# Velquarin cloud upload'
 const FOREIGN_REPOSITORY = 'Git 仓库不属于当前项目。'

@@ -7,16 +7,11 @@ import {
 } from 'kvr-plugin-velquarin-provider'
 import { messageOf } from '../../common/message-of.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
-import {
-  assertUploadedLocalSite,
-  inspectCloudSetupGit,
-  type LocalSiteUploadInput,
-  uploadLocalSite,
-} from '../git/first-upload.ts'
+import { assertUploadedLocalSite, inspectCloudSetupGit, uploadLocalSite } from '../git/first-upload.ts'
 import { folderIdentity } from '../git/folder-identity.ts'
 import { refuse } from '../git/refuse.ts'
 import { causeOf, causeUnder } from '../git/stop-reason.ts'
-import { ForeignCommitError } from '../git/upload-runner.ts'
+import { ForeignCommitError, type LocalSiteUploadInput } from '../git/upload-runner.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { SiteOwnership, SiteOwnershipScope } from '../sign-in.ts'
 import type { LocalSite, LocalSiteGitRuntime } from '../site.ts'

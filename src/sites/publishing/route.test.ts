@@ -6,7 +6,8 @@ import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { hostWithPage, said } from '../../common/test-page.ts'
 import { LocalSiteCloneConflictError, LocalSiteGitProcessActiveError, SiteNeedsIntegrationError } from '../errors.ts'
 import { lendLogin, testCopy, waitForLogin } from '../git/test-git.ts'
-import { cloudSiteSlug, handleVelquarinSiteGitRequest } from './route.ts'
+import { cloudSiteSlug } from './download.ts'
+import { handleVelquarinSiteGitRequest } from './route.ts'
 import { testCloudPage } from './test-cloud.ts'
 
 const ATTEMPT = { accessVersion: 'a'.repeat(36) }

@@ -20,8 +20,6 @@ import { siteGitAccess } from './membership.ts'
 import { untilGone } from './page-connection.ts'
 import { SiteGitWish } from './wishes.ts'
 
-export { cloudSiteSlug } from './download.ts'
-
 /** How the page sees the sites in the cloud, and brings them here, links and builds them. */
 export async function handleVelquarinSiteGitRequest(
   request: IncomingMessage,

@@ -21,15 +21,13 @@ import type { SessionPrompter } from './prompter.ts'
 import {
   buildGitOutputLimitPrompt,
   buildSiteIntegrationPrompt,
-  buildSiteRepairContextPrompt,
   buildSiteRepairPrompt,
   integrationPlan,
   RESOLVE_CONFLICTS_PROMPT,
   type SiteOutputLimitOperation,
 } from './prompts.ts'
+import { buildSiteRepairContextPrompt } from './repair-checks.ts'
 import type { SiteSaveTask } from './saves.ts'
-
-export type { SiteIntegrationContinuation, SiteIntegrationOffer } from './merge-offers.ts'
 
 /** How far an agent has come with merging this copy and the cloud. */
 export interface SiteIntegrationTask {

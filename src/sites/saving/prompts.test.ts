@@ -16,7 +16,8 @@ function repository(
   return { behind: 0, diverged: false, upstream: 'abc', ...facts, workState } as never
 }
 
-const [dirty, conflicts] = [{ dirtyFiles: ['a'] }, [{ path: 'a', stages: [1, 2, 3] }]]
+const dirty = { dirtyFiles: ['a'] }
+const conflicts = [{ path: 'a', stages: [1, 2, 3] }]
 const DIRTY = '本地有未提交改动。请先检查并保存；不会自动暂存、覆盖或丢弃这些文件。'
 const NOTHING = '当前没有需要 AI 整合的分叉或未完成合并，请重新检查或使用普通拉取。'
 const PICK = '当前 cherry-pick/revert 请在项目中继续或终止，再重新检查。'

@@ -8,8 +8,6 @@ import { refuse } from '../git/refuse.ts'
 import type { SiteIntegrationSnapshot } from '../git/work-state.ts'
 import { buildSiteRepairContextPrompt, verification } from './repair-checks.ts'
 
-export { buildSiteRepairContextPrompt } from './repair-checks.ts'
-
 // What agents are told to do for a site. Only fixed texts give orders; whatever is put between them is marked as data.
 
 /** What an agent would do about this repository, for the user and for the agent. Fails when it may not do anything. */

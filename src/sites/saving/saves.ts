@@ -18,7 +18,8 @@ import type { SiteOwnershipScope } from '../sign-in.ts'
 import { findBrokenOff, noteSave } from './broken-off.ts'
 import type { SiteSaveMessageGenerator } from './commit-message.ts'
 import { isCurrent } from './hand-offs.ts'
-import type { SiteIntegrationContinuation, SiteIntegrationOffer, SiteIntegrationService } from './merges.ts'
+import type { SiteIntegrationContinuation, SiteIntegrationOffer } from './merge-offers.ts'
+import type { SiteIntegrationService } from './merges.ts'
 import { directSession, type SiteSaveAdmission, type SiteSaveSessionRunner } from './session-fence.ts'
 
 /** How far a save to the cloud has come. */
