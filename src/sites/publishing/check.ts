@@ -72,8 +72,12 @@ async function readSiteConfig(runtime: LocalSiteGitRuntime, root: string, commit
   return isRecord(config) ? config : undefined
 }
 
+/** What every new site has for its domain. */
+const PLACEHOLDER = 'localhost'
+
 function domainIssues(config: Record<string, unknown> | undefined): SitePublicationIssue[] {
-  if (typeof config?.domain === 'string' && config.domain.trim()) return []
+  const domain = typeof config?.domain === 'string' ? config.domain.trim() : ''
+  if (domain && domain.toLowerCase() !== PLACEHOLDER) return []
   const title = config ? '请填写网站域名' : '无法检查网站域名'
   const message = config
     ? '海外发布需要网站域名。填写域名并保存云端后，才能继续发布。'

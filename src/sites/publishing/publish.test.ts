@@ -131,7 +131,11 @@ test('nobody abroad gets a site without a domain, or one that its owner has not 
   expect(await check(broken.confirmation)).toEqual(broken)
 
   const features = { member_center: true, cart: true, personal_center: 'true' }
-  const text = JSON.stringify({ tenantId: 0, price: 0, domain: ' ', '"a":"\\': '"b":', features }, undefined, '\t')
+  const text = JSON.stringify(
+    { tenantId: 0, price: 0, domain: 'localhost', '"a":"\\': '"b":', features },
+    undefined,
+    '\t',
+  )
     .replace('"features"', '"2024": "新",\n\t"7": {},\n\t"features"')
     .replace('0', '9007199254740993')
     .replace('0,', '1.50,')
@@ -145,10 +149,10 @@ test('nobody abroad gets a site without a domain, or one that its owner has not 
   ])
 
   const { status, domain, version } = await ask({ action: 'read' })
-  expect([status, domain]).toEqual(['ready', ' '])
+  expect([status, domain]).toEqual(['ready', 'localhost'])
   const saved = await ask({ action: 'save', domain: ' tea.example ', version })
   expect(saved).toEqual({ status: 'ready', domain: 'tea.example', version: expect.stringMatching(/^[\da-f]{64}$/) })
-  const expected = text.replace('" "', '"tea.example"')
+  const expected = text.replace('"localhost"', '"tea.example"')
   expect(readFileSync(path.join(root, CONFIG), 'utf8')).toBe(`${expected}\r\n`)
   // As a crash in the middle of a save leaves it.
   writeFiles(root, { [`planning/.site.config.json.1.${randomUUID()}.tmp`]: '{' })
