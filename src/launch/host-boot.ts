@@ -6,6 +6,7 @@ import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import { builtModule } from '../common/package-paths.ts'
 import { PRODUCT_VERSION } from '../common/product-version.ts'
+import { inUserData } from '../common/user-data.ts'
 import { withinTime } from '../common/within-time.ts'
 import { FileExporter, followLogLevel } from '../diagnostics/file-exporter.ts'
 import type { PreparedDesktopProfile } from '../profiles/composition/profile.ts'
@@ -39,7 +40,7 @@ export async function prepareHostCommands(
     activeProfileName: profile.name,
     activeProfileDir: profile.dir,
     kvrBootstrapPath: builtModule('desktop-cli'),
-    userData,
+    installRecoveryStatePath: inUserData(userData, 'installRecovery'),
     generationId: generation.id,
     externalMarketInstallEnabled: market.effective === 'kvr-market',
   }

@@ -1,5 +1,6 @@
 import type { Notice } from 'desktop-webview'
 import { app } from 'desktop-webview'
+import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
 import { nativeDialogs } from './native-application.ts'
@@ -87,7 +88,14 @@ function browserReplacement({ question, runtime }: Startup): () => Promise<void>
   return async () => {
     const now = performance.now()
     ends = [...ends.filter((time) => now - time < BROWSER_ENDS.withinMs), now]
-    if (ends.length < BROWSER_ENDS.tooMany) return runtime.restoreWindow()
+    if (ends.length < BROWSER_ENDS.tooMany) {
+      try {
+        return await runtime.restoreWindow()
+      } catch (error) {
+        // Nobody could see or end the application any more.
+        return await question.interrupt(messageOf(error))
+      }
+    }
     const detail = 'The browser that draws the window has ended three times within a minute.'
     // The recovery comes when the host has stopped, or never, as it needs a browser too.
     runtime.showNotification({ title: app.name, body: detail })

@@ -4,6 +4,7 @@ import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type { Notice } from 'desktop-webview'
 import { app, showNotification } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
+import { inUserData } from '../common/user-data.ts'
 import type { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
 import { diagnoseWindowsVolumes, formatWindowsVolumeConcern } from '../folders/windows-volume.ts'
 import type { DesktopStartupStage } from '../health/startup-contract.ts'
@@ -241,11 +242,20 @@ async function composeProfile(
   const market = readDesktopMarketStateForUserData(userData)
   // Composition may bring the manifest into order, which must not look like a change by hand.
   const prepared = await installRecovery.rewriteProfile(() =>
-    prepareDesktopProfile(process.env.KVR_TELEMETRY_DISABLED, home, process.platform, profileName, userData, market, {
-      onSettingsDocumentResolved: (file) => {
-        recovery.configurationPaths.settingsDocument = file
+    prepareDesktopProfile(
+      process.env.KVR_TELEMETRY_DISABLED,
+      home,
+      process.platform,
+      profileName,
+      inUserData(userData, 'pluginManagement'),
+      market,
+      inUserData(userData, 'startupRecovery'),
+      {
+        onSettingsDocumentResolved: (file) => {
+          recovery.configurationPaths.settingsDocument = file
+        },
       },
-    }),
+    ),
   )
   if (prepared.marketFailure) {
     logger.error(

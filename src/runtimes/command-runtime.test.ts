@@ -31,6 +31,11 @@ function pnpmRuntime(options: Partial<Parameters<typeof installDesktopPnpmRuntim
   })
 }
 
+/** A batch file with what it takes of the environment because the system's code page may not have it. */
+function batchText(file: string, environment: NodeJS.ProcessEnv): string {
+  return readFileSync(file, 'utf8').replace(/%(VLQ_\w+)%/g, (_match, name) => environment[name] ?? '')
+}
+
 function kvrRuntime(options: Partial<Parameters<typeof installDesktopKvrRuntime>[0]> = {}) {
   return installDesktopKvrRuntime({
     platform: 'win32',
@@ -81,12 +86,13 @@ console.log(JSON.stringify({ pnpm: given, script }))`,
 test('the Windows commands', () => {
   const appExecutable = 'C:\\100% mine\\Velquarin.exe'
   const stateDir = path.join(testFolder(), 'user data')
-  const runtime = pnpmRuntime({ platform: 'win32', appExecutable, pnpmBinPath: 'C:\\pnpm.mjs', stateDir })
-  const preloader = pathToFileURL(path.join(stateDir, 'private/clear-env.mjs')).href.replace('user%20', 'user%%20')
+  const environment = {}
+  const runtime = pnpmRuntime({ platform: 'win32', appExecutable, pnpmBinPath: 'C:\\pnpm.mjs', stateDir, environment })
+  const preloader = pathToFileURL(path.join(stateDir, 'private/clear-env.mjs')).href.replaceAll('%', '%%')
   const start = `"C:\\100%% mine\\Velquarin.exe" --import "${preloader}"`
   const batch = (...lines: string[]) =>
     ['@echo off', 'setlocal DisableDelayedExpansion', ...lines, 'exit /b %errorlevel%', ''].join('\r\n')
-  expect(readFileSync(runtime.pnpmShimPath, 'utf8')).toBe(
+  expect(batchText(runtime.pnpmShimPath, environment)).toBe(
     batch(
       `set "PATH=${runtime.nodeBinDir};%PATH%"`,
       `set "NODE=${path.join(runtime.nodeBinDir, 'node.cmd')}"`,
@@ -103,10 +109,41 @@ test('the Windows commands', () => {
       `set "${PLAIN_SCRIPT_SWITCH}=1"`,
       'set "KVR_DESKTOP_DEFAULT_PROFILE=50%%"',
       'set "KVR_HOME=C:\\home"',
-      'set "KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH=C:\\data/plugin-install-recovery/state.json"',
+      `set "KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH=${path.join('C:\\data', 'plugin-install-recovery', 'state.json')}"`,
       '"C:\\100%% mine\\Velquarin.exe" --expose-internals "C:\\lib\\desktop-cli.js" %*',
     ),
   )
+})
+
+test('Windows commands work below folders whose names the code page has not', () => {
+  const folder = testFolder({
+    '张三/pnpm.mjs': 'console.log(JSON.stringify([process.argv.slice(2), process.env.NODE]))',
+    '张三/kvr.mjs': 'console.log(JSON.stringify([process.argv.slice(2), process.env.KVR_HOME]))',
+  })
+  const stateDir = path.join(folder, '张三', 'commands')
+  const homeDir = path.join(folder, '张三')
+  const environment = { ...process.env }
+  const before = { ...environment }
+  const windows = { platform: 'win32', appExecutable: process.execPath, environment } as const
+  const pnpm = pnpmRuntime({ ...windows, pnpmBinPath: path.join(homeDir, 'pnpm.mjs'), stateDir })
+  const kvrBootstrapPath = path.join(homeDir, 'kvr.mjs')
+  const kvr = kvrRuntime({ ...windows, kvrBootstrapPath, homeDir, stateDir: path.join(homeDir, 'host') })
+  const values = Object.values(environment)
+  for (const file of [pnpm.pnpmShimPath, pnpm.nodeShimPath, kvr.kvrShimPath]) {
+    expect(readFileSync(file, 'utf8')).toMatch(/^[\r\n\x20-\x7e]*$/)
+    expect(batchText(file, environment)).toContain(`"${process.execPath}"`)
+  }
+  expect(batchText(pnpm.pnpmShimPath, environment)).toContain(`set "NODE=${pnpm.nodeShimPath}"`)
+  expect(values).toContain(kvrBootstrapPath)
+  if (process.platform === 'win32') {
+    const run = (command: string) =>
+      JSON.parse(spawnSync(command, { env: environment, encoding: 'utf8', shell: true }).stdout)
+    expect(run('pnpm add "a  b"')).toEqual([['add', 'a  b'], pnpm.nodeShimPath])
+    expect(run('kvr plugin')).toEqual([['plugin'], homeDir])
+  }
+  kvr.dispose()
+  pnpm.dispose()
+  expect(environment).toEqual(before)
 })
 
 test('on Windows, site commands start their programs without windows', () => {

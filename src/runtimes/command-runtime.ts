@@ -2,6 +2,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { RUNTIME_NAME } from 'desktop-webview/constants'
 import { PRIVATE_FILE, PRIVATE_PROGRAM } from '../common/private-file.ts'
+import { inUserData } from '../common/user-data.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import { clearEnvironmentModule } from './clear-environment.ts'
 import {
@@ -12,7 +13,7 @@ import {
   replaceCommandFile,
 } from './command-files.ts'
 import { posixNodeShim, posixPnpmShim, windowsKvrShim, windowsNodeShim, windowsPnpmShim } from './command-shims.ts'
-import { assertScriptValues } from './script-values.ts'
+import { assertScriptValues, batchVariable } from './script-values.ts'
 import { installPathDirectory } from './search-path.ts'
 
 export interface DesktopPnpmRuntimeOptions {
@@ -90,7 +91,8 @@ export function installDesktopPnpmRuntime(options: DesktopPnpmRuntimeOptions): D
   replaceCommandFile(clearEnvironmentPath, clearEnvironmentModule(), PRIVATE_FILE)
   replaceCommandFile(nodeShimPath, nodeShim(appExecutable, clearEnvironmentUrl), mode)
   replaceCommandFile(pnpmShimPath, pnpmShim(options, nodeBinDir, nodeShimPath, clearEnvironmentUrl), mode)
-  const dispose = installPathDirectory(environment, pathDir, platform)
+  const texts = windows ? [appExecutable, options.pnpmBinPath, nodeBinDir, nodeShimPath] : []
+  const dispose = makeReachable(environment, pathDir, platform, texts)
   return { pathDir, pnpmShimPath, nodeBinDir, nodeShimPath, clearEnvironmentPath, dispose }
 }
 
@@ -114,5 +116,28 @@ export function installDesktopKvrRuntime(options: DesktopKvrRuntimeOptions): Des
   assertOwnedDirectoryEntries(pathDir, ['kvr.cmd'])
   const kvrShimPath = path.join(pathDir, 'kvr.cmd')
   replaceCommandFile(kvrShimPath, windowsKvrShim(options), PRIVATE_FILE)
-  return { pathDir, kvrShimPath, dispose: installPathDirectory(environment, pathDir, platform) }
+  const { appExecutable, kvrBootstrapPath, homeDir, userData } = options
+  const texts = [appExecutable, kvrBootstrapPath, homeDir, inUserData(userData, 'installRecovery')]
+  return { pathDir, kvrShimPath, dispose: makeReachable(environment, pathDir, platform, texts) }
+}
+
+/** Puts the commands on the search path, and beside it those of their texts that a batch file can't hold. */
+function makeReachable(
+  environment: NodeJS.ProcessEnv,
+  pathDir: string,
+  platform: NodeJS.Platform,
+  texts: readonly string[],
+): () => void {
+  const added: string[] = []
+  for (const text of texts) {
+    const name = batchVariable(text)
+    if (!name || environment[name] !== undefined) continue
+    environment[name] = text
+    added.push(name)
+  }
+  const leavePath = installPathDirectory(environment, pathDir, platform)
+  return () => {
+    leavePath()
+    for (const name of added.splice(0)) delete environment[name]
+  }
 }

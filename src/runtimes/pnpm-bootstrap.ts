@@ -15,7 +15,8 @@ export interface DesktopPnpmBootstrap {
   nodeShimPath: string
   clearEnvironmentPath: string
   kvrBootstrapPath: string
-  userData: string
+  /** The log of protected plugin installs, in the user data. */
+  installRecoveryStatePath: string
   runtimeVersion: string
   generationId: string
 }
@@ -35,7 +36,7 @@ const PATHS = {
   nodeShimPath: 'Node command',
   clearEnvironmentPath: 'environment preloader',
   kvrBootstrapPath: 'KVR bootstrap',
-  userData: 'user data directory',
+  installRecoveryStatePath: 'install recovery state',
 } as const
 
 export function validateBootstrap(bootstrap: DesktopPnpmBootstrap): void {

@@ -52,7 +52,7 @@ async function start(changes: Partial<DesktopPnpmBootstrap> = {}, folder = testF
     activeProfileDir: dir,
     homeDir: home,
     kvrBootstrapPath: path.join(folder, 'tell.mjs'),
-    userData: folder,
+    installRecoveryStatePath: statePath,
     generationId: 'generation-1',
     externalMarketInstallEnabled: false,
     ...changes,

@@ -7,7 +7,11 @@ import { isPackageChange, pnpmArguments } from '../profiles/packages/pnpm-comman
 import { pnpmEnvironment } from '../profiles/packages/pnpm-environment.ts'
 import { addPlugins, type InstallingProfile, type PluginReceipt } from '../profiles/plugins/plugin-changes.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
-import { DESKTOP_INSTALL_RECOVERY_STATE_ENV, DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import {
+  DESKTOP_INSTALL_RECOVERY_STATE_ENV,
+  DesktopInstallRecoveryStore,
+  userDataOfInstallLog,
+} from '../recovery/install-recovery.ts'
 import { installRestoredPackages } from '../recovery/recovery-actions.ts'
 import {
   assertNoNul,
@@ -60,6 +64,7 @@ const GRACE_MS = 3_000
 /** pnpm and the `kvr plugin` command for the profile of this start, one run at a time. */
 export class DesktopPnpmService extends Service {
   readonly #bootstrap: DesktopPnpmBootstrap
+  readonly #userData: string
   readonly #installRecovery: DesktopInstallRecoveryStore
   /** The one operation, until nothing of it is left. */
   #active: Promise<unknown> | undefined
@@ -68,8 +73,9 @@ export class DesktopPnpmService extends Service {
 
   constructor(ctx: Context, bootstrap: DesktopPnpmBootstrap) {
     validateBootstrap(bootstrap)
+    const userData = userDataOfInstallLog(bootstrap.installRecoveryStatePath)
     const installRecovery = new DesktopInstallRecoveryStore({
-      userData: bootstrap.userData,
+      userData,
       profileName: bootstrap.activeProfileName,
       profileDir: bootstrap.activeProfileDir,
       generationId: bootstrap.generationId,
@@ -77,6 +83,7 @@ export class DesktopPnpmService extends Service {
     // No plugin must see a service that its bootstrap can't carry.
     super(ctx, 'desktopPnpm')
     this.#bootstrap = bootstrap
+    this.#userData = userData
     this.#installRecovery = installRecovery
     ctx.effect(() => () => this.#close(), 'kvr-plugin-desktop: active pnpm operation teardown')
   }
@@ -200,7 +207,8 @@ export class DesktopPnpmService extends Service {
     const bootstrap = this.#bootstrap
     const installRecovery = this.#installRecovery
     const ctx = this.ctx
-    const { activeProfileName: profileName, activeProfileDir: profileDir, userData } = bootstrap
+    const { activeProfileName: profileName, activeProfileDir: profileDir } = bootstrap
+    const userData = this.#userData
     const restorePackages = () => installRestoredPackages({ ...bootstrap, profileDir }, ctx.logger)
     return { profileName, profileDir, userData, installRecovery, restorePackages }
   }

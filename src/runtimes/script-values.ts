@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto'
+
 /** Admits values into generated files and the environment: each is one line, and not nothing. */
 export function assertScriptValues(owner: 'command runtime' | 'terminal', values: Record<string, string>): void {
   for (const [label, value] of Object.entries(values)) {
@@ -11,6 +13,15 @@ export function assertScriptValues(owner: 'command runtime' | 'terminal', values
 /** One word of a POSIX shell, whatever it holds. */
 export function quoteSh(value: string): string {
   return `'${value.replaceAll("'", `'"'"'`)}'`
+}
+
+/**
+ * `cmd.exe` reads a batch file in the system's code page, so Chinese paths would arrive as something else. This is
+ * where such a text stands in the environment; nothing for one that arrives.
+ */
+export function batchVariable(value: string): string | undefined {
+  if (/^[\x20-\x7e]*$/.test(value)) return undefined
+  return `VLQ_COMMAND_TEXT_${createHash('sha256').update(value).digest('hex').slice(0, 12).toUpperCase()}`
 }
 
 /** One argument on the command line of a batch file. */
@@ -27,5 +38,6 @@ function escapeBatchText(value: string, what: string): string {
   if (/["\r\n]/.test(value)) {
     throw new Error(`kvr-plugin-desktop: pnpm runtime Windows ${what} must not contain quotes or newlines`)
   }
-  return value.replaceAll('%', '%%')
+  const variable = batchVariable(value)
+  return variable ? `%${variable}%` : value.replaceAll('%', '%%')
 }

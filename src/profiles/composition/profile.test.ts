@@ -4,6 +4,7 @@ import type { LoaderRow } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
+import { bundleMarkFiles } from '../plugins/disabled-bundles.ts'
 import { DESKTOP_BASE_BUNDLES } from '../product-bundles.ts'
 import { DEFAULT_DESKTOP_MARKET_SNAPSHOT } from './desktop-market-state.ts'
 import { composeRows } from './loader-rows.ts'
@@ -24,10 +25,9 @@ function compose(home: string, { name = 'desktop', market = 'disabled', off, rec
     'user/plugin-management/state.json': marks(off),
     'user/startup-recovery/state.json': marks(recovered),
   })
-  return prepareDesktopProfile(undefined, home, 'linux', name, path.join(home, 'user'), {
-    ...DEFAULT_DESKTOP_MARKET_SNAPSHOT,
-    requested: market,
-  })
+  const [own, recovery] = bundleMarkFiles(path.join(home, 'user'))
+  const selection = { ...DEFAULT_DESKTOP_MARKET_SNAPSHOT, requested: market }
+  return prepareDesktopProfile(undefined, home, 'linux', name, own, selection, recovery)
 }
 
 const rowsOf = ({ patches }: Pick<PreparedDesktopProfile, 'patches'>): Record<string, LoaderRow> =>

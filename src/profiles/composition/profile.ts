@@ -13,7 +13,6 @@ import {
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { PROFILE_TEMPLATES } from '@kestrove-ai/kvr-official-bundles'
 import { replacePrivateFileSync } from '../../common/private-file.ts'
-import { inUserData } from '../../common/user-data.ts'
 import {
   cleanDesktopProfilesFallback,
   DESKTOP_PROFILE_NAME,
@@ -109,9 +108,11 @@ interface Composition {
   home: string
   platform: NodeJS.Platform
   profileName: string
-  /** Keeps which bundles are switched off. */
-  userData?: string
+  /** Keeps which bundles the user has switched off. */
+  pluginStatePath?: string
   marketSelection: DesktopMarketSnapshot
+  /** Keeps which bundles a recovery has switched off. */
+  recoveryStatePath?: string
   hooks: CompositionHooks
 }
 
@@ -128,8 +129,9 @@ export async function prepareDesktopProfile(
   home: string = resolveKvrHome(),
   platform: NodeJS.Platform = process.platform,
   profileName: string = DESKTOP_PROFILE_NAME,
-  userData?: string,
+  pluginStatePath?: string,
   marketSelection: DesktopMarketSnapshot = DEFAULT_DESKTOP_MARKET_SNAPSHOT,
+  recoveryStatePath?: string,
   hooks: CompositionHooks = {},
 ): Promise<PreparedDesktopProfile> {
   const composition: Composition = {
@@ -137,8 +139,9 @@ export async function prepareDesktopProfile(
     home,
     platform,
     profileName,
-    userData,
+    pluginStatePath,
     marketSelection,
+    recoveryStatePath,
     hooks,
   }
   const dir = resolveProfileDir(profileName, home)
@@ -272,10 +275,12 @@ function circumstancesOf(composition: Composition): ProfileCircumstances {
  * The bundles that stay out of this start. What a recovery switched off always counts; the user's
  * own marks can only be taken back in the community Market, so without it just remote control's do.
  */
-function disabledBundles({ profileName, marketSelection, userData }: Composition): ReadonlySet<string> {
-  if (userData === undefined) return new Set()
-  const marked = readDesktopDisabledBundles(inUserData(userData, 'pluginManagement'), profileName)
-  const recovered = readDesktopDisabledBundles(inUserData(userData, 'startupRecovery'), profileName)
+function disabledBundles(composition: Composition): ReadonlySet<string> {
+  const { profileName, marketSelection, pluginStatePath, recoveryStatePath } = composition
+  const read = (file: string | undefined) =>
+    file === undefined ? new Set<string>() : readDesktopDisabledBundles(file, profileName)
+  const marked = read(pluginStatePath)
+  const recovered = read(recoveryStatePath)
   if (marketSelection.requested === 'community-market') return recovered.union(marked)
   return recovered.union(
     marked.intersection(new Set([REMOTE_CONTROL_PACKAGE_NAME, LEGACY_REMOTE_CONTROL_PACKAGE_NAME])),
