@@ -57,7 +57,9 @@ test("only the start of the host's sandbox takes the way round", () => {
 })
 
 test('a command runs in PowerShell, and in the sandbox that there is', async () => {
-  const pwsh = path.join(testFolder({ pwsh: '#!/bin/sh\necho "$4 $5"' }), 'pwsh')
+  // Without its first statement, Chinese output would be garbage on Windows.
+  const script = `#!/bin/sh\ncase "$5" in *"[Console]::OutputEncoding = "*) echo "$4 \${5##*; }";; esac`
+  const pwsh = path.join(testFolder({ pwsh: script }), 'pwsh')
   chmodSync(pwsh, 0o755)
   const root = new Context()
   onTestFinished(() => root.fiber.dispose())

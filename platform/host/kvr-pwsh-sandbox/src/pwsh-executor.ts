@@ -26,6 +26,9 @@ const Config = defineConfig({
 
 export type PwshConfig = ConfigOf<typeof Config>
 
+/** Windows' own PowerShell writes in the system's code page, and hands other programs no more than ASCII. */
+const SPEAK_UTF8 = 'try { $OutputEncoding = [Console]::OutputEncoding = [Text.UTF8Encoding]::new() } catch {}'
+
 export class SandboxPwshExecutor extends Service {
   static readonly inject = ['subprocess']
   static readonly Config = Config
@@ -39,7 +42,8 @@ export class SandboxPwshExecutor extends Service {
   /** Settles when the command runs, in a PowerShell of its own. */
   start(command: string, spec: PwshSpec): Promise<SubprocessHandle> {
     const prepare = async (signal: AbortSignal) => {
-      const argv = [await this.#findPwsh(), '-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command]
+      const script = `${SPEAK_UTF8}; ${command}`
+      const argv = [await this.#findPwsh(), '-NoLogo', '-NoProfile', '-NonInteractive', '-Command', script]
       return (await this.ctx.get('commandSandbox')?.confine(argv, spec, signal)) ?? argv
     }
     return new Promise((resolve, reject) => {
