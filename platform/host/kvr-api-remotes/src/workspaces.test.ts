@@ -1,5 +1,5 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
-import type { WorkspaceList } from '@kestrove-ai/kvr-session'
+import type { WorkspaceListUpdate } from '@kestrove-ai/kvr-session'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, test } from 'vitest'
 import { createWorkspaces } from './workspaces.ts'
@@ -10,7 +10,7 @@ const activity = [{ kind: 'turn' }]
 /** A page that hears of its workspaces only when the test says so. */
 function startPage() {
   const page = new Context('page') as unknown as PageContext
-  let tell!: (list: WorkspaceList) => void
+  let tell!: (update: WorkspaceListUpdate) => void
   page.provide('remote', {
     $watch: (_name: string, _stream: string, _args: unknown[], listener: typeof tell) => {
       tell = listener
@@ -37,6 +37,8 @@ test('a new workspace is in the list, and everybody has heard of it, before its 
   }
   await created
   expect(order).toEqual(['list of 0', 'list of 1', 'created'])
+  for (const sessionId of ['a', 'b', 'a']) tell({ attached: { workspaceId: 'w', sessionId } })
+  expect(workspaces.list.getSnapshot().items).toEqual([{ ...item, sessionIds: ['a', 'b'] }])
 })
 
 test('a session that works is archived only by whoever stops it', async () => {

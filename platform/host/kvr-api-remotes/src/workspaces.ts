@@ -1,7 +1,7 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
-import type { WorkspaceList, WorkspaceListItem, WorkspacesRemote } from '@kestrove-ai/kvr-session'
+import type { WorkspaceList, WorkspaceListItem, WorkspaceListUpdate, WorkspacesRemote } from '@kestrove-ai/kvr-session'
 import { hearRemote, hostRemote } from './host-remotes.ts'
 import { accept } from './index.ts'
 import { RpcError } from './rpc-error.ts'
@@ -36,6 +36,15 @@ export class WorkspaceArchiveError extends RpcError {
   override readonly name = 'WorkspaceArchiveError'
 }
 
+/** Costs little where a workspace has thousands of sessions. */
+function withAttached(
+  item: WorkspaceListItem,
+  { attached: { workspaceId, sessionId } }: Extract<WorkspaceListUpdate, { attached: object }>,
+): WorkspaceListItem {
+  if (item.workspaceId !== workspaceId) return item
+  return { ...item, sessionIds: [sessionId, ...item.sessionIds.filter((id) => id !== sessionId)] }
+}
+
 export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; dispose: () => void } {
   const remote = hostRemote(ctx, 'workspaces')
   const list = createSnapshotStore<WorkspacesState>({
@@ -45,9 +54,11 @@ export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; di
     pinnedSessionIds: [],
     archivedSessionIds: [],
   })
-  const dispose = hearRemote<WorkspaceList>(ctx, { name: 'workspaces', stream: 'list' }, (next) =>
-    list.set(keepEqualParts(list.getSnapshot(), { phase: 'ready', state: 'ready', ...next })),
-  )
+  const dispose = hearRemote<WorkspaceListUpdate>(ctx, { name: 'workspaces', stream: 'list' }, (update) => {
+    const before = list.getSnapshot()
+    if ('attached' in update) list.set({ ...before, items: before.items.map((item) => withAttached(item, update)) })
+    else list.set(keepEqualParts(before, { phase: 'ready', state: 'ready', ...update }))
+  })
 
   async function listed(isMeant: (item: WorkspaceListItem) => boolean): Promise<WorkspaceListItem> {
     return (await settled(list, ({ items }) => items.some(isMeant))).items.find(isMeant)!

@@ -1,3 +1,4 @@
+export { AddedLines } from './added-lines.ts'
 export type { DamagedFile } from './damaged.ts'
 export { onSetAside, setAside } from './damaged.ts'
 export { makeFolder, syncFolder } from './folders.ts'

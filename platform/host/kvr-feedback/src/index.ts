@@ -37,8 +37,7 @@ export const inject = ['remotes', 'sessions']
 /** The remotes `messageFeedback` and `sessionFeedback`. Both write into the session's log, so it all goes with it. */
 export function apply(ctx: Context): void {
   const within = async <T>(id: string, work: (session: Session) => Result<T>): Promise<Result<T>> => {
-    const stored = (await ctx.sessions.list()).some(({ header }) => header.id === id)
-    return stored ? work(await ctx.sessions.open(id)) : failed('session-not-found')
+    return (await ctx.sessions.find(id)) ? work(await ctx.sessions.open(id)) : failed('session-not-found')
   }
   const messageFeedback = {
     list: checked(z.tuple([Place]), (_call, { sessionId }) =>

@@ -277,7 +277,7 @@ test('after a kill only what was open then is read again, however many sessions 
     const [file] = globSync(path.join(root, '*', id, 'session.v4.jsonl'))
     writeFileSync(file!, readFileSync(file!, 'utf8').replace('before', 'hidden'))
   }
-  const added = path.join(root, 'index-added.jsonl')
+  const added = path.join(root, 'index.json.added')
   writeFileSync(added, `${readFileSync(added, 'utf8')}\n{"folder":"torn`)
   await life(async (persistence) => {
     const titles = (await persistence.list()).map((info) => [info.header.id, info.title])

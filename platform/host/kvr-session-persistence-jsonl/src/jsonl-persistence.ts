@@ -3,7 +3,7 @@ import { access, open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { makeFolder, setAside, syncFolder, takeLock } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionEvent, SessionHeader, SessionInfo, SessionLog, SessionPersistence } from '@kestrove-ai/kvr-session'
-import { SessionAlreadyOwnedError, SessionId } from '@kestrove-ai/kvr-session'
+import { isSessionId, SessionAlreadyOwnedError, SessionId } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
 import type { LogOwner } from './log-file.ts'
 import { ANSWER_NAME, LogFile, reasonOf } from './log-file.ts'
@@ -32,8 +32,6 @@ export class JsonlPersistence implements SessionPersistence {
   #known: Map<string, Listed> | undefined
   /** As the index has it; nothing while there is no index. */
   #noted: Map<string, Listed> | undefined
-  /** Sessions whose end is on its way into the index. */
-  readonly #ending = new Map<string, Promise<void>>()
   /** Logs that could not be understood, which is said once. */
   readonly #strange = new Set<string>()
 
@@ -63,6 +61,14 @@ export class JsonlPersistence implements SessionPersistence {
     return now.map(({ info }) => info)
   }
 
+  async find(id: string): Promise<SessionInfo | undefined> {
+    if (!isSessionId(id)) return undefined
+    const directory = await this.#locate(id)
+    if (!directory) return undefined
+    const folder = path.basename(path.dirname(directory))
+    return (this.#listed(folder, id) ?? (await this.#look(folder, id)))?.info
+  }
+
   async refresh(): Promise<boolean> {
     this.#strange.clear()
     await this.list()
@@ -89,7 +95,7 @@ export class JsonlPersistence implements SessionPersistence {
       await makeFolder(directory, 0o700)
       await this.claim(id)
       const file = path.join(directory, LOG_NAME)
-      return await this.#keep(id, directory, LogFile.create(file, { header, events }, this.#ownerOf(id)))
+      return await this.#keep(id, LogFile.create(file, { header, events }, this.#ownerOf(directory)))
     } catch (error) {
       await rm(directory, { recursive: true, force: true, maxRetries: 5 })
       throw new Error(`The conversation could not be saved. ${reasonOf(error as Error)}`, { cause: error })
@@ -101,7 +107,7 @@ export class JsonlPersistence implements SessionPersistence {
     const file = directory && (await logIn(directory))
     if (!file || !(await exists(file))) throw new Error('This conversation no longer exists.')
     await this.claim(id)
-    return this.#keep(id, directory, this.#openLog(id, file))
+    return this.#keep(id, this.#openLog(file))
   }
 
   async flush(): Promise<boolean> {
@@ -110,7 +116,6 @@ export class JsonlPersistence implements SessionPersistence {
   }
 
   async claim(id: string): Promise<() => void> {
-    await this.#ending.get(id)
     const directory = await this.#locate(id)
     if (!directory) return () => undefined
     const lock = takeLock(path.join(directory, OWNER_NAME))
@@ -139,7 +144,6 @@ export class JsonlPersistence implements SessionPersistence {
     if (!directory) return
     if (!this.#owned.has(id)) await this.claim(id)
     await this.#logs.get(id)?.close()
-    await this.#ending.get(id)
     // Whatever stops this midway, the next host looks what is left.
     await this.#index.mark(id)
     // The former log first, or it would count again.
@@ -158,7 +162,6 @@ export class JsonlPersistence implements SessionPersistence {
   async close(): Promise<void> {
     // Whoever has a log open stops with this service too, and may still have something to write.
     await Promise.all([...this.#logs.values()].map((log) => log.closed))
-    await Promise.all(this.#ending.values())
     if (!this.#known) return
     await this.list()
     await this.#settle()
@@ -208,7 +211,8 @@ export class JsonlPersistence implements SessionPersistence {
     }
   }
 
-  #ownerOf(id: string): LogOwner {
+  #ownerOf(directory: string): LogOwner {
+    const id = path.basename(directory)
     return {
       logger: this.#logger,
       openFile: this.#openFile,
@@ -216,18 +220,30 @@ export class JsonlPersistence implements SessionPersistence {
         this.#release(id)
         await this.claim(id)
       },
+      end: async (log) => {
+        const listed = { folder: path.basename(path.dirname(directory)), bytes: log.size, info: log.info }
+        this.#logs.delete(id)
+        this.#known?.set(id, listed)
+        await this.#noteEnd(id, listed)
+        // Not before: another host's mark has the same name.
+        this.#release(id)
+      },
     }
   }
 
-  async #openLog(id: string, file: string): Promise<LogFile> {
+  async #openLog(file: string): Promise<LogFile> {
     const isFormer = file.endsWith(FORMER_LOG_NAME)
-    const log = isFormer ? undefined : await LogFile.open(file, this.#ownerOf(id))
+    const log = isFormer ? undefined : await LogFile.open(file, this.#ownerOf(path.dirname(file)))
     if (log) return log
     const stored = this.#parse(file, await readFile(file))
     if (!stored) throw new Error(`the session log ${file} cannot be read`)
     if (!isFormer) setAside(file)
     const next = path.join(path.dirname(file), LOG_NAME)
-    return LogFile.create(next, { header: stored.info.header, events: stored.events }, this.#ownerOf(id))
+    return LogFile.create(
+      next,
+      { header: stored.info.header, events: stored.events },
+      this.#ownerOf(path.dirname(file)),
+    )
   }
 
   #parse(
@@ -251,22 +267,11 @@ export class JsonlPersistence implements SessionPersistence {
     return { version: 4, id, ...known, cwd }
   }
 
-  async #keep(id: string, directory: string, opening: Promise<LogFile>): Promise<SessionLog> {
+  async #keep(id: string, opening: Promise<LogFile>): Promise<SessionLog> {
     try {
       const log = await opening
       await this.#index.mark(id)
       this.#logs.set(id, log)
-      void log.closed.then(() => {
-        this.#logs.delete(id)
-        const listed = { folder: path.basename(path.dirname(directory)), bytes: log.size, info: log.info }
-        this.#known?.set(id, listed)
-        // Another host must not open it before its mark has gone.
-        const ending = this.#noteEnd(id, listed).finally(() => {
-          this.#ending.delete(id)
-          this.#release(id)
-        })
-        this.#ending.set(id, ending)
-      })
       return log
     } catch (error) {
       this.#release(id)
@@ -314,7 +319,7 @@ export class JsonlPersistence implements SessionPersistence {
   /** The session as this process has it open, or as it was found last. */
   #listed(folder: string, id: string): Listed | undefined {
     const log = this.#logs.get(id)
-    const listed = log ? { folder, bytes: log.size, info: log.info } : this.#known!.get(id)
+    const listed = log ? { folder, bytes: log.size, info: log.info } : this.#known?.get(id)
     return listed?.folder === folder ? listed : undefined
   }
 

@@ -20,6 +20,8 @@ export interface LogOwner {
   openFile: typeof open
   /** Takes the session again, after its disk went away and came back. */
   claimAgain(): Promise<void>
+  /** The log is closed; lets the session go. */
+  end(log: LogFile): Promise<void>
 }
 
 interface OpenedLog {
@@ -140,13 +142,15 @@ export class LogFile implements SessionLog {
     this.#isClosing = true
     if (!(await this.flush())) this.#owner.logger.error(`session ${this.header.id} ends without its last events`)
     await this.#answer.close()
-    // A handle that is dead already has nothing left to lose.
-    await this.#handle
-      .close()
-      .catch((error) => {
-        if (!this.#isLost) throw error
-      })
-      .finally(this.#markClosed)
+    try {
+      await this.#handle.close()
+    } catch (error) {
+      // A handle that is dead already has nothing left to lose.
+      if (!this.#isLost) throw error
+    } finally {
+      await this.#owner.end(this)
+      this.#markClosed()
+    }
   }
 
   /** What could not be written still waits, and the next attempt begins at the same place. */

@@ -1,9 +1,8 @@
-import { appendFile, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { syncFolder, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { AddedLines, syncFolder, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionInfo } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
-import { parseLine } from './stored-log.ts'
 
 const MARK = '.opened'
 
@@ -18,31 +17,32 @@ export interface Listed {
  * What a host knew of the sessions when it stopped, so that the next one reads no log for it. A session
  * that somebody opens is marked until it is noted how it ended, which a host that dies never does.
  *
- * The list is one file, and what has ended since it was written is added to another one, line by line.
+ * One that ends is added to the list: there may be tens of thousands of others.
  */
 export class SessionIndex {
   readonly #root: string
   readonly #file: string
-  readonly #added: string
+  readonly #added: AddedLines
   readonly #logger: Logger
-  /** Lines of the second file. */
-  #count = 0
-  #waiting: string[] = []
+  #waiting: Listed[] = []
   #adding: Promise<void> | undefined
   #writing: Promise<unknown> = Promise.resolve()
 
   constructor(root: string, logger: Logger) {
     this.#root = root
     this.#file = path.join(root, 'index.json')
-    this.#added = path.join(root, 'index-added.jsonl')
+    this.#added = new AddedLines(this.#file)
     this.#logger = logger
   }
 
   /** The sessions that nobody has opened since; nothing when there is no list. */
   async read(): Promise<Map<string, Listed> | undefined> {
     let stored: object
+    let added: unknown[]
     try {
-      stored = JSON.parse(await readFile(this.#file, 'utf8'))
+      const text = await readFile(this.#file, 'utf8')
+      stored = JSON.parse(text)
+      added = this.#added.read(text)
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException
       if (code !== 'ENOENT') this.#logger.warn(`${this.#file} is of no use, so every log is read again:`, error)
@@ -53,7 +53,7 @@ export class SessionIndex {
     for (const [id, entry] of entries) if (isListed(entry) && entry.info.header.id === id) known.set(id, entry)
     const damaged = entries.length - known.size
     if (damaged) this.#logger.warn(`${this.#file}: ${damaged} entries are damaged, and their logs are read again`)
-    for (const entry of await this.#readAdded()) known.set(entry.info.header.id, entry)
+    for (const entry of added) if (isListed(entry)) known.set(entry.info.header.id, entry)
     for (const id of await this.opened()) known.delete(id)
     return known
   }
@@ -63,28 +63,25 @@ export class SessionIndex {
     return this.#inTurn(async () => {
       const text = JSON.stringify(Object.fromEntries(known))
       await writeFileAtomic(this.#file, text, { mode: 0o600, dirMode: 0o700 })
-      await rm(this.#added, { force: true })
-      this.#count = 0
+      await this.#added.begin(text)
     })
   }
 
   /** Those that come while others are written are written together. */
   add(listed: Listed): Promise<void> {
-    this.#waiting.push(JSON.stringify(listed))
+    this.#waiting.push(listed)
     this.#adding ??= this.#inTurn(async () => {
-      const lines = this.#waiting
+      const added = this.#waiting
       this.#waiting = []
       this.#adding = undefined
-      // What a crash has left of the last line must not take the next one with it.
-      await appendFile(this.#added, lines.map((line) => `\n${line}`).join(''), { mode: 0o600, flush: true })
-      this.#count += lines.length
+      await this.#added.add(added)
     })
     return this.#adding
   }
 
   /** Whether so much was added that the list is worth writing anew. */
   isLong(size: number): boolean {
-    return this.#count > size / 10
+    return this.#added.count > size / 10
   }
 
   async opened(): Promise<string[]> {
@@ -105,22 +102,6 @@ export class SessionIndex {
 
   async unmark(id: string): Promise<void> {
     await rm(this.#markOf(id), { force: true })
-  }
-
-  async #readAdded(): Promise<Listed[]> {
-    try {
-      // Of a former list, when a host died before it could remove it.
-      if ((await stat(this.#added)).mtimeMs < (await stat(this.#file)).mtimeMs) return []
-      const lines = (await readFile(this.#added, 'utf8')).split('\n').filter(Boolean)
-      this.#count = lines.length
-      return lines.flatMap((line) => {
-        const entry = parseLine(line)
-        return isListed(entry) ? [entry] : []
-      })
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') this.#logger.warn(`${this.#added} is of no use:`, error)
-      return []
-    }
   }
 
   #inTurn(work: () => Promise<void>): Promise<void> {

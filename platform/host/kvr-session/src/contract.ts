@@ -278,7 +278,10 @@ export type ConversationUpdate =
   /** The conversation cannot be opened, for the reason that `message` gives in one sentence. */
   | { type: 'unavailable'; message: string }
 
-/** `remote.workspaces`. Stream: `list()` sends `WorkspaceList`, whole on every change. */
+/** The whole list, or the one session that a workspace has got: it stands first there. */
+export type WorkspaceListUpdate = WorkspaceList | { attached: { workspaceId: string; sessionId: string } }
+
+/** `remote.workspaces`. Stream: `list()` sends `WorkspaceListUpdate`s, the whole list first. */
 export interface WorkspacesRemote {
   create(input: { path: string; title?: string }): WorkspaceListItem
   rename(id: string, title: string): void

@@ -60,6 +60,7 @@ export class ConversationStream {
           ...this.#statusOf(agent),
         })
         this.#pages.set(id, (this.#pages.get(id) ?? new Set()).add(send))
+        this.#ctx.emit('conversation/opened', id)
       },
       (error) => send({ type: 'unavailable', message: error.message }),
     )

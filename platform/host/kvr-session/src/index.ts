@@ -16,7 +16,7 @@ export type { AnswerUnderWay, SessionInfo, SessionLog, SessionPersistence } from
 export { followSession, newSessionInfo, SessionAlreadyOwnedError } from './persistence.ts'
 export type { UserRequests } from './services.ts'
 export type { SessionController } from './session-controller.ts'
-export { SessionId } from './session-id.ts'
+export { isSessionId, SessionId } from './session-id.ts'
 export type { RegisteredProjection, SessionProjection, SessionProjections } from './session-projections.ts'
 export type { SessionSearch } from './session-query.ts'
 export { type SessionQuery, SessionQueryError } from './session-query.ts'

@@ -35,8 +35,10 @@ declare module '@kestrove-ai/ravlin' {
     'session/disposed': (session: Session) => Awaitable<void>
     /** Raised by whoever has removed a session for good. */
     'api-session/removed': (id: string) => void
-    /** A row of the session list came, went or changed: the one of the open session that is named, else any. */
+    /** A row of the session list came, went or changed: the one of the session that is named, else any. */
     'sessions/changed': (id?: string) => void
+    /** A page shows the conversation. */
+    'conversation/opened': (id: string) => void
     /** Another set of values is derived from each session. */
     'session-projections/changed': () => void
     'user-requests/changed': (event: { sessionId: string }) => void

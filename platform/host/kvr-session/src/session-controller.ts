@@ -33,7 +33,7 @@ export class SessionController {
       }
     } finally {
       this.#deleting.delete(id)
-      this.#ctx.emit('sessions/changed')
+      this.#ctx.emit('sessions/changed', id)
     }
   }
 

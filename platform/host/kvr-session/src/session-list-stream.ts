@@ -26,7 +26,7 @@ export class SessionListStream {
   /** Those that have not had the whole list yet. */
   readonly #newPages = new Set<Send>()
   /** As the other pages know them. */
-  #rows = new Map<string, Row>()
+  readonly #rows = new Map<string, Row>()
   /** The sessions that may have changed since, or nothing when that may be any. */
   #touched: Set<string> | undefined = new Set()
   #looking: Promise<void> = Promise.resolve()
@@ -40,7 +40,7 @@ export class SessionListStream {
     ctx.on('sessions/changed', (id) => this.#changed(id))
     ctx.on('agent/status', ({ agent }) => this.#changed(agent.id))
     ctx.on('user-requests/changed', ({ sessionId }) => this.#changed(sessionId))
-    ctx.on('workspaces/changed', () => this.#changed())
+    ctx.on('workspaces/changed', (attached) => this.#changed(attached))
     ctx.on('session-projections/changed', () => {
       // Each row is looked at anew, and travels if it differs.
       for (const row of this.#rows.values()) row.info = undefined
@@ -94,12 +94,11 @@ export class SessionListStream {
   #look(): Promise<void> {
     this.#looking = this.#looking.then(async () => {
       const { sessions, logger } = this.#ctx
-      const touched = Array.from(this.#touched ?? [], (id) => this.#rows.has(id) && sessions.get(id)?.info)
-      const isWhole = !this.#touched || touched.some((info) => !info)
+      const touched = this.#touched
       this.#touched = new Set()
       try {
-        if (isWhole) this.#tell(await sessions.list(), new Map())
-        else this.#tell(touched as SessionInfo[], this.#rows)
+        if (touched) await this.#lookAt([...touched])
+        else this.#tellAll(await sessions.list())
       } catch (error) {
         this.#touched = undefined
         logger.error('the sessions could not be listed:', error)
@@ -109,19 +108,43 @@ export class SessionListStream {
     return this.#looking
   }
 
-  #tell(sessions: readonly SessionInfo[], rows: Map<string, Row>): void {
+  /** There may be tens of thousands of others. */
+  async #lookAt(ids: readonly string[]): Promise<void> {
+    const found = await Promise.all(ids.map((id) => this.#ctx.sessions.find(id)))
+    const changed = this.#follow(found.filter((info) => info !== undefined))
+    this.#tell(
+      changed,
+      ids.filter((id, index) => !found[index] && this.#rows.delete(id)),
+    )
+  }
+
+  #tellAll(sessions: readonly SessionInfo[]): void {
+    const ids = new Set(sessions.map(({ header }) => header.id))
+    const removed = [...this.#rows.keys()].filter((id) => !ids.has(id))
+    for (const id of removed) this.#rows.delete(id)
+    this.#tell(this.#follow(sessions), removed)
+    for (const send of this.#newPages) {
+      send({ type: 'all', rows: Array.from(this.#rows.values(), ({ summary }) => summary) })
+      this.#pages.add(send)
+    }
+    this.#newPages.clear()
+  }
+
+  #tell(rows: SessionSummary[], removed: string[]): void {
+    if (!rows.length && !removed.length) return
+    for (const send of this.#pages) send({ type: 'changed', rows, removed })
+  }
+
+  /** Brings the rows of these sessions up to date, and answers those that have changed. */
+  #follow(sessions: readonly SessionInfo[]): SessionSummary[] {
     const { agents, workspaceRegistry } = this.#ctx
     const requests = this.#ctx.get('userRequests')
-    const workspaceOf = new Map(
-      workspaceRegistry.list().flatMap(({ id, sessionIds }) => sessionIds.map((session) => [session, id])),
-    )
-    const before = this.#rows
     const changed: SessionSummary[] = []
     for (const info of sessions) {
       const { id } = info.header
-      const known = before.get(id)
+      const known = this.#rows.get(id)
       const now = {
-        workspaceId: workspaceOf.get(id),
+        workspaceId: workspaceRegistry.workspaceOf(id),
         running: agents.get(id)?.status === 'running',
         waitsFor: requests?.pending(id)[0]?.kind,
       }
@@ -131,19 +154,10 @@ export class SessionListStream {
         known.summary.running === now.running &&
         known.summary.pendingInteraction?.kind === now.waitsFor
       const summary = isKnown ? known.summary : summaryOf(info, now, this.#projections.rowValuesOf(info))
-      rows.set(id, { info, summary })
+      this.#rows.set(id, { info, summary })
       if (!isKnown && !isDeepStrictEqual(summary, known?.summary)) changed.push(summary)
     }
-    this.#rows = rows
-    const removed = rows === before ? [] : [...before.keys()].filter((id) => !rows.has(id))
-    if (changed.length || removed.length) {
-      for (const send of this.#pages) send({ type: 'changed', rows: changed, removed })
-    }
-    for (const send of this.#newPages) {
-      send({ type: 'all', rows: Array.from(rows.values(), ({ summary }) => summary) })
-      this.#pages.add(send)
-    }
-    this.#newPages.clear()
+    return changed
   }
 }
 

@@ -86,7 +86,7 @@ export class ProjectionRegistry implements SessionProjections {
     if (!log) return undefined
     const projections = this.derive(log.info.header, log.events)
     sessionPersistence.project(id, projections)
-    this.#ctx.emit('sessions/changed')
+    this.#ctx.emit('sessions/changed', id)
     return { ...log.info, projections }
   }
 

@@ -104,7 +104,7 @@ async function createSession(
 ): Promise<string> {
   const workspace = workspaceId ? ctx.workspaceRegistry.list().find(({ id }) => id === workspaceId) : undefined
   if (workspaceId && !workspace) throw new RemoteError('workspace/not-found', 'This workspace no longer exists.')
-  const named = (await ctx.sessions.list()).find(({ header }) => header.id === sessionId)
+  const named = sessionId === undefined ? undefined : await ctx.sessions.find(sessionId)
   const fits = named?.blank && named.title === null && named.header.cwd === workspace?.path
   if (fits && (!agentPreset || named.header.agentPreset === agentPreset)) {
     return (await ctx.agents.open(named.header.id)).id

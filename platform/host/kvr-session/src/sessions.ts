@@ -26,6 +26,8 @@ export interface Sessions {
   get(id: string): Session | undefined
   /** Every session there is, open or not, newest first. */
   list(): Promise<SessionInfo[]>
+  /** One of them: there may be tens of thousands. */
+  find(id: string): Promise<SessionInfo | undefined>
   /** `past` are the events of another session that this one goes on from; they are not told again. */
   create(header: NewSession, past?: readonly SessionEvent[]): Promise<Session>
   open(id: string): Promise<Session>
@@ -73,6 +75,10 @@ export class SessionStore implements Sessions {
     return found
   }
 
+  async find(id: string): Promise<SessionInfo | undefined> {
+    return this.get(id)?.info ?? (await this.#ctx.sessionPersistence.find(id))
+  }
+
   async create({ id = randomUUID(), ...rest }: NewSession, past: readonly SessionEvent[] = []): Promise<Session> {
     if (this.#entries.has(id)) throw new Error(`session ${id} exists already`)
     this.#idle.use(id)
@@ -80,7 +86,7 @@ export class SessionStore implements Sessions {
     const firstOwnSeq = last && last.seq + 1
     const header: SessionHeader = { version: 4, id, createdAt: new Date().toISOString(), ...rest, firstOwnSeq }
     const session = await this.#enter(id, () => this.#ctx.sessionPersistence.create(header, past))
-    this.#ctx.emit('sessions/changed')
+    this.#ctx.emit('sessions/changed', id)
     return session
   }
 

@@ -19,7 +19,8 @@ declare module '@kestrove-ai/ravlin' {
   }
 
   interface Events {
-    'workspaces/changed': () => void
+    /** Where a session was attached and nothing else changed, it is named. */
+    'workspaces/changed': (attached?: string) => void
   }
 }
 

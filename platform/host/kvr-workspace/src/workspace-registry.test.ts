@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { Context } from '@kestrove-ai/ravlin'
@@ -45,6 +45,27 @@ test('workspaces outlive the host, and hosts of one home lose nothing of each ot
   expect(await next.create(folder)).toMatchObject({ title: 'project', sessionIds: ['c'] })
   await expect(next.create(path.join(home, 'none'))).rejects.toThrow('There is no folder')
   await expect(next.rename('none', 'x')).rejects.toThrow('no longer exists')
+})
+
+test('a session that comes to a workspace costs one line, which counts as long as the file stands', async () => {
+  const file = path.join(home, 'workspaces.json')
+  const [one, other] = [await start(), await start()]
+  const workspace = await one.create(path.join(home, 'project'))
+  const text = readFileSync(file, 'utf8')
+  for (const id of ['a', 'b']) await workspace.attachSession(id)
+  expect(readFileSync(file, 'utf8')).toBe(text)
+  // What a crash has left of the last line takes no other with it.
+  appendFileSync(`${file}.added`, '\n{"workspaceId":')
+  await workspace.attachSession('c')
+  const sessionIds = ['c', 'b', 'a']
+  expect((await start()).list()).toMatchObject([{ sessionIds }])
+  await other.pinSession('a')
+  expect([other.workspaceOf('b'), other.workspaceOf('d')]).toEqual([workspace.id, undefined])
+  expect(JSON.parse(readFileSync(file, 'utf8')).items).toMatchObject([{ sessionIds }])
+  // Somebody who knows nothing of such lines has written the file.
+  await workspace.attachSession('d')
+  writeFileSync(file, text)
+  expect((await start()).list()).toMatchObject([{ sessionIds: [] }])
 })
 
 test('workspaces are put in another order', async () => {

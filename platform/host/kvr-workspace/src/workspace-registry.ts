@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { AddedLines, setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { WorkspaceList, WorkspaceListItem } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
@@ -12,6 +12,8 @@ export interface WorkspaceRegistry {
   list(): Workspace[]
   /** Everything at once, as the page gets it. */
   describe(): WorkspaceList
+  /** The id of the workspace that has the session. */
+  workspaceOf(sessionId: string): string | undefined
   /** Answers the workspace that has the folder already, if there is one. */
   create(path: string, title?: string): Promise<Workspace>
   rename(id: string, title: string): Promise<void>
@@ -37,19 +39,31 @@ export interface Workspace {
   detachSession(id: string): Promise<void>
 }
 
+/** So many sessions come to their workspaces before the file is written anew. */
+const MOST_ADDED = 200
+
 const text = z.string()
 const Item = z.object({ workspaceId: text, path: text, title: text, createdAt: text, sessionIds: z.array(text) })
+/** One session that has come to a workspace. */
+const Attached = z.object({ workspaceId: text, sessionId: text })
+type Attached = z.infer<typeof Attached>
 const State = z.object({ items: z.array(Item), pinnedSessionIds: z.array(text), archivedSessionIds: z.array(text) })
 
 /** The registry as one file of the host's home, which other hosts of the same home change too. */
 export class WorkspaceFile implements WorkspaceRegistry {
   readonly #ctx: Context
   readonly #file: string
+  readonly #added: AddedLines
+  /** Of the file as `#state` says it. */
+  #version: string | undefined
   #state: WorkspaceList
+  /** The workspace of each session. */
+  #places: Map<string, string> | undefined
 
   constructor(ctx: Context, file: string) {
     this.#ctx = ctx
     this.#file = file
+    this.#added = new AddedLines(file)
     this.#state = this.#read()
   }
 
@@ -59,6 +73,13 @@ export class WorkspaceFile implements WorkspaceRegistry {
 
   describe(): WorkspaceList {
     return this.#state
+  }
+
+  workspaceOf(sessionId: string): string | undefined {
+    this.#places ??= new Map(
+      this.#state.items.flatMap(({ workspaceId, sessionIds }) => sessionIds.map((id) => [id, workspaceId])),
+    )
+    return this.#places.get(sessionId)
   }
 
   async create(folder: string, title?: string): Promise<Workspace> {
@@ -119,7 +140,7 @@ export class WorkspaceFile implements WorkspaceRegistry {
 
   pinSession(id: string): Promise<void> {
     return this.#change((state) => {
-      state.pinnedSessionIds = [id, ...without(state.pinnedSessionIds, id)]
+      state.pinnedSessionIds = [text.parse(id), ...without(state.pinnedSessionIds, id)]
     })
   }
 
@@ -131,7 +152,7 @@ export class WorkspaceFile implements WorkspaceRegistry {
 
   archiveSession(id: string): Promise<void> {
     return this.#change((state) => {
-      state.archivedSessionIds = [id, ...without(state.archivedSessionIds, id)]
+      state.archivedSessionIds = [text.parse(id), ...without(state.archivedSessionIds, id)]
     })
   }
 
@@ -148,9 +169,13 @@ export class WorkspaceFile implements WorkspaceRegistry {
       title,
       sessionIds,
       attachSession: (session) =>
-        this.#changeItem(id, (item) => {
-          item.sessionIds = [session, ...without(item.sessionIds, session)]
-        }),
+        this.#changeItem(
+          id,
+          (item) => {
+            item.sessionIds = withFirst(item.sessionIds, text.parse(session))
+          },
+          { sessionId: session, workspaceId: id },
+        ),
       detachSession: (session) =>
         this.#change((state) => {
           // Also right when the workspace went away meanwhile.
@@ -161,41 +186,72 @@ export class WorkspaceFile implements WorkspaceRegistry {
     }
   }
 
-  #changeItem(id: string, work: (item: WorkspaceListItem) => void): Promise<void> {
+  #changeItem(id: string, work: (item: WorkspaceListItem) => void, attached?: Attached): Promise<void> {
     return this.#change((state) => {
       const item = state.items.find(({ workspaceId }) => workspaceId === id)
       if (!item) throw new Error('This workspace no longer exists.')
       work(item)
-    })
+    }, attached)
   }
 
-  async #change(work: (state: WorkspaceList) => void): Promise<void> {
+  /** `work` replaces the lists that it changes. `attached` is all that changes, where it is given. */
+  async #change(work: (state: WorkspaceList) => void, attached?: Attached): Promise<void> {
+    let isAlone = true
     await withFileLock(this.#file, async () => {
-      const state = this.#read()
-      const before = JSON.stringify(state)
+      // There may be tens of thousands of sessions: they are read anew only when another host has written.
+      isAlone = versionOf(this.#file) === this.#version
+      const before = isAlone ? this.#state : this.#read()
+      const state = { ...before, items: before.items.map((item) => ({ ...item })) }
       work(state)
-      if (JSON.stringify(state) !== before) {
-        const text = `${JSON.stringify(State.parse(state), null, 2)}\n`
+      if (attached && this.#version && this.#added.count < MOST_ADDED) {
+        await this.#added.add([attached])
+      } else if (!isSame(before, state)) {
+        const text = `${JSON.stringify(state, null, 2)}\n`
         await writeFileAtomic(this.#file, text, { mode: 0o600, dirMode: 0o700 })
+        await this.#added.begin(text)
       }
+      this.#version = versionOf(this.#file)
       this.#state = state
+      if (isAlone && attached) this.#places?.set(attached.sessionId, attached.workspaceId)
+      else this.#places = undefined
     })
-    this.#ctx.emit('workspaces/changed')
+    this.#ctx.emit('workspaces/changed', isAlone ? attached?.sessionId : undefined)
   }
 
   #read(): WorkspaceList {
     let text: string
     try {
+      this.#version = versionOf(this.#file)
       text = readFileSync(this.#file, 'utf8')
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
       return { items: [], pinnedSessionIds: [], archivedSessionIds: [] }
     }
     const { state, isWhole } = readState(text)
+    for (const line of this.#added.read(text)) {
+      const { data } = Attached.safeParse(line)
+      const item = state.items.find(({ workspaceId }) => workspaceId === data?.workspaceId)
+      if (data && item) item.sessionIds = withFirst(item.sessionIds, data.sessionId)
+    }
     // The conversations are elsewhere, so the application can start without what is missing here.
     if (!isWhole) setAside(this.#file)
     return state
   }
+}
+
+/** Another one after each change of the file, or of what was added to it; nothing while there is none. */
+function versionOf(file: string): string | undefined {
+  const [stats, added] = [file, `${file}.added`].map((one) => statSync(one, { bigint: true, throwIfNoEntry: false }))
+  return stats && [stats.ino, stats.size, stats.mtimeNs, added?.ino, added?.size, added?.mtimeNs].join('-')
+}
+
+function isSame(before: WorkspaceList, after: WorkspaceList): boolean {
+  const areSame = <T extends object>(one: T, other: T) =>
+    Object.keys(one).every((key) => one[key as keyof T] === other[key as keyof T])
+  return (
+    areSame({ ...before, items: before.items.length }, { ...after, items: after.items.length }) &&
+    before.items.every((item, index) => areSame(item, after.items[index]!))
+  )
 }
 
 function readState(text: string): { state: WorkspaceList; isWhole: boolean } {
@@ -220,8 +276,13 @@ function readEach<T>(values: unknown, shape: z.ZodType<T>): T[] {
   return Array.isArray(values) ? values.flatMap((value) => shape.safeParse(value).data ?? []) : []
 }
 
+/** Spreading thousands takes a hundred times as long. */
+function withFirst(ids: readonly string[], id: string): string[] {
+  return [id].concat(without(ids, id))
+}
+
 function without(ids: readonly string[], id: string): string[] {
-  return ids.filter((other) => other !== id)
+  return ids.includes(id) ? ids.filter((other) => other !== id) : (ids as string[])
 }
 
 function samePath(one: string, other: string): boolean {

@@ -1,5 +1,5 @@
 import { checked, RemoteError } from '@kestrove-ai/kvr-api-remotes'
-import type { WorkspaceList, WorkspaceListItem } from '@kestrove-ai/kvr-session'
+import type { WorkspaceListItem, WorkspaceListUpdate } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
 import { activityOf, stopActivity } from './session-activity.ts'
@@ -12,9 +12,11 @@ const Archive = z.object({ stopActivity: z.boolean().optional() })
 /** The remote `workspaces`. */
 export function offerWorkspaces(ctx: Context): void {
   const { workspaceRegistry: registry } = ctx
-  const pages = new Set<(list: WorkspaceList) => void>()
-  ctx.on('workspaces/changed', () => {
-    for (const send of pages) send(registry.describe())
+  const pages = new Set<(update: WorkspaceListUpdate) => void>()
+  ctx.on('workspaces/changed', (sessionId) => {
+    const workspaceId = sessionId && registry.workspaceOf(sessionId)
+    const update = workspaceId ? { attached: { workspaceId, sessionId } } : registry.describe()
+    for (const send of pages) send(update)
   })
   ctx.effect(() =>
     ctx.remotes.register(
