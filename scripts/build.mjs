@@ -9,8 +9,6 @@ import { glob } from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { build, transform } from 'esbuild'
-import { isInstanceRunning } from '../platform/webview/src/instance-lock.ts'
-import { defaultDesktopUserDataDirectory } from '../src/launch/app-identity.ts'
 import { pageScripts, programs } from './programs.mjs'
 
 const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
@@ -39,7 +37,11 @@ const common = {
   loader: { '.css': 'text', '.svg': 'text', '.html': 'text' },
 }
 
-const isInUse = isInstanceRunning(defaultDesktopUserDataDirectory())
+// Other projects of packages are built with this too, and have no such application.
+const isInUse = await import('./is-running.mjs').then(
+  ({ isRunning }) => isRunning(),
+  () => false,
+)
 const words = process.argv.slice(2)
 const failures = []
 const started = performance.now()
