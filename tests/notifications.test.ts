@@ -69,3 +69,38 @@ test.runIf(hasScreen)('cards take decisions and replies while the window is away
   await vi.waitFor(async () => expect(await asked(desktop)).toEqual(['approval']), patience)
   expect(await inCard(desktop, 'document.body.innerText')).toBeUndefined()
 })
+
+test.runIf(hasScreen)('a conversation that the user opens asks by itself, and no card covers it', async () => {
+  const endpoint = await scriptedEndpoint()
+  onTestFinished(() => endpoint.close())
+  endpoint.answer(({ messages }) => ({
+    calls: [{ name: 'bash', input: { command: `echo ${messages.at(-1).content}` } }],
+  }))
+  const screen = { DISPLAY: await startScreen() }
+  const desktop = await machine({ KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', ...screen }).start()
+  await desktop.healthy()
+  await isInFront(desktop, true)
+  await desktop.run(({ windows }) => windows()[0]!.hide())
+  await isInFront(desktop, false)
+  for (const name of ['Green', 'Black', 'White']) {
+    await desktop.run(async ({ ctx }, text) => {
+      const meta = { cwd: ctx.workspaceRegistry.list()[0]!.path }
+      const { agent } = await ctx.agents.create({ sessionId: text, meta })
+      agent.followup({ id: text, role: 'user', content: [{ type: 'text', text }], source: { kind: 'user' } })
+    }, name)
+    await vi.waitFor(() => expect(JSON.stringify(endpoint.requests.at(-1)?.body.messages)).toContain(name), patience)
+  }
+  const waiting = () =>
+    desktop.run(({ ctx }) => ['Green', 'Black', 'White'].filter((id) => ctx.userRequests.pending(id).length))
+  await cardSays(desktop, 'echo Green')
+  await inCard(desktop, press('Open Velquarin'))
+  // What the card says that the window finds when it comes to the front is over too.
+  await vi.waitFor(async () => expect(await waiting()).toEqual(['Green', 'Black']), patience)
+  await cardSays(desktop, 'echo White')
+  // As from the tray's menu.
+  await desktop.run(({ page }) =>
+    page()!.send('desktop.tray-conversations.action', { type: 'open-session', sessionId: 'White' }),
+  )
+  await vi.waitFor(async () => expect(await waiting()).toEqual(['Green', 'Black', 'White']), patience)
+  expect(await inCard(desktop, 'document.body.innerText')).toBeUndefined()
+})

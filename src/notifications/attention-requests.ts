@@ -8,13 +8,6 @@ import { truncate } from './short-text.ts'
 import type { DesktopTaskNotifications } from './task-notifications.ts'
 import { ATTENTION_COPY } from './texts.ts'
 
-declare module '@kestrove-ai/ravlin' {
-  interface Events {
-    /** A page shows the conversation. */
-    'conversation/opened': (id: string) => void
-  }
-}
-
 /** What notifications need of the desktop's window runtime. */
 export type AttentionRuntime = Pick<
   DesktopRuntime,
