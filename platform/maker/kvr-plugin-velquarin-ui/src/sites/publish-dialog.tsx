@@ -1,6 +1,6 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { useStore } from '@kestrove-ai/kvr-client-store'
-import { Button, installStyles, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, installStyles, Modal, named, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
 import { useAttempt } from '../pages/use-attempt.ts'
 import css from './cloud-dialogs.css?inline'
@@ -59,7 +59,7 @@ export function PublicationWords({ t, root }: { t: Translate; root: string }) {
     return (
       publication && (
         <span key={target} className="velquarin-site-state">
-          {t(`publish.${target}`)}: {publication.message}
+          {named(t(`publish.${target}`), publication.message)}
         </span>
       )
     )
