@@ -36,7 +36,8 @@ export function serveAccountSecurity(ctx: Context, auth: VelquarinAuth): void {
     POST(body, signal) {
       const request = AccountRequest.safeParse(body).data
       if (!request) return Response.json({ error: 'invalid account request' }, { status: 400 })
-      const [identity, principal] = [auth.requestIdentity(), auth.reportingPrincipal()]
+      const identity = auth.requestIdentity()
+      const principal = auth.reportingPrincipal()
       // The page may still show who was signed in before.
       if (!identity || principal?.accountId !== request.accountId || principal.tenantId !== request.tenantId) {
         return { status: 'error', message: '登录状态已变化，请重新打开账号页面。' }

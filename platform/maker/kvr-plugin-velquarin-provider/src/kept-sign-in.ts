@@ -6,25 +6,25 @@ const REFERENCE = 'velquarin-sign-in'
 
 /** The sign-in for the next start, and the gateway's key while an organisation is entered. */
 export class KeptSignIn {
-  private readonly ctx: Context
-  private readonly service: string
+  readonly #ctx: Context
+  readonly #service: string
 
   /** No other service gets to see the token. */
   constructor(ctx: Context, service: string) {
-    this.ctx = ctx
-    this.service = service
+    this.#ctx = ctx
+    this.#service = service
   }
 
   async read(): Promise<string | undefined> {
-    const kept = await this.ctx.credentials.resolve(REFERENCE)
+    const kept = await this.#ctx.credentials.resolve(REFERENCE)
     const [service, token] = kept?.value.split(' ') ?? []
-    return service === this.service ? token : undefined
+    return service === this.#service ? token : undefined
   }
 
   // The key is never there alone, so whoever is signed out after a crash has none.
   async write(token: string | undefined, gatewayKey: string | undefined): Promise<void> {
-    const { service } = this
-    const { credentials } = this.ctx
+    const service = this.#service
+    const { credentials } = this.#ctx
     if (!gatewayKey) await credentials.remove(VELQUARIN_GATEWAY_API_KEY_REF)
     if (token) await credentials.store(REFERENCE, `${service} ${token}`)
     else await credentials.remove(REFERENCE)

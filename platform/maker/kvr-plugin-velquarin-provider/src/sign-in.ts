@@ -25,95 +25,96 @@ const CHECK_MS = 60 * 60 * 1000
 
 /** Who is signed in to the maker's services. Survives a restart, and lasts as long as the service prolongs it. */
 export class SignIn implements PageSignIn {
-  private readonly ctx: Context
-  private readonly service: AccountService
-  private readonly kept: KeptSignIn
-  private token: string | undefined
+  readonly #ctx: Context
+  readonly #service: AccountService
+  readonly #kept: KeptSignIn
+  #token: string | undefined
   /** Missing while the service has said nothing about the token. */
-  private known: ServiceSignIn | undefined
-  private notes: Notes = {}
-  private shown: AuthSnapshot = { status: 'loading' }
-  private identity: RequestIdentity | undefined
-  private keeping: Promise<void> = Promise.resolve()
-  private reading: Promise<void> | undefined
-  private failures = 0
-  private timer: ReturnType<typeof setTimeout> | undefined
-  private isOver = false
+  #known: ServiceSignIn | undefined
+  #notes: Notes = {}
+  #shown: AuthSnapshot = { status: 'loading' }
+  #identity: RequestIdentity | undefined
+  #keeping: Promise<void> = Promise.resolve()
+  #reading: Promise<void> | undefined
+  #failures = 0
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #isOver = false
 
   constructor(ctx: Context, service: AccountService, kept: KeptSignIn) {
-    this.ctx = ctx
-    this.service = service
-    this.kept = kept
-    service.ended = (token) => this.end(token)
+    this.#ctx = ctx
+    this.#service = service
+    this.#kept = kept
+    service.ended = (token) => this.#end(token)
     const stop = () => {
-      this.isOver = true
-      clearTimeout(this.timer)
+      this.#isOver = true
+      clearTimeout(this.#timer)
     }
     ctx.effect(() => stop, 'velquarin: next look at the sign-in')
   }
 
   snapshot(): AuthSnapshot {
-    return this.shown
+    return this.#shown
   }
 
   subscribe(listener: () => void): () => void {
-    return this.ctx.on('velquarin/auth-changed', listener)
+    return this.#ctx.on('velquarin/auth-changed', listener)
   }
 
   requestIdentity(): RequestIdentity | undefined {
-    return this.identity
+    return this.#identity
   }
 
   isCurrentRequest(identity: RequestIdentity): boolean {
-    return identity === this.identity
+    return identity === this.#identity
   }
 
   subscribeRequestInvalidation(listener: () => void): () => void {
-    return this.ctx.on('velquarin/request-invalidated', listener)
+    return this.#ctx.on('velquarin/request-invalidated', listener)
   }
 
   reportingIdentity() {
     const principal = this.reportingPrincipal()
-    return principal && { ...principal, token: this.identity!.token, expiresAt: this.known!.expiresAt }
+    return principal && { ...principal, token: this.#identity!.token, expiresAt: this.#known!.expiresAt }
   }
 
   reportingPrincipal() {
-    const { identity, known } = this
+    const identity = this.#identity
+    const known = this.#known
     return identity && { accountId: known!.user.id, tenantId: identity.tenantId }
   }
 
   automationIdentity() {
-    return Date.parse(this.known?.expiresAt ?? '') > Date.now() ? this.reportingPrincipal() : undefined
+    return Date.parse(this.#known?.expiresAt ?? '') > Date.now() ? this.reportingPrincipal() : undefined
   }
 
   automationIdentityLoading(): boolean {
-    return this.shown.status === 'loading' || Boolean(this.shown.reconnecting)
+    return this.#shown.status === 'loading' || Boolean(this.#shown.reconnecting)
   }
 
   async invalidateFromGateway(identity: RequestIdentity, notice?: string): Promise<void> {
-    if (this.isCurrentRequest(identity)) this.end(identity.token, notice ? { notice } : undefined)
-    await this.keeping
+    if (this.isCurrentRequest(identity)) this.#end(identity.token, notice ? { notice } : undefined)
+    await this.#keeping
   }
 
   /** Takes up the last sign-in, unless somebody was quicker. */
   async restore(): Promise<void> {
-    const token = await this.kept.read().catch((error) => {
-      this.ctx.logger.error('the last sign-in could not be read:', error)
+    const token = await this.#kept.read().catch((error) => {
+      this.#ctx.logger.error('the last sign-in could not be read:', error)
       return undefined
     })
-    if (this.shown.status !== 'loading' || this.token) return
-    if (!token) return this.become(undefined, undefined)
-    this.token = token
+    if (this.#shown.status !== 'loading' || this.#token) return
+    if (!token) return this.#become(undefined, undefined)
+    this.#token = token
     await this.refresh()
   }
 
   /** Asks the service how things stand. */
   async refresh(): Promise<AuthSnapshot> {
-    this.reading ??= this.read().finally(() => {
-      this.reading = undefined
+    this.#reading ??= this.#read().finally(() => {
+      this.#reading = undefined
     })
-    await this.reading
-    return this.settled()
+    await this.#reading
+    return this.#settled()
   }
 
   act(request: SignInRequest): Promise<AuthSnapshot | undefined> {
@@ -135,105 +136,112 @@ export class SignIn implements PageSignIn {
     use: (answer: z.output<S>) => unknown,
     uncertain: Notes = {},
   ): Promise<AuthSnapshot> {
-    const { token } = this
+    const token = this.#token
     try {
-      const answer = await this.service.ask(expected, { credentials: this.credentials(), ...question })
-      if (this.token === token) use(answer)
+      const answer = await this.#service.ask(expected, { credentials: this.#credentials(), ...question })
+      if (this.#token === token) use(answer)
     } catch (error) {
       if (!(error instanceof MakerServiceError)) throw error
       const isUncertain = error.status === undefined
       const before = { notice: undefined, createdTenantId: undefined }
-      if (this.token === token) this.note({ ...before, warning: error.message, ...(isUncertain && uncertain) })
+      if (this.#token === token) this.note({ ...before, warning: error.message, ...(isUncertain && uncertain) })
     }
-    return this.settled()
+    return this.#settled()
   }
 
   /** Signs in whom the service has let in, in whatever way. */
-  accept({ token = this.token, createdTenantId, ...known }: ServiceSignIn, notes?: Notes): Promise<AuthSnapshot> {
-    this.failures = 0
-    this.become(token, known, { createdTenantId, ...notes })
-    return this.settled()
+  accept({ token = this.#token, createdTenantId, ...known }: ServiceSignIn, notes?: Notes): Promise<AuthSnapshot> {
+    this.#failures = 0
+    this.#become(token, known, { createdTenantId, ...notes })
+    return this.#settled()
   }
 
   /** Shows something more. */
   note(notes: Notes): Promise<AuthSnapshot> {
-    this.become(this.token, this.known, { ...this.notes, ...notes })
-    return this.settled()
+    this.#become(this.#token, this.#known, { ...this.#notes, ...notes })
+    return this.#settled()
   }
 
   signOut(): Promise<AuthSnapshot> {
-    const credentials = this.credentials()
-    this.become(undefined, undefined)
+    const credentials = this.#credentials()
+    this.#become(undefined, undefined)
     // Where the service can't be reached, its session ends by itself.
     const question = { action: 'logout', route: 'POST auth/logout', credentials, isRepeated: true }
-    if (credentials) this.service.ask(z.unknown(), question).catch(() => undefined)
-    return this.settled()
+    if (credentials) this.#service.ask(z.unknown(), question).catch(() => undefined)
+    return this.#settled()
   }
 
-  private async read(): Promise<void> {
-    const { token, known } = this
+  async #read(): Promise<void> {
+    const token = this.#token
+    const known = this.#known
     if (!token) return
-    const question = { action: 'restore-session', route: 'GET user/profile', isRepeated: this.failures > 0 }
+    const question = { action: 'restore-session', route: 'GET user/profile', isRepeated: this.#failures > 0 }
     try {
-      const answer = await this.service.ask(ServiceSignIn, { ...question, credentials: this.credentials() })
-      if (this.token === token) this.accept(answer, this.known ? this.notes : {})
+      const answer = await this.#service.ask(ServiceSignIn, { ...question, credentials: this.#credentials() })
+      if (this.#token === token) this.accept(answer, this.#known ? this.#notes : {})
     } catch (error) {
       if (!(error instanceof MakerServiceError)) throw error
-      if (this.token !== token) return
-      this.failures += 1
-      if (known && Date.parse(known.expiresAt) <= Date.now()) this.end(token)
-      else if (known) this.schedule()
-      else this.become(token, undefined, { status: 'error', reconnecting: true })
+      if (this.#token !== token) return
+      this.#failures += 1
+      if (known && Date.parse(known.expiresAt) <= Date.now()) this.#end(token)
+      else if (known) this.#schedule()
+      else this.#become(token, undefined, { status: 'error', reconnecting: true })
     }
   }
 
-  private end(token: string, notes: Notes = { warning: ENDED }): void {
-    if (this.token === token) this.become(undefined, undefined, notes)
+  #end(token: string, notes: Notes = { warning: ENDED }): void {
+    if (this.#token === token) this.#become(undefined, undefined, notes)
   }
 
-  private become(token: string | undefined, known: ServiceSignIn | undefined, notes: Notes = {}): void {
-    const { identity, shown } = this
+  #become(token: string | undefined, known: ServiceSignIn | undefined, notes: Notes = {}): void {
+    const identity = this.#identity
+    const shown = this.#shown
     const tenantId = known?.tenant?.id
     if (identity?.token !== token || identity?.tenantId !== tenantId) {
-      this.identity = token && tenantId ? Object.freeze({ token, tenantId }) : undefined
+      this.#identity = token && tenantId ? Object.freeze({ token, tenantId }) : undefined
     }
-    const isKept = token === this.token && identity === this.identity
-    Object.assign(this, { token, known, notes })
-    this.schedule()
+    const isKept = token === this.#token && identity === this.#identity
+    this.#token = token
+    this.#known = known
+    this.#notes = notes
+    this.#schedule()
     const next = describe(known, notes)
     // Members that are nothing do not count.
-    if (JSON.stringify(next) !== JSON.stringify(shown)) this.shown = next
-    if (!isKept) this.keep()
-    if (identity && identity !== this.identity) this.ctx.emit('velquarin/request-invalidated')
-    if (shown !== this.shown) this.ctx.emit('velquarin/auth-changed')
+    if (JSON.stringify(next) !== JSON.stringify(shown)) this.#shown = next
+    if (!isKept) this.#keep()
+    if (identity && identity !== this.#identity) this.#ctx.emit('velquarin/request-invalidated')
+    if (shown !== this.#shown) this.#ctx.emit('velquarin/auth-changed')
   }
 
-  private keep(): void {
-    const { token, identity, ctx } = this
-    this.keeping = this.keeping
-      .then(() => this.kept.write(token, identity?.token))
+  #keep(): void {
+    const token = this.#token
+    const identity = this.#identity
+    const ctx = this.#ctx
+    this.#keeping = this.#keeping
+      .then(() => this.#kept.write(token, identity?.token))
       .catch((error) => ctx.logger.error('the sign-in could not be kept for the next start:', error))
   }
 
   /** The snapshot, once others find what belongs to it. */
-  private async settled(): Promise<AuthSnapshot> {
-    await this.keeping
-    return this.shown
+  async #settled(): Promise<AuthSnapshot> {
+    await this.#keeping
+    return this.#shown
   }
 
-  private schedule(): void {
-    clearTimeout(this.timer)
-    if (!this.token || this.isOver) return
-    const leftMs = Date.parse(this.known?.expiresAt ?? '') - Date.now()
-    const waitMs = this.failures
-      ? Math.min(FIRST_RETRY_MS * 2 ** (this.failures - 1), LONGEST_RETRY_MS)
+  #schedule(): void {
+    clearTimeout(this.#timer)
+    if (!this.#token || this.#isOver) return
+    const leftMs = Date.parse(this.#known?.expiresAt ?? '') - Date.now()
+    const waitMs = this.#failures
+      ? Math.min(FIRST_RETRY_MS * 2 ** (this.#failures - 1), LONGEST_RETRY_MS)
       : // Where the clock is wrong, a sign-in may look as if it had ended long ago.
         Math.max(Math.min(CHECK_MS, leftMs / 2), LONGEST_RETRY_MS)
-    this.timer = setTimeout(() => void this.refresh(), waitMs).unref()
+    this.#timer = setTimeout(() => void this.refresh(), waitMs).unref()
   }
 
-  private credentials(): { token: string; tenantId?: string } | undefined {
-    const { token, identity } = this
+  #credentials(): { token: string; tenantId?: string } | undefined {
+    const token = this.#token
+    const identity = this.#identity
     return token ? { token, tenantId: identity?.tenantId } : undefined
   }
 }

@@ -119,8 +119,26 @@ export const OFFICIAL_BOTS: MarketBot[] = [
 ]
 
 export const ICON_SHAPES = [
-  ...['whale', 'star', 'moon', 'wave', 'squircle', 'zed', 'hex', 'gumdrop', 'peanut', 'saucer'],
-  ...['bunny', 'kitty', 'beacon', 'plus', 'magnet', 'acorn', 'pebbles', 'cushion', 'ring', 'gem'],
+  'whale',
+  'star',
+  'moon',
+  'wave',
+  'squircle',
+  'zed',
+  'hex',
+  'gumdrop',
+  'peanut',
+  'saucer',
+  'bunny',
+  'kitty',
+  'beacon',
+  'plus',
+  'magnet',
+  'acorn',
+  'pebbles',
+  'cushion',
+  'ring',
+  'gem',
 ]
 export const ICON_COLOR =
   /^(#[0-9a-f]{6}|kestrove|charcoal|graphite|rose|sky|tangerine|cobalt|black|brown|red|orange|yellow|green|cyan|blue|violet|magenta|gray|aurora)$/i

@@ -1,9 +1,9 @@
 import { type Call, WRITTEN } from './server.ts'
 
 /** Answers a page of its own instead of data. `body` is HTML. */
-export function sendPage({ response }: Call, title: string, body: string, status = 200): typeof WRITTEN {
+export function sendPage({ response }: Call, title: string, body: string): typeof WRITTEN {
   const headers = { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' }
-  response.writeHead(status, headers).end(`<!doctype html>
+  response.writeHead(200, headers).end(`<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">

@@ -68,6 +68,6 @@ export class VelquarinServerFeeClient {
 
   #ask<S extends z.ZodType>(path: string, shape: S, request: SiteRequest = {}): Promise<z.output<S>> {
     const fail = (failure: SiteFailure) => new VelquarinServerFeeError(failure)
-    return askForSites(this.#options.identity(), `server-fee${path}`, shape, request, fail)
+    return askForSites(`server-fee${path}`, shape, { ...request, identity: this.#options.identity(), fail })
   }
 }

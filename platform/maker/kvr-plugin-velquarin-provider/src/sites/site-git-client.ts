@@ -112,7 +112,7 @@ export class VelquarinSiteGitClient {
     const signals = [operation?.signal, request.signal].filter((signal) => signal !== undefined)
     const limited = { ...request, signal: signals.length ? AbortSignal.any(signals) : undefined }
     const fail = (failure: SiteFailure) => new VelquarinSiteGitError(failure)
-    const answer = await askForSites(this.#options.identity(), path, shape, limited, fail)
+    const answer = await askForSites(path, shape, { ...limited, identity: this.#options.identity(), fail })
     operation?.assertCurrent()
     return answer
   }

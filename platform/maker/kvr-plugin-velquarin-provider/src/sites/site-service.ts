@@ -15,6 +15,12 @@ export interface SiteRequest {
   signal?: AbortSignal
 }
 
+interface SiteAsker {
+  identity: SiteIdentity | undefined
+  /** Makes the failure that a caller gets. */
+  fail: (failure: SiteFailure) => Error
+}
+
 /** What is known of a failure, in words for the user. */
 export interface SiteFailure {
   message: string
@@ -27,13 +33,11 @@ export interface SiteFailure {
 
 const NOT_SIGNED_IN: SiteFailure = { message: '请先登录，再重试。', kind: 'unauthorized', requestNotSent: true }
 
-/** Asks the maker's service for one account and organisation. Its failures are what `fail` makes of them. */
+/** Asks the maker's service for one account and organisation. */
 export async function askForSites<S extends z.ZodType>(
-  identity: SiteIdentity | undefined,
   path: string,
   shape: S,
-  request: SiteRequest,
-  fail: (failure: SiteFailure) => Error,
+  { identity, fail, ...request }: SiteRequest & SiteAsker,
 ): Promise<z.output<S>> {
   const isCurrent = () => identity?.isCurrent?.() ?? true
   if (!identity || !isCurrent()) throw fail(NOT_SIGNED_IN)

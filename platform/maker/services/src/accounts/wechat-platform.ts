@@ -44,7 +44,8 @@ export function wechatPlatform({ server, url }: ServicesBase): (code: string) =>
 
 /** The code goes to the registered application only, whatever the address says. */
 function requestOf(query: URLSearchParams, application: string): { state: string; callback: URL } {
-  const [state, callback] = [query.get('state'), URL.parse(query.get('redirect_uri') ?? '')]
+  const state = query.get('state')
+  const callback = URL.parse(query.get('redirect_uri') ?? '')
   if (!state || callback?.href !== `${application}${CALLBACK_PATH}`) throw new Refusal(400, '微信登录参数不正确。')
   return { state, callback }
 }
@@ -73,7 +74,8 @@ function drawing(state: string): string {
     `<path d="M${x} ${y}h7v7h-7zm1 1v5h5v-5zm1 1h3v3h-3z" fill-rule="evenodd"/><path d="M${x + 2} ${y + 2}h3v3h-3z"/>`
   const nearEye = (x: number, y: number) => (x < 8 && (y < 8 || y >= size - 8)) || (x >= size - 8 && y < 8)
   const dots = [...noise].flatMap((byte, at) => {
-    const [x, y] = [at % size, Math.floor(at / size)]
+    const x = at % size
+    const y = Math.floor(at / size)
     return byte % 2 && !nearEye(x, y) ? `M${x} ${y}h1v1h-1z` : []
   })
   const eyes = eye(0, 0) + eye(size - 7, 0) + eye(0, size - 7)

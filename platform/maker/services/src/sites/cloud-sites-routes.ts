@@ -106,9 +106,17 @@ export async function cloudSites({ server, store, accounts, tell, release, url }
     const previewFor = (target: BuildTarget) =>
       publishedBuild(site, target) ? `${url()}/published/${repositoryOf(site)}/${target}` : null
     return {
-      ...{ siteId, id, name, provider, repoName, branch, repoUrl: `https://${host}/${repositoryOf(site)}.git` },
-      ...{ cnStatus: statusFor('CN'), usStatus: statusFor('US') },
-      ...{ cnPreviewUrl: previewFor('CN'), usPreviewUrl: previewFor('US') },
+      siteId,
+      id,
+      name,
+      provider,
+      repoName,
+      branch,
+      repoUrl: `https://${host}/${repositoryOf(site)}.git`,
+      cnStatus: statusFor('CN'),
+      usStatus: statusFor('US'),
+      cnPreviewUrl: previewFor('CN'),
+      usPreviewUrl: previewFor('US'),
     }
   }
 }

@@ -46,9 +46,16 @@ async function start(options: ServicesOptions = {}) {
 async function gitWith(url: string, login?: { username: string; password: string }) {
   const { data } = await (await fetch(`${url}/git-trust`)).json()
   const env = {
-    ...{ PATH: process.env.PATH, HOME: temporaryFolder(), GIT_TERMINAL_PROMPT: '0', GIT_SSL_CAINFO: data.caFile },
-    ...{ LOGIN_NAME: login?.username, LOGIN_PASSWORD: login?.password },
-    ...{ GIT_AUTHOR_NAME: 'a', GIT_AUTHOR_EMAIL: 'a@b', GIT_COMMITTER_NAME: 'a', GIT_COMMITTER_EMAIL: 'a@b' },
+    PATH: process.env.PATH,
+    HOME: temporaryFolder(),
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_SSL_CAINFO: data.caFile,
+    LOGIN_NAME: login?.username,
+    LOGIN_PASSWORD: login?.password,
+    GIT_AUTHOR_NAME: 'a',
+    GIT_AUTHOR_EMAIL: 'a@b',
+    GIT_COMMITTER_NAME: 'a',
+    GIT_COMMITTER_EMAIL: 'a@b',
   }
   const helper = '!printf "username=$LOGIN_NAME\\npassword=$LOGIN_PASSWORD\\n"; true'
   return (...args: string[]) =>

@@ -56,8 +56,14 @@ export class CloudSites {
       throw new Refusal(422, '仓库名仅支持小写字母和中间连字符，最多 100 字符。')
     }
     const site = {
-      ...{ siteId: newId(), id: newId(), tenantId, ...choice },
-      ...{ branch: 'master', members: [], invited: {}, builds: [] },
+      siteId: newId(),
+      id: newId(),
+      tenantId,
+      ...choice,
+      branch: 'master',
+      members: [],
+      invited: {},
+      builds: [],
     }
     if (this.byRepository(repositoryOf(site))) throw new Refusal(409, '当前企业已有同名仓库，请修改仓库名称。')
     // At once, so that nobody else takes the name meanwhile.
