@@ -14,12 +14,15 @@ import { prepareDesktopProfile } from '../profiles/composition/profile.ts'
 import { removeAbandonedProfiles } from '../profiles/new-profile.ts'
 import { packagedDependencyPath } from '../profiles/packages/archive-paths.ts'
 import { materializeMovedProfile } from '../profiles/packages/profile-materializer.ts'
+import { takeBackMarks } from '../profiles/plugins/disabled-bundles.ts'
 import { desktopPluginBundleMutable } from '../profiles/profile-bundles.ts'
 import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } from '../recovery/install-recovery.ts'
 import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import { mendedPlugins } from '../recovery/mended-plugins.ts'
 import { installRestoredPackages } from '../recovery/recovery-actions.ts'
 import {
+  MENDED_PLUGINS,
   notifyProfileRecovery,
   notifySkippedOptionalEntries,
   notifyWindowsVolumeConcerns,
@@ -100,6 +103,7 @@ export async function walkStartupStages(start: Startup): Promise<void> {
   if (rolledBack) await settleInstallRollback(rolledBack, selected.installRecovery, { ...nativeDialogs(), logger })
   recorder.completeStartup('health-commit', { status: 'healthy' })
   notifyOfChanges(start, { ...selected, ...prepared, volumeConcerns })
+  offerMendedPlugins(start, selected)
   await removeAbandonedProfiles(home).catch((error) => logger.errorCause(error))
 }
 
@@ -290,6 +294,23 @@ async function showWindow({ runtime, recorder }: Startup, commitHealthy: () => P
     throw new RendererStartupFailure(failureReason, report)
   })
   await Promise.all([runtime.mountScheduled(), booted])
+}
+
+/** Nothing else says that these plugins are still switched off. */
+function offerMendedPlugins(
+  { userData, runtime, logger }: Startup,
+  { profileName, profileDir }: SelectedProfile,
+): void {
+  const names = mendedPlugins(userData, profileName, profileDir)
+  if (!names.length) return
+  const switchOn = async () => {
+    if (!(await runtime.mayInterrupt('restart'))) return
+    await takeBackMarks(userData, profileName, names)
+    await runtime.requestRestart()
+  }
+  const notice = MENDED_PLUGINS[nativeDialogs().locale](names.join(', '))
+  logger.error(`${APP}: ${notice.body}`)
+  showNotification(notice, () => void switchOn().catch((error) => logger.errorCause(error)))
 }
 
 function notifyOfChanges(
