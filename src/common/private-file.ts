@@ -8,7 +8,6 @@ import {
   openSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   type Stats,
   unlinkSync,
@@ -16,6 +15,7 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { moveOverSync } from './move-over.ts'
 
 export const PRIVATE_FILE = 0o600
 /** For a file that is run as a command. */
@@ -57,7 +57,7 @@ export function replacePrivateFileSync(file: string, content: string | Uint8Arra
     writeFileSync(partial, bytes, { flag: 'wx', mode, flush: true })
     // The mode above passes through the creation mask; this one does not.
     chmodSync(partial, mode)
-    renameSync(partial, file)
+    moveOverSync(partial, file)
   } finally {
     rmSync(partial, { force: true })
   }

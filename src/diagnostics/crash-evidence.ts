@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { constants, lstatSync, renameSync, rmSync, unlinkSync, writeFileSync } from 'node:fs'
+import { constants, lstatSync, rmSync, unlinkSync, writeFileSync } from 'node:fs'
 import { type FileHandle, lstat, open, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { startCrashDumps } from 'desktop-webview'
 import { z } from 'zod'
+import { moveOverSync } from '../common/move-over.ts'
 import { makePrivateFolder, PRIVATE_FILE } from '../common/private-file.ts'
 import { readRegularFile } from '../common/regular-file.ts'
 import { REPORT_OWNER } from './reports/exception-report.ts'
@@ -109,7 +110,7 @@ function writeCurrentRun(file: string, run: StoredRun): void {
   makePrivateFolder(folder, 'kvr-plugin-desktop: active run directory is invalid')
   rmSync(partial, { force: true })
   writeFileSync(partial, `${JSON.stringify(run)}\n`, { flag: 'wx', mode: PRIVATE_FILE })
-  renameSync(partial, file)
+  moveOverSync(partial, file)
 }
 
 function withoutId({ ownerId, ...run }: StoredRun): PreviousRun {

@@ -1,8 +1,9 @@
-import { closeSync, fsyncSync, lstatSync, openSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, lstatSync, openSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { cpus, freemem, release, totalmem, version } from 'node:os'
 import path from 'node:path'
 import { Zip, ZipDeflate } from 'fflate'
 import { messageOf } from '../common/message-of.ts'
+import { moveOverSync } from '../common/move-over.ts'
 import { makePrivateFolder, PRIVATE_FILE } from '../common/private-file.ts'
 import { inUserData } from '../common/user-data.ts'
 import { DIAGNOSTIC_EXPORT_TIMEOUT_MS } from './diagnostic-export.ts'
@@ -39,7 +40,7 @@ export function writeDiagnosticArchive(input: DiagnosticArchiveInput): string {
   try {
     pack(input, (bytes) => writeFileSync(descriptor, bytes))
     fsyncSync(descriptor)
-    renameSync(unfinished, archive)
+    moveOverSync(unfinished, archive)
   } finally {
     closeSync(descriptor)
     rmSync(unfinished, { force: true })

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { initProfile, type ProfileManifest, readProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+import { moveOverSync } from '../common/move-over.ts'
 import { replacePrivateFileSync, syncFolder } from '../common/private-file.ts'
 import { DESKTOP_PACKAGE_NAME } from './product-bundles.ts'
 import { manifestPath, manifestText } from './profile-manifest.ts'
@@ -44,7 +45,7 @@ export async function provideProfile(dir: string, template: ProfileTemplate): Pr
       const isManifest = (file: string) => file === manifestPath(staged)
       cpSync(staged, dir, { recursive: true, force: false, filter: (file) => !isManifest(file) })
       // Last, as a folder with a manifest is a profile.
-      renameSync(manifestPath(staged), manifestPath(dir))
+      moveOverSync(manifestPath(staged), manifestPath(dir))
       syncFolder(dir)
     })
   })

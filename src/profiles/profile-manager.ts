@@ -1,9 +1,10 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, type Stats } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, type Stats } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { type ProfileManifest, readProfileManifest, resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
 import { PROFILE_TEMPLATES } from '@kestrove-ai/kvr-official-bundles'
 import { messageOf } from '../common/message-of.ts'
+import { moveOverSync } from '../common/move-over.ts'
 import { isTextList } from '../common/records.ts'
 import { isMissing } from '../common/regular-file.ts'
 import { withDesktopPlatformDefaults } from './desktop-profile-defaults.ts'
@@ -76,7 +77,7 @@ export function createDesktopWebProfile(home: string, name: string): DesktopProf
     name === DEFAULT_PROFILE_NAME ? withDesktopPlatformDefaults(manifest) : manifest
   buildProfile(dir, { bundles, finish }, (staged) => {
     assertFree(name, dir)
-    renameSync(staged, dir)
+    moveOverSync(staged, dir)
   })
   return summaryOf(home, name)
 }
@@ -101,7 +102,7 @@ export async function deleteDesktopProfile(options: DesktopProfileDeletion, name
     throw new Error('kvr-plugin-desktop: profile directory parent is not a real directory')
   }
   const staged = stagingPath(dir, 'deleting')
-  renameSync(dir, staged)
+  moveOverSync(dir, staged)
   try {
     await options.clearDisabledState?.()
     await options.clearCheckpoint?.()
@@ -111,7 +112,7 @@ export async function deleteDesktopProfile(options: DesktopProfileDeletion, name
     await rm(staged, { recursive: true })
   } catch (error) {
     // Without its manifest a profile could be neither used, deleted nor created again.
-    if (existsSync(path.join(staged, 'package.json'))) succeeds(() => renameSync(staged, dir))
+    if (existsSync(path.join(staged, 'package.json'))) succeeds(() => moveOverSync(staged, dir))
     throw error
   }
 }

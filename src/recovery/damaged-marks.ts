@@ -1,5 +1,5 @@
-import { renameSync } from 'node:fs'
 import { messageOf } from '../common/message-of.ts'
+import { moveOverSync } from '../common/move-over.ts'
 import { readDesktopDisabledBundles } from '../profiles/plugins/disabled-bundles.ts'
 
 /**
@@ -15,7 +15,7 @@ export function setDamagedMarksAside(
     readDesktopDisabledBundles(statePath, profileName)
   } catch (error) {
     const place = `${statePath}.unreadable`
-    renameSync(statePath, place)
+    moveOverSync(statePath, place)
     logger.error(`kvr-plugin-desktop: plugin marks were put aside (${place}): ${messageOf(error)}`)
   }
 }

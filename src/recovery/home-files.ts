@@ -1,6 +1,7 @@
-import { lstatSync, renameSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { PROFILE_PATCH_FILENAME } from '@kestrove-ai/kvr-app-boot'
+import { moveOverSync } from '../common/move-over.ts'
 import { syncFolder } from '../common/private-file.ts'
 
 /** Every profile starts with these: no other profile helps against a mistake there, nor an earlier state of one. */
@@ -21,7 +22,7 @@ export function setHomeFileAside(home: string, name: string): string {
   if (!listHomeFiles(home).includes(name)) throw new Error(`${name} is not there to be set aside.`)
   const file = path.join(home, name)
   const place = `${file}.aside-${new Date().toISOString().replaceAll(':', '')}`
-  renameSync(file, place)
+  moveOverSync(file, place)
   syncFolder(home)
   return place
 }

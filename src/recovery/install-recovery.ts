@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { existsSync, readdirSync } from 'node:fs'
-import { lstat, rename, rm } from 'node:fs/promises'
+import { lstat, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { maskSecrets } from '../common/mask-secrets.ts'
+import { moveOver } from '../common/move-over.ts'
 import { inUserData } from '../common/user-data.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
@@ -197,10 +198,10 @@ export class DesktopInstallRecoveryStore {
       if (record) {
         if (this.#owns(record) || (record.phase === 'prepared' && (await this.#isInstalling(record)))) return
         if (this.#isGone(record)) await this.#forget(this.#statePath, record)
-        else await rename(this.#statePath, this.#waitingPath(record.profileIdentity))
+        else await moveOver(this.#statePath, this.#waitingPath(record.profileIdentity))
       }
       const own = this.#waitingPath(this.#profileIdentity)
-      if (existsSync(own)) await rename(own, this.#statePath)
+      if (existsSync(own)) await moveOver(own, this.#statePath)
     })
   }
 
@@ -329,7 +330,7 @@ export class DesktopInstallRecoveryStore {
   /** Puts a record that can't be read out of the way of starts and installs; answers its new place. */
   async setRecordAside(): Promise<string> {
     const place = `${this.#statePath}.unreadable`
-    await withFileLock(this.#statePath, () => rename(this.#statePath, place))
+    await withFileLock(this.#statePath, () => moveOver(this.#statePath, place))
     return place
   }
 

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, lstatSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { isAbsolutePath } from '../common/absolute-path.ts'
 import { messageOf } from '../common/message-of.ts'
+import { moveOverSync } from '../common/move-over.ts'
 import { syncFolder } from '../common/private-file.ts'
 import { inUserData } from '../common/user-data.ts'
 import { type CheckpointedFile, differingFiles, digestOf, readProfileFiles } from './checkpoint-files.ts'
@@ -220,17 +221,17 @@ export class DesktopProfileCheckpoint {
       .map(({ name }) => name)
       .sort()
       .at(-1)
-    if (former !== undefined) renameSync(path.join(this.#folder, former), this.snapshotDirectory)
+    if (former !== undefined) moveOverSync(path.join(this.#folder, former), this.snapshotDirectory)
   }
 
   #replaceLatest(staging: string): void {
     const former = path.join(this.#folder, `${FORMER}${randomUUID()}`)
     const isReplaced = lstatSync(this.snapshotDirectory, { throwIfNoEntry: false }) !== undefined
-    if (isReplaced) renameSync(this.snapshotDirectory, former)
+    if (isReplaced) moveOverSync(this.snapshotDirectory, former)
     try {
-      renameSync(staging, this.snapshotDirectory)
+      moveOverSync(staging, this.snapshotDirectory)
     } catch (error) {
-      if (isReplaced) renameSync(former, this.snapshotDirectory)
+      if (isReplaced) moveOverSync(former, this.snapshotDirectory)
       throw error
     }
     syncFolder(this.#folder)

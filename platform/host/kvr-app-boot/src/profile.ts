@@ -1,5 +1,6 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { replaceSync } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/ravlin'
 import type { LoaderPatch } from '@kestrove-ai/ravlin-plugin-loader'
 
@@ -76,7 +77,7 @@ export function writeProfileManifest(dir: string, manifest: ProfileManifest): vo
   const partial = `${file}.${process.pid}.tmp`
   try {
     writeFileSync(partial, `${JSON.stringify(manifest, null, 2)}\n`, { flush: true })
-    renameSync(partial, file)
+    replaceSync(partial, file)
   } finally {
     rmSync(partial, { force: true })
   }

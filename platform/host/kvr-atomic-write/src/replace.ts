@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { renameSync } from 'node:fs'
 import { open, readdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -7,6 +8,9 @@ import { behindLinks } from './links.ts'
 
 /** Nobody needs longer to write one file. */
 const LONGEST_WRITE_MS = 60_000
+/** Scanners read a new file for up to a second. */
+const ATTEMPTS = 50
+const PAUSE_MS = 20
 
 /**
  * Replaces a file whole: it holds either its former content or exactly `content`, with exactly the
@@ -73,14 +77,28 @@ async function isOld(file: string): Promise<boolean> {
   return Date.now() - mtimeMs > LONGEST_WRITE_MS
 }
 
-async function replace(from: string, to: string, attempts = 10): Promise<void> {
+async function replace(from: string, to: string, attempts = ATTEMPTS): Promise<void> {
   try {
     await rename(from, to)
   } catch (error) {
-    // Windows refuses while a reader or a virus scanner has the old file open.
-    const busy = process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes((error as { code: string }).code)
-    if (!busy || attempts <= 1) throw error
-    await delay(20)
+    if (!isBusy(error) || attempts <= 1) throw error
+    await delay(PAUSE_MS)
     await replace(from, to, attempts - 1)
   }
+}
+
+/** Renames a file that is written already, for callers that can't wait for anything else. */
+export function replaceSync(from: string, to: string, attempts = ATTEMPTS): void {
+  try {
+    renameSync(from, to)
+  } catch (error) {
+    if (!isBusy(error) || attempts <= 1) throw error
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
+    replaceSync(from, to, attempts - 1)
+  }
+}
+
+/** Windows refuses while a reader or a virus scanner has the old file open. */
+function isBusy(error: unknown): boolean {
+  return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes((error as { code: string }).code)
 }
