@@ -5,12 +5,12 @@ import { isAbsoluteHostPath, rootKeyOf } from '../paths.ts'
 import { processTreeExited, treeExit } from '../process-exit.ts'
 import type { LocalSite, LocalSiteRuntime } from '../site.ts'
 import { LocalSiteCommands, type LocalSiteCommandsOptions, type SiteInstallKind } from './commands.ts'
-import { watchFolder } from './folder-watch.ts'
 import { type LocalSiteInstallOptions, LocalSiteInstalls } from './installs.ts'
 import { failureMessage, pageError, processFailureMessage } from './output.ts'
 import { isServedBy, type OwnedProcess, requestEnd, runtimeUrl, saysPortConflict } from './owned-process.ts'
 import { type SitePackageManagerKind, setsNodeOptions, supportsAstroIgnoreLock } from './package-manager.ts'
 import { type AllocatePort, LocalSitePorts } from './ports.ts'
+import { watchProject } from './project-watch.ts'
 import { monotonicNow, type SiteReadinessCheck, type SiteReadinessOptions, untilReady } from './readiness.ts'
 import { createSiteRunId } from './run-identity.ts'
 
@@ -285,7 +285,8 @@ export class LocalSiteProcessManager {
     try {
       const packageManager = await this.#commands.resolvePackageManager(site.root)
       const ignoreAstroLock = await supportsAstroIgnoreLock(site.root)
-      let node = (await setsNodeOptions(site.root)) ? await this.#commands.findNode(packageManager) : undefined
+      const findNode = () => this.#commands.findNode(packageManager).catch(() => undefined)
+      let node = (await setsNodeOptions(site.root)) ? await findNode() : undefined
       const command = (port: number, runId: string) =>
         this.#commands.devServer({ root: site.root, port, runId, packageManager, ignoreAstroLock, node })
       const coldDeadline = this.#now() + (this.#options.readinessTimeoutMs ?? DEFAULT_READINESS_TIMEOUT_MS)
@@ -315,7 +316,7 @@ export class LocalSiteProcessManager {
         }
         rejectedPorts.add(owned.port)
         // It may have been ours nevertheless: settings of npm and pnpm keep our start-up script from it, too.
-        node ??= await this.#commands.findNode(packageManager).catch(() => undefined)
+        node ??= await findNode()
         this.#observations.set(site.id, STARTING)
       }
     } catch (error) {
@@ -376,7 +377,7 @@ export class LocalSiteProcessManager {
 
   /** A server whose folder was moved shows nothing any more, and makes another one in the old place. */
   #endWithFolder(owned: OwnedProcess, root: string): void {
-    const endWatch = watchFolder(root, () => {
+    const endWatch = watchProject(root, () => {
       if (owned.stopRequested) return
       owned.exitMessage = FOLDER_GONE
       owned.runtime = { ...owned.runtime, status: 'failed', message: FOLDER_GONE }

@@ -98,19 +98,10 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
           onClose={() => setMenu(undefined)}
         />
       )}
-      {note && <NoteWords t={t} note={note} forget={() => work.forget(id)} />}
-      {!note && site.recovery && (
-        <NoteWords
-          t={t}
-          note={{
-            kind: 'refused',
-            say: `recover.${site.recovery}`,
-            action: {
-              label: site.recovery === 'restore' ? 'recover.back' : 'recover.go',
-              run: () => work.recover(site),
-            },
-          }}
-        />
+      {site.recovery && !isBusy ? (
+        <NoteWords t={t} note={recoveryNote(site.recovery, () => work.recover(site))} />
+      ) : (
+        note && <NoteWords t={t} note={note} forget={() => work.forget(id)} />
       )}
       {isSaved && <SaveDialog t={t} site={site} saves={saves} close={() => work.saving.set(undefined)} />}
       {isPublished && (
@@ -137,6 +128,12 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
     </ListRow>
   )
 })
+
+/** It says what any refusal would, with the way out. */
+function recoveryNote(recovery: 'restore' | 'clear', run: () => void): Note {
+  const label = recovery === 'restore' ? 'recover.back' : 'recover.go'
+  return { kind: 'refused', say: `recover.${recovery}`, action: { label, run } }
+}
 
 /** Of a site that is yet to come. */
 export function NoteRow({ t, note, forget }: NoteWordsProps) {

@@ -69,6 +69,9 @@ test('a conflict leads to the save also after the page was left, and an interrup
 
   tea.recovery = 'restore'
   await expect.element(page.getByText('recover.restore')).toBeVisible()
+  // The host's refusal says nothing more.
+  await page.getByRole('button', { name: 'open: Tea' }).click()
+  await expect.element(page.getByText('recover.restore')).toBeVisible()
   await page.getByRole('button', { name: 'recover.back' }).click()
   await expect.element(page.getByText('recover.restore')).not.toBeInTheDocument()
 })
