@@ -6,6 +6,7 @@ import { DESKTOP_CLIENT_ENVIRONMENT_GLOBAL } from '../common/environment-contrac
 import { messageOf } from '../common/message-of.ts'
 import { applySessionDiagnostics } from '../conversations/session-diagnostics.ts'
 import { installSessionStop } from '../conversations/session-stop.ts'
+import { describeUnfinished } from '../conversations/unfinished-conversations.ts'
 import type { DefaultWorkspaceOptions } from '../folders/default-workspace.ts'
 import { applyDefaultWorkspaceRoute, ensureDefaultWorkspace } from '../folders/default-workspace.ts'
 import { provideGlobalMemory } from '../settings/global-memory.ts'
@@ -97,6 +98,10 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
   offerSites(ctx, defaultWorkspace.validateDirectory)
   registerPrivateRoutes(ctx, { runtime, automations, globalMemoryFile, syncWorkbenchSession })
   applySessionDiagnostics(ctx)
+  ctx.effect(
+    () => runtime.registerUnfinishedWork((by, locale) => (by === 'sign-out' ? [] : describeUnfinished(ctx, locale))),
+    'kvr-plugin-desktop: unfinished conversations',
+  )
   ctx.on('webserver/index-inject', (rows) => {
     rows.push({ kind: 'global', name: DESKTOP_CLIENT_ENVIRONMENT_GLOBAL, value: desktopClientEnvironment(runtime) })
     rows.push(...desktopBootRecoveryInjections())

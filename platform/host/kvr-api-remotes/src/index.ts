@@ -2,7 +2,7 @@ import type { AssistantPart } from '@kestrove-ai/kvr-session'
 
 export { mentionOf } from './file-mention.ts'
 export { legible, legibleProse } from './legible.ts'
-export { plainText } from './plain-text.ts'
+export { foldedText, plainText } from './plain-text.ts'
 
 /**
  * What the page and the host say to each other over their one connection. The host offers named

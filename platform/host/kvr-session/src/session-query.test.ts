@@ -10,6 +10,8 @@ test.each([
     '…before the needle in a stack',
   ],
   ['needle', `${'无'.repeat(50)}needle`, '…needle'],
+  ['熏蒸 保温杯', '保温杯的包装要求：木箱必须熏蒸', '保温杯的包装要求：木箱必须熏蒸'],
+  ['fob　price', 'The ＰＲＩＣＥ is ＦＯＢ Ningbo', 'The ＰＲＩＣＥ is ＦＯＢ Ningbo'],
 ])('an excerpt has %j in sight, and reads as what was said', async (query, text, snippet) => {
   const event = { type: 'user/message', data: { content: [{ type: 'text', text }] } }
   const host = {
@@ -18,4 +20,5 @@ test.each([
   }
   const search = new SessionQuery(host as unknown as Context, { get: () => true } as Live<boolean>)
   expect(await search.search(query)).toEqual({ items: [{ sessionId: 'a', snippet }], hasMore: false })
+  expect(await search.search(`${query} other`)).toEqual({ items: [], hasMore: false })
 })

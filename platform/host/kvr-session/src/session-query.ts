@@ -1,4 +1,4 @@
-import { plainText, SEARCH_RESULT_LIMIT } from '@kestrove-ai/kvr-api-remotes'
+import { foldedText, plainText, SEARCH_RESULT_LIMIT } from '@kestrove-ai/kvr-api-remotes'
 import type { Context, Live } from '@kestrove-ai/ravlin'
 import type { SessionEvent } from './contract.ts'
 
@@ -21,13 +21,13 @@ export class SessionQuery {
     this.#enabled = enabled
   }
 
-  /** Conversations in which the text was said, newest first. */
+  /** Conversations in which all the words were said, newest first. */
   async search(query: string, { limit = SEARCH_RESULT_LIMIT, signal }: { limit?: number; signal?: AbortSignal } = {}) {
     if (!this.#enabled.get()) {
       throw new SessionQueryError('SESSION_QUERY_SEARCH_DISABLED', 'The search in conversations is switched off.')
     }
     const found: SessionSearch = { items: [], hasMore: false }
-    const wanted = query.trim().toLowerCase()
+    const wanted = foldedText(query).trim().replace(/\s+/g, ' ')
     if (!wanted) return found
     for (const { header } of await this.#ctx.sessions.list()) {
       signal?.throwIfAborted()
@@ -50,21 +50,35 @@ export class SessionQueryError extends Error {
   }
 }
 
-function findSnippet(log: string, wanted: string): string | undefined {
-  const asWritten = JSON.stringify(wanted).slice(1, -1)
+/** An excerpt of a conversation in which every word was said, if possible one with all of them together. */
+function findSnippet(log: string, phrase: string): string | undefined {
+  const words = phrase.split(/\s+/)
+  const asWritten = words.map((word) => JSON.stringify(word).slice(1, -1))
+  const missing = new Set(words)
+  let best = { score: 0, snippet: '' }
   for (const line of log.split('\n')) {
-    // Few lines hold the text at all, and only these are worth parsing.
-    if (!line.toLowerCase().includes(asWritten)) continue
+    const folded = foldedText(line)
+    // Few lines hold any of the words, and only these are worth parsing.
+    if (!asWritten.some((word) => folded.includes(word))) continue
     for (const text of spokenTexts(line)) {
-      const at = text.toLowerCase().indexOf(wanted)
-      if (at < 0) continue
-      // From the beginning of a word on.
-      const from = at - SNIPPET_BEFORE
-      const start = from > 0 ? Math.min(at, text.indexOf(' ', from) + 1 || at) : 0
-      return (start ? '…' : '') + text.slice(start, start + SNIPPET).trim()
+      const said = foldedText(text)
+      const found = words.filter((word) => said.includes(word))
+      for (const word of found) missing.delete(word)
+      const isWhole = said.includes(phrase)
+      const score = isWhole ? words.length + 1 : found.length
+      const first = Math.min(...(isWhole ? [phrase] : found).map((word) => said.indexOf(word)))
+      if (score > best.score) best = { score, snippet: excerpt(text, first) }
+      if (isWhole) return best.snippet
     }
   }
-  return undefined
+  return missing.size ? undefined : best.snippet
+}
+
+/** From the beginning of a word on. */
+function excerpt(text: string, at: number): string {
+  const from = at - SNIPPET_BEFORE
+  const start = from > 0 ? Math.min(at, text.indexOf(' ', from) + 1 || at) : 0
+  return (start ? '…' : '') + text.slice(start, start + SNIPPET).trim()
 }
 
 function spokenTexts(line: string): string[] {
