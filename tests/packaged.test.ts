@@ -82,6 +82,32 @@ onLinux('a sound release passes its checks, which leave nothing behind', async (
   expect(globSync('{kvr-packaged,vlq-recovery,.config}*', { cwd: folder })).toEqual([])
 })
 
+onLinux('a release answers what it is asked, adds a plugin, and packs the traces of its own runs', async () => {
+  const home = path.join(folder, 'home')
+  const env = { HOME: home, XDG_CONFIG_HOME: '', KVR_HOME: '' }
+  const own = path.join(home, '.config', 'Velquarin')
+  const velquarin = (...args: string[]) => run(release.command, args, env)
+  expect(await velquarin('--version')).toMatch(/^0 \d+\.\d+\.\d+\n$/)
+  expect(await velquarin('--help')).toMatch(/^0 Usage: velquarin [\s\S]*plugin add/)
+
+  writeFiles(home, {
+    '.config/Velquarin/kvr-home/profiles/desktop/package.json': { kvr: { profile: { bundles: [] } } },
+    'greeting/package.json': { name: 'greeting', version: '1.0.0', kvr: { bundle: { patch: 'rows.yml' } } },
+  })
+  expect(await velquarin('plugin', 'add', path.join(home, 'greeting'))).toMatch(
+    /^0 .*restart Velquarin to load greeting/s,
+  )
+  const manifest = () => readFileSync(path.join(own, 'kvr-home/profiles/desktop/package.json'), 'utf8')
+  expect(manifest()).toContain('greeting')
+  expect(await velquarin('plugin', 'remove', 'greeting')).toMatch(/^0 /)
+  expect(manifest()).not.toContain('greeting')
+
+  for (const args of [[release.command], [process.execPath, path.join(release.archive, 'lib', 'bin.js')]]) {
+    const [program, ...script] = args
+    expect(await run(program!, [...script, '--export-diagnostics'], env)).toContain(`0 ${own}/diagnostics/`)
+  }
+})
+
 onLinux('packing leaves no release that fails a check, and no folder that is something else makes room', async () => {
   const place = path.join(folder, 'packed')
   const pack = () => run(process.execPath, [path.resolve('scripts/pack.mjs'), place], { KVR_CHROMIUM: '/bin/false' })

@@ -48,18 +48,19 @@ export function desktopLaunchKvrHomeDirectory(
   return environment.KVR_HOME?.trim() || desktopPlatformKvrHomeDirectory(platform, userData)
 }
 
-/** The development identity's user-data directory, found without the web-view runtime. */
+/** The user-data directory of an identity, found without the web-view runtime. */
 export function defaultDesktopUserDataDirectory(
   platform: NodeJS.Platform = process.platform,
   environment: NodeJS.ProcessEnv = process.env,
   home = homedir(),
+  identity = DEVELOPMENT,
 ): string {
   const paths = pathOf(platform)
   const appData =
     platform === 'darwin'
       ? paths.join(home, 'Library', 'Application Support')
       : environment.XDG_CONFIG_HOME || paths.join(home, '.config')
-  return desktopPlatformUserDataDirectory(platform, home, appData, DEVELOPMENT)
+  return desktopPlatformUserDataDirectory(platform, home, appData, identity)
 }
 
 function pathOf(platform: NodeJS.Platform): path.PlatformPath {

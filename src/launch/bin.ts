@@ -2,13 +2,13 @@
 import { spawn } from 'node:child_process'
 import { readFileSync, realpathSync } from 'node:fs'
 import { cp, mkdtemp, rename, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { messageOf, stackOf } from '../common/message-of.ts'
 import { builtModule, packageFile } from '../common/package-paths.ts'
 import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
-import { defaultDesktopUserDataDirectory } from './app-identity.ts'
+import { defaultDesktopUserDataDirectory, desktopAppIdentity } from './app-identity.ts'
 
 export const DESKTOP_CLI_HELP = `Usage: kvr-plugin-desktop [options]
 
@@ -59,8 +59,21 @@ async function exportDiagnostics(): Promise<number> {
   if (executable) return await runDesktop(executable, [fileURLToPath(import.meta.url), '--export-diagnostics'])
   const { exportDesktopDiagnostics } = await import('../diagnostics/diagnostic-export.ts')
   const options = { appVersion: packageVersion() }
-  process.stdout.write(`${await exportDesktopDiagnostics(defaultDesktopUserDataDirectory(), options)}\n`)
+  const identity = desktopAppIdentity(await isPackaged(), '')
+  const userData = defaultDesktopUserDataDirectory(process.platform, process.env, homedir(), identity)
+  process.stdout.write(`${await exportDesktopDiagnostics(userData, options)}\n`)
   return 0
+}
+
+/** A release has the packed archive in its path, if there is anything to know it by. */
+async function isPackaged(): Promise<boolean> {
+  try {
+    const { ARCHIVE_SEGMENT, UNPACKED_SEGMENT } = await import('desktop-webview/constants')
+    const segments = packageFile('package.json').split(path.sep)
+    return segments.includes(ARCHIVE_SEGMENT) || segments.includes(UNPACKED_SEGMENT)
+  } catch {
+    return false
+  }
 }
 
 const RUNTIME_PACKAGE = 'desktop-webview'

@@ -44,6 +44,12 @@ export async function run(): Promise<void> {
   // Set by the terminal that this start came from; they would bind every child to that terminal's profile.
   delete process.env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH
   delete process.env.KVR_DESKTOP_DEFAULT_PROFILE
+  // Programs that only show the window, or bring a folder, are started far more often.
+  if (app.arguments.some((word) => word === 'plugin' || word.startsWith('-'))) {
+    const { answerCommandLine } = await import('./command-line.ts')
+    const exitCode = await answerCommandLine(userData)
+    if (exitCode !== undefined) return void (await app.exit(exitCode))
+  }
   const { queue: folderOpen, folderPaths } = launchedFolders()
   const second: SecondStart = { folderPaths, hasDisplay: app.hasDisplay, builtAt: builtAt() }
   if (!(await app.requestSingleInstanceLock(second))) {

@@ -1,4 +1,5 @@
 import { app } from 'desktop-webview'
+import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
 import { PRODUCT_VERSION } from '../common/product-version.ts'
 import { DesktopStderrLogger } from '../diagnostics/desktop-logger.ts'
@@ -6,6 +7,7 @@ import { createInteractionLog } from '../diagnostics/interaction-log.ts'
 import type { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import { createDesktopLifecycleRecorder } from '../health/lifecycle-recorder.ts'
 import { DesktopRuntime } from '../window/desktop-runtime.ts'
+import { nativeDialogs } from './native-application.ts'
 import { createProcessEnd } from './process-end.ts'
 import { followProcessEvents } from './process-events.ts'
 import { FailedStartNote } from './records/failed-start.ts'
@@ -17,6 +19,11 @@ import type { Startup, StartupProgress } from './startup.ts'
 import { lifecycleStartupFailureReason, routeDesktopStartupFailure } from './startup-failure.ts'
 import { DesktopStartupGeneration } from './startup-generation.ts'
 import { DecisionNeeded, walkStartupStages } from './startup-stages.ts'
+
+const COULD_NOT_START = {
+  en: { message: 'Velquarin could not start', close: 'Close' },
+  zh: { message: 'Velquarin 无法启动', close: '关闭' },
+}
 
 /** The one start of this process. A failure never leaves it half running: it ends, or starts anew. */
 export async function start(userData: string, folderOpen: DesktopFolderOpenQueue): Promise<void> {
@@ -112,6 +119,15 @@ async function endFailedStart(start: Startup, cause: unknown): Promise<void> {
         route: routeDesktopStartupFailure({ appReady, verifyingProtectedInstall: false }),
         recoveryActionsSafe: await generation.quiesceForRecovery(),
       }
-  if (route === 'stderr-only') await end.fail()
-  else await question.settle(messageOf(cause), recoveryActionsSafe)
+  if (route === 'stderr-only') {
+    // Who starts it from a menu has no terminal.
+    if (!process.stderr.isTTY && app.hasDisplay) await tellWithoutBrowser(messageOf(cause))
+    await end.fail()
+  } else await question.settle(messageOf(cause), recoveryActionsSafe)
+}
+
+async function tellWithoutBrowser(detail: string): Promise<void> {
+  const { locale, show } = nativeDialogs()
+  const { message, close } = COULD_NOT_START[locale]
+  await show({ type: 'error', message, detail: maskSecrets(detail), buttons: [close] }).catch(() => undefined)
 }
