@@ -197,8 +197,8 @@ export class DesktopRuntime {
   }
 
   /** Its browser has ended, and everything else goes on. */
-  restoreWindow(): void {
-    this.#shell?.generation?.restore()
+  async restoreWindow(): Promise<void> {
+    await this.#shell?.generation?.restore()
   }
 
   /** Also while the user looks at the window. Where the system shows none, the window asks to be looked at. */

@@ -124,18 +124,21 @@ export class DesktopShellGeneration {
   show(): void {
     const { mainWindow } = this
     this.#appearance = 'in front'
-    if (!mainWindow || (this.#pageLost && this.#mounted)) return void this.#reopen()
+    if (!mainWindow || (this.#pageLost && this.#mounted)) {
+      this.#reopen().catch((error) => this.#tellNotOpened(error))
+      return
+    }
     this.#attention?.clear()
     revealApplication(mainWindow)
   }
 
-  /** The window has gone with its browser, and comes back as the user had it. */
-  restore(): void {
+  /** The window has gone with its browser, and comes back as the user had it. Fails when it can't. */
+  async restore(): Promise<void> {
     if (this.#appearance !== 'in the tray') {
       const wasInFront = performance.now() - this.#blurredAt < VANISHING_MS
       this.#appearance = this.#window?.minimized ? 'minimized' : wasInFront ? 'in front' : 'behind others'
     }
-    void this.#reopen()
+    await this.#reopen()
   }
 
   /** Whether the user is somewhere else, so that there is a point in asking for attention. The window may be gone. */
@@ -206,7 +209,10 @@ export class DesktopShellGeneration {
     if (appearance === 'minimized') window.minimize()
   }
 
-  /** A user who looks for the window finds it working. One whose page has died can't be kept from closing, too. */
+  /**
+   * A user who looks for the window finds it working. One whose page has died can't be kept from closing, too. Fails
+   * when there is no browser for another one.
+   */
   async #reopen(): Promise<void> {
     if (!this.#mounted || this.#reopening) return
     this.#reopening = true
@@ -216,9 +222,15 @@ export class DesktopShellGeneration {
       })
       if (this.#mounted) await this.#openWindow(loadImage(this.#options.spec.iconPath, 'application icon'))
     } catch (error) {
-      if (this.#mounted)
-        this.#options.logError(`kvr-plugin-desktop: the window could not be opened again: ${messageOf(error)}`)
+      if (!this.#mounted) return
+      // Its browser has ended once more, of which everybody hears as of the first end.
+      if ((error as Error).name !== 'LoadError') throw error
+      this.#tellNotOpened(error)
     }
+  }
+
+  #tellNotOpened(error: unknown): void {
+    this.#options.logError(`kvr-plugin-desktop: the window could not be opened again: ${messageOf(error)}`)
   }
 
   /** What works around the page from its first moment on. Each part answers how to take it away. */
@@ -342,7 +354,7 @@ export class DesktopShellGeneration {
     } catch (error) {
       // The address holds the launch token, and a failed start is logged in several places.
       const text = maskSecrets(messageOf(error))
-      throw text === messageOf(error) ? error : new Error(text)
+      throw text === messageOf(error) ? error : Object.assign(new Error(text), { name: (error as Error).name })
     }
   }
 

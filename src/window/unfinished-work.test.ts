@@ -30,7 +30,7 @@ test('the user is asked before what isn’t finished ends, and only then', async
     }),
     work.register(() => new Promise(() => undefined)),
   ]
-  expect(await work.mayInterrupt('sign-out')).toBe(true)
+  for (const by of ['sign-out', 'switch-organisation'] as const) expect(await work.mayInterrupt(by)).toBe(true)
   const quitting = work.mayInterrupt('quit')
   expect(await work.mayInterrupt('quit')).toBe(false)
   expect(await quitting).toBe(false)

@@ -5,10 +5,16 @@ import type { DesktopLocale } from '../common/native-texts.ts'
 import { withinTime } from '../common/within-time.ts'
 
 /** What the user does that ends work, or takes away what it needs. */
-export type Interruption = 'quit' | 'restart' | 'sign-out'
+export type Interruption = 'quit' | 'restart' | 'sign-out' | 'switch-organisation'
 
-/** Answers one sentence for each thing that would be lost or broken off, in the given language. */
-export type FindUnfinished = (by: Interruption, locale: DesktopLocale) => readonly string[] | Promise<readonly string[]>
+/**
+ * Answers one sentence for each thing that would be lost or broken off, in the given language. Another organisation
+ * takes away the same as a sign-out.
+ */
+export type FindUnfinished = (
+  by: Exclude<Interruption, 'switch-organisation'>,
+  locale: DesktopLocale,
+) => readonly string[] | Promise<readonly string[]>
 
 interface UnfinishedWorkOptions {
   window(): Window | undefined
@@ -19,17 +25,37 @@ interface UnfinishedWorkOptions {
 
 const TEXTS = {
   en: {
-    question: { quit: 'Quit Velquarin now?', restart: 'Restart Velquarin now?', 'sign-out': 'Sign out now?' },
+    question: {
+      quit: 'Quit Velquarin now?',
+      restart: 'Restart Velquarin now?',
+      'sign-out': 'Sign out now?',
+      'switch-organisation': 'Change the organisation now?',
+    },
     unfinished: 'This isn’t finished yet:',
     more: (count: number) => `and ${count} more`,
-    anyway: { quit: 'Quit Anyway', restart: 'Restart Anyway', 'sign-out': 'Sign Out Anyway' },
+    anyway: {
+      quit: 'Quit Anyway',
+      restart: 'Restart Anyway',
+      'sign-out': 'Sign Out Anyway',
+      'switch-organisation': 'Change Anyway',
+    },
     cancel: 'Cancel',
   },
   zh: {
-    question: { quit: '现在退出 Velquarin？', restart: '现在重启 Velquarin？', 'sign-out': '现在退出登录？' },
+    question: {
+      quit: '现在退出 Velquarin？',
+      restart: '现在重启 Velquarin？',
+      'sign-out': '现在退出登录？',
+      'switch-organisation': '现在切换企业？',
+    },
     unfinished: '以下内容尚未完成：',
     more: (count: number) => `以及另外 ${count} 项`,
-    anyway: { quit: '仍然退出', restart: '仍然重启', 'sign-out': '仍然退出登录' },
+    anyway: {
+      quit: '仍然退出',
+      restart: '仍然重启',
+      'sign-out': '仍然退出登录',
+      'switch-organisation': '仍然切换',
+    },
     cancel: '取消',
   },
 }
@@ -75,7 +101,7 @@ export class UnfinishedWork {
   async #find(by: Interruption): Promise<string[]> {
     const locale = this.#options.locale()
     const answers = [...this.#finders].map(({ find }) =>
-      withinTime(Promise.try(find, by, locale), LOOK_MS).catch((error) => {
+      withinTime(Promise.try(find, by === 'switch-organisation' ? 'sign-out' : by, locale), LOOK_MS).catch((error) => {
         this.#options.logError(`kvr-plugin-desktop: unfinished work could not be looked for: ${messageOf(error)}`)
       }),
     )

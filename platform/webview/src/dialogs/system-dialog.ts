@@ -81,6 +81,10 @@ export async function askBySystem(question: Question): Promise<{ answer: number 
 function run(program: string, args: string[]): Promise<{ output: string; code: number } | undefined> {
   return new Promise((resolve) => {
     const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'] })
+    // Nobody hears the answer then.
+    const end = () => void child.kill()
+    process.once('exit', end)
+    child.once('close', () => process.off('exit', end))
     let output = ''
     child.stdout.on('data', (data) => {
       output += data
