@@ -173,7 +173,8 @@ export class LogFile implements SessionLog {
     } catch (error) {
       this.#isLost ||= DEAD_HANDLE.includes((error as NodeJS.ErrnoException).code ?? '')
       if (!this.unsaved) this.#owner.logger.error(`session ${this.header.id} could not be written:`, error)
-      this.#setUnsaved(reasonOf(error as NodeJS.ErrnoException))
+      // While the disk is away the first reason says more than what fails on the way back.
+      if (!this.#isLost || !this.unsaved) this.#setUnsaved(reasonOf(error as NodeJS.ErrnoException))
       if (!this.#isClosing) this.#retry = setTimeout(() => void this.flush(), RETRY_MS).unref()
       return false
     }

@@ -43,7 +43,7 @@ async function search({ directory, pattern, text, maxMatches }: TextSearch): Pro
 /** The bytes that the text can have in a file: few files hold any of them, and only these are worth decoding. */
 function spellingsOf(text: string): Buffer[] {
   const names = ['utf-8', 'utf-16le', 'utf-16be', 'gbk', 'big5'] as const
-  return names.flatMap((name) => {
+  const found = names.flatMap((name) => {
     try {
       return encode(text, { name, mark: Buffer.alloc(0) })
     } catch {
@@ -51,6 +51,7 @@ function spellingsOf(text: string): Buffer[] {
       return []
     }
   })
+  return found.filter((bytes, index) => index === found.findIndex((other) => other.equals(bytes)))
 }
 
 function* matchingLines(bytes: Buffer, wanted: string): Generator<string> {
