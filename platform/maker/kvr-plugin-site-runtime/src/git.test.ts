@@ -6,7 +6,7 @@ import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { WebServer } from '@kestrove-ai/kvr-webserver'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, test } from 'vitest'
-import { offerGit } from './git.ts'
+import { installedGit, offerGit } from './git.ts'
 
 test('Git gets the credentials of the signed-in user from the provider, and none for a foreign host', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'site-git-'))
@@ -33,4 +33,15 @@ test('Git gets the credentials of the signed-in user from the provider, and none
 
   expect(await fill('code.example')).toContain('username=mei\npassword=a=b c\n')
   expect(await fill('foreign.example')).toContain('terminal prompts disabled')
+})
+
+test('an installed Git for Windows is started without what would put its own credential manager first', () => {
+  const installed = 'C:\\Program Files\\Git'
+  const found = `${installed}\\cmd\\git.exe`
+  expect(installedGit(found, 'win32', (file) => file.startsWith(installed))).toEqual({
+    gitExecutable: `${installed}\\mingw64\\bin\\git.exe`,
+    pathDirs: [`${installed}\\mingw64\\bin`, `${installed}\\usr\\bin`],
+  })
+  for (const platform of ['win32', 'linux'] as const)
+    expect(installedGit(found, platform, () => false)).toEqual({ gitExecutable: found, pathDirs: [] })
 })

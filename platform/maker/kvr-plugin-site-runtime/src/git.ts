@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import path from 'node:path'
@@ -13,7 +14,7 @@ const PATH = '/site-runtime/git-credential'
 
 /** Offers the machine's Git, with a credential manager that asks the provider. */
 export async function offerGit(ctx: Context, folder: string): Promise<void> {
-  const gitExecutable = await ctx.subprocess.resolveExecutable('git')
+  const { gitExecutable, pathDirs } = installedGit(await ctx.subprocess.resolveExecutable('git'))
   const key = randomBytes(32).toString('hex')
   answerGit(ctx, key, async (question) => ctx.get('velquarinProvider')?.gitCredential(question))
   await mkdir(folder, { recursive: true, mode: 0o700 })
@@ -25,7 +26,23 @@ export async function offerGit(ctx: Context, folder: string): Promise<void> {
     `exec ${quoted(process.execPath)} ${quoted(helper)} "$@"\n`,
   ]
   await writeFile(path.join(folder, 'git-credential-manager'), script.join('\n'), { mode: 0o700 })
-  ctx.provide('desktopGitBootstrap', { gitExecutable, pathDirs: [folder] })
+  ctx.provide('desktopGitBootstrap', { gitExecutable, pathDirs: [folder, ...pathDirs] })
+}
+
+/**
+ * On Windows the search path leads to a program that puts the folder of Git's own credential manager first, and then
+ * starts Git itself. Started directly, Git needs that folder and the one of its shell.
+ */
+export function installedGit(
+  found: string,
+  platform = process.platform,
+  exists: (file: string) => boolean = existsSync,
+): { gitExecutable: string; pathDirs: string[] } {
+  const root = path.win32.dirname(path.win32.dirname(found))
+  const programs = path.win32.join(root, 'mingw64', 'bin')
+  const gitExecutable = path.win32.join(programs, 'git.exe')
+  if (platform !== 'win32' || !exists(gitExecutable)) return { gitExecutable: found, pathDirs: [] }
+  return { gitExecutable, pathDirs: [programs, path.win32.join(root, 'usr', 'bin')] }
 }
 
 /** On the host's web server, for whoever has the key. */

@@ -1,4 +1,4 @@
-import { mkdir, rm, symlink, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
@@ -12,8 +12,9 @@ export const name = 'site-runtime'
 export const inject = ['subprocess', 'webServer']
 
 /**
- * Sites need Git, Node, npm and a dialog for folders, which no start on Linux has. A development start gets them from
- * the machine and from this package. Only such a start has `desktopNpmSetup`: a release is never changed by this.
+ * Sites need Git, Node, npm and a dialog for folders, which come with a release alone, and with none on Linux. A
+ * development start gets them from the machine and from this package. Only such a start has `desktopNpmSetup`: a release
+ * is never changed by this.
  */
 export function apply(ctx: Context): void {
   if (!ctx.get('desktopNpmSetup')) return
@@ -41,11 +42,20 @@ const npmCli = path.join(path.dirname(createRequire(import.meta.url).resolve('np
 /** A folder for the search path of sites, with nothing in it but the Node that runs this, and what a release says of its own. */
 async function nodeFolder(folder: string): Promise<string> {
   const { platform, arch, versions, execPath } = process
-  const executable = path.join(folder, 'node')
+  const executable = path.join(folder, platform === 'win32' ? 'node.exe' : 'node')
   await mkdir(folder, { recursive: true })
   process.env.KVR_APPLICATION_PROGRAMS = [process.env.KVR_APPLICATION_PROGRAMS, folder].join(path.delimiter)
-  await rm(executable, { force: true })
-  await symlink(execPath, executable)
+  if (platform === 'win32') await copyProgram(execPath, executable)
+  else {
+    await rm(executable, { force: true })
+    await symlink(execPath, executable)
+  }
   await writeFile(path.join(folder, 'version.json'), JSON.stringify({ version: versions.node, platform, arch }))
   return executable
+}
+
+/** Only administrators link files on Windows. A copy that is there may be running, and then can't be replaced. */
+async function copyProgram(from: string, to: string): Promise<void> {
+  const [wanted, found] = await Promise.all([stat(from), stat(to).catch(() => undefined)])
+  if (found?.size !== wanted.size) await copyFile(from, to)
 }
