@@ -1,8 +1,9 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, existsSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import manifest from '../../package.json' with { type: 'json' }
+import { RESTART_FILE } from '../common/launcher-copy.ts'
 import { packageFile } from '../common/package-paths.ts'
 import { testFolder } from '../common/test-folder.ts'
 import { DESKTOP_CLI_HELP, launchDesktopRuntime } from './bin.ts'
@@ -58,6 +59,26 @@ test('on Windows the desktop runs from a copy, which stays while a successor run
   expect(errors.mock.calls).toEqual([
     [`kvr-plugin-desktop: could not remove temporary desktop-webview runtime ${used}: EBUSY\n`],
   ])
+})
+
+test('on Windows the launcher starts the desktop again when it wishes so, and removes what others have left', async () => {
+  const folder = testFolder({ 'bin/desktop.exe': 'program', 'temp/velquarin-desktop-webview-old/dist/desktop.exe': '' })
+  const temp = path.join(folder, 'temp')
+  const anHourAgo = new Date(Date.now() - 3_600_000)
+  utimesSync(path.join(temp, 'velquarin-desktop-webview-old'), anHourAgo, anHourAgo)
+  for (const name of ['TMPDIR', 'TEMP', 'TMP']) vi.stubEnv(name, temp)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const started: string[][] = []
+  const run = async (program: string, args: string[]) => {
+    started.push(args)
+    const wish = path.join(path.dirname(path.dirname(program)), RESTART_FILE)
+    if (started.length === 1) writeFileSync(wish, JSON.stringify(['main.js', '--later']))
+    return started.length
+  }
+  const findExecutable = async () => path.join(folder, 'bin', 'desktop.exe')
+  expect(await launchDesktopRuntime({ platform: 'win32', findExecutable, run })).toBe(2)
+  expect(started[1]).toEqual(['main.js', '--later'])
+  expect(readdirSync(temp)).toEqual([])
 })
 
 test.skipIf(process.platform === 'win32')('Ctrl-C is no failure to tell of', async () => {

@@ -1,10 +1,11 @@
 #!/usr/bin/env node
 import { spawn } from 'node:child_process'
 import { readFileSync, realpathSync } from 'node:fs'
-import { cp, mkdtemp, rename, rm } from 'node:fs/promises'
+import { cp, mkdtemp, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { LAUNCHER_COPY, RESTART_FILE } from '../common/launcher-copy.ts'
 import { messageOf, stackOf } from '../common/message-of.ts'
 import { builtModule, packageFile } from '../common/package-paths.ts'
 import { formatDesktopExitCode } from '../diagnostics/exit-code.ts'
@@ -79,6 +80,7 @@ async function isPackaged(): Promise<boolean> {
 const RUNTIME_PACKAGE = 'desktop-webview'
 /** The exit code of a desktop that Ctrl-C has ended, which is no failure. */
 const INTERRUPTED = 130
+const LONGEST_COPY_MS = 10 * 60_000
 
 /** Answers the exit code of the desktop. */
 export async function launchDesktopRuntime({
@@ -104,14 +106,17 @@ export async function launchDesktopRuntime({
   }
   const program = [builtModule('main')]
   if (platform !== 'win32') return await run(installed, program)
-  // A running program locks its files on Windows; a copy leaves the installed one free for updates.
-  const copy = await mkdtemp(path.join(tmpdir(), `velquarin-${RUNTIME_PACKAGE}-`))
+  await removeAbandonedCopies(path.basename(installed))
+  const copy = await mkdtemp(path.join(tmpdir(), LAUNCHER_COPY))
   try {
     await cp(path.dirname(installed), path.join(copy, 'dist'), { recursive: true })
-    return await run(path.join(copy, 'dist', path.basename(installed)), program)
+    const executable = path.join(copy, 'dist', path.basename(installed))
+    let code = await run(executable, program)
+    for (let args = await takeRestart(copy); args; args = await takeRestart(copy)) code = await run(executable, args)
+    return code
   } finally {
     try {
-      // A desktop that has restarted itself still runs from there, and then Windows lets nobody move it.
+      // What the desktop has started may still run from there, and then Windows lets nobody move it.
       const unused = `${copy}-unused`
       await move(copy, unused)
       await rm(unused, { recursive: true, force: true, maxRetries: 3 })
@@ -120,6 +125,41 @@ export async function launchDesktopRuntime({
         `kvr-plugin-desktop: could not remove temporary ${RUNTIME_PACKAGE} runtime ${copy}: ${messageOf(error)}\n`,
       )
     }
+  }
+}
+
+/** Whether the desktop has ended to start once more, and with which arguments. */
+async function takeRestart(copy: string): Promise<string[] | undefined> {
+  const file = path.join(copy, RESTART_FILE)
+  const args = await readFile(file, 'utf8').catch(() => undefined)
+  if (args === undefined) return undefined
+  await rm(file)
+  return JSON.parse(args)
+}
+
+/** A launcher whose console was closed has had no time to remove its own. */
+async function removeAbandonedCopies(program: string): Promise<void> {
+  for (const name of await readdir(tmpdir())) {
+    const copy = path.join(tmpdir(), name)
+    if (!name.startsWith(LAUNCHER_COPY) || (await isYoung(copy))) continue
+    if (await isRunning(path.join(copy, 'dist', program))) continue
+    await rm(copy, { recursive: true, force: true }).catch(() => undefined)
+  }
+}
+
+/** Another launcher may be filling it. */
+async function isYoung(copy: string): Promise<boolean> {
+  const { mtimeMs } = await stat(copy).catch(() => ({ mtimeMs: Date.now() }))
+  return Date.now() - mtimeMs < LONGEST_COPY_MS
+}
+
+/** Windows lets nobody write to a program that runs. */
+async function isRunning(program: string): Promise<boolean> {
+  try {
+    await (await open(program, 'r+')).close()
+    return false
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT'
   }
 }
 
@@ -136,7 +176,8 @@ async function runDesktop(executable: string, program: string[]): Promise<number
   const child = spawn(executable, program, { stdio: 'inherit' })
   // Both get a terminal's interrupt; the desktop ends in order, and its exit code is the answer.
   const waitForDesktop = () => undefined
-  const passOn = (signal: NodeJS.Signals) => void child.kill(signal)
+  // Windows tells both that their console closes, and knows no signal but the one that kills.
+  const passOn = process.platform === 'win32' ? waitForDesktop : (signal: NodeJS.Signals) => void child.kill(signal)
   process.on('SIGINT', waitForDesktop).on('SIGTERM', passOn).on('SIGHUP', passOn)
   try {
     const { code, signal } = await new Promise<{ code: number | null; signal: NodeJS.Signals | null }>(

@@ -1,9 +1,12 @@
 import { fileURLToPath } from 'node:url'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import runtimeExecutable from 'desktop-webview/executable'
+import { launcherCopyOf } from '../common/launcher-copy.ts'
+
+const isDesktops = process.execPath === runtimeExecutable || launcherCopyOf(process.execPath) !== undefined
 
 /** This process's own program when that is the desktop's, which opens no console and needs a switch to run scripts. */
-export const appExecutable = process.execPath === runtimeExecutable ? process.execPath : undefined
+export const appExecutable = isDesktops ? process.execPath : undefined
 
 /** The environment of a child that is to run a script with the desktop's program. */
 export function plainScriptEnvironment(
