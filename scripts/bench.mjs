@@ -17,6 +17,7 @@ import {
   writeFiles,
   writeLongConversations,
 } from './bench-host.mjs'
+import { measureNewConversation } from './bench-runs.mjs'
 import { measureSave } from './bench-sites.mjs'
 
 const SESSION_MS = 3000
@@ -54,12 +55,18 @@ try {
   console.log(
     `while recording    ${busy.main} ms, of the page ${busy.page} ms (1000 log lines and 1000 records a second)`,
   )
+  const created = []
   for (const count of [10, 10_000]) {
     writeConversations(environment.KVR_HOME, count)
     const { drawn, filtered, changed } = await startApplication({ work: measureConversations })
     const name = `list of ${count}`.padEnd(18)
     console.log(`${name} ${drawn} ms to draw, ${filtered} ms to filter, ${changed} ms to follow a change`)
+    created.push(await startApplication({ work: measureNewConversation }))
   }
+  const [few, many] = created
+  const times = (what) => (many[what] / few[what]).toFixed(1)
+  console.log(`new conversation   ${few.cpu} ms of the processor, ${few.still} ms without an answer of the host`)
+  console.log(`  beside 10000     ${times('cpu')} and ${times('still')} times that`)
   const model = await startModel(2e6)
   environment.BENCH_FILES = path.join(folder, 'files')
   Object.assign(environment, model.environment)
