@@ -129,7 +129,7 @@ export class SessionStore implements Sessions {
 
   #enter(id: string, openLog: () => Promise<SessionLog>): Promise<LiveSession> {
     const opening = openLog().then((log) => {
-      const session = new LiveSession(this.#ctx, log, this.#projections, this.#clock)
+      const session = new LiveSession(this.#ctx, log, { projections: this.#projections, clock: this.#clock })
       session.endUnfinishedTurn()
       entry.session = session
       return session
@@ -156,7 +156,11 @@ class LiveSession implements Session {
   readonly #clock: { newest: number }
   readonly #untold: SessionEvent[] = []
 
-  constructor(ctx: Context, log: SessionLog, projections: ProjectionRegistry, clock: { newest: number }) {
+  constructor(
+    ctx: Context,
+    log: SessionLog,
+    { projections, clock }: { projections: ProjectionRegistry; clock: { newest: number } },
+  ) {
     this.#clock = clock
     this.#ctx = ctx
     this.log = log

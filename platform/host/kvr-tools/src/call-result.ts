@@ -10,10 +10,10 @@ const MAX_CHARACTERS = 200_000
 /** What the conversation's log gets of a call: bounded texts, and images by name. */
 export async function resultOf(
   ctx: Context,
-  tool: Tool | undefined,
-  { callId, name, input }: ToolRequest,
-  { content: parts, value, failed, contexts = [], concludesTurn = false }: ToolOutcome,
+  { tool, request, outcome }: { tool?: Tool; request: ToolRequest; outcome: ToolOutcome },
 ): Promise<CompletedCall> {
+  const { callId, name, input } = request
+  const { content: parts, value, failed, contexts = [], concludesTurn = false } = outcome
   const content: ContentPart[] = []
   let room = MAX_CHARACTERS
   for (const part of parts) {

@@ -128,7 +128,8 @@ export class ToolRegistry implements Tools {
   }
 
   complete(request: ToolRequest, outcome: ToolOutcome): Promise<CompletedCall> {
-    return resultOf(this.#ctx, this.#toolSetOf(request).get(request.name, request.agent), request, outcome)
+    const tool = this.#toolSetOf(request).get(request.name, request.agent)
+    return resultOf(this.#ctx, { tool, request, outcome })
   }
 
   async #check(request: ToolRequest): Promise<PreparedCall> {

@@ -222,7 +222,10 @@ export class Context {
   }
 
   on<E extends EventName>(event: E, listener: ListenerOf<E>, options: ListenerOptions = {}): () => void {
-    const release = this.fiber.hold(`on ${event}`, this.core.events.add(event, listener as never, this.scope, options))
+    const release = this.fiber.hold(
+      `on ${event}`,
+      this.core.events.add(event, listener as never, { ...options, scope: this.scope }),
+    )
     return () => void release()
   }
 

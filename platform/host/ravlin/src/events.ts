@@ -11,7 +11,7 @@ interface Entry {
 export class EventBus {
   readonly #entries = new Map<string, Entry[]>()
 
-  add(event: string, listener: Listener, scope: object, options: ListenerOptions): () => void {
+  add(event: string, listener: Listener, { scope, ...options }: ListenerOptions & { scope: object }): () => void {
     const entry: Entry = { listener, scope, global: options.global ?? false }
     const list = this.#entries.get(event) ?? []
     this.#entries.set(event, options.prepend ? [entry, ...list] : [...list, entry])
