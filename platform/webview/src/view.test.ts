@@ -33,7 +33,7 @@ const DOCUMENTS: Record<string, string> = {
       button.onclick = () => clicked.push(index)
       document.body.append(button)
     }</script>`,
-  '/draft': `<!doctype html><body style="margin:0"><input id="text" style="width:90px;height:40px">
+  '/draft': `<!doctype html><title>Draft</title><body style="margin:0"><input id="text" style="width:90px;height:40px">
     <script>onbeforeunload = (event) => event.preventDefault()</script>`,
   '/sound': '<script>player = new Audio(); context = new AudioContext()</script>',
   '/drop': `<!doctype html><body style="height:300px"><script>
@@ -219,6 +219,10 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     await press('a', 'a')
     await vi.waitFor(async () => expect(await view.page.runScript('text.value')).toBe('a'), patience)
     expect(touched).toHaveBeenCalledTimes(2)
+    // All that a screen reader has of the picture.
+    const { nodes } = await window.page.debugger.send('Accessibility.getFullAXTree')
+    const names = nodes.map((node: { name?: { value: string } }) => node.name?.value)
+    expect(names).toContain('Draft – web page, F6 leaves it')
     for (const [at, leaves] of [false, true].entries()) {
       const loaded = view.page.load(`${origin}/form`)
       await vi.waitFor(() => expect(dialogs[at]?.type).toBe('beforeunload'), patience)

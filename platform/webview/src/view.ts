@@ -248,12 +248,12 @@ export class ChildView implements View {
   /** A page that nobody sees or uses draws nothing, and its timers run seldom. */
   #rest() {
     const awake = this.#shown || this.#used !== undefined
-    this.#native?.rest(!awake)
+    this.#native?.rest?.(!awake)
     const woke = awake && !this.#awake
     this.#awake = awake
     if (woke) this.#resize()
     // Where windows can't be told to rest, only this keeps a page awake. Elsewhere it is for who has the keyboard.
-    const focused = this.#focused || this.#used !== undefined || !this.#native
+    const focused = this.#focused || this.#used !== undefined || !this.#native?.rest
     this.#tell('Emulation.setFocusEmulationEnabled', { enabled: awake && focused })
     if (this.#hadFocus && !focused) this.#native?.blur()
     this.#hadFocus = focused

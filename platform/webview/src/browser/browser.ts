@@ -71,7 +71,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const display = process.platform === 'linux' ? process.env.DISPLAY : undefined
   const windows = display
     ? import('../x11/windows.ts').then(({ nativeWindows }) => nativeWindows(display)).catch(() => undefined)
-    : undefined
+    : process.platform === 'win32'
+      ? import('../windows/native-windows.ts').then(({ nativeWindows }) => nativeWindows()).catch(() => undefined)
+      : undefined
   let ending = false
   let stopLooking = () => {}
   const protocol = connect(running.input, running.output, async () => {

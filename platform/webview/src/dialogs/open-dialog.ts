@@ -5,6 +5,7 @@ import path from 'node:path'
 import { app } from '../app.ts'
 import type { OpenDialogOptions, Window } from '../contract.ts'
 import { startedBrowser } from '../runtime.ts'
+import { allDrives } from '../windows/drives.ts'
 import html from './open-dialog.html?raw'
 import { askInWindow } from './window.ts'
 
@@ -60,7 +61,9 @@ export async function showOpenDialog(
     ...(['Desktop', 'Documents', 'Downloads'] as const)
       .map((name) => ({ name: texts.places[name], path: path.join(home, name) }))
       .filter((place) => existsSync(place.path)),
-    { name: texts.places.root, path: path.parse(home).root },
+    ...(process.platform === 'win32'
+      ? (await allDrives()).map((drive) => ({ name: drive, path: drive }))
+      : [{ name: texts.places.root, path: '/' }]),
   ]
   const state = {
     title: title ?? texts.title,

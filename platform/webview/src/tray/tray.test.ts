@@ -87,16 +87,18 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
     expect(await failed.promise).toBe('failed')
 
     app.icon = RED
+    app.title = 'Product'
     const shown = Promise.withResolvers<any[]>()
     await stand(notifications, '/org/freedesktop/Notifications', (_member, values) => {
       shown.resolve(values)
       return ['u', 7]
     })
     const clicked = new Promise((resolve) =>
-      showNotification({ title: 'Done', body: '1 < 2 & 3\0' }, () => resolve('clicked')),
+      showNotification({ title: 'Done', body: '1 < 2 & 3\0', action: 'Open Product' }, () => resolve('clicked')),
     )
-    const [, , , title, body, actions, [[, [width, , , , , , pixels]]]] = await shown.promise
-    expect([title, body, actions]).toEqual(['Done', '1 &lt; 2 &amp; 3', ['default', app.name]])
+    const [product, , , title, body, actions, [[, [width, , , , , , pixels]]]] = await shown.promise
+    expect([product, title, body]).toEqual(['Product', 'Done', '1 &lt; 2 &amp; 3'])
+    expect(actions).toEqual(['default', 'Open Product'])
     expect([width, pixels.slice(0, 4)]).toEqual([64, [255, 0, 0, 128]])
     // Whoever shows it can be clicked only after it has answered.
     const invoked = setInterval(

@@ -1,6 +1,7 @@
 import type { Image, MenuItem, Tray } from '../contract.ts'
 import { sessionBus } from '../dbus/bus.ts'
 import { Emitter } from '../emitter.ts'
+import type { TrayIcon } from '../windows/tray-icon.ts'
 import { StatusItem } from './status-item.ts'
 
 /** An icon in the system's status area, where there is one that can be reached. */
@@ -9,12 +10,15 @@ export function createTray(image: Image): Tray {
 }
 
 class DesktopTray extends Emitter<{ click: undefined }> implements Tray {
-  readonly #item: Promise<StatusItem | undefined>
+  readonly #item: Promise<StatusItem | TrayIcon | undefined>
 
   constructor(image: Image) {
     super()
     const onClick = () => this.emit('click', undefined)
-    this.#item = sessionBus().then((bus) => bus && new StatusItem(bus, image, onClick))
+    this.#item =
+      process.platform === 'win32'
+        ? import('../windows/tray-icon.ts').then(({ TrayIcon }) => new TrayIcon(image, onClick))
+        : sessionBus().then((bus) => bus && new StatusItem(bus, image, onClick))
     void this.#item.then(async (item) => {
       if (!(await item?.register())) process.stderr.write('This system has no status area for the tray icon.\n')
     })

@@ -39,8 +39,8 @@ export interface NativeWindow {
   minimize(): Promise<void>
   /** Moves a window that is out of sight, which the browser refuses to do. Answers false for any other one. */
   place(bounds: Rectangle, scale: number): boolean
-  /** Tells a window that is out of sight whether its page may rest. */
-  rest(on: boolean): void
+  /** Tells a window that is out of sight whether its page may rest. Absent where it can't be told. */
+  rest?(on: boolean): void
   /** Tells a window that is out of sight that the keyboard has left it. A press alone makes it believe to have it. */
   blur(): void
   activate(): Promise<void>

@@ -25,8 +25,8 @@ const NAMES = [
 ]
 
 export interface NativeWindows {
-  /** Waits for the window whose title holds `mark`. It is hidden as soon as it appears. */
-  adopt(mark: string): Promise<NativeWindow>
+  /** Waits for the window whose title holds `mark`. It is hidden as soon as it appears. Nothing when it can't be found. */
+  adopt(mark: string): Promise<NativeWindow | undefined>
   /** Where the pointer is, in pixels of the whole display. */
   pointer(): Promise<{ x: number; y: number }>
   close(): void
