@@ -1,4 +1,13 @@
-import { appendFileSync, globSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  globSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
@@ -90,4 +99,18 @@ test('a caller that records too much, or where nothing can be written, is not he
   const refused = new SessionRequestDiagnostics(path.join(folder, 'taken'))
   refused.record({ sessionId: 's' })
   expect(await refused.snapshot('s')).toMatchObject({ status: 'unavailable', writesFailed: true })
+})
+
+test('what was recorded of the oldest sessions goes once there are thousands', async () => {
+  const folder = testFolder()
+  for (let age = 0; age < 2000; age += 1) {
+    const file = path.join(folder, `${age}.jsonl`)
+    writeFileSync(file, '')
+    utimesSync(file, 1e9 - age, 1e9 - age)
+  }
+  const diagnostics = new SessionRequestDiagnostics(folder)
+  diagnostics.record({ sessionId: 's', requestId: '1' })
+  expect(await diagnostics.snapshot('s')).toMatchObject({ status: 'available' })
+  const left = new Set(readdirSync(folder))
+  expect([left.size, left.has('999.jsonl'), left.has('1000.jsonl')]).toEqual([1001, true, false])
 })

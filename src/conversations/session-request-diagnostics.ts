@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { appendFile, lstat, open, readFile, rename, rm, truncate } from 'node:fs/promises'
+import { appendFile, lstat, open, readdir, readFile, rename, rm, truncate } from 'node:fs/promises'
 import path from 'node:path'
 import { makePrivateFolder, PRIVATE_FILE } from '../common/private-file.ts'
 import { isMissing } from '../common/regular-file.ts'
@@ -9,6 +9,8 @@ export const SEGMENT_BYTES = 4 * 1024 * 1024
 const TAIL_BYTES = 8192
 const MAX_PENDING_RECORDS = 1024
 const MAX_REMEMBERED_SESSIONS = 1024
+/** Tasks begin thousands of sessions a week, and nobody asks how the requests of the oldest fared. */
+const MAX_FILES = 2000
 const MAX_SESSION_ID = 256
 const MAX_TEXT = 256
 const LINE_FEED = 0x0a
@@ -69,6 +71,8 @@ export class SessionRequestDiagnostics {
   readonly #segmentBytes: number
   readonly #failed = new Set<string>()
   readonly #overflowed = new Set<string>()
+  /** How many there are, once that was looked at. */
+  #files: number | undefined
   #waiting = 0
   #last: Promise<unknown> = Promise.resolve()
 
@@ -122,6 +126,7 @@ export class SessionRequestDiagnostics {
     makePrivateFolder(this.#directory, 'invalid diagnostic directory')
     const { current, previous } = this.#filesOf(sessionId)
     const size = await sizeOf(current)
+    if (!size) await this.#makeRoom()
     const marker = (type: string) => `${JSON.stringify({ type, historyTruncated: true, time })}\n`
     if (size > 0 && this.#isReadable(size) && (await cutTornLine(current, size))) {
       remember(this.#failed, sessionId)
@@ -133,6 +138,16 @@ export class SessionRequestDiagnostics {
       await append(current, marker('diagnostics/rotation'))
     }
     await append(current, line)
+  }
+
+  async #makeRoom(): Promise<void> {
+    this.#files = (this.#files ?? (await readdir(this.#directory)).length) + 1
+    if (this.#files <= MAX_FILES) return
+    const files = (await readdir(this.#directory)).map((name) => path.join(this.#directory, name))
+    const ages = new Map(await Promise.all(files.map(async (file) => [file, (await lstat(file)).mtimeMs] as const)))
+    const newestFirst = files.sort((one, other) => ages.get(other)! - ages.get(one)!)
+    for (const file of newestFirst.slice(MAX_FILES / 2)) await rm(file, { force: true })
+    this.#files = MAX_FILES / 2 + 1
   }
 
   async #read(sessionId: string): Promise<RequestDiagnostics> {
