@@ -58,7 +58,7 @@ interface HostParts extends ProvidedRuntimes, Awaited<ReturnType<typeof prepareH
 }
 
 /** Loads the profile's plugins, with the desktop's services ready for them. */
-export async function bootHost(start: Startup, parts: HostParts): Promise<void> {
+export async function bootHost(start: Startup, parts: HostParts): Promise<Context> {
   const { runtime, generation, logger, logFiles } = start
   const { prepared, runtimes, releaseHostCommand, recovery } = parts
   const { homeDir, profile } = prepared
@@ -104,6 +104,7 @@ export async function bootHost(start: Startup, parts: HostParts): Promise<void> 
     })
   }
   if (logFiles) followLogLevel(host, logExporter)
+  return host
 }
 
 /** The host is stopped after it, and with that a plugin may end the process before anybody else hears of the error. */

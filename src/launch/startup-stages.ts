@@ -14,15 +14,12 @@ import { prepareDesktopProfile } from '../profiles/composition/profile.ts'
 import { removeAbandonedProfiles } from '../profiles/new-profile.ts'
 import { packagedDependencyPath } from '../profiles/packages/archive-paths.ts'
 import { materializeMovedProfile } from '../profiles/packages/profile-materializer.ts'
-import { takeBackMarks } from '../profiles/plugins/disabled-bundles.ts'
 import { desktopPluginBundleMutable } from '../profiles/profile-bundles.ts'
 import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } from '../recovery/install-recovery.ts'
 import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
-import { mendedPlugins } from '../recovery/mended-plugins.ts'
 import { installRestoredPackages } from '../recovery/recovery-actions.ts'
 import {
-  MENDED_PLUGINS,
   notifyProfileRecovery,
   notifySkippedOptionalEntries,
   notifyWindowsVolumeConcerns,
@@ -35,6 +32,7 @@ import { installDesktopRuntimes } from './command-runtimes.ts'
 import { bootHost, prepareHostCommands } from './host-boot.ts'
 import { nativeDialogs } from './native-application.ts'
 import { guardAgainstLoops, keepPluginsFromExiting } from './plugin-guard.ts'
+import { tellOfPlugins } from './plugin-notices.ts'
 import type { Startup } from './startup.ts'
 import { RendererStartupFailure } from './startup-failure.ts'
 import { createStartupRecovery } from './startup-recovery.ts'
@@ -84,9 +82,9 @@ export async function walkStartupStages(start: Startup): Promise<void> {
   enter(start, 'runtime-bootstrap')
   const commands = await prepareHostCommands(start, provided, prepared)
 
-  await guarded(start, prepared, async () => {
+  const host = await guarded(start, prepared, async () => {
     enter(start, 'host-boot')
-    await bootHost(start, { ...provided, ...selected, ...commands, prepared })
+    const host = await bootHost(start, { ...provided, ...selected, ...commands, prepared })
 
     enter(start, 'renderer-startup')
     recorder.startRendererBoot()
@@ -96,6 +94,7 @@ export async function walkStartupStages(start: Startup): Promise<void> {
       await selected.stateCommit.commitHealthy()
       selected.recovery.keepProfile()
     })
+    return host
   })
   progress.healthy = true
   start.note.clear()
@@ -103,7 +102,7 @@ export async function walkStartupStages(start: Startup): Promise<void> {
   if (rolledBack) await settleInstallRollback(rolledBack, selected.installRecovery, { ...nativeDialogs(), logger })
   recorder.completeStartup('health-commit', { status: 'healthy' })
   notifyOfChanges(start, { ...selected, ...prepared, volumeConcerns })
-  offerMendedPlugins(start, selected)
+  tellOfPlugins(start, host, selected)
   await removeAbandonedProfiles(home).catch((error) => logger.errorCause(error))
 }
 
@@ -270,20 +269,21 @@ async function composeProfile(
 }
 
 /** Watches added plugins while they load. The product's own need it not, and a start without others is faster. */
-async function guarded(
+async function guarded<T>(
   { generation, note }: Startup,
   { profile }: PreparedDesktopProfile,
-  load: () => Promise<void>,
-): Promise<void> {
+  load: () => Promise<T>,
+): Promise<T> {
   const added = profile.layers.map(({ packageName }) => packageName).filter(desktopPluginBundleMutable)
   if (!added.length) return load()
   note.suspect({ stage: 'host-boot', detail: `The last start ended while it loaded ${added.join(', ')}.` })
   generation.own(keepPluginsFromExiting())
   const guard = await guardAgainstLoops()
   const release = generation.own(guard.release)
-  await guard.during(load())
+  const loaded = await guard.during(load())
   // After a failure it stays: a plugin may be as stubborn while it stops.
   await release()
+  return loaded
 }
 
 async function showWindow({ runtime, recorder }: Startup, commitHealthy: () => Promise<void>): Promise<void> {
@@ -294,23 +294,6 @@ async function showWindow({ runtime, recorder }: Startup, commitHealthy: () => P
     throw new RendererStartupFailure(failureReason, report)
   })
   await Promise.all([runtime.mountScheduled(), booted])
-}
-
-/** Nothing else says that these plugins are still switched off. */
-function offerMendedPlugins(
-  { userData, runtime, logger }: Startup,
-  { profileName, profileDir }: SelectedProfile,
-): void {
-  const names = mendedPlugins(userData, profileName, profileDir)
-  if (!names.length) return
-  const switchOn = async () => {
-    if (!(await runtime.mayInterrupt('restart'))) return
-    await takeBackMarks(userData, profileName, names)
-    await runtime.requestRestart()
-  }
-  const notice = MENDED_PLUGINS[nativeDialogs().locale](names.join(', '))
-  logger.error(`${APP}: ${notice.body}`)
-  showNotification(notice, () => void switchOn().catch((error) => logger.errorCause(error)))
 }
 
 function notifyOfChanges(

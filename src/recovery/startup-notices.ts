@@ -47,20 +47,6 @@ const CHECKPOINT_RESTORE = {
   },
 }
 
-/** For plugins that a recovery has switched off, and that have changed since. */
-export const MENDED_PLUGINS: Record<DesktopLocale, (names: string) => Notice> = {
-  en: (names) => ({
-    title: 'Plugin Still Switched Off',
-    body: `${names} has changed since the recovery switched it off. Click here to restart with it.`,
-    action: 'Switch On and Restart',
-  }),
-  zh: (names) => ({
-    title: '插件仍处于关闭状态',
-    body: `${names} 自恢复时被关闭后已有改动。点击此处重新启用并重启。`,
-    action: '启用并重启',
-  }),
-}
-
 /** Answers whether the user has seen it. */
 export function showInstallRollbackNotice(
   packageName: string,

@@ -112,14 +112,21 @@ function answerImport(sides: OverlaySides, loaders: ReadonlySet<string>): () => 
       if (specifier.startsWith('.')) return from(parentURL)
       // Linked plugins bring stale copies of the host's packages; the running host's come first.
       const places = name && HOST_FAMILY.test(name) ? [DESKTOP_ENTRY_URL, parentURL] : [parentURL, DESKTOP_ENTRY_URL]
+      let missing: unknown
       for (const place of places) {
         try {
           return from(place)
         } catch (error) {
           if (!isModuleNotFound(error)) throw error
+          // The one that names the module which asks.
+          if (place === parentURL) missing = error
         }
       }
-      return from(sides.profilePackageUrl)
+      try {
+        return from(sides.profilePackageUrl)
+      } catch (error) {
+        throw isModuleNotFound(error) ? missing : error
+      }
     },
   })
   return () => hooks.deregister()
