@@ -16,6 +16,8 @@ interface Failed {
 /** Where in a plugin's code an error comes from, as a file with its line. */
 export async function placeOf({ error, packageDir, importAgain }: Failed): Promise<string | undefined> {
   if (!(error instanceof Error) || !error.stack) return undefined
+  // Its text names the file that asks for a missing package; the stack knows only the host's.
+  if ((error as NodeJS.ErrnoException).code === 'ERR_MODULE_NOT_FOUND') return undefined
   const frames = [...error.stack.matchAll(FRAME)].map(([, place]) => place!)
   const own = packageDir && realpathSync(packageDir)
   // What the plugin has called may have thrown it.
