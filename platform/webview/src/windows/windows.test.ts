@@ -1,0 +1,102 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createRequire } from 'node:module'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { imageFromBitmap } from '../image.ts'
+import { allDrives } from './drives.ts'
+import { iconResource } from './icon.ts'
+import { nativeWindows } from './native-windows.ts'
+import { TrayIcon } from './tray-icon.ts'
+
+test('an icon stands on its head, and hides none of its pixels', () => {
+  const [red, blue] = [Buffer.from([0, 0, 255, 255]), Buffer.from([255, 0, 0, 128])]
+  const icon = iconResource({ width: 1, height: 2, bitmap: Buffer.concat([red, blue]) })
+  expect([icon.readInt32LE(4), icon.readInt32LE(8)]).toEqual([1, 4])
+  expect(icon.subarray(40)).toEqual(Buffer.concat([blue, red, Buffer.alloc(8)]))
+})
+
+describe.runIf(process.platform === 'win32')('on Windows', () => {
+  test('every drive can be chosen', async () => {
+    expect(await allDrives()).toContain('C:\\')
+  })
+
+  test("another program's window is found, hidden, shown and changed", async () => {
+    const mark = `window-${crypto.randomUUID()}`
+    const windows = await nativeWindows()
+    onTestFinished(windows.close)
+    const found = windows.adopt(mark)
+    await otherWindow(mark)
+    const window = (await found)!
+    const user = await userCalls()
+    const isVisible = () => user('IsWindowVisible', 'int', 'intptr_t')(window.id) !== 0
+    const style = (name: number) => Number(user('GetWindowLongPtrW', 'intptr_t', 'intptr_t', 'int')(window.id, name))
+    await vi.waitFor(() => expect(isVisible()).toBe(false))
+    const heard: unknown[] = []
+    window.events = {
+      focused: (on) => heard.push(['focused', on]),
+      minimized: (on) => heard.push(['minimized', on]),
+    }
+    window.setFrameless()
+    window.setStates({ above: true, skipTaskbar: true })
+    await window.show(true)
+    await vi.waitFor(() => expect(isVisible()).toBe(true))
+    await vi.waitFor(() => expect(heard).toContainEqual(['focused', true]))
+    expect(style(-16) & 0x00c00000).toBe(0)
+    await vi.waitFor(() => expect(style(-20) & 0x88).toBe(0x88))
+    window.flash(true)
+    await window.minimize()
+    await vi.waitFor(() => expect(heard).toContainEqual(['minimized', true]))
+    await window.hide()
+    await vi.waitFor(() => expect(isVisible()).toBe(false))
+  })
+
+  test('the tray icon passes clicks on, and what is chosen in its menu', async () => {
+    const clicked = vi.fn()
+    const chosen = vi.fn()
+    const tray = new TrayIcon(imageFromBitmap(Buffer.alloc(4, 255), { width: 1, height: 1 }), clicked)
+    onTestFinished(() => tray.remove())
+    tray.setToolTip('微光')
+    tray.setMenu([
+      { label: 'First', click: () => chosen('first') },
+      { type: 'separator' },
+      { label: 'R&D', click: () => chosen('second') },
+    ])
+    await tray.shown
+    const user = await userCalls()
+    const window = user('FindWindowW', 'intptr_t', 'str16', 'str16')('STATIC', 'desktop-webview tray')
+    const post = user('PostMessageW', 'int', 'intptr_t', 'uint32_t', 'uintptr_t', 'intptr_t')
+    post(window, 0x8001, 0, 0x202)
+    await vi.waitFor(() => expect(clicked).toHaveBeenCalledOnce())
+    post(window, 0x8001, 0, 0x205)
+    const menu = user('FindWindowW', 'intptr_t', 'str16', 'str16')
+    await vi.waitFor(() => expect(menu('#32768', null)).not.toBe(0))
+    for (const key of [0x28, 0x28, 0x0d]) post(window, 0x100, key, 1)
+    await vi.waitFor(() => expect(chosen.mock.calls).toEqual([['second']]))
+  })
+})
+
+async function userCalls() {
+  const { default: koffi } = await import('koffi')
+  const user = koffi.load('user32.dll')
+  return (name: string, result: string, ...args: string[]) => user.func('__stdcall', name, result, args)
+}
+
+/** A window of another process, as the browser's are. */
+async function otherWindow(title: string): Promise<void> {
+  const koffi = createRequire(import.meta.url).resolve('koffi')
+  const script = `
+    const koffi = require(${JSON.stringify(koffi)})
+    const user = koffi.load('user32.dll')
+    const call = (name, ...args) => user.func('__stdcall', name, 'intptr_t', args)
+    const numbers = (count) => Array(count).fill('intptr_t')
+    const create = call('CreateWindowExW', 'uint32_t', 'str16', 'str16', 'uint32_t', 'int', 'int', 'int', 'int', ...numbers(4))
+    create(0, 'STATIC', ${JSON.stringify(title)}, 0x10cf0000, 0, 0, 300, 200, 0, 0, 0, 0)
+    const peek = call('PeekMessageW', 'void *', 'intptr_t', 'uint32_t', 'uint32_t', 'uint32_t')
+    const dispatch = call('DispatchMessageW', 'void *')
+    const message = Buffer.alloc(48)
+    setInterval(() => { while (peek(message, 0, 0, 0, 1)) dispatch(message) }, 5)
+    console.log('open')`
+  const child = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
+  onTestFinished(() => void child.kill())
+  await once(child.stdout, 'data')
+}
