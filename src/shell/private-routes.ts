@@ -80,7 +80,7 @@ export function registerPrivateRoutes(ctx: Context, parts: PrivateRouteParts) {
   )
 
   route(DESKTOP_SIGN_OUT_PATH, 'kvr-plugin-desktop: sign-out question route', (...asked) =>
-    handleSignOutQuestion(...asked, () => runtime.mayInterrupt('sign-out')),
+    handleSignOutQuestion(...asked, (by) => runtime.mayInterrupt(by)),
   )
 
   route(SYSTEM_PERMISSIONS_PATH, 'desktop: system permissions', (...asked) =>

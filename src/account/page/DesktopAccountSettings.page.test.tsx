@@ -59,7 +59,7 @@ test('another organisation is chosen beside the rest of the page, which begins a
   await button('远帆贸易').click()
   await button('取消切换').click()
   set({ ...signedIn, tenant: mill })
-  await vi.waitFor(() => expect(asked()).toEqual(['load', USAGE, 'load', USAGE]))
+  await vi.waitFor(() => expect(asked()).toEqual(['load', USAGE, DESKTOP_SIGN_OUT_PATH, 'load', USAGE]))
   await button('退出登录').click()
   const actions = ['start-tenant-selection', 'select-tenant', 'cancel-tenant-selection', 'logout']
   await vi.waitFor(() => expect(request.mock.calls.map(([asked]) => asked.action)).toEqual(actions))
@@ -69,7 +69,7 @@ test('another organisation is chosen beside the rest of the page, which begins a
 })
 
 test('whoever would lose work by leaving is asked before, and may stay', async () => {
-  const { request, answers } = show(signedIn)
+  const { request, answers, calls, set } = show(signedIn)
   answers[DESKTOP_SIGN_OUT_PATH] = { allowed: false }
   await button('退出登录').click()
   await expect.element(button('退出登录')).toBeEnabled()
@@ -77,6 +77,14 @@ test('whoever would lose work by leaving is asked before, and may stay', async (
   answers[DESKTOP_SIGN_OUT_PATH] = { allowed: true }
   await button('退出登录').click()
   await vi.waitFor(() => expect(request).toHaveBeenCalledExactlyOnceWith({ action: 'logout' }))
+
+  // So is whoever enters another organisation.
+  set({ ...signedIn, status: 'tenant-selection', selection: 'switch', tenants: [shop, mill] })
+  answers[DESKTOP_SIGN_OUT_PATH] = { allowed: false }
+  await button('远帆贸易').click()
+  await expect.element(button('远帆贸易')).toBeEnabled()
+  expect(calls.at(-1)).toEqual({ action: DESKTOP_SIGN_OUT_PATH, by: 'switch-organisation' })
+  expect(request).toHaveBeenCalledOnce()
 })
 
 test.each(['before', 'after'])('whoever leaves %s the choice has begun keeps the organisation', async (time) => {

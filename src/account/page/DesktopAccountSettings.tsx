@@ -3,11 +3,12 @@ import type { SlotProps } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import type { VelquarinAuthClient } from 'kvr-plugin-velquarin-provider/client'
 import { useEffect, useRef, useState } from 'react'
+import type { AccountLeaving } from '../sign-in-contract.ts'
 import { DesktopAccountSecurity } from './DesktopAccountSecurity.tsx'
 import { DesktopAccountUsage } from './DesktopAccountUsage.tsx'
 import { keepFocus } from './keep-focus.ts'
 import { LoginIcon } from './login-field.tsx'
-import { maySignOut } from './may-sign-out.ts'
+import { mayLeave } from './may-leave.ts'
 import { type AuthAction, requiresAuthenticationGate, useAuth } from './use-auth.ts'
 
 type Props = Pick<SlotProps, 'useSessions' | 'useWorkspaces'> & { authClient: VelquarinAuthClient }
@@ -43,9 +44,10 @@ export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient 
     await running.current
     setBusy(false)
   }
-  const signOut = async () => {
+  /** What is on its way for this account or organisation would be lost. */
+  const leave = async (action: AuthAction, by?: AccountLeaving) => {
     setBusy(true)
-    if (await maySignOut()) await send({ action: 'logout' })
+    if (await mayLeave(by)) await send(action)
     setBusy(false)
   }
 
@@ -65,7 +67,7 @@ export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient 
             {user.phone && user.phone !== label && <span>{user.phone}</span>}
           </div>
           {!isSwitching && (
-            <button type="button" data-danger="" disabled={busy} onClick={() => void signOut()}>
+            <button type="button" data-danger="" disabled={busy} onClick={() => void leave({ action: 'logout' })}>
               {busy ? '处理中…' : '退出登录'}
             </button>
           )}
@@ -91,7 +93,10 @@ export function DesktopAccountSettings({ useSessions, useWorkspaces, authClient 
               key={id}
               type="button"
               aria-pressed={id === tenant?.id}
-              onClick={() => void send({ action: 'select-tenant', tenantId: id })}
+              onClick={() => {
+                const choice = { action: 'select-tenant', tenantId: id } as const
+                void (id === tenant?.id ? send(choice) : leave(choice, 'switch-organisation'))
+              }}
             >
               <strong>{name}</strong>
               <span>{roleName}</span>

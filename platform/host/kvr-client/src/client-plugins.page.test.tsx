@@ -63,6 +63,16 @@ test('modules that cannot be loaded or started are named, and the others run', a
   expect(seen).toEqual(['+good', '+slow', '+patient'])
 })
 
+test('a plugin that waits for a misspelt service is told with the word', async () => {
+  const { loader, modules } = page
+  root.provide('late', 1)
+  await modules.entries.sync({ modules: [moduleOf('typo', `return { inject: ['slot', 'late'], apply() {} }`)] })
+  // Others may still bring it.
+  await loader.await()
+  const message = 'waits for "slot", which no plugin offers'
+  expect(modules.entries.state().failures).toEqual([{ id: 'typo', message, isWaiting: true }])
+})
+
 test('the page follows the graph: what left stops, what changed is renewed, the rest is left alone', async () => {
   const { loader, modules } = page
   const [a, b, c] = ['a', 'b', 'c'].map((name) => moduleOf(name, plugin(name))) as [any, any, any]

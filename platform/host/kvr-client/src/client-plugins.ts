@@ -33,6 +33,13 @@ export interface ClientLoader {
   await(): Promise<void>
 }
 
+export interface ModuleFailure {
+  id: string
+  message: string
+  /** It may still come: another plugin, or the host, can bring what it waits for. */
+  isWaiting?: boolean
+}
+
 export interface Modules {
   readonly manifest: {
     readonly plugins: readonly { id: string }[]
@@ -41,7 +48,7 @@ export interface Modules {
   importError(id: string): Error | undefined
   readonly entries: {
     /** What does not run, and why. */
-    state(): { failures: { id: string; message: string }[] }
+    state(): { failures: ModuleFailure[] }
     /** Starts, renews and stops modules until exactly those of the graph run. */
     sync(graph: ClientGraph): Promise<void>
     /** Loads the failed modules again. */
@@ -65,7 +72,15 @@ export function createClientPlugins(
   let running: readonly Running[] = []
   let work = Promise.resolve()
 
-  const state = () => ({ failures: running.flatMap(failureOf) })
+  const state = () => ({ failures: running.flatMap((entry) => [...failureOf(entry), ...waitingOf(entry)]) })
+
+  /** A misspelt service is waited for in vain. */
+  function waitingOf({ module, fiber }: Running): ModuleFailure[] {
+    const missing = fiber?.state === FiberState.pending ? fiber.inject.filter((name) => !root.has(name)) : []
+    if (!missing.length) return []
+    const names = missing.map((name) => JSON.stringify(name)).join(', ')
+    return [{ id: module.name, message: `waits for ${names}, which no plugin offers`, isWaiting: true }]
+  }
 
   /** Brings the page to the wanted graph, whole steps at a time; `keep` says which plugins may stay. */
   function arrange(keep: (entry: Running) => boolean): Promise<void> {
@@ -126,7 +141,7 @@ export function createClientPlugins(
       async await() {
         await work
         await settled()
-        const { failures } = state()
+        const failures = running.flatMap(failureOf)
         if (failures.length)
           throw new Error(
             `Failed to load plugins: ${failures.map(({ id, message }) => `${id}: ${message}`).join('; ')}`,
@@ -162,7 +177,7 @@ function causeOf({ error, fiber }: Running): unknown {
   return error ?? (fiber?.state === FiberState.failed ? fiber.error : undefined)
 }
 
-function failureOf(entry: Running): { id: string; message: string }[] {
+function failureOf(entry: Running): ModuleFailure[] {
   const cause = causeOf(entry)
   if (cause === undefined) return []
   const message = cause instanceof Error ? cause.message : String(cause)

@@ -6,7 +6,7 @@ import * as jsxRuntime from 'react/jsx-runtime'
 import * as reactDom from 'react-dom'
 import * as reactDomClient from 'react-dom/client'
 import { closeBootPage, rememberTheme, reportOnBootPage } from './boot-page.ts'
-import type { ClientGraph, ClientLoader } from './client-plugins.ts'
+import type { ClientGraph } from './client-plugins.ts'
 import { createClientPlugins } from './client-plugins.ts'
 import { CONTENT_SLOT, createContextMenus } from './context-menus.tsx'
 import type { PageContext } from './index.ts'
@@ -93,16 +93,8 @@ void start()
 async function start(): Promise<void> {
   await modules.entries.sync(globalThis.__KVR_CLIENT_GRAPH__ ?? { modules: [] })
   if (hasFrame(slots)) return
-  const { failures } = modules.entries.state()
-  const report = () => reportOnBootPage([...failures.map(({ id, message }) => `${id}: ${message}`), ...left(loader)])
-  if (failures.length) report()
+  const failures = () => modules.entries.state().failures
+  const report = () => reportOnBootPage(failures().map(({ id, message }) => `${id}: ${message}`))
+  if (failures().some(({ isWaiting }) => !isWaiting)) report()
   else waiting = setTimeout(report, PATIENCE_MS)
-}
-
-/** Plugins that wait for something that nobody brings. */
-function left({ entries }: ClientLoader): string[] {
-  return entries.flatMap(({ options, fiber }) => {
-    const missing = fiber?.state === ravlin.FiberState.pending ? fiber.inject.filter((name) => !ctx.get(name)) : []
-    return missing.length ? [`${options.name}: waits for ${missing.join(', ')}`] : []
-  })
 }

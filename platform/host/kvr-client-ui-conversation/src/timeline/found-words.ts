@@ -1,3 +1,4 @@
+import { foldedText } from '@kestrove-ai/kvr-api-remotes'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { type RefObject, useEffect } from 'react'
 import type { ChatTurn } from '../chat.ts'
@@ -25,10 +26,10 @@ interface Searched {
 /** Brings the words in sight, and marks them until others are looked for. */
 export function useFoundWords({ words, pages, content, leaveEnd }: Searched): void {
   useEffect(() => {
-    const phrase = plain(words?.trim() ?? '')
+    const phrase = foldedText(words?.trim() ?? '')
     if (!phrase) return
     const pageWith = (word: string) =>
-      pages.findIndex((turns) => turns.some(({ nodes }) => plain(textOf(nodes)).includes(word)))
+      pages.findIndex((turns) => turns.some(({ nodes }) => foldedText(textOf(nodes)).includes(word)))
     // The words may stand apart from each other.
     const wanted = [phrase, ...phrase.split(/\s+/)].find((word) => pageWith(word) >= 0) ?? phrase
     const index = pageWith(wanted)
@@ -52,14 +53,6 @@ export function useFoundWords({ words, pages, content, leaveEnd }: Searched): vo
   }, [words])
 }
 
-/** In small letters of the usual width; each keeps its place. */
-function plain(text: string): string {
-  return text
-    .replace(/[\uff01-\uff5e]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
-    .replaceAll('\u3000', ' ')
-    .toLowerCase()
-}
-
 /** The element with the words may be far longer than what can be seen of it. */
 function center(range: Range, scroller: HTMLElement): void {
   for (let box = range.startContainer.parentElement; box && scroller.contains(box); box = box.parentElement) {
@@ -79,7 +72,7 @@ function rangeOf(element: Element, words: string): Range | undefined {
     nodes.push({ node: walker.currentNode, start: text.length })
     text += walker.currentNode.nodeValue
   }
-  const start = plain(text).indexOf(words)
+  const start = foldedText(text).indexOf(words)
   if (start < 0) return undefined
   const range = document.createRange()
   const at = (place: number) => nodes.findLast((one) => one.start <= place)!
