@@ -10,6 +10,9 @@ import { userDialogs } from './user-dialogs.ts'
 /** Some pages load for ever. After this time what is there counts. */
 const LOAD_PATIENCE_MS = 30_000
 
+/** A page that stands still can't be asked whether it may go. */
+const LEAVE_PATIENCE_MS = 3000
+
 const ABORTED = -3
 
 /** Of what a page has asked. Some ask without end. */
@@ -55,6 +58,8 @@ export class AgentBrowserSession {
   #openingWindow = false
   /** The user has taken over by touching the page, not by saying so. */
   #isBorrowed = false
+  /** When it was last asked whether it may be left, the user has said no. */
+  #hasStayed = false
   #questions: PageQuestion[] = []
   /** What came in place of the document that was asked for last. */
   #refusedFile: string | undefined
@@ -140,6 +145,19 @@ export class AgentBrowserSession {
     await content.emulate(viewport)
     content.forgetRefs()
     this.#change({ viewport })
+  }
+
+  /** Closes for an agent: what was entered there unsaved is the user's to give up. Answers whether they have. */
+  async leave(): Promise<boolean> {
+    if (this.#place && !this.state.crashed) {
+      const { page } = this.#place.view
+      const left = page.load('about:blank').catch(() => undefined)
+      do await withinTime(left, LEAVE_PATIENCE_MS)
+      while (this.#place && this.content.isAsking)
+      if (this.#hasStayed) return false
+    }
+    this.close()
+    return true
   }
 
   close(): void {
@@ -233,7 +251,10 @@ export class AgentBrowserSession {
     const isAlert = type === 'alert'
     if (isAlert) dialog.answer(true)
     const agrees = isAlert || (await this.#place!.content.whileAsking(askUser(dialog, true)))
-    if (type === 'beforeunload' && !agrees) this.#navigating = false
+    if (type === 'beforeunload') {
+      this.#hasStayed = !agrees
+      if (!agrees) this.#navigating = false
+    }
     this.#note(type === 'beforeunload' ? 'Leave the page, with what was entered there unsaved?' : message, agrees)
   }
 

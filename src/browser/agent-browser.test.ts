@@ -176,10 +176,14 @@ test('a page with something unsaved is left only when its user agrees, and its a
   const { host } = new URL(site.origin)
   expect(ask.mock.calls[0]).toMatchObject([{ message: `The agent wants to leave ${host}`, defaultId: 1 }, window])
 
+  expect(await browser.leave(id, 'one')).toBe(false)
+  expect(browser.takeQuestions(id, 'one')).toEqual([refused])
+
   ask.mockResolvedValue({ response: 0 })
   await browser.click(id, refsOf(await browser.snapshot(id, 'one'), 'Away')[0]!, 'one')
   await browser.wait(id, 'yes', undefined, 'one')
   expect(browser.takeQuestions(id, 'one')).toEqual([{ question, answer: 'accepted' }])
+  expect([await browser.leave(id, 'one'), browser.list()]).toEqual([true, []])
   window.destroy()
 })
 

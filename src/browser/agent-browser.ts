@@ -134,6 +134,17 @@ export class DesktopAgentBrowserRuntime {
     else session.close()
   }
 
+  /** The same for an agent, unless its user wants to keep what was entered there. Answers whether it is closed. */
+  async leave(id: string, ownerSessionId: string, signal?: AbortSignal): Promise<boolean> {
+    if (!this.#sessions.has(id)) return true
+    const session = this.#owned(id, ownerSessionId)
+    return await session.queue.run(
+      () => session.leave(),
+      signal,
+      () => session.close(),
+    )
+  }
+
   /** At once, for the user: what hangs may be the reason. */
   closeNow(id: string, ownerSessionId: string): void {
     if (this.#sessions.has(id)) this.#owned(id, ownerSessionId).close()

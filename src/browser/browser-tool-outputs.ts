@@ -71,7 +71,7 @@ export const actionOutput = {
 } satisfies Tool['output']
 
 export const closeOutput = {
-  schema: { type: 'object', properties: { closed: flag, session_id: text } },
+  schema: { type: 'object', properties: { closed: flag, session_id: text, page_asked: questions } },
   render,
 } satisfies Tool['output']
 

@@ -200,9 +200,9 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       output: closeOutput,
       presentCall: () => ({ title: 'Close page', kind: 'fetch' }),
       execute: async ({ session_id: id }, call) => {
-        await browserOf(id).close(id, ownerOf(call), call.signal)
-        usersOwn.delete(id)
-        return { closed: true, session_id: id }
+        const closed = (await browserOf(id).close(id, ownerOf(call), call.signal)) !== false
+        if (closed) usersOwn.delete(id)
+        return telling({ closed, session_id: id }, id, call)
       },
     }),
   ]
@@ -217,7 +217,8 @@ interface Browser {
   press(id: string, key: string, ref: string | undefined, owner: string, signal: AbortSignal): Promise<void>
   wait(id: string, text: string, timeoutMs: number | undefined, owner: string, signal: AbortSignal): Promise<State>
   screenshot(id: string, owner: string, signal: AbortSignal): Promise<string>
-  close(id: string, owner: string, signal: AbortSignal): Promise<void>
+  /** Answers false when its user has kept it. */
+  close(id: string, owner: string, signal: AbortSignal): Promise<unknown>
 }
 
 type State = AgentBrowserState | TabwrightSessionState
@@ -232,8 +233,7 @@ function agentsBrowser(browser: DesktopAgentBrowserRuntime): Browser {
     press: (...call) => browser.press(...call),
     wait: (...call) => browser.wait(...call),
     screenshot: (id, owner, signal) => browser.screenshot(id, owner, false, signal),
-    // Also when the call is given up.
-    close: (id, owner) => browser.close(id, owner),
+    close: (...call) => browser.leave(...call),
   }
 }
 
