@@ -157,6 +157,11 @@ export class DesktopRuntime {
     this.#options.logger.error(text)
   }
 
+  /** Writes down what happens to the user of the window, where that is kept. */
+  recordInteraction(...[event, details]: Parameters<RecordInteraction>): void {
+    this.#options.recordInteraction?.(event, details)
+  }
+
   // ---- the shell of a host generation
 
   /** Registers the one shell of this host generation. The answer takes it away, and may be called again when that failed. */
