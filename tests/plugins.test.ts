@@ -230,6 +230,20 @@ test('the plugin of the guide is tried, handed on, set up, switched off and remo
   expect(added.status, added.stderr).toBe(0)
   expect(added.stderr).toContain('restart Velquarin to load kvr-plugin-dice')
   expect(await startWithDice()).toEqual(['Rolls dice with 6 sides each, and answers what they show.', true])
+  const choosing = await start()
+  await choosing.healthy()
+  await press(choosing, 'Settings')
+  await press(choosing, 'Dice')
+  await choosing.run(({ page }) =>
+    page()!.runScript(`{
+      const field = document.querySelector('[aria-label=Sides]')
+      Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(field, '12')
+      field.dispatchEvent(new Event('change', { bubbles: true }))
+    }`),
+  )
+  const description = () => choosing.run(({ ctx }) => ctx.get('tools')!.get('roll_dice')?.description)
+  await vi.waitFor(async () => expect(await description()).toContain('12 sides'), patience)
+  await choosing.stop()
 
   execFileSync('npm', ['pack', folder], { cwd: home, stdio: 'ignore' })
   expect(plugin('add', './kvr-plugin-dice-1.0.0.tgz')).toMatchObject({ status: 0 })
