@@ -99,7 +99,8 @@ async function changeOf(ctx: Context, call: Caller, { file, rewrite }: Change) {
   if (place === 'inside') return { target }
   // What programs keep in hidden files can be commands too.
   const isHidden = hiddenFiles(path.parse(target).root)(target)
-  const detail = isHidden ? (await shownChange(target, rewrite)).slice(0, MOST_SHOWN) : target
+  const change = isHidden ? await shownChange(target, rewrite) : target
+  const detail = change.length > MOST_SHOWN ? target : change
   const displayReason = {
     outside: {
       en: `Change a file outside the conversation's folder: ${detail}`,

@@ -38,7 +38,7 @@ export type ToolPart = ContentPart | { type: 'image'; data: Uint8Array; mediaTyp
 export interface Permission {
   /** Must tell by itself what is about to happen: it is also shown where `detail` is not. */
   displayReason: LocalText
-  /** The command or the path in full. */
+  /** The command, the path or the text in full. */
   detail: string
   /** What is enough for this call, where that is less than `covers`. */
   needs?: Allowance
