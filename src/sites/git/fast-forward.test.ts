@@ -107,6 +107,11 @@ test('a merge of which Git has kept nothing begins anew, and one that it knows g
   git('merge', '--abort')
 
   await merge()
+  // As a loss of power leaves it.
+  writeFiles(gitDir, { MERGE_HEAD: '' })
+  await enter()
+  expect([read('a.html'), git('status', '--short')]).toEqual(['mine\n', ''])
+  await merge()
   rmSync(path.join(gitDir, 'MERGE_HEAD'))
   await enter()
   expect([read('a.html'), git('status', '--short')]).toEqual(['mine\n', ''])

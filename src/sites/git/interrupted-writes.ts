@@ -65,10 +65,19 @@ async function takeBack(repository: Repository): Promise<void> {
   if (mark === undefined || (await isBeingChanged(gitDir))) return
   const { data: writes } = Writes.safeParse(parseJson(mark))
   // Git knows of a merge that has got so far, and whoever goes on with it finds both sides there.
-  if (writes && !(await isPresent(path.join(gitDir, 'MERGE_HEAD')))) {
+  if (writes && !(await isMerging(gitDir))) {
     await duringChange(gitDir, (folder) => restore(repository, writes, folder))
+    for (const name of writes.merged ? MERGE_STATE : []) await rm(path.join(gitDir, name), { force: true })
   }
   await forget(gitDir)
+}
+
+/** Nothing that Git writes of a merge outlasts a loss of power for certain, so that it may be there and say nothing. */
+const MERGE_STATE = ['MERGE_HEAD', 'MERGE_MODE', 'MERGE_MSG', 'AUTO_MERGE']
+
+async function isMerging(gitDir: string): Promise<boolean> {
+  const heads = (await readTextIfPresent(path.join(gitDir, 'MERGE_HEAD')))?.trim().split('\n')
+  return heads?.every((head) => commitIn(head) !== undefined) ?? false
 }
 
 async function forget(gitDir: string): Promise<void> {
