@@ -151,6 +151,7 @@ export class AgentBrowserSession {
   async leave(): Promise<boolean> {
     if (this.#place && !this.state.crashed) {
       const { page } = this.#place.view
+      this.#hasStayed = false
       const left = page.load('about:blank').catch(() => undefined)
       do await withinTime(left, LEAVE_PATIENCE_MS)
       while (this.#place && this.content.isAsking)
@@ -219,10 +220,7 @@ export class AgentBrowserSession {
       page.on('willNavigate', (event) => {
         if (event.mainFrame && !/^https?:/.test(event.url)) event.cancel()
       }),
-      page.on('dialog', (dialog) => {
-        if (this.state.owner === 'agent') void this.#answerForAgent(dialog, askUser)
-        else void this.content.whileAsking(askUser(dialog))
-      }),
+      page.on('dialog', (dialog) => void this.#answer(dialog, askUser)),
       page.on('newWindow', ({ url }) => void this.#openWindow(url)),
       page.on('touched', () => this.#takeOver()),
       page.on('download', (download) =>
@@ -245,17 +243,20 @@ export class AgentBrowserSession {
     this.#isBorrowed = true
   }
 
-  /** The agent hears of it with its next answer. Only what leaves a choice is for the user. */
-  async #answerForAgent(dialog: PageDialog, askUser: AskUser): Promise<void> {
-    const { type, message } = dialog
-    const isAlert = type === 'alert'
-    if (isAlert) dialog.answer(true)
-    const agrees = isAlert || (await this.#place!.content.whileAsking(askUser(dialog, true)))
-    if (type === 'beforeunload') {
-      this.#hasStayed = !agrees
-      if (!agrees) this.#navigating = false
+  /** An agent that works there hears of it with its next answer, and then only what leaves a choice is for the user. */
+  async #answer(dialog: PageDialog, askUser: AskUser): Promise<void> {
+    const isAgents = this.state.owner === 'agent'
+    const isLeaving = dialog.type === 'beforeunload'
+    const answer: PageDialog['answer'] = (agrees, text) => {
+      if (isLeaving) this.#hasStayed = !agrees
+      if (isLeaving && !agrees) this.#navigating = false
+      dialog.answer(agrees, text)
     }
-    this.#note(type === 'beforeunload' ? 'Leave the page, with what was entered there unsaved?' : message, agrees)
+    const isOnlyTold = isAgents && dialog.type === 'alert'
+    if (isOnlyTold) answer(true)
+    const agrees = isOnlyTold || (await this.content.whileAsking(askUser({ ...dialog, answer }, isAgents)))
+    if (isAgents)
+      this.#note(isLeaving ? 'Leave the page, with what was entered there unsaved?' : dialog.message, agrees)
   }
 
   #refuse({ name, cancel }: Download): void {

@@ -178,6 +178,9 @@ test('a page with something unsaved is left only when its user agrees, and its a
 
   expect(await browser.leave(id, 'one')).toBe(false)
   expect(browser.takeQuestions(id, 'one')).toEqual([refused])
+  browser.setOwner(id, 'human', 'one')
+  expect(await browser.leave(id, 'one')).toBe(false)
+  browser.setOwner(id, 'agent', 'one')
 
   ask.mockResolvedValue({ response: 0 })
   await browser.click(id, refsOf(await browser.snapshot(id, 'one'), 'Away')[0]!, 'one')
