@@ -24,11 +24,13 @@ import { extractDocument } from '../src/documents/document-extraction.ts'
 
 const KINDS = ['pdf', 'docx', 'xlsx', 'pptx', 'doc', 'xls', 'ppt']
 const MUCH = 0.2
+/** With fewer, one page number is much. */
+const LEAST_WORDS = 20
 const AT_ONCE = 4
 const BATCH = 25
-const MOST_BYTES = 2 ** 24
-/** All sheets, as they are shown. */
-const CSV = 'csv:Text - txt - csv (StarCalc):44,34,76,1,,0,false,true,false,false,false,-1'
+const MOST_BYTES = 2 ** 26
+/** All sheets, with the numbers themselves. */
+const CSV = 'csv:Text - txt - csv (StarCalc):44,34,76,1,,0,false,false,false,false,false,-1'
 
 const run = promisify(execFile)
 const [folder, wanted = ''] = process.argv.slice(2)
@@ -83,7 +85,7 @@ async function readWithOffice(kind, batch) {
     writeFileSync(file, bytes)
     return file
   })
-  const to = kind.startsWith('xls') ? CSV : kind.startsWith('ppt') ? 'pdf' : 'txt:Text (encoded):UTF8'
+  const to = kind.startsWith('xls') ? CSV : kind.startsWith('ppt') ? 'fodp' : 'txt:Text (encoded):UTF8'
   const convert = (...some) =>
     run(
       'soffice',
@@ -104,12 +106,23 @@ async function readWithOffice(kind, batch) {
       made.map((name) => {
         const file = path.join(out, name)
         // Some sheets end in a million empty rows.
-        return name.endsWith('.pdf') ? pdfToText(file) : readBeginning(file)
+        return name.endsWith('.fodp') ? slidesToText(readBeginning(file)) : readBeginning(file)
       }),
     )
     writeFileSync(said, texts.join('\n'))
   }
   rmSync(place, { recursive: true, force: true })
+}
+
+/** What stands on the slides and in their notes, and not how it looks. */
+function slidesToText(xml) {
+  const slides = xml
+    .slice(xml.indexOf('<office:presentation'))
+    .replace(/<(office:binary-data|dc:creator|dc:date)>.*?<\/\1>/gs, '')
+    // Charts are pictures to an agent, and only here they are whole documents.
+    .replace(/<office:document\b.*?<\/office:document>/gs, '')
+  const lines = slides.replace(/<\/text:p>|<text:(?:line-break|tab|s)\b[^>]*>|<\/(?:dc|draw):\w+>/g, '\n')
+  return lines.replace(/<[^>]*>/g, '').replace(/&(amp|lt|gt|quot|apos);/g, ' ')
 }
 
 function readBeginning(file) {
@@ -132,41 +145,34 @@ async function compare({ name, kind, bytes, said }) {
   const began = performance.now()
   try {
     const content = await extractDocument(bytes, kind, AbortSignal.timeout(60_000))
-    const found = new Map(countOf(wordsOf(content.units.map(({ text }) => text).join('\n'))))
-    let missing = 0
-    for (const [word, count] of countOf(expected)) missing += Math.max(0, count - (found.get(word) ?? 0))
-    const lost = expected.length ? missing / expected.length : 0
+    const found = wordsOf(content.units.map(({ text }) => text).join('\n'))
+    const lost = expected.size ? expected.difference(found).size / expected.size : 0
     const isTold = content.warnings.some((warning) => /INCOMPLETE|NOT_READ|NO_EXTRACTABLE_TEXT/.test(warning))
-    return { name, kind, expected: expected.length, lost, isTold, ms: performance.now() - began }
+    return { name, kind, expected: expected.size, lost, isTold, ms: performance.now() - began }
   } catch (error) {
     return {
       name,
       kind,
-      expected: expected.length,
+      expected: expected.size,
       failure: error.message.slice(0, 160),
       ms: performance.now() - began,
     }
   }
 }
 
+/** Each once: some readers repeat what stands on every page. Numbers are shown with as many digits as one likes. */
 function wordsOf(text) {
-  return (
-    text
-      .normalize('NFKC')
-      .toLowerCase()
-      .match(/[\p{L}\p{N}]+/gu) ?? []
-  )
-}
-
-function countOf(words) {
-  const counts = new Map()
-  for (const word of words) counts.set(word, (counts.get(word) ?? 0) + 1)
-  return counts
+  const plain = text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/(?<=\d),(?=\d{3}(?!\d))/g, '')
+    .replace(/\d+[.,]\d+/g, ' ')
+  return new Set(plain.match(/[\p{L}\p{N}]+/gu) ?? [])
 }
 
 function report(results) {
   const percent = (part) => `${(part * 100).toFixed(1)} %`
-  const readable = results.filter(({ expected }) => expected > 0)
+  const readable = results.filter(({ expected }) => expected >= LEAST_WORDS)
   for (const { name, lost, failure, expected, isTold } of readable.sort(
     (one, other) => (other.lost ?? 2) - (one.lost ?? 2),
   )) {

@@ -59,7 +59,8 @@ export class DesktopAutomationService {
     const wake = () => this.#scheduler?.wake()
     this.#store = new AutomationStore(ctx, setting, historyFile, wake)
     this.#runner = new AutomationRunner(ctx, this.#store, wake)
-    for (const tool of automationTools(ctx, this)) ctx.effect(() => ctx.tools.register(tool, { first: true }), `tool ${tool.name}`)
+    for (const tool of automationTools(ctx, this))
+      ctx.effect(() => ctx.tools.register(tool, { first: true }), `tool ${tool.name}`)
   }
 
   /** Fails when nothing here works until the next start. */

@@ -142,6 +142,26 @@ test('slides come in the order of the talk, each with its own notes', async () =
   })
 })
 
+test('an old letter is read piece by piece, with all that stands beside its text', async () => {
+  const texts = textsOf(await extract('pieces.doc'))
+  expect(texts['document text']).toBe(
+    [
+      'Сборы за стоянку растут.\nBerth\tDues\nNorth pier\t1,200 €\nSee the list.',
+      'Footnotes:\nSince spring.',
+      'Headers and footers:\nPort authority\n\nPage 1',
+      'Comments:\nWhich list?',
+    ].join('\n\n'),
+  )
+  expect(texts['table 1, extracted rows 1–2']).toBe('["Berth","Dues"]\n["North\\npier","1,200 €"]')
+})
+
+test('a page that stands on its head keeps its first letter', async () => {
+  const page = drawn(place(10, 100, 'Ships'))
+    .toString()
+    .replace('/Contents', '/Rotate 180/Contents')
+  expect((await extract('turned.pdf', Buffer.from(page))).units[0]!.text).toBe('Ships')
+})
+
 test('what is read from the right keeps its letters, its order and what is read from the left inside of it', async () => {
   expect(textsOf(await extract('arabic.pdf'))).toEqual({
     'page 1': [

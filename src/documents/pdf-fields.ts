@@ -3,7 +3,9 @@ import { memoryOf, readText, withRoom } from './pdfium.ts'
 
 const TEXT = 1
 const TYPED_ON = 3
+const STAMP = 13
 const WIDGET = 20
+const HIDDEN = 2
 
 const CHECK_BOX = 2
 const RADIO = 3
@@ -15,7 +17,7 @@ const IS_PASSWORD = 0x2000
 /** A word that no document has, in the place of what somebody has filled in. */
 const STAND_IN = /QZ([A-P]+)ZQ/g
 
-interface Field {
+export interface Field {
   text: string
   box: Box
   /** What it means stands behind it. */
@@ -38,8 +40,10 @@ export function openFields(pdfium: Pdfium, document: Handle): Handle {
  * Puts what people have filled in, or typed onto the page, among its words, each beside its label: the engine reads the
  * page in the order in which it was drawn. Answers what brings the true words into the page's text.
  */
-export function writeFields(pdfium: Pdfium, form: Handle, { document, page }: { document: Handle; page: Handle }) {
-  const fields = fieldsOf(pdfium, form, page)
+export function writeFields(
+  pdfium: Pdfium,
+  { document, page, fields }: { document: Handle; page: Handle; fields: readonly Field[] },
+) {
   if (!fields.length) return (text: string) => text
   const words = wordsOf(pdfium, page)
   const placed = fields.map((field, index) => ({ field, index, at: placeOf(field, words) }))
@@ -57,18 +61,33 @@ export function writeFields(pdfium: Pdfium, form: Handle, { document, page }: { 
     })
 }
 
-function fieldsOf(pdfium: Pdfium, form: Handle, page: Handle): Field[] {
+/** Opens a page with what people have added to it: its fields apart, and all else, such as a signature, as part of it. */
+export function openPage(pdfium: Pdfium, form: Handle, { document, index }: { document: Handle; index: number }) {
+  const page = pdfium.FPDF_LoadPage(document, index)
+  const { fields, hasOthers } = page ? fieldsOf(pdfium, form, page) : { fields: [], hasOthers: false }
+  if (!hasOthers) return { page, fields }
+  pdfium.FPDFPage_Flatten(page, 0)
+  pdfium.FPDF_ClosePage(page)
+  return { page: pdfium.FPDF_LoadPage(document, index), fields }
+}
+
+function fieldsOf(pdfium: Pdfium, form: Handle, page: Handle): { fields: Field[]; hasOthers: boolean } {
   const fields: Field[] = []
+  let hasOthers = false
   for (let index = 0; index < pdfium.FPDFPage_GetAnnotCount(page); index += 1) {
     const annotation = pdfium.FPDFPage_GetAnnot(page, index)
     const subtype = pdfium.FPDFAnnot_GetSubtype(annotation)
     const type = subtype === WIDGET ? pdfium.FPDFAnnot_GetFormFieldType(form, annotation) : 0
     const isTicked = type === CHECK_BOX || type === RADIO
     const text = subtype === TYPED_ON ? typedOn(pdfium, annotation) : filledIn(pdfium, form, { annotation, type })
-    if (text.trim()) fields.push({ text: text.trim(), box: boxOf(pdfium, annotation), isTicked })
+    if (text.trim()) {
+      fields.push({ text: text.trim(), box: boxOf(pdfium, annotation), isTicked })
+      // Or it would be there twice.
+      pdfium.FPDFAnnot_SetFlags(annotation, HIDDEN)
+    } else hasOthers ||= subtype === WIDGET || subtype === STAMP
     pdfium.FPDFPage_CloseAnnot(annotation)
   }
-  return fields
+  return { fields, hasOthers }
 }
 
 function typedOn(pdfium: Pdfium, annotation: Handle): string {

@@ -1,6 +1,6 @@
 import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './office/engine-result.ts'
 import { readDrawnTables } from './pdf-drawn-tables.ts'
-import { openFields, writeFields } from './pdf-fields.ts'
+import { openFields, openPage, writeFields } from './pdf-fields.ts'
 import { readTables } from './pdf-tables.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
 import { memoryOf, openDocument, readText, startPdfium, utf16, withRoom } from './pdfium.ts'
@@ -41,7 +41,7 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
   const pages: EnginePage[] = []
   const tables: EngineTable[] = []
   const processingWarnings: unknown[] = []
-  const fields = openFields(pdfium, document)
+  const form = openFields(pdfium, document)
   const isTagged = Boolean(pdfium.FPDFCatalog_IsTagged(document))
   const hasTables = count <= MAX_PAGES_WITH_TABLES
   const pagesWithColumns: number[] = []
@@ -49,7 +49,7 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
     processingWarnings.push({ source: 'pdf', message: 'The document is too long for its tables to be listed.' })
   }
   for (let pageNumber = 1; pageNumber <= count; pageNumber += 1) {
-    const page = pdfium.FPDF_LoadPage(document, pageNumber - 1)
+    const { page, fields } = openPage(pdfium, form, { document, index: pageNumber - 1 })
     if (!page) {
       processingWarnings.push({ source: 'pdf', message: `Page ${pageNumber} could not be read.` })
       pages.push({ pageNumber, content: '' })
@@ -58,7 +58,7 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
     const { imageCount, paths, isScan } = lookAt(pdfium, page)
     // On a page that is shown turned, lines do stand upright.
     const isTurned = pdfium.FPDFPage_GetRotation(page) % 2 === 1
-    const filledIn = writeFields(pdfium, fields, { document, page })
+    const filledIn = writeFields(pdfium, { document, page, fields })
     const wideLetter = isTurned ? undefined : addWideLetter(pdfium, document, page)
     const pageText = pdfium.FPDFText_LoadPage(page)
     const text = textOfPage(pdfium, pageText, wideLetter)
@@ -110,7 +110,12 @@ function textOfPage(pdfium: Pdfium, pageText: Handle, wideLetter: Handle | undef
   while (extra < count && !isWide(extra)) extra += 1
   const text = textBetween(pdfium, pageText, 0, extra) + textBetween(pdfium, pageText, extra + 1, count)
   // The engine joins a word that a line end divides, and marks where.
-  return inReadingOrder(text.replace(/^\r\n/, '').replaceAll('\r\n', '\n').replaceAll('\ufffe', '-\n'))
+  return inReadingOrder(
+    text
+      .replace(/^\r\n|\r\n$/g, '')
+      .replaceAll('\r\n', '\n')
+      .replaceAll('\ufffe', '-\n'),
+  )
 }
 
 function textBetween(pdfium: Pdfium, pageText: Handle, start: number, end: number): string {

@@ -24,10 +24,11 @@ export class CompoundFile {
     this.#smallestLarge = bytes.readUInt32LE(56)
     this.#next = numbersIn(Buffer.concat(this.#mapSectors().map((sector) => this.#sector(sector))))
     const directory = this.#chain(bytes.readUInt32LE(48))
-    this.#entries = Array.from({ length: Math.floor(directory.length / ENTRY_BYTES) }, (_, index) =>
+    const entries = Array.from({ length: Math.floor(directory.length / ENTRY_BYTES) }, (_, index) =>
       readEntry(directory.subarray(index * ENTRY_BYTES, (index + 1) * ENTRY_BYTES)),
     )
-    const root = this.#entries[0]
+    const [root] = entries
+    this.#entries = root ? siblingsOf(entries, root.child) : []
     this.#smallNext = numbersIn(this.#chain(bytes.readUInt32LE(60)))
     this.#small = root ? this.#chain(root.start) : Buffer.alloc(0)
   }
@@ -74,6 +75,9 @@ export class CompoundFile {
 interface Entry {
   name: string
   isStream: boolean
+  /** Entries of the same folder, and one of those inside. */
+  siblings: [number, number]
+  child: number
   start: number
   size: number
 }
@@ -83,9 +87,23 @@ function readEntry(entry: Buffer): Entry {
   return {
     name: entry.toString('utf16le', 0, nameBytes),
     isStream: entry[66] === 2,
+    siblings: [entry.readUInt32LE(68), entry.readUInt32LE(72)],
+    child: entry.readUInt32LE(76),
     start: entry.readUInt32LE(116),
     size: entry.readUInt32LE(120),
   }
+}
+
+/** What lies in one folder, and not in those inside of it: an embedded document has streams of the same names. */
+function siblingsOf(entries: readonly Entry[], first: number): Entry[] {
+  const found = new Set<Entry>()
+  for (const rest = [first]; rest.length; ) {
+    const entry = entries[rest.pop()!]
+    if (!entry || found.has(entry)) continue
+    found.add(entry)
+    rest.push(...entry.siblings)
+  }
+  return [...found]
 }
 
 /** Damaged files lead in circles. */

@@ -1,4 +1,6 @@
 const MAX_CELLS = 1_000_000
+/** Thousands of cells can share one long text. */
+const MAX_CHARACTERS = 32 * 1024 * 1024
 /** Tables have no more empty rows or columns than this between what belongs together. */
 const MAX_GAP = 100
 
@@ -6,12 +8,15 @@ const MAX_GAP = 100
 export class Grid {
   readonly #rows = new Map<number, Map<number, string>>()
   #cells = 0
+  #characters = 0
 
   /** Counted from 0. */
   add(row: number, column: number, text: string): void {
     if (!text) return
     this.#cells += 1
     if (this.#cells > MAX_CELLS) throw new Error(`The tables of the document have more than ${MAX_CELLS} cells.`)
+    this.#characters += text.length
+    if (this.#characters > MAX_CHARACTERS) throw new Error('The sheet has more than 32 MiB of text.')
     const cells = this.#rows.get(row) ?? new Map<number, string>()
     cells.set(column, text)
     this.#rows.set(row, cells)

@@ -1,4 +1,4 @@
-import { decodeText } from './code-pages.ts'
+import { codePageOfLanguage, decodeText } from './code-pages.ts'
 import type { CompoundFile } from './compound-file.ts'
 import type { EngineResult } from './engine-result.ts'
 
@@ -8,6 +8,8 @@ const PAGE_BYTES = 512
 /** These say of a paragraph that it stands in a table, and that it ends a row there. */
 const IN_TABLE = 0x2416
 const ENDS_ROW = 0x2417
+/** Of the end of a row with many columns, that is said elsewhere. */
+const SAID_ELSEWHERE = [0x6645, 0x6646, 0x646b]
 
 /** The text of a letter from before 2007, in the order in which it is read. */
 export function readOldLetter(file: CompoundFile): Pick<EngineResult, 'content' | 'tables'> {
@@ -67,6 +69,7 @@ function readPieces(letter: Buffer, table: Buffer): Piece[] {
   if (table[at] !== 2) throw new Error('The document is damaged.')
   const bytes = table.readUInt32LE(at + 1)
   const list = table.subarray(at + 5, at + 5 + bytes)
+  const codePage = codePageOfLanguage(letter.readUInt16LE(6))
   const count = Math.floor((list.length - 4) / 12)
   return Array.from({ length: count }, (_, index) => {
     const start = list.readUInt32LE(index * 4)
@@ -76,10 +79,21 @@ function readPieces(letter: Buffer, table: Buffer): Piece[] {
     const place = isNarrow ? (where & 0x3fffffff) / 2 : where
     const characterBytes = isNarrow ? 1 : 2
     const raw = letter.subarray(place, place + length * characterBytes)
-    const text = isNarrow ? decodeText(raw) : raw.toString('utf16le')
+    const text = isNarrow ? decodeText(raw, isForeign(raw) ? codePage : undefined) : raw.toString('utf16le')
     // A file that was cut would shift all that follows.
     return { start, place, characterBytes, text: text.padEnd(length, ' ') }
   })
+}
+
+/** Narrow text should be Western, and some programs write their own alphabet: more than accents among plain letters. */
+function isForeign(text: Uint8Array): boolean {
+  let plain = 0
+  let others = 0
+  for (const sign of text) {
+    if (sign >= 0xc0) others += 1
+    else if (sign >= 0x41) plain += 1
+  }
+  return others > plain
 }
 
 /** What a paragraph is to a table. */
@@ -125,7 +139,7 @@ function roleIn(page: Buffer, at: number): Role {
   for (let place = start + 2; place + 2 < end; ) {
     const instruction = page.readUInt16LE(place)
     const isSaid = page[place + 2] === 1
-    if (instruction === ENDS_ROW && isSaid) return 'row-end'
+    if ((instruction === ENDS_ROW && isSaid) || SAID_ELSEWHERE.includes(instruction)) return 'row-end'
     if (instruction === IN_TABLE && isSaid) role = 'cell'
     place += 2 + operandBytes(page, place, instruction)
   }
@@ -171,30 +185,33 @@ function readText(text: string, { start, end, roleOf }: Stretch) {
   let rows: string[][] | undefined
   /** Of each field that has begun, whether its result has. What comes before that is an instruction. */
   const fields: boolean[] = []
+  const endRow = () => {
+    if (!rows) {
+      rows = []
+      tables.push(rows)
+    }
+    rows.push(cells)
+    lines.push(cells.map((cell) => cell.replace(/\s*\n\s*/g, ' ')).join('\t'))
+    cells = []
+  }
   for (let at = start; at < Math.min(end, text.length); at += 1) {
     const sign = text[at]!
     if (sign === FIELD_BEGIN) fields.push(false)
     else if (sign === FIELD_RESULT && fields.length) fields[fields.length - 1] = true
     else if (sign === FIELD_END) fields.pop()
     else if (fields.includes(false)) continue
-    else if (sign === CELL_END && roleOf(at) === 'row-end') {
-      if (!rows) {
-        rows = []
-        tables.push(rows)
-      }
-      rows.push(cells)
-      lines.push(cells.map((cell) => cell.replace(/\s*\n\s*/g, ' ')).join('\t'))
-      cells = []
-      line = ''
-    } else if (sign === CELL_END) {
+    else if (sign === CELL_END && roleOf(at) === 'row-end') endRow()
+    else if (sign === CELL_END) {
       cells.push(line.trim())
       line = ''
     } else if (sign === '\r' && roleOf(at) !== 'cell') {
+      if (cells.length) endRow()
       rows = undefined
       lines.push(line)
       line = ''
     } else line += SIGNS[sign] ?? (sign < ' ' ? '' : sign)
   }
+  if (cells.length) endRow()
   if (line) lines.push(line)
   return { lines, tables }
 }

@@ -10,10 +10,14 @@ const RECORD = {
   textKind: 3999,
   wideText: 4000,
   text: 4008,
+  user: 4086,
   edit: 4085,
   places: 6002,
   comment: 12000,
-  commentText: 4026,
+  writtenText: 4026,
+  footers: 4057,
+  /** What newer versions have added. */
+  added: 5003,
   locked: 0x2f14,
 } as const
 
@@ -25,13 +29,13 @@ const NOTES = 2
 export function readOldSlides(file: CompoundFile): EnginePage[] {
   const stream = file.stream('PowerPoint Document')
   const user = file.stream('Current User')
-  if (!stream) {
+  const isOlder = file.stream('PP40') || (user && user.length > 4 && user.readUInt16LE(2) !== RECORD.user)
+  if (isOlder) {
     throw new Error(
-      file.stream('PP40')
-        ? 'The document was written by a version of PowerPoint before 97, which can’t be read. Save it anew as .pptx.'
-        : 'Failed to open PPT: there is no presentation in the document.',
+      'The document was written by a version of PowerPoint before 97, which can’t be read. Save it anew as .pptx.',
     )
   }
+  if (!stream) throw new Error('Failed to open PPT: there is no presentation in the document.')
   const { places, main } = readPlaces(stream, user)
   const all = () => [...recordsIn(stream, 0, stream.length)]
   const document = recordAt(stream, places.get(main)) ?? all().findLast(({ type }) => type === 1000)
@@ -48,9 +52,12 @@ export function readOldSlides(file: CompoundFile): EnginePage[] {
       return [slide ? stream.readUInt32LE(slide.start) : -1, note ? textsIn(stream, note, entry.texts).join('\n') : '']
     }),
   )
+  const [footers] = [...recordsIn(stream, document.start, document.end)].filter(({ type }) => type === RECORD.footers)
+  const everywhere = footers ? footersOf(stream, footers) : []
   return listed(SLIDES).map((entry, index) => {
     const slide = recordAt(stream, places.get(entry.place))
     const texts = slide ? textsIn(stream, slide, entry.texts) : entry.texts
+    if (index === 0) texts.push(...everywhere.filter((text) => text && !texts.includes(text)))
     const speakerNotes = notes.get(entry.id)?.trim()
     return { pageNumber: index + 1, content: texts.join('\n'), ...(speakerNotes && { speakerNotes }) }
   })
@@ -141,7 +148,8 @@ function textsIn(stream: Buffer, container: OldRecord, listed: readonly string[]
   const look = ({ start, end }: OldRecord) => {
     for (const record of recordsIn(stream, start, end)) {
       if (record.type === RECORD.comment) texts.push(commentOf(stream, record))
-      else if (record.isContainer) look(record)
+      else if (record.type === RECORD.footers) texts.push(...footersOf(stream, record))
+      else if (record.isContainer || record.type === RECORD.added) look(record)
       else if (record.type === RECORD.outline) texts.push(listed[stream.readUInt32LE(record.start)] ?? '')
       else if (record.type === RECORD.wideText || record.type === RECORD.text) texts.push(textOf(stream, record))
     }
@@ -150,9 +158,15 @@ function textsIn(stream: Buffer, container: OldRecord, listed: readonly string[]
   return texts.filter((text) => text.trim())
 }
 
+/** A date that was typed in, and what stands at the edges. */
+function footersOf(stream: Buffer, footers: OldRecord): string[] {
+  const texts = [...recordsIn(stream, footers.start, footers.end)].filter(({ type }) => type === RECORD.writtenText)
+  return texts.map(({ start, end }) => stream.toString('utf16le', start, end).trim())
+}
+
 /** Its author stands before it. */
 function commentOf(stream: Buffer, comment: OldRecord): string {
-  const texts = [...recordsIn(stream, comment.start, comment.end)].filter(({ type }) => type === RECORD.commentText)
+  const texts = [...recordsIn(stream, comment.start, comment.end)].filter(({ type }) => type === RECORD.writtenText)
   const said = texts.find(({ instance }) => instance === 1)
   return said ? `[comment: ${stream.toString('utf16le', said.start, said.end).trim()}]` : ''
 }

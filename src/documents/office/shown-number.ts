@@ -2,7 +2,33 @@ import { format, getFormatFromId, isDateFormat, isPercentFormat } from 'numfmt'
 
 /** Each place shows it in its own way; this one says the same to everybody. */
 const DATE = 'yyyy-mm-dd'
-const DATE_IDS: Readonly<Record<number, string>> = { 14: DATE, 22: `${DATE} h:mm` }
+const MONTH = 'yyyy"年"m"月"'
+const DAY = 'm"月"d"日"'
+const TIME = 'h"时"mm"分"'
+/** Formats that have a number alone. Those above 22 are dates only to programs of East Asia. */
+const DATE_IDS: Readonly<Record<number, string>> = {
+  14: DATE,
+  22: `${DATE} h:mm`,
+  27: MONTH,
+  28: DAY,
+  29: DAY,
+  30: DATE,
+  31: `${MONTH}d"日"`,
+  32: TIME,
+  33: `${TIME}ss"秒"`,
+  34: TIME,
+  35: `${TIME}ss"秒"`,
+  36: MONTH,
+  50: MONTH,
+  51: DAY,
+  52: MONTH,
+  53: DAY,
+  54: DAY,
+  55: TIME,
+  56: `${TIME}ss"秒"`,
+  57: MONTH,
+  58: DAY,
+}
 /** Workbooks made on early Macs count their days from another one. */
 const DAYS_TO_1904 = 1462
 
@@ -30,16 +56,11 @@ export class NumberFormats {
   }
 
   #patternOf(id: number): string {
-    const pattern = this.#known.get(id) ?? this.#own.get(id) ?? DATE_IDS[id] ?? builtIn(id)
+    const builtIn = () => quietly(() => getFormatFromId(id, 'en')) ?? 'General'
+    const pattern = this.#known.get(id) ?? this.#own.get(id) ?? DATE_IDS[id] ?? builtIn()
     this.#known.set(id, pattern)
     return pattern
   }
-}
-
-/** Some of the numbers mean dates only to programs of East Asia, where most others would show plain numbers. */
-function builtIn(id: number): string {
-  const isEastAsian = (id >= 27 && id <= 36) || (id >= 50 && id <= 58)
-  return quietly(() => getFormatFromId(id, isEastAsian ? 'zh-CN' : 'en')) ?? 'General'
 }
 
 /** Without the digits that only come from reckoning in twos. */

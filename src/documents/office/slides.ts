@@ -5,8 +5,10 @@ import { mainPart, parsePart, relationsOf } from './parts.ts'
 import type { XmlNode } from './xml.ts'
 import { attributeOf, childOf, childrenOf, elementsIn } from './xml.ts'
 
-/** The number of its slide, its date and its picture stand on every page of notes, and on many slides. */
-const FURNITURE = ['sldNum', 'dt', 'hdr', 'ftr', 'sldImg']
+/** These change with the place of the slide. */
+const PLACES = ['sldNum', 'sldImg']
+/** What stands at the edges of all pages of notes belongs to none of them. */
+const EDGES = [...PLACES, 'dt', 'hdr', 'ftr']
 
 /** The slides in the order of the talk, each with its notes. */
 export function readSlides(parts: Parts): { pages: EnginePage[]; tables: EngineTable[] } {
@@ -14,6 +16,7 @@ export function readSlides(parts: Parts): { pages: EnginePage[]; tables: EngineT
   const places = new Map(relationsOf(parts, name).map(({ id, part }) => [id, part]))
   const ids = childrenOf(childOf(parsePart(parts, name), 'presentation', 'sldIdLst'), 'sldId')
   const tables: EngineTable[] = []
+  const seen = new Set<string>()
   // The short id of a slide has no prefix, the one of its part has.
   const slides = ids.map(({ attributes }) => places.get(/\s\w+:id\s*=\s*"([^"]*)"/.exec(attributes)?.[1] ?? ''))
   const pages = slides
@@ -23,9 +26,19 @@ export function readSlides(parts: Parts): { pages: EnginePage[]; tables: EngineT
       const partOf = (type: string) => relations.find((relation) => relation.type === type)?.part
       const slide = new Slide(parts, relations)
       const remarks = relations.filter(({ type }) => type === 'comments').flatMap((found) => remarksIn(parts, found))
-      const lines = [...slide.read(part), ...remarks]
+      const layout = partOf('slideLayout')
+      const master = layout && relationsOf(parts, layout).find(({ type }) => type === 'slideMaster')?.part
+      // What stands on all slides is said with the first of them.
+      const behind = [layout, master]
+        .flatMap((name) => new Slide(parts, []).read(name, 'own'))
+        .filter((text) => {
+          const isNew = !seen.has(text)
+          seen.add(text)
+          return isNew
+        })
+      const lines = [...slide.read(part), ...behind, ...remarks]
       for (const cells of slide.tables) tables.push({ cells, pageNumber: index + 1 })
-      const notes = new Slide(parts, []).read(partOf('notesSlide')).join('\n').trim()
+      const notes = new Slide(parts, []).read(partOf('notesSlide'), 'notes').join('\n').trim()
       return {
         pageNumber: index + 1,
         content: lines.join('\n'),
@@ -45,28 +58,29 @@ class Slide {
     this.#relations = relations
   }
 
-  /** The text of each shape. */
-  read(part: string | undefined): string[] {
+  /** The text of each shape; of a layout only its own, and not what it says in the places of texts to come. */
+  read(part: string | undefined, what: 'all' | 'notes' | 'own' = 'all'): string[] {
     const [tree] = elementsIn(parsePart(this.#parts, part), 'spTree')
-    return tree ? this.#shapes(tree).filter((text) => text.trim()) : []
+    return tree ? this.#shapes(tree, what).filter((text) => text.trim()) : []
   }
 
-  #shapes(tree: XmlNode): string[] {
+  #shapes(tree: XmlNode, what: 'all' | 'notes' | 'own'): string[] {
     return tree.children.flatMap((child) => {
       if (typeof child === 'string') return []
       switch (child.name) {
         case 'sp':
         case 'cxnSp': {
           const [place] = elementsIn(childOf(child, 'nvSpPr'), 'ph')
-          const isFurniture = place && FURNITURE.includes(attributeOf(place, 'type') ?? '')
-          return isFurniture ? [] : [paragraphsIn(childOf(child, 'txBody'))]
+          const type = (place && attributeOf(place, 'type')) ?? ''
+          const isLeftOut = place && (what === 'own' || (what === 'notes' ? EDGES : PLACES).includes(type))
+          return isLeftOut ? [] : [paragraphsIn(childOf(child, 'txBody'))]
         }
         case 'graphicFrame':
           return [...Array.from(elementsIn(child, 'tbl'), (table) => this.#table(table)), this.#diagram(child)]
         case 'AlternateContent':
-          return this.#shapes(childOf(child, 'Choice') ?? childOf(child, 'Fallback') ?? child)
+          return this.#shapes(childOf(child, 'Choice') ?? childOf(child, 'Fallback') ?? child, what)
         default:
-          return this.#shapes(child)
+          return this.#shapes(child, what)
       }
     })
   }
