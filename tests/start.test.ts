@@ -128,6 +128,20 @@ test('a start while the application ends waits for its end, and is one of its ow
   expect(await desktop.exited).toBe(0)
 })
 
+test.skipIf(process.platform === 'win32')(
+  'a browser that ends for good is told of, and ends the application',
+  async () => {
+    const desktop = await machine().start()
+    await desktop.healthy()
+    await desktop.run(() => {
+      process.env.KVR_CHROMIUM = '/nowhere'
+    })
+    desktop.killBrowser()
+    expect(await desktop.exited).toBe(1)
+    expect(desktop.output()).toMatch(/could not start\n[\s\S]*KVR_CHROMIUM names no program/)
+  },
+)
+
 test.runIf(hasScreen)('an application that no display shows makes way for a start on one', async () => {
   const { start } = machine()
   const hidden = await start()
