@@ -1,5 +1,5 @@
 import type { MessageBoxOptions } from 'desktop-webview'
-import { createChildView, createWindow } from 'desktop-webview'
+import { app, createChildView, createWindow } from 'desktop-webview'
 import { expect, test } from 'vitest'
 import { startWebview } from '../common/test-webview.ts'
 import { startSite } from './test-site.ts'
@@ -58,8 +58,12 @@ test('an agent’s page is agreed to only by who has read to the end what really
     asked.push(box)
     return { response: 0 }
   })
+  app.language = 'zh'
   const message = 'Keep \u202eeteled\u202c all?'
   expect(await ask({ type: 'confirm', message, suggestion: '', answer: () => undefined }, true)).toBe(true)
-  expect(asked).toMatchObject([{ detail: 'Keep \\u202eeteled\\u202c all?', afterReading: [0] }])
+  expect(asked).toMatchObject([
+    { detail: 'Keep \\u202eeteled\\u202c all?', afterReading: [0], buttons: ['确定', '取消'] },
+  ])
+  app.language = 'en'
   window.destroy()
 })

@@ -40,11 +40,11 @@ export type AskUser = (dialog: PageDialog, isAgents?: boolean) => Promise<boolea
  * time on they may hear no more of the page.
  */
 export function userDialogs(page: Page, window: Window, ask = showMessageBox): AskUser {
-  const texts = TEXTS[desktopLocaleFromLanguageTag(app.locale)]
   let asked = 0
   let silenced = false
 
   const askToLeave = async (isAgents: boolean) => {
+    const texts = textsNow()
     const site = siteOf(page)
     const { response } = await ask(
       {
@@ -61,6 +61,7 @@ export function userDialogs(page: Page, window: Window, ask = showMessageBox): A
 
   const askFor = async ({ type, message, suggestion }: PageDialog, isAgents: boolean) => {
     asked += 1
+    const texts = textsNow()
     const detail = legibleProse(beginningOf(message))
     // Nobody allows an agent what can't be read to its end.
     const canAgree = !isAgents || beginningOf(message) === message
@@ -94,6 +95,11 @@ export function userDialogs(page: Page, window: Window, ask = showMessageBox): A
     dialog.answer(agrees, text)
     return agrees
   }
+}
+
+/** The user may have chosen another language since the page was opened. */
+function textsNow() {
+  return TEXTS[desktopLocaleFromLanguageTag(app.language)]
 }
 
 function siteOf({ url }: Page): string {

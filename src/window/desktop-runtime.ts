@@ -280,6 +280,7 @@ export class DesktopRuntime {
   /** Without a preference the application's own language decides. */
   setLocalePreference(preference: DesktopLocale | undefined): void {
     const locale = preference ?? desktopLocaleFromLanguageTag(app.locale)
+    app.language = locale
     if (locale === this.#currentLocale) return
     this.#currentLocale = locale
     this.#rebuildMenus()

@@ -39,6 +39,12 @@ export const app: App = {
   set title(title) {
     identity.title = title
   },
+  get language() {
+    return identity.language ?? preferredLanguages()[0]!
+  },
+  set language(language) {
+    identity.language = language
+  },
   get icon() {
     return identity.icon
   },

@@ -55,6 +55,8 @@ export interface App extends Emits<AppEvents> {
   name: string
   /** What its users call it, where a dialog or a notification has to name it. The name, unless it is set. */
   title: string
+  /** Of the runtime's own dialogs: that of the system, unless it is set. */
+  language: string
   /** For windows and dialogs that have none of their own. */
   icon: Image | undefined
   /** Whether the main module runs from a packed application. */

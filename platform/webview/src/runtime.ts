@@ -12,6 +12,7 @@ import type { DesktopWindow } from './window.ts'
 export const identity = {
   name: firstName,
   title: undefined as string | undefined,
+  language: undefined as string | undefined,
   icon: undefined as Image | undefined,
   theme: 'system' as ThemeSource,
 }

@@ -28,6 +28,6 @@ export async function showMessageBox(options: MessageBoxOptions, parent?: Window
 }
 
 export async function showErrorBox(title: string, text: string): Promise<void> {
-  const close = app.locale.startsWith('zh') ? '好' : 'OK'
+  const close = app.language.startsWith('zh') ? '好' : 'OK'
   await showMessageBox({ type: 'error', title, message: title, detail: text, buttons: [close] })
 }

@@ -53,7 +53,7 @@ export async function showOpenDialog(
 ): Promise<{ cancelled: boolean; paths: string[] }> {
   const { headless } = await startedBrowser()
   if (headless) return { cancelled: true, paths: [] }
-  const lang = app.locale.startsWith('zh') ? 'zh' : 'en'
+  const lang = app.language.startsWith('zh') ? 'zh' : 'en'
   const texts = TEXTS[lang]
   const home = homedir()
   const places = [
