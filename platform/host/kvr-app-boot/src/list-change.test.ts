@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
 import { afterAll, expect, test } from 'vitest'
-import { parseDocument } from 'yaml'
+import { parse, parseDocument, stringify } from 'yaml'
+import { readPlainList } from './plain-list.ts'
 
 const folder = await mkdtemp(path.join(tmpdir(), 'lists-'))
 afterAll(() => rm(folder, { recursive: true, force: true }))
@@ -55,4 +56,71 @@ test('a list that somebody has written in another way is changed all the same', 
   expect(loadOverlayPatches('app', file)).toEqual([
     { id: 'shell', config: { list: { tasks: [{ id: 'a' }, { id: 'c' }] } } },
   ])
+})
+
+test('what is read in the short way says the same as the library', () => {
+  const texts = [
+    'plain',
+    '',
+    ' ',
+    'a: b',
+    'a #b',
+    '- x',
+    '-1',
+    '1.50',
+    '0x1F',
+    '1e3',
+    'true',
+    'Null',
+    '~',
+    "it's",
+    '"quoted"',
+    '#',
+    'a:',
+    'two\nlines',
+    'two\n\n  indented\nlines\n',
+    '\n leading',
+    'ends\n\n',
+    'tab\there',
+    '\u00a0',
+    '[x]',
+    '{',
+    '@me',
+    '%',
+    '|',
+    '>',
+    '汉字：标点',
+    'x'.repeat(200),
+    'long \\ back\\slash\nand more than forty characters in two lines',
+    '---',
+    '...',
+    '<<',
+    '2027-01-01',
+  ]
+  const value = texts.map((text, index) => ({
+    id: `t${index}`,
+    text,
+    more: { list: [text, index, null, true], none: [], no: {} },
+  }))
+  let isShort = 0
+  for (const entry of value) {
+    const one = stringify([entry], { lineWidth: 0 })
+    const read = readPlainList(one)
+    if (read) isShort += 1
+    expect(read?.values ?? parse(one)).toEqual(parse(one))
+  }
+  expect(isShort).toBeGreaterThan(texts.length / 2)
+  for (const unusual of [
+    '- a: 1 # x\n',
+    '- a: !!js 1\n',
+    '- a: &b 1\n',
+    '- a: [1]\n',
+    '- a: 1\n  a: 2\n',
+    '- a:\n   b: 1\n',
+    '- a: x\n  y\n',
+    'a: 1\n',
+    '- a: 1',
+    '- a: 1\n b: 2\n',
+  ])
+    expect(readPlainList(unusual)).toBeUndefined()
 })

@@ -6,6 +6,8 @@ import type { LoaderPatch, LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
 import type { Document, ScalarTag } from 'yaml'
 import { isAlias, isMap, isSeq, LineCounter, parseDocument, Scalar, YAMLMap, YAMLSeq } from 'yaml'
 import { changedList, listNode, newNode, writeListChange } from './list-change.ts'
+import type { PlainList } from './plain-list.ts'
+import { readPlainList } from './plain-list.ts'
 
 /**
  * Reads one patch file, or the plugin list of an agent preset, whose entries are written like patches.
@@ -67,11 +69,12 @@ function configOf(patches: unknown[], id: string): Config {
 }
 
 function changed(read: ReadList, change: Override): ReadList {
-  const { document } = read
   const written = writeEntry(read, change)
   if (written) return written
+  const document = documentOf(read)
   applyChange(document, change)
-  return { text: document.toString({ lineWidth: 0 }), document }
+  const text = document.toString({ lineWidth: 0 })
+  return { ...read, text, document, plain: readPlainList(text), values: undefined }
 }
 
 function applyChange(document: Document, { id, disabled, config }: Override): void {
@@ -105,18 +108,22 @@ function applyChange(document: Document, { id, disabled, config }: Override): vo
 }
 
 /** Where long lists are kept, such as hundreds of tasks, a change mostly concerns one of their entries. */
-function writeEntry({ text, document, values }: ReadList, { id, disabled, config }: Override): ReadList | undefined {
+function writeEntry(read: ReadList, { id, disabled, config }: Override): ReadList | undefined {
+  const { plain } = read
   const [field, ...others] = Object.entries(config)
-  const override = ownOverrides(document, id).at(-1)
-  const present = override?.get('config')
-  if (!field || others.length || disabled !== undefined || !isMap(present)) return undefined
+  if (!plain || !field || others.length || disabled !== undefined) return undefined
+  const place = plain.values.findLastIndex(
+    (patch) => isRecord(patch) && patch.id === id && !('insert' in patch) && !('name' in patch),
+  )
+  const override = plain.values[place] as { config?: Config } | undefined
   const [key, value] = field
-  const change = changedList(present.get(key, true), value, ['config', key])
-  const next = change && writeListChange(text, change)
+  const change = changedList(override?.config?.[key], value, ['config', key])
+  const next = change && writeListChange(read.text, plain.places, change)
   if (!next) return undefined
-  const place = (document.contents as YAMLSeq).items.indexOf(override!)
-  const { config: former, ...rest } = (values?.[place] ?? {}) as { config?: Config }
-  return { text: next, document, values: values?.with(place, { ...rest, config: { ...former, [key]: value } }) }
+  const values = plain.values.with(place, { ...override, config: { ...override!.config, [key]: value } })
+  // Those behind it have moved, and are looked for again when one of them changes.
+  const places = new Map([[change.next as unknown, next.place]])
+  return { ...read, text: next.text, plain: { values, places }, document: undefined, values }
 }
 
 function ownOverrides(document: Document, id: string): YAMLMap[] {
@@ -150,7 +157,7 @@ function readList(app: string, file: string): unknown[] {
 /** Nobody changes what this answers: the next caller gets it too. */
 function valuesOf(app: string, file: string, read: ReadList): unknown[] {
   try {
-    read.values ??= read.document.toJS() as unknown[]
+    read.values ??= read.plain?.values ?? (documentOf(read).toJS() as unknown[])
     return read.values
   } catch (error) {
     // An alias without its anchor.
@@ -171,8 +178,11 @@ const expression: ScalarTag = { tag: 'tag:yaml.org,2002:js', resolve: (text) => 
 let last: ReadList | undefined
 
 interface ReadList {
+  app: string
+  file: string
   text: string
-  document: Document
+  plain?: PlainList
+  document?: Document
   /** What it says, once somebody has asked. */
   values?: unknown[]
 }
@@ -180,6 +190,15 @@ interface ReadList {
 /** A file that holds a list, or nothing yet. */
 function parseList(app: string, file: string, text: string): ReadList {
   if (last?.text === text) return last
+  const read: ReadList = { app, file, text, plain: readPlainList(text) }
+  if (!read.plain) documentOf(read)
+  last = read
+  return read
+}
+
+function documentOf(read: ReadList): Document {
+  if (read.document) return read.document
+  const { app, file, text } = read
   const lineCounter = new LineCounter()
   const document = parseDocument(text, { customTags: [expression], lineCounter, prettyErrors: false })
   const [error] = document.errors
@@ -189,8 +208,8 @@ function parseList(app: string, file: string, text: string): ReadList {
   }
   if (document.contents === null) document.contents = new YAMLSeq() as never
   if (!isSeq(document.contents)) throw new Error(`${app}: ${file} must hold a list`)
-  last = { text, document }
-  return last
+  read.document = document
+  return document
 }
 
 /** The file may hold keys and passwords. The parser quotes it at the end of a message, pretty ones also below. */
