@@ -1,8 +1,7 @@
 // What a change of one task costs among many, measured by the bench.
 
-/** Milliseconds for a change of one task, and for how long the host stands still. Runs inside the application. */
-export async function measureTaskChange({ ctx }, count) {
-  const { monitorEventLoopDelay } = process.getBuiltinModule('node:perf_hooks')
+/** Milliseconds for a change of one task among few and among many. Runs inside the application. */
+export async function measureTaskChange({ ctx }) {
   const time = '2027-01-01T00:00:00.000Z'
   const task = (index) => ({
     id: `auto_${index}`,
@@ -27,22 +26,17 @@ export async function measureTaskChange({ ctx }, count) {
     updatedAt: time,
     archivedAt: null,
   })
-  const definitions = Array.from({ length: count }, (_, index) => task(index))
-  await ctx.settings.update('desktop-shell', { automations: { definitions, runs: [] } })
-  const changes = []
-  const delay = monitorEventLoopDelay({ resolution: 1 })
-  for (let index = 0; index < 12; index += 1) {
-    // The first ones make ready what the others use again.
-    if (index === 2) delay.enable()
-    const began = performance.now()
-    await ctx.desktopAutomations.update(`auto_${(index * 7) % count}`, { title: `Changed ${index}` })
-    changes.push(performance.now() - began)
-    await new Promise((resolve) => setTimeout(resolve, 20))
+  const changeAmong = async (count) => {
+    const definitions = Array.from({ length: count }, (_, index) => task(index))
+    await ctx.settings.update('desktop-shell', { automations: { definitions, runs: [] } })
+    const changes = []
+    for (let index = 0; index < 21; index += 1) {
+      const began = performance.now()
+      await ctx.desktopAutomations.update(`auto_${(index * 7) % count}`, { title: `Changed ${index}` })
+      changes.push(performance.now() - began)
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    }
+    return Math.round(changes.sort((one, other) => one - other)[10])
   }
-  delay.disable()
-  const [median] = changes
-    .slice(2)
-    .sort((one, other) => one - other)
-    .slice(5)
-  return { ms: Math.round(median), pause: Math.round(delay.max / 1e6) }
+  return { few: await changeAmong(10), many: await changeAmong(1000) }
 }

@@ -19,6 +19,7 @@ import {
 } from './bench-host.mjs'
 import { measureNewConversation } from './bench-runs.mjs'
 import { measureSave } from './bench-sites.mjs'
+import { measureTaskChange } from './bench-tasks.mjs'
 
 const SESSION_MS = 3000
 
@@ -67,6 +68,8 @@ try {
   const times = (what) => (many[what] / few[what]).toFixed(1)
   console.log(`new conversation   ${few.cpu} ms of the processor, ${few.still} ms without an answer of the host`)
   console.log(`  beside 10000     ${times('cpu')} and ${times('still')} times that`)
+  const task = await startApplication({ work: measureTaskChange })
+  console.log(`change of a task   ${task.few} ms beside 10 others, ${task.many} ms beside 1000`)
   const model = await startModel(2e6)
   environment.BENCH_FILES = path.join(folder, 'files')
   Object.assign(environment, model.environment)
@@ -125,7 +128,7 @@ async function workInside(child, work) {
 /** For how long the window would not have reacted, at worst. Runs inside the application. */
 async function measurePauses({ ctx, page }) {
   const { monitorEventLoopDelay } = process.getBuiltinModule('node:perf_hooks')
-  const record = ctx.get('desktopRuntime').options.recordInteraction
+  const record = (...values) => ctx.get('desktopRuntime').recordInteraction(...values)
   const longestPauses = async (work) => {
     const delay = monitorEventLoopDelay({ resolution: 1 })
     delay.enable()
