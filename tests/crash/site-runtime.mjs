@@ -16,7 +16,8 @@ const packages = (version) => ({
 const site = (version) => ({ 'site/package.json': manifest(version), 'site/package-lock.json': lock(version) })
 
 async function sync(home, validate = () => undefined) {
-  const { inspectDependencySync, syncSiteDependencies } = await load('src/sites/runtime/package-sync.ts')
+  const { inspectDependencySync } = await load('src/sites/runtime/sync-admission.ts')
+  const { syncSiteDependencies } = await load('src/sites/runtime/package-sync.ts')
   const root = path.join(home, 'site')
   await syncSiteDependencies(root, await inspectDependencySync(root), {
     signal: new AbortController().signal,
@@ -34,7 +35,7 @@ async function sync(home, validate = () => undefined) {
 
 /** The site starts with whole packages, or its user is told where the former ones are. */
 async function startable(home) {
-  const { dependencyRecovery } = await load('src/sites/runtime/package-sync.ts')
+  const { dependencyRecovery } = await load('src/sites/runtime/sync-admission.ts')
   const version = (folder) => (text(home, folder) === '-' ? '-' : JSON.parse(text(home, folder)).version)
   const recovery = await dependencyRecovery(path.join(home, 'site'))
   if (!recovery) return `starts with ${version(`site/${EDITOR}`)}`
@@ -106,6 +107,6 @@ export const siteRuntimeScenarios = {
 }
 
 async function state(home) {
-  const { SiteDependencyState } = await load('src/sites/runtime/package-sync.ts')
+  const { SiteDependencyState } = await load('src/sites/runtime/package-records.ts')
   return new SiteDependencyState(path.join(home, 'site-dependencies'))
 }
