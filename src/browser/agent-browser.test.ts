@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import type { Window } from 'desktop-webview'
+import type { Download, Window } from 'desktop-webview'
 import { createWindow } from 'desktop-webview'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
@@ -14,6 +14,8 @@ startWebview()
 
 /** A busy machine takes its time. */
 const soon = <Value>(check: () => Value) => vi.waitFor(check, { timeout: 20_000 })
+
+let finishSlowFile: (() => void) | undefined
 
 const site = startSite({
   '/form': `<title>Form</title><meta name=viewport content=width=device-width><form action=/answer onsubmit="return confirm('Send?')">
@@ -52,18 +54,24 @@ const site = startSite({
   '/silent': () => undefined,
   '/menu': '<button onclick="window.close()">Close</button>',
   '/file': (response) => void response.setHeader('content-disposition', 'attachment; filename=tea.pdf').end('Tea'),
+  '/slow': (response) => {
+    response.setHeader('content-disposition', 'attachment; filename=slow.txt').writeHead(200, { 'content-length': 8 })
+    response.write('Tea')
+    finishSlowFile = () => void response.end(' time')
+  },
   '/none': (response) => void response.writeHead(204).end(),
 })
 
 function browserIn(windowFor: () => Window | undefined) {
   const openInSystem = vi.fn(async () => undefined)
   const ask = vi.fn(async () => ({ response: 0 }))
-  const browser = new DesktopAgentBrowserRuntime(windowFor, { openInSystem, ask })
+  const keep = vi.fn((download: Download) => download.keep())
+  const browser = new DesktopAgentBrowserRuntime(windowFor, { openInSystem, ask, keep })
   const states: AgentBrowserState[] = []
   const closed: string[] = []
   browser.subscribe((state) => states.push(state))
   browser.subscribeClosed((id) => closed.push(id))
-  return { browser, states, closed, openInSystem, ask }
+  return { browser, states, closed, openInSystem, ask, keep }
 }
 
 const refsOf = ({ nodes }: AgentBrowserSnapshot, name: string) =>
@@ -378,7 +386,7 @@ test('a page goes its own ways, but only to web pages', async () => {
 
 test('what is no page is said to be none, and a page that closes itself is gone', async () => {
   const window = createWindow()
-  const { browser, closed } = browserIn(() => window)
+  const { browser, closed, keep } = browserIn(() => window)
   const refusal = 'BROWSER_DOWNLOAD_REFUSED: this browser shows pages, and the address is the file tea.pdf'
   await expect(browser.open('one', `${site.origin}/file`)).rejects.toThrow(refusal)
   await expect(browser.open('one', `${site.origin}/none`)).rejects.toThrow('BROWSER_NO_PAGE')
@@ -396,6 +404,14 @@ test('what is no page is said to be none, and a page that closes itself is gone'
   browser.setOwner(id, 'human', 'one')
   await window.views[0]!.page.runScript(`location.href = '/file'; 0`)
   await soon(() => expect(readFileSync(path.join(home, 'Downloads', 'tea.pdf'), 'utf8')).toBe('Tea'))
+  // It comes also when the last page has gone, with which a storage in memory ends.
+  const { sessionId: other } = await browser.open('two', `${site.origin}/menu`)
+  browser.setOwner(other, 'human', 'two')
+  await window.views[1]!.page.runScript(`location.href = '/slow'; 0`)
+  await soon(() => expect(keep).toHaveBeenCalledTimes(2))
+  browser.closeOwner('two')
+  finishSlowFile!()
+  expect(readFileSync(await keep.mock.results[1]!.value, 'utf8')).toBe('Tea time')
   browser.setOwner(id, 'agent', 'one')
 
   await browser.click(id, refsOf(await browser.snapshot(id, 'one'), 'Close')[0]!, 'one')
