@@ -46,17 +46,23 @@ export function encode(text: string, { name, mark } = PLAIN, before: Buffer = NO
  */
 function legacyEncodingOf(bytes: Buffer): Legacy | undefined {
   let pairs = 0
+  // In "20 °C" and "Änderung" one byte of a western encoding and the letter behind it look like Big5 too.
+  let alone = 0
+  let before = 0
   const usual = { gbk: 0, big5: 0 }
   for (const code of codesOf(bytes)) {
+    const isFirst = before < 0x80
+    before = code
     if (code < 0x80) continue
     const lead = code >> 8
     const trail = code & 0xff
     pairs += 1
+    if (isFirst && trail < 0x80) alone += 1
     if (trail > 0xa0 && ((lead > 0xaf && lead < 0xd8) || (lead > 0xa0 && lead < 0xa4))) usual.gbk += 1
     if ((trail > 0xa0 || (trail > 0x3f && trail < 0x7f)) && lead > 0xa0 && lead < 0xc7) usual.big5 += 1
   }
   // Big5 has next to nothing outside of its range; in GBK the traditional characters lie there.
-  if (usual.big5 > usual.gbk && usual.big5 > pairs * 0.9) return 'big5'
+  if (usual.big5 > usual.gbk && usual.big5 > pairs * 0.9 && alone < pairs * 0.7) return 'big5'
   return usual.gbk > pairs / 3 ? 'gbk' : undefined
 }
 

@@ -310,6 +310,13 @@ test.each([
   expect(emoji).toMatch(encoding.startsWith('UTF') ? /^Changed/ : /^FAILED The file is in \w+, which has no "😀"/)
 })
 
+test('a western letter between others is not taken for Chinese', async () => {
+  writeFileSync(path.join(folder, 'weather.csv'), 'Änderung;20 °C', 'latin1')
+  expect(await run('read', { path: 'weather.csv' })).toMatch(
+    /^\[The encoding of this file is unknown.*\n\ufffdnderung;20 \ufffdC$/,
+  )
+})
+
 test('files are found by path and by content, but not inside packages', async () => {
   for (const name of ['src', 'node_modules/x']) {
     mkdirSync(path.join(folder, name), { recursive: true })
