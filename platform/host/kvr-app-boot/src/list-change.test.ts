@@ -56,6 +56,16 @@ test('a list that somebody has written in another way is changed all the same', 
   expect(loadOverlayPatches('app', file)).toEqual([
     { id: 'shell', config: { list: { tasks: [{ id: 'a' }, { id: 'c' }] } } },
   ])
+  // Another row has the same entries, and only those look as if they had been written here.
+  await writeFile(
+    file,
+    '- id: shell\n  config: { list: [ a, b ] }\n- id: other\n  config:\n    list:\n      - a\n      - b\n',
+  )
+  await saveOverride('app', file, { id: 'shell', config: { list: ['c', 'b'] } })
+  expect(loadOverlayPatches('app', file)).toEqual([
+    { id: 'shell', config: { list: ['c', 'b'] } },
+    { id: 'other', config: { list: ['a', 'b'] } },
+  ])
 })
 
 test('what is read in the short way says the same as the library', () => {
@@ -112,6 +122,7 @@ test('what is read in the short way says the same as the library', () => {
   expect(isShort).toBeGreaterThan(texts.length / 2)
   for (const unusual of [
     '- a: 1 # x\n',
+    '- a:\n    - \n',
     '- a: !!js 1\n',
     '- a: &b 1\n',
     '- a: [1]\n',

@@ -164,7 +164,7 @@ function parseQuoted(text: string): string {
 }
 
 /** These signs begin or end something else than a text. */
-const SPECIAL = /^[-?:](?: |$)|^[\s,[\]{}#&*!|>'"%@`]|: | #|:$|\s$|^(?:---|\.\.\.|<<$)/
+const SPECIAL = /^$|^[-?:](?: |$)|^[\s,[\]{}#&*!|>'"%@`]|: | #|:$|\s$|^(?:---|\.\.\.|<<$)/
 
 function plainValue(text: string): unknown {
   if (SPECIAL.test(text)) throw new Unusual()
