@@ -192,6 +192,8 @@ export class DesktopInstallRecoveryStore {
    * there for this one comes back.
    */
   async bringOwn(): Promise<void> {
+    // As at nearly every start.
+    if (!existsSync(this.#statePath) && !existsSync(this.#waitingPath(this.#profileIdentity))) return
     ensureInstallLogFolder(this.#statePath)
     await withFileLock(this.#statePath, async () => {
       const record = await this.read()
