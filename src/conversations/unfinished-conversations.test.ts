@@ -5,10 +5,15 @@ import { describeUnfinished } from './unfinished-conversations.ts'
 const agent = (
   title: string | null,
   status: string,
-  { kind = 'user', unsaved }: { kind?: string; unsaved?: string },
+  { kinds = ['user'], unsaved }: { kinds?: string[]; unsaved?: string },
 ) => ({
+  id: title,
   status,
-  session: { info: { title }, unsaved, events: [{ type: 'user/message', data: { source: { kind } } }] },
+  session: {
+    info: { title },
+    unsaved,
+    events: kinds.map((kind) => ({ type: 'user/message', data: { source: { kind } } })),
+  },
 })
 
 test('whoever quits hears what is not on the disk yet, and which answers of theirs break off', () => {
@@ -16,12 +21,23 @@ test('whoever quits hears what is not on the disk yet, and which answers of thei
     agent('Tea', 'idle', { unsaved: 'The disk is full.' }),
     agent(null, 'running', {}),
     agent('Done', 'idle', {}),
-    agent('Of a task', 'running', { kind: 'desktop-automations' }),
+    agent('Of a task', 'running', { kinds: ['desktop-automations'] }),
+    agent('With a tool', 'running', { kinds: ['user', 'tool-context'] }),
+    agent('Which port?', 'running', {}),
+    agent('Away', 'idle', { unsaved: 'Its file cannot be written (EIO).' }),
   ]
-  const host = { get: () => ({ list: () => agents }) } as unknown as Context
+  const services: Record<string, object> = {
+    agents: { list: () => agents },
+    userRequests: { pending: (id: string) => (id === 'Which port?' ? [{ kind: 'question' }] : []) },
+  }
+  const host = { get: (name: string) => services[name] } as unknown as Context
   expect(describeUnfinished(host, 'en')).toEqual([
     '“Tea”: the last messages are not on disk yet. The disk is full.',
     '“New conversation”: an answer is being written.',
+    '“With a tool”: an answer is being written.',
+    '“Away”: the last messages are not on disk yet. Its file cannot be written (EIO).',
   ])
-  expect(describeUnfinished(host, 'zh')[0]).toBe('“Tea”：最近的消息尚未写入磁盘。磁盘已满。')
+  const inChinese = describeUnfinished(host, 'zh')
+  expect(inChinese[0]).toBe('“Tea”：最近的消息尚未写入磁盘。磁盘已满。')
+  expect(inChinese.at(-1)).toBe('“Away”：最近的消息尚未写入磁盘。无法写入其文件（EIO）。')
 })

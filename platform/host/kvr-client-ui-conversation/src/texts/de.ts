@@ -199,6 +199,7 @@ export const de: Texts = {
   'refusal.These are too many images for one message.': 'Das sind zu viele Bilder für eine Nachricht.',
   'refusal.The disk is full.': 'Der Datenträger ist voll.',
   'refusal.Your share of the disk is full.': 'Der eigene Anteil am Datenträger ist voll.',
+  'refusal.Its file cannot be written ({code}).': 'Ihre Datei kann nicht geschrieben werden ({code}).',
   'refusal.Its name is too long.': 'Der Name ist zu lang.',
   'refusal.The folder of this conversation cannot be written.':
     'Im Ordner dieser Unterhaltung kann nicht geschrieben werden.',

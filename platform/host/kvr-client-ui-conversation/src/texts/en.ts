@@ -193,6 +193,7 @@ export const REFUSALS = [
   'These are too many images for one message.',
   'The disk is full.',
   'Your share of the disk is full.',
+  'Its file cannot be written ({code}).',
   'Its name is too long.',
   'The folder of this conversation cannot be written.',
   'The agent cannot be reached.',

@@ -199,6 +199,7 @@ export const es: Texts = {
   'refusal.These are too many images for one message.': 'Son demasiadas imágenes para un mensaje.',
   'refusal.The disk is full.': 'El disco está lleno.',
   'refusal.Your share of the disk is full.': 'Tu cuota del disco está agotada.',
+  'refusal.Its file cannot be written ({code}).': 'No se puede escribir su archivo ({code}).',
   'refusal.Its name is too long.': 'Su nombre es demasiado largo.',
   'refusal.The folder of this conversation cannot be written.':
     'No se puede escribir en la carpeta de esta conversación.',

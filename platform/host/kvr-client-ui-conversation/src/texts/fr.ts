@@ -200,6 +200,7 @@ export const fr: Texts = {
   'refusal.These are too many images for one message.': 'Il y a trop d’images pour un seul message.',
   'refusal.The disk is full.': 'Le disque est plein.',
   'refusal.Your share of the disk is full.': 'Votre quota sur le disque est atteint.',
+  'refusal.Its file cannot be written ({code}).': 'Impossible d’écrire son fichier ({code}).',
   'refusal.Its name is too long.': 'Son nom est trop long.',
   'refusal.The folder of this conversation cannot be written.':
     'Impossible d’écrire dans le dossier de cette conversation.',

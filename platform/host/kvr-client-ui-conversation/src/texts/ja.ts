@@ -198,6 +198,7 @@ export const ja: Texts = {
   'refusal.These are too many images for one message.': '1 つのメッセージには画像が多すぎます。',
   'refusal.The disk is full.': 'ディスクがいっぱいです。',
   'refusal.Your share of the disk is full.': 'ディスクの割り当て容量がいっぱいです。',
+  'refusal.Its file cannot be written ({code}).': 'ファイルに書き込めません（{code}）。',
   'refusal.Its name is too long.': '名前が長すぎます。',
   'refusal.The folder of this conversation cannot be written.': 'この会話のフォルダーに書き込めません。',
   'refusal.The agent cannot be reached.': 'エージェントに接続できません。',

@@ -197,6 +197,7 @@ export const pt: Texts = {
   'refusal.These are too many images for one message.': 'São imagens demais para uma mensagem.',
   'refusal.The disk is full.': 'O disco está cheio.',
   'refusal.Your share of the disk is full.': 'Sua cota do disco está esgotada.',
+  'refusal.Its file cannot be written ({code}).': 'Não é possível gravar o arquivo ({code}).',
   'refusal.Its name is too long.': 'O nome é longo demais.',
   'refusal.The folder of this conversation cannot be written.': 'Não é possível gravar na pasta desta conversa.',
   'refusal.The agent cannot be reached.': 'Não foi possível contatar o agente.',

@@ -197,6 +197,7 @@ export const ru: Texts = {
   'refusal.These are too many images for one message.': 'Слишком много изображений для одного сообщения.',
   'refusal.The disk is full.': 'Диск заполнен.',
   'refusal.Your share of the disk is full.': 'Ваша квота на диске исчерпана.',
+  'refusal.Its file cannot be written ({code}).': 'Не удаётся записать файл ({code}).',
   'refusal.Its name is too long.': 'Слишком длинное имя.',
   'refusal.The folder of this conversation cannot be written.': 'В папку этого разговора нельзя записывать.',
   'refusal.The agent cannot be reached.': 'Агент недоступен.',

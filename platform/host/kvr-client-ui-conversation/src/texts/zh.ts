@@ -187,6 +187,7 @@ export const zh: Texts & { language: string } = {
   'refusal.These are too many images for one message.': '一条消息不能包含这么多图片。',
   'refusal.The disk is full.': '磁盘已满。',
   'refusal.Your share of the disk is full.': '你的磁盘配额已满。',
+  'refusal.Its file cannot be written ({code}).': '无法写入其文件（{code}）。',
   'refusal.Its name is too long.': '文件名太长。',
   'refusal.The folder of this conversation cannot be written.': '无法写入此会话的文件夹。',
   'refusal.The agent cannot be reached.': '无法连接到智能体。',
