@@ -95,7 +95,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     await window.page.load('data:text/html,<title>Here before</title>')
     const id = await find('Here before')
     const windows = await nativeWindows(process.env.DISPLAY!)
-    expect((await windows.adopt('Here before'))?.id).toBe(id)
+    expect((await windows.adopt('Here before', Promise.resolve()))?.id).toBe(id)
     windows.close()
     window.destroy()
   })

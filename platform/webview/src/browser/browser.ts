@@ -96,7 +96,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const expected = new Map<string, (page: OpenedPage) => void>()
   const appears = async (mark: string): Promise<OpenedWindow> => {
     const page = new Promise<OpenedPage>((resolve) => expected.set(mark, resolve))
-    const native = (await windows)?.adopt(mark)
+    const native = (await windows)?.adopt(mark, page)
     const { session, targetId } = await page
     session.tell('Runtime.runIfWaitingForDebugger')
     // A window with controls doesn't show the address at which it waits.

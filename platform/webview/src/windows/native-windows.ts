@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { NativeWindow } from '../x11/native-window.ts'
 import type { NativeWindows } from '../x11/windows.ts'
 import { iconResource } from './icon.ts'
@@ -5,6 +6,7 @@ import type { SystemCalls } from './system-calls.ts'
 import { systemCalls } from './system-calls.ts'
 
 const LOOK_INTERVAL_MS = 20
+/** Between a page's title and that of its window. */
 const APPEARANCE_MS = 3000
 /** How soon an application hears that the user has gone to another window. */
 const WATCH_INTERVAL_MS = 200
@@ -37,8 +39,14 @@ export async function nativeWindows(): Promise<NativeWindows> {
   }, WATCH_INTERVAL_MS).unref()
   let isBlind = false
   return {
-    adopt: async (mark) => {
-      const window = isBlind ? undefined : await findWindow(system, mark)
+    adopt: async (mark, titled) => {
+      let isLate = false
+      void titled
+        .then(() => delay(APPEARANCE_MS, undefined, { ref: false }))
+        .finally(() => {
+          isLate = true
+        })
+      const window = isBlind ? undefined : await findWindow(system, mark, () => isLate)
       // It would not show the next one either.
       isBlind ||= window === undefined
       if (window === undefined) return undefined
@@ -56,9 +64,9 @@ export async function nativeWindows(): Promise<NativeWindows> {
   }
 }
 
-async function findWindow(system: SystemCalls, mark: string): Promise<number | undefined> {
+async function findWindow(system: SystemCalls, mark: string, isLate: () => boolean): Promise<number | undefined> {
   const text = Buffer.alloc(512)
-  for (const end = Date.now() + APPEARANCE_MS; Date.now() < end; ) {
+  while (!isLate()) {
     let found: number | undefined
     system.visitWindows((window: number) => {
       const length = system.textOf(window, text, text.length / 2)
@@ -66,7 +74,7 @@ async function findWindow(system: SystemCalls, mark: string): Promise<number | u
       return found === undefined ? 1 : 0
     }, 0)
     if (found !== undefined) return found
-    await new Promise((resolve) => setTimeout(resolve, LOOK_INTERVAL_MS))
+    await delay(LOOK_INTERVAL_MS)
   }
   return undefined
 }

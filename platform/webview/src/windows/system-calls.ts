@@ -1,3 +1,5 @@
+import { openLibrary } from './library.ts'
+
 let loaded: Promise<SystemCalls> | undefined
 
 export type SystemCalls = Awaited<ReturnType<typeof load>>
@@ -10,12 +12,10 @@ export function systemCalls(): Promise<SystemCalls> {
 
 async function load() {
   const { default: koffi } = await import('koffi')
-  const user = koffi.load('user32.dll')
-  const call = (name: string, result: string, ...args: Parameters<typeof user.func>[3]) =>
-    user.func('__stdcall', name, result, args)
+  const call = openLibrary(koffi, 'user32.dll')
   const visitor = koffi.proto('__stdcall', 'WindowVisitor', 'int', ['intptr_t', 'intptr_t'])
   const calls = {
-    drives: koffi.load('kernel32.dll').func('__stdcall', 'GetLogicalDrives', 'uint32_t', []),
+    drives: openLibrary(koffi, 'kernel32.dll')('GetLogicalDrives', 'uint32_t'),
     visitWindows: call('EnumWindows', 'int', koffi.pointer(visitor), 'intptr_t'),
     textOf: call('GetWindowTextW', 'int', 'intptr_t', 'void *', 'int'),
     exists: call('IsWindow', 'int', 'intptr_t'),

@@ -1,7 +1,8 @@
 import { createRequire } from 'node:module'
 import { Worker } from 'node:worker_threads'
+import { openLibrary } from './library.ts'
 
-export type ThreadTools = { koffi: any } & typeof import('node:worker_threads')
+export type ThreadTools = { koffi: any; openLibrary: typeof openLibrary } & typeof import('node:worker_threads')
 
 /**
  * Runs a function on a thread of its own: Windows' menus and dialogs stop the one that shows them. The function may use
@@ -9,6 +10,6 @@ export type ThreadTools = { koffi: any } & typeof import('node:worker_threads')
  */
 export function startSystemThread(work: (tools: ThreadTools) => void, name: string, workerData?: unknown): Worker {
   const koffi = JSON.stringify(createRequire(import.meta.url).resolve('koffi'))
-  const tools = `{ ...require('node:worker_threads'), koffi: require(${koffi}) }`
+  const tools = `{ ...require('node:worker_threads'), koffi: require(${koffi}), openLibrary: ${openLibrary} }`
   return new Worker(`(${work})(${tools})`, { eval: true, name, workerData })
 }

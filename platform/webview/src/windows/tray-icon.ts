@@ -81,7 +81,7 @@ export class TrayIcon {
 }
 
 /** Runs on the thread, from its text alone. */
-function showTrayIcon({ koffi, parentPort, workerData, receiveMessageOnPort }: ThreadTools): void {
+function showTrayIcon({ koffi, openLibrary, parentPort, workerData, receiveMessageOnPort }: ThreadTools): void {
   const CALLBACK = 0x8001
   const ALL_INPUT = 0x04ff
   const [ADD, MODIFY, DELETE] = [0, 1, 2]
@@ -90,8 +90,7 @@ function showTrayIcon({ koffi, parentPort, workerData, receiveMessageOnPort }: T
   const SMALL_ICON_WIDTH = 49
   const PATIENCE_MS = 500
 
-  const [user, shell] = ['user32.dll', 'shell32.dll'].map((name) => koffi.load(name))
-  const call = (name: string, result: string, ...args: unknown[]) => user.func('__stdcall', name, result, args)
+  const call = openLibrary(koffi, 'user32.dll')
   const createWindow = call(
     'CreateWindowExW',
     'intptr_t',
@@ -114,7 +113,7 @@ function showTrayIcon({ koffi, parentPort, workerData, receiveMessageOnPort }: T
   const toFront = call('SetForegroundWindow', 'int', 'intptr_t')
   const post = call('PostMessageW', 'int', 'intptr_t', 'uint32_t', 'uintptr_t', 'intptr_t')
   const pointer = call('GetCursorPos', 'int', 'void *')
-  const notify = shell.func('__stdcall', 'Shell_NotifyIconW', 'int', ['uint32_t', 'void *'])
+  const notify = openLibrary(koffi, 'shell32.dll')('Shell_NotifyIconW', 'int', 'uint32_t', 'void *')
 
   // Else the place of the pointer and the size of icons are those of a display without scaling.
   try {

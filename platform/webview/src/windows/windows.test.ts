@@ -5,6 +5,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { imageFromBitmap } from '../image.ts'
 import { allDrives } from './drives.ts'
 import { iconResource } from './icon.ts'
+import { openLibrary } from './library.ts'
 import { nativeWindows } from './native-windows.ts'
 import { TrayIcon } from './tray-icon.ts'
 
@@ -24,9 +25,7 @@ describe.runIf(process.platform === 'win32')('on Windows', () => {
     const mark = `window-${crypto.randomUUID()}`
     const windows = await nativeWindows()
     onTestFinished(windows.close)
-    const found = windows.adopt(mark)
-    await otherWindow(mark)
-    const window = (await found)!
+    const window = (await windows.adopt(mark, otherWindow(mark)))!
     const user = await userCalls()
     const isVisible = () => user('IsWindowVisible', 'int', 'intptr_t')(window.id) !== 0
     const style = (name: number) => Number(user('GetWindowLongPtrW', 'intptr_t', 'intptr_t', 'int')(window.id, name))
@@ -77,8 +76,7 @@ describe.runIf(process.platform === 'win32')('on Windows', () => {
 
 async function userCalls() {
   const { default: koffi } = await import('koffi')
-  const user = koffi.load('user32.dll')
-  return (name: string, result: string, ...args: string[]) => user.func('__stdcall', name, result, args)
+  return openLibrary(koffi, 'user32.dll')
 }
 
 /** A window of another process, as the browser's are. */
@@ -86,13 +84,12 @@ async function otherWindow(title: string): Promise<void> {
   const koffi = createRequire(import.meta.url).resolve('koffi')
   const script = `
     const koffi = require(${JSON.stringify(koffi)})
-    const user = koffi.load('user32.dll')
-    const call = (name, ...args) => user.func('__stdcall', name, 'intptr_t', args)
+    const call = (${openLibrary})(koffi, 'user32.dll')
     const numbers = (count) => Array(count).fill('intptr_t')
-    const create = call('CreateWindowExW', 'uint32_t', 'str16', 'str16', 'uint32_t', 'int', 'int', 'int', 'int', ...numbers(4))
+    const create = call('CreateWindowExW', 'intptr_t', 'uint32_t', 'str16', 'str16', 'uint32_t', ...numbers(8))
     create(0, 'STATIC', ${JSON.stringify(title)}, 0x10cf0000, 0, 0, 300, 200, 0, 0, 0, 0)
-    const peek = call('PeekMessageW', 'void *', 'intptr_t', 'uint32_t', 'uint32_t', 'uint32_t')
-    const dispatch = call('DispatchMessageW', 'void *')
+    const peek = call('PeekMessageW', 'int', 'void *', 'intptr_t', 'uint32_t', 'uint32_t', 'uint32_t')
+    const dispatch = call('DispatchMessageW', 'intptr_t', 'void *')
     const message = Buffer.alloc(48)
     setInterval(() => { while (peek(message, 0, 0, 0, 1)) dispatch(message) }, 5)
     console.log('open')`

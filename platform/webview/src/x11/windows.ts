@@ -25,8 +25,11 @@ const NAMES = [
 ]
 
 export interface NativeWindows {
-  /** Waits for the window whose title holds `mark`. It is hidden as soon as it appears. Nothing when it can't be found. */
-  adopt(mark: string): Promise<NativeWindow | undefined>
+  /**
+   * Waits for the window whose title holds `mark`. It is hidden as soon as it appears. Nothing when there is none
+   * soon after `titled`.
+   */
+  adopt(mark: string, titled: Promise<unknown>): Promise<NativeWindow | undefined>
   /** Where the pointer is, in pixels of the whole display. */
   pointer(): Promise<{ x: number; y: number }>
   close(): void
