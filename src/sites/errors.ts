@@ -112,7 +112,7 @@ export class LocalSiteGitUnmanagedError extends Error {
   override readonly name = 'LocalSiteGitUnmanagedError'
 }
 
-export type IntegrationReason = 'diverged' | 'local-and-remote' | 'unfinished'
+type IntegrationReason = 'diverged' | 'local-and-remote' | 'unfinished'
 
 /** The section in which the need was found, which an offer to integrate is bound to. */
 export interface IntegrationContext {

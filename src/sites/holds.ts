@@ -45,7 +45,7 @@ const OBSTACLES = {
   clone: ['removal'],
 } satisfies Record<string, readonly (SiteWork | 'any pull')[]>
 
-export type SiteStep = keyof typeof OBSTACLES
+type SiteStep = keyof typeof OBSTACLES
 
 interface Hold {
   work: SiteWork

@@ -31,7 +31,7 @@ interface Parts {
   fetcher: typeof fetch
 }
 
-export interface ProbeOptions {
+interface ProbeOptions {
   /** Those on which a page without the editor counts, too; the same without it. */
   pluginInactivePorts?: readonly number[]
   timeoutMs?: number

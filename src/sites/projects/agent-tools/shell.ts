@@ -6,7 +6,7 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { sameLocalSiteProjectRoot } from '../../paths.ts'
 
 /** What a tool lets its own command line run with. */
-export interface AgentShellCommand {
+interface AgentShellCommand {
   /** The tool that makes the call, as the model knows it. */
   tool: string
   /** Of the nested call, after the tool's own. */
