@@ -2,8 +2,20 @@ import type { LlmMessage } from '../llm.ts'
 import { createUserMessage } from '../user-message.ts'
 import type { Refusal } from './refusals.ts'
 
-const ABOUT_LENGTH =
-  /context.{0,20}(length|window|size)|(prompt|input|conversation|messages).{0,20}too long|too many (input )?tokens|maximum.{0,40}tokens|token limit|input.{0,20}length|reduce the length|超长|超过.{0,10}长度/i
+const ABOUT_LENGTH = new RegExp(
+  [
+    'context.{0,20}(length|window|size)',
+    '(prompt|input).{0,20}length',
+    '(prompt|input|conversation|messages).{0,20}too long',
+    'too many (input )?tokens',
+    '(maximum|less than).{0,40}tokens',
+    'tokens (exceed|.{0,40}must be <)',
+    'token limit',
+    'reduce the length',
+    '超长|过长|超过.{0,10}长度|长度.{0,10}超',
+  ].join('|'),
+  'i',
+)
 const TOO_LONG = /too (long|large)|must be reduced/i
 
 /** Whether an endpoint refuses a conversation for the length of its text. Each says it in its own words. */

@@ -11,6 +11,7 @@ import { localCertificate } from '../../../../maker/services/src/sites/certifica
 import type { AnswerError, LlmMessage, LlmRequest } from '../index.ts'
 import * as plugin from '../index.ts'
 import { Answer, createUserMessage } from '../index.ts'
+import { isAboutLength } from './fitting.ts'
 import type { Played, PlayedRequest } from './played-server.ts'
 import { playedServer, stream } from './played-server.ts'
 
@@ -137,6 +138,16 @@ const ANSWERS: [service: string, body: string, content: AssistantPart[]][] = [
     `: ping\n\ndata:\n\ndata: \n\nevent: ping\ndata: {"type":"ping"}\n\n${stream({ content: 'Sö.' })}`,
     [text('Sö.')],
   ],
+  [
+    'pieces without a choice around the answer',
+    `data: {"choices":[],"prompt_filter_results":[{"prompt_index":0}],"error":null}\n\n${stream({
+      content: 'So.',
+    }).replace(
+      'data: [DONE]',
+      'data: {"choices":[],"usage":{"total_tokens":3},"metadata":{"version":"default"}}\n\ndata: [DONE]',
+    )}`,
+    [text('So.')],
+  ],
   ['lines of another system', stream({ content: 'So.' }).replaceAll('\n', '\r\n'), [text('So.')]],
   [
     'a refusal of the model itself',
@@ -183,6 +194,11 @@ const REFUSALS: [shape: string, Played, words: string | RegExp][] = [
   [
     'an error that is called a success',
     { body: error('No such tool.') },
+    'My models stopped its answer: No such tool.',
+  ],
+  [
+    'a number and words of its own',
+    { body: '{"error_code":17,"error_msg":"No such tool."}' },
     'My models stopped its answer: No such tool.',
   ],
   ['a line of the stream', { body: `error: ${error('No such tool.')}\n` }, 'stopped its answer: No such tool.'],
@@ -269,6 +285,12 @@ const OBJECTIONS: [objection: string, Played, messages: LlmMessage[], check: (bo
     ({ messages }) => messages.length === 2,
   ],
   [
+    'is busy in Chinese, within its stream',
+    { body: beginning + event(error('当前服务繁忙，请稍后再试')) },
+    [question],
+    ({ messages }) => messages.length === 2,
+  ],
+  [
     'knows no system',
     { status: 500, body: error('Jinja Exception: System role not supported') },
     [question],
@@ -298,6 +320,23 @@ test.each(OBJECTIONS)('a service that %s is asked in another way', async (_, obj
   expect(server.requests).toHaveLength(2)
   expect(check(server.requests[1]!.body)).toBe(true)
   expect(unseen).toHaveBeenCalledTimes(messages.includes(shown) ? 1 : 0)
+})
+
+/** What services say of a conversation that is too long, and what only sounds like it. */
+test.each([
+  [true, 400, "This model's maximum prompt length is 131072 but the request contains 200000 tokens."],
+  [true, 422, 'Input validation error: `inputs` must have less than 4095 `input` tokens. Given: 5000'],
+  [true, 422, '`inputs` tokens + `max_new_tokens` must be <= 4096. Given: 5000 `inputs` tokens'],
+  [true, 400, 'the request exceeds the available context size, try increasing it'],
+  [true, 400, 'Input tokens exceed the configured limit of 272000 tokens.'],
+  [true, 400, '输入长度超过模型限制'],
+  [true, undefined, 'prompt is too long: 200001 tokens > 199999 maximum'],
+  [false, 429, 'Limit 30000 tokens per minute exceeded. Requested 40000 tokens.'],
+  [false, 413, 'Request Entity Too Large'],
+  [false, 400, 'The image is too large: at most 2000 pixels.'],
+  [false, 403, 'Your monthly quota of tokens is exceeded.'],
+])('is it about the length of the text? %s: %s %s', (isIt, status, words) => {
+  expect(isAboutLength({ status, text: error(words) })).toBe(isIt)
 })
 
 test('a picture that was too heavy teaches nothing about the length of conversations', async () => {

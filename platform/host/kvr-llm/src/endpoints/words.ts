@@ -4,7 +4,18 @@ import type { Target } from './http.ts'
 const LONGEST = 300
 
 /** Where endpoints put their own words, the most telling first: a gateway quotes the service behind it. */
-const FIELDS = ['metadata', 'raw', 'error', 'errors', 'message', 'detail', 'msg', 'error_description', 'description']
+const FIELDS = [
+  'metadata',
+  'raw',
+  'error',
+  'errors',
+  'message',
+  'detail',
+  'msg',
+  'error_msg',
+  'error_description',
+  'description',
+]
 
 /** An endpoint's own words for a failure, as the end of a sentence. Some repeat the key in them. */
 export function reasonOf(body: unknown, { key }: Pick<Target, 'key'>): string {
