@@ -167,9 +167,9 @@ function unsyncedFiles(gitDir: string): string[] {
 }
 
 /** Goes on from the user's newest commit under the name that the cloud's branch has. Files and index stay. */
-async function startBranch({ root, branch, receipt, persist }: LocalSiteUploadInput, git: CloudGit): Promise<void> {
+async function startBranch({ branch, receipt, persist }: LocalSiteUploadInput, git: CloudGit): Promise<void> {
   // The marks of its conflicts would be uploaded.
-  await assertNoSiteGitOperation(root, git.run)
+  await assertNoSiteGitOperation(git.run)
   if (!receipt.baseSha) {
     receipt.baseSha = await readHead(git)
     await persist()

@@ -37,10 +37,12 @@ test('all local changes are kept safe and then committed, whether or not they we
 
   const record = await readIntegrationBackup(backup, made.digest)
   expect(record).toMatchObject({ version: 1, head: first })
-  expect(record.files.map(({ path, kind }) => `${path} ${kind}`)).toEqual([
-    'gone missing',
-    'index.html file',
-    'new file',
+  const { files } = JSON.parse(readFileSync(path.join(backup, 'snapshot.json'), 'utf8'))
+  const ofFile = { kind: 'file', mode: 0o100644 }
+  expect(files).toEqual([
+    { path: 'gone', kind: 'missing' },
+    { path: 'index.html', ...ofFile, data: Buffer.from('mine\n').toString('base64') },
+    { path: 'new', ...ofFile, data: Buffer.from('new\n').toString('base64') },
   ])
   expect(readFileSync(path.join(backup, 'index'))).toEqual(index)
   const kept = ['index', 'worktree'].map((name) => `refs/vlq-integration/${ID}/${name}`)

@@ -1,4 +1,6 @@
-import { lstat, mkdir, readFile } from 'node:fs/promises'
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { makeFolder } from '@kestrove-ai/kvr-atomic-write'
 import { createFile } from '../../common/new-file.ts'
@@ -8,9 +10,12 @@ import { isPresent } from './folder-identity.ts'
 import { type SiteSaveTransactionContext, saveSiteGit } from './save.ts'
 import type { SiteSaveSnapshot } from './save-repository.ts'
 import { gitPath, readGitDir } from './unfinished-operation.ts'
-import { changedPaths, type SiteSnapshotFile, snapshotFiles, snapshotHash } from './worktree-snapshot.ts'
+import { changedPaths, hashFiles, type SiteSnapshotFile, snapshotFiles, snapshotHash } from './worktree-snapshot.ts'
 
-/** The user's work as it was before an agent merged it with the cloud's. */
+/**
+ * The user's work as it was before an agent merged it with the cloud's. The file also has every changed file with its raw
+ * content, as "files", which may be too much to be held here.
+ */
 export interface SiteIntegrationBackup {
   version: 1
   head: string
@@ -20,8 +25,6 @@ export interface SiteIntegrationBackup {
   worktreeCommit: string
   status: string
   indexHash: string
-  /** Every changed file with its raw content. */
-  files: SiteSnapshotFile[]
 }
 
 export interface SiteIntegrationCheckpoint {
@@ -56,33 +59,32 @@ export async function checkpointSiteIntegration(
   const readStatus = () => run(['status', '--porcelain=v1', '-z', '--untracked-files=all'])
   const status = await readStatus()
   const paths = changedPaths(status)
-  const files = await snapshotFiles(root, paths)
-  const fingerprint = snapshotHash(JSON.stringify(files))
+  const fingerprint = await hashFiles(root, paths, run)
 
   async function assertUnchanged(): Promise<void> {
     await context.assertLinked()
     await confirm()
-    const isSame =
-      (await readStatus()) === status && snapshotHash(JSON.stringify(await snapshotFiles(root, paths))) === fingerprint
+    const isSame = (await readStatus()) === status && (await hashFiles(root, paths, run)) === fingerprint
     if (!isSame) throw new Error('本机内容在确认后发生变化，已停止合并；请重新检查。')
   }
 
   async function preserve(snapshot: SiteSaveSnapshot): Promise<void> {
     await assertUnchanged()
     if (snapshot.status !== status) throw new Error('本机改动已变化，已停止合并。')
-    await writeBackup(context, snapshot, { directory, id, files })
+    await writeBackup(context, snapshot, { directory, id, paths })
   }
 
   const message = async () => 'Preserve local changes before integration'
   const { commitSha } = await saveSiteGit({ ...context, message }, { preserve, assertUnchanged }).catch(
     async (failure: unknown) => {
-      const isKept = failure instanceof Error && (await isPresent(path.join(directory, SNAPSHOT)))
+      const isKept = failure instanceof Error && (await isPresent(path.join(directory, DIGEST)))
       if (isKept) failure.message += ` 恢复记录保留在：${directory}`
       throw failure
     },
   )
-  await readIntegrationBackup(directory)
-  return { directory, commitSha, digest: snapshotHash(await readFile(path.join(directory, SNAPSHOT))) }
+  const digest = await readFile(path.join(directory, DIGEST), 'utf8')
+  await readIntegrationBackup(directory, digest)
+  return { directory, commitSha, digest }
 }
 
 /** Fails when anything in the backup is not as it was written, or it is another one than expected. */
@@ -90,11 +92,21 @@ export async function readIntegrationBackup(
   directory: string,
   expectedDigest?: string,
 ): Promise<SiteIntegrationBackup> {
-  const text = await readFile(path.join(directory, SNAPSHOT), 'utf8')
-  const digest = snapshotHash(text)
+  const hash = createHash('sha256')
+  let text = ''
+  let end = -1
+  for await (const piece of createReadStream(path.join(directory, SNAPSHOT), { highWaterMark: PIECE_LENGTH })) {
+    hash.update(piece)
+    if (end >= 0) continue
+    // Byte by byte, as a piece may end within a letter.
+    text += piece.toString('latin1')
+    end = text.indexOf(FILES)
+  }
+  const digest = hash.digest('hex')
   const written = (await readFile(path.join(directory, DIGEST), 'utf8')).trim()
   if (digest !== written || digest !== (expectedDigest ?? digest)) throw new Error('本地合并备份校验失败，已停止。')
-  const backup: SiteIntegrationBackup = JSON.parse(text)
+  const record = Buffer.from(text.slice(0, end), 'latin1')
+  const backup: SiteIntegrationBackup = JSON.parse(`${record}}`)
   const indexHash = snapshotHash(await readFile(path.join(directory, 'index')))
   if (backup.version !== 1 || backup.indexHash !== indexHash) throw new Error('原暂存区备份校验失败，已停止。')
   return backup
@@ -103,7 +115,7 @@ export async function readIntegrationBackup(
 async function writeBackup(
   { root, run }: SiteSaveTransactionContext,
   { head, stagedTree, tree, status, indexHash, config }: SiteSaveSnapshot,
-  { directory, id, files }: { directory: string; id: string; files: SiteSnapshotFile[] },
+  { directory, id, paths }: { directory: string; id: string; paths: string[] },
 ): Promise<void> {
   const parent = path.dirname(directory)
   await makeFolder(parent)
@@ -136,12 +148,35 @@ async function writeBackup(
     worktreeCommit,
     status,
     indexHash,
-    files,
   }
-  const text = JSON.stringify(backup)
-  await createFile(path.join(directory, SNAPSHOT), text)
-  await createFile(path.join(directory, DIGEST), snapshotHash(text))
+  const hash = createHash('sha256')
+  const pieces = async function* () {
+    for await (const piece of textOf(backup, snapshotFiles(root, paths))) {
+      hash.update(piece)
+      yield piece
+    }
+  }
+  await writeFile(path.join(directory, SNAPSHOT), pieces(), { flag: 'wx', flush: true })
+  await createFile(path.join(directory, DIGEST), hash.digest('hex'))
   await readIntegrationBackup(directory)
+}
+
+/** Nothing else in it can look like this: quotes within a text are escaped. */
+const FILES = ',"files":['
+const PIECE_LENGTH = 1024 * 1024
+
+/** Of the backup as JSON, in pieces: the files may be too many to be held at once. */
+async function* textOf(backup: SiteIntegrationBackup, files: AsyncIterable<SiteSnapshotFile>): AsyncGenerator<string> {
+  let piece = JSON.stringify(backup).slice(0, -1) + FILES
+  let separator = ''
+  for await (const file of files) {
+    piece += separator + JSON.stringify(file)
+    separator = ','
+    if (piece.length < PIECE_LENGTH) continue
+    yield piece
+    piece = ''
+  }
+  yield `${piece}]}`
 }
 
 const BACKUP_MESSAGE = 'Desktop integration recovery'

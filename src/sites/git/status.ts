@@ -91,7 +91,7 @@ export async function assertLocalSiteGitWorkflow(
   remoteUrl?: string,
 ): Promise<string | undefined> {
   const git = gitIn(runtime, root)
-  const status = await assertSettled(git, root, action)
+  const status = await assertSettled(git, action)
   if (action === 'start' || action === 'pull') return undefined
   if (remoteUrl !== undefined && (await originOf(git)) !== remoteUrl) refuse(OTHER_ORIGIN)
   const current = await currentBranch(git)
@@ -102,7 +102,7 @@ export async function assertLocalSiteGitWorkflow(
   await assertDestination(git, current, remoteUrl)
   await assertNothingNewInCloud(git, current)
   // The cloud may have taken long to answer.
-  await assertSettled(git, root, 'start')
+  await assertSettled(git, 'start')
   await assertDestination(git, current, remoteUrl)
   return undefined
 }
@@ -148,14 +148,14 @@ function gitIn(runtime: LocalSiteGitRuntime, root: string) {
 }
 
 /** Answers the status, from before the other checks. */
-async function assertSettled({ read }: Git, root: string, action: SiteGitAction): Promise<string> {
+async function assertSettled({ read }: Git, action: SiteGitAction): Promise<string> {
   const status = await read(READ_STATUS)
   const lines = linesOf(status)
   if (action === 'publish' && lines.length) throw new LocalSitePublishChoiceError('本地有尚未保存到云端的改动。')
   if (lines.some((line) => CONFLICT.test(line))) {
     refuse('存在尚未解决的合并冲突。请在项目中逐个核对并解决冲突、完成合并，再重新检查；当前未拉取、保存或发布。')
   }
-  await assertNoSiteGitOperation(root, read)
+  await assertNoSiteGitOperation(read)
   if (action === 'pull' && lines.length) {
     refuse('本地有未提交改动。请先检查并保存改动，再重新拉取；桌面端不会自动暂存、覆盖或丢弃文件。')
   }

@@ -1,12 +1,12 @@
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isAbsent, readTextIfPresent } from '../../common/regular-file.ts'
-import { LocalSiteGitWorkflowError } from '../errors.ts'
+import { readTextIfPresent } from '../../common/regular-file.ts'
 import { isAbsoluteHostPath } from '../paths.ts'
 import { lineOf } from './answers.ts'
+import { isPresent } from './folder-identity.ts'
+import { refuse } from './refuse.ts'
 
 /** Runs one Git command in the repository. */
-export type RunGit = (args: string[]) => Promise<string>
+export type RunGit = (args: string[], options?: { stdin?: string }) => Promise<string>
 
 /** Something that Git has begun in a repository and not ended. */
 export interface SiteGitOperation {
@@ -26,8 +26,9 @@ const REBASES = {
 }
 const HEADS = { MERGE_HEAD: 'merge', CHERRY_PICK_HEAD: 'cherry-pick', REVERT_HEAD: 'revert' } as const
 
-export async function readSiteGitOperation(root: string, run: RunGit): Promise<SiteGitOperation | undefined> {
-  const find = (name: string) => findGitFile({ root, run, name, refusal: '无法读取 Git 操作路径。' })
+export async function readSiteGitOperation(run: RunGit): Promise<SiteGitOperation | undefined> {
+  const gitDir = (await readGitDir(run)) || refuse('无法读取 Git 操作路径。')
+  const find = (name: string) => findIn(gitDir, name)
   for (const [name, { step, total }] of Object.entries(REBASES)) {
     const folder = await find(name)
     if (!folder) continue
@@ -51,10 +52,11 @@ export async function readSiteGitOperation(root: string, run: RunGit): Promise<S
 }
 
 /** Refuses in the middle of anything, without a look at what it is. */
-export async function assertNoSiteGitOperation(root: string, run: RunGit): Promise<void> {
+export async function assertNoSiteGitOperation(run: RunGit): Promise<void> {
+  const gitDir = (await readGitDir(run)) || refuse('无法确认仓库操作状态，请重新检查。')
   for (const name of [...Object.keys(HEADS), ...Object.keys(REBASES)]) {
-    if (await findGitFile({ root, run, name, refusal: '无法确认仓库操作状态，请重新检查。' })) {
-      throw new LocalSiteGitWorkflowError('仓库还有未完成的合并或变基。请先完成或自行取消该操作，再重新检查。')
+    if (await findIn(gitDir, name)) {
+      refuse('仓库还有未完成的合并或变基。请先完成或自行取消该操作，再重新检查。')
     }
   }
 }
@@ -70,25 +72,10 @@ export async function gitPath(root: string, run: RunGit, name: string): Promise<
   return answer && (isAbsoluteHostPath(answer) ? answer : path.join(root, answer))
 }
 
-interface GitFileSearch {
-  root: string
-  run: RunGit
-  name: string
-  /** For a Git that doesn't say where it lies. */
-  refusal: string
-}
-
-/** The same for what is there. */
-async function findGitFile({ root, run, name, refusal }: GitFileSearch): Promise<string | undefined> {
-  const file = await gitPath(root, run, name)
-  if (!file) throw new LocalSiteGitWorkflowError(refusal)
-  try {
-    await stat(file)
-    return file
-  } catch (error) {
-    if (isAbsent(error)) return undefined
-    throw error
-  }
+/** Nothing where nothing is. */
+async function findIn(gitDir: string, name: string): Promise<string | undefined> {
+  const file = path.join(gitDir, name)
+  return (await isPresent(file)) ? file : undefined
 }
 
 async function readTrimmed(file: string): Promise<string | undefined> {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { LocalSiteGitWorkflowError } from '../errors.ts'
 import type { LocalSiteGitStatus } from './status.ts'
 import { type RunGit, readSiteGitOperation, type SiteGitOperation } from './unfinished-operation.ts'
-import { changedPaths, snapshotFiles, statusEntries } from './worktree-snapshot.ts'
+import { changedPaths, hashFiles, statusEntries } from './worktree-snapshot.ts'
 
 export interface SiteGitWorkState {
   /** Paths that are not merged, with the stages that the index has of them. */
@@ -33,16 +33,17 @@ export async function readSiteGitWorkState(
   const entries = [...statusEntries(status)]
   const isUnrelated = ({ letters, path }: (typeof entries)[number]) =>
     !conflicts.has(path) && (letters === '??' || letters[1] !== ' ')
-  const operation = await readSiteGitOperation(root, run)
+  const operation = await readSiteGitOperation(run)
   const head = await run(['rev-parse', '--verify', 'HEAD'])
   const fingerprint = createHash('sha256').update(head).update(status).update(unmerged)
   if (includeContent) {
-    const diff = ['diff', '--binary', '--no-ext-diff', '--no-textconv']
-    fingerprint.update(await run([...diff, 'HEAD', '--']))
-    fingerprint.update(await run([...diff, '--cached', '--']))
+    // What is staged may be in no file any more. Its hash says enough of it.
+    fingerprint.update(
+      await run(['diff-index', '--cached', '--raw', '--no-abbrev', '--no-renames', '-z', 'HEAD', '--']),
+    )
+    fingerprint.update(await hashFiles(root, changedPaths(status), run))
   }
-  const files = includeContent ? await snapshotFiles(root, changedPaths(status)) : []
-  fingerprint.update(JSON.stringify(files)).update(JSON.stringify(operation ?? null))
+  fingerprint.update(JSON.stringify(operation ?? null))
   return {
     conflicts: [...conflicts].map(([path, stages]) => ({ path, stages })),
     dirtyFiles: entries.map(({ path }) => path),

@@ -1,5 +1,6 @@
 import { SITE_GIT_CREDENTIAL_ARGS } from '../git/credentials.ts'
 import { gitOutputOrUndefined, type LocalSiteGitRunOptions, runLocalSiteGit } from '../git/runner.ts'
+import type { RunGit } from '../git/unfinished-operation.ts'
 import type { LocalSite, LocalSiteGitLink, LocalSiteGitRuntime } from '../site.ts'
 
 /** A registered copy. */
@@ -19,10 +20,11 @@ export function gitReader(
   runtime: LocalSiteGitRuntime,
   root: string,
   options: Pick<LocalSiteGitRunOptions, 'signal' | 'timeoutMs' | 'confirmExit'> = {},
-): (args: string[]) => Promise<string> {
-  return (args) =>
+): RunGit {
+  return (args, { stdin } = {}) =>
     runLocalSiteGit(runtime, ['-C', root, ...args], root, {
       ...options,
+      stdin,
       interactive: false,
       requireCompleteOutput: true,
     })

@@ -248,7 +248,7 @@ export class GitSections {
       signal?.throwIfAborted()
     })
     if (branch === git.branch) return false
-    const operation = branch ? undefined : await readSiteGitOperation(root, run)
+    const operation = branch ? undefined : await readSiteGitOperation(run)
     if (operation?.kind !== 'rebase') {
       throw new SiteOwnershipError('本机分支与关联站点不一致，请切回关联分支后重试。')
     }
