@@ -11,9 +11,8 @@ const mayImport = readRooms(JSON.parse(readFileSync('rooms.json', 'utf8')))
 const names = [...mayImport.keys()].sort((a, b) => b.length - a.length)
 const faults = []
 
-for (const file of globSync('{src,client-packages,native-ui,platform}/**/*.{ts,tsx}', {
-  exclude: ['**/node_modules'],
-})) {
+const found = globSync('{src,client-packages,native-ui,platform}/**/*.{ts,tsx}', { exclude: ['**/node_modules'] })
+for (const file of found.map((name) => name.replaceAll(path.sep, '/'))) {
   for (const [, specifier] of readFileSync(file, 'utf8').matchAll(SPECIFIER)) {
     const target = path.posix.join(path.posix.dirname(file), specifier)
     const reason = refusal(file, target)

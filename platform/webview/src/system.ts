@@ -36,7 +36,7 @@ export async function revealFile(file: string): Promise<void> {
   if (process.platform === 'darwin') return await run('/usr/bin/open', ['-R', file])
   // The file manager exits with 1 although it has opened.
   if (process.platform === 'win32')
-    return await run(windowsProgram('explorer.exe'), [`/select,${file}`]).catch(() => undefined)
+    return await run(windowsProgram('explorer.exe'), explorerSelection(file), true).catch(() => undefined)
   const bus = await sessionBus()
   const manager = {
     service: 'org.freedesktop.FileManager1',
@@ -46,6 +46,11 @@ export async function revealFile(file: string): Promise<void> {
   }
   const shown = await bus?.call(manager, 'ass', [pathToFileURL(file).href], '').catch(() => undefined)
   if (!shown) await openWithSystem(path.dirname(file))
+}
+
+/** The file manager reads its command line by rules of its own: quotes around the whole of it would lead elsewhere. */
+export function explorerSelection(file: string): string[] {
+  return [`/select,"${path.win32.normalize(file)}"`]
 }
 
 export function beep() {
@@ -68,9 +73,9 @@ async function openWithSystem(target: string) {
 }
 
 /** Programs that stay open have started well; those that can't open anything end soon, and say so. */
-function run(program: string, args: string[]): Promise<void> {
+function run(program: string, args: string[], windowsVerbatimArguments = false): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { stdio: 'ignore', detached: true })
+    const child = spawn(program, args, { stdio: 'ignore', detached: true, windowsVerbatimArguments })
     const patience = setTimeout(resolve, PATIENCE_MS)
     child.once('error', (error) => {
       clearTimeout(patience)

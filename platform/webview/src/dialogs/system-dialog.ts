@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { showSystemBox } from '../windows/message-box.ts'
 
 interface Question {
   title: string
@@ -68,6 +69,8 @@ const ASKERS: Partial<Record<NodeJS.Platform, Asker[]>> = {
 /** Asks without a browser. Nothing when the system has no program for it; no answer when the user has closed it. */
 export async function askBySystem(question: Question): Promise<{ answer: number | undefined } | undefined> {
   const text = [question.message, question.detail].filter(Boolean).join('\n\n')
+  if (process.platform === 'win32' && question.buttons.length <= 3)
+    return { answer: await showSystemBox({ ...question, text }) }
   for (const { program, args, answer } of ASKERS[process.platform] ?? []) {
     const ended = await run(program, args(question, text))
     if (!ended) continue

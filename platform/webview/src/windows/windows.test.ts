@@ -3,9 +3,11 @@ import { once } from 'node:events'
 import { createRequire } from 'node:module'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { imageFromBitmap } from '../image.ts'
+import { explorerSelection } from '../system.ts'
 import { allDrives } from './drives.ts'
 import { iconResource } from './icon.ts'
 import { openLibrary } from './library.ts'
+import { showSystemBox } from './message-box.ts'
 import { nativeWindows } from './native-windows.ts'
 import { TrayIcon } from './tray-icon.ts'
 
@@ -49,6 +51,36 @@ describe.runIf(process.platform === 'win32')('on Windows', () => {
     await vi.waitFor(() => expect(isVisible()).toBe(false))
   })
 
+  test("the system's own box shows what its buttons do, and answers which one was pressed", async () => {
+    const title = `box ${crypto.randomUUID()}`
+    const answer = showSystemBox({ title, text: '没有浏览器', buttons: ['退出', '重试'], defaultId: 1 })
+    const user = await userCalls()
+    const find = user('FindWindowW', 'intptr_t', 'str16', 'str16')
+    await vi.waitFor(() => expect(find('#32770', title)).not.toBe(0))
+    const text = Buffer.alloc(64)
+    const second = 7
+    await vi.waitFor(() => {
+      const length = user(
+        'GetDlgItemTextW',
+        'uint32_t',
+        'intptr_t',
+        'int',
+        'void *',
+        'int',
+      )(...[find('#32770', title), second, text, 32])
+      expect(text.toString('utf16le', 0, length * 2)).toBe('重试')
+    })
+    user(
+      'PostMessageW',
+      'int',
+      'intptr_t',
+      'uint32_t',
+      'uintptr_t',
+      'intptr_t',
+    )(find('#32770', title), 0x111, second, 0)
+    expect(await answer).toBe(1)
+  })
+
   test('the tray icon passes clicks on, and what is chosen in its menu', async () => {
     const clicked = vi.fn()
     const chosen = vi.fn()
@@ -72,6 +104,10 @@ describe.runIf(process.platform === 'win32')('on Windows', () => {
     for (const key of [0x28, 0x28, 0x0d]) post(window, 0x100, key, 1)
     await vi.waitFor(() => expect(chosen.mock.calls).toEqual([['second']]))
   })
+})
+
+test("a file is shown by a path that the file manager's own rules read", () => {
+  expect(explorerSelection('C:/My files/a b.txt')).toEqual(['/select,"C:\\My files\\a b.txt"'])
 })
 
 async function userCalls() {
