@@ -193,6 +193,34 @@ test('an install that dies with the application leaves a question and the profil
   expect(readFileSync(path.join(profile, 'package.json'), 'utf8')).toBe(before)
 }, 60_000)
 
+test.each([
+  {
+    mistake: 'a missing package',
+    source: `import 'no-such-package'`,
+    told: /'no-such-package' imported from .*odd\/index\.js/,
+  },
+  {
+    mistake: 'a misspelt service',
+    source: `export const inject = ['tool']; export const apply = () => undefined`,
+    told: /odd waits for "tool", which no plugin offers/,
+  },
+])('a plugin with $mistake is told of by that word', async ({ source, told }) => {
+  const { start, hostHome } = machine()
+  writeFiles(path.join(hostHome, 'profiles/desktop'), {
+    'package.json': { kvr: { profile: { bundles: ['@kestrove-ai/kvr-base', '@kestrove-ai/kvr-web-app', 'odd'] } } },
+    'node_modules/odd/package.json': {
+      name: 'odd',
+      type: 'module',
+      exports: './index.js',
+      kvr: { bundle: { patch: 'rows.yml' } },
+    },
+    'node_modules/odd/index.js': source,
+    'node_modules/odd/rows.yml': '- insert: [{ id: odd, name: odd }]',
+  })
+  const desktop = await start()
+  await vi.waitFor(() => expect(desktop.output()).toMatch(told), patience)
+})
+
 /** The files of the guide's example, each named before its content. */
 function guideExample(): Record<string, string> {
   const guide = readFileSync(path.join(import.meta.dirname, '../docs/plugins.md'), 'utf8')
