@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { lstat, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
@@ -24,6 +24,7 @@ import {
 import { resolveAbsolute } from './install-state-path.ts'
 import { isInstallerRunning, noteInstaller } from './installer-process.ts'
 import { adoptImages, backUpProfile, knownFiles, readBackups, readImages, restoreProfile } from './protected-files.ts'
+import { WaitingInstalls } from './waiting-installs.ts'
 
 export type {
   DesktopInstallFailureReason,
@@ -34,8 +35,6 @@ export type {
 export { DESKTOP_INSTALL_RECOVERY_STATE_ENV, userDataOfHome, userDataOfInstallLog } from './install-state-path.ts'
 
 const MAX_DETAIL = 4000
-/** Begins the names of the records beside the log. */
-const WAITING = 'waiting-'
 
 /** There is room for one install, and this profile's is yet to be tried by a start. */
 export class PendingInstall extends Error {
@@ -71,10 +70,12 @@ export class DesktopInstallRecoveryStore {
   readonly #generationId: string
   readonly #now: () => number
   readonly #backups: BackupFolders
+  readonly #waiting: WaitingInstalls
 
   constructor({ userData, profileName, profileDir, generationId, now = Date.now }: StoreOptions) {
     this.#statePath = inUserData(resolveAbsolute(userData, 'user data directory'), 'installRecovery')
     this.#backups = new BackupFolders(this.#statePath)
+    this.#waiting = new WaitingInstalls(this.#statePath, this.#backups)
     assertDesktopProfileName(profileName)
     this.#profileName = profileName
     this.#profileDir = resolveAbsolute(profileDir, 'plugin install recovery profile directory')
@@ -93,7 +94,7 @@ export class DesktopInstallRecoveryStore {
   async isFree(): Promise<boolean> {
     try {
       readImages(this.#profileDir)
-      return ((await this.read()) ?? (await this.#readWaiting(this.#profileIdentity))) === undefined
+      return ((await this.read()) ?? (await this.#waiting.read(this.#profileIdentity))) === undefined
     } catch {
       return false
     }
@@ -114,13 +115,12 @@ export class DesktopInstallRecoveryStore {
     }
     assertOpaqueId(receiptId, 'receipt id')
     return this.#locked(async (found) => {
-      const pending = found ?? (await this.#readWaiting(this.#profileIdentity))
+      const pending = found ?? (await this.#waiting.read(this.#profileIdentity))
       if (pending) throw new PendingInstall(pending.profileName)
       if (!(await lstat(this.#profileDir)).isDirectory()) {
         throw new Error('kvr-plugin-desktop: plugin install recovery profile directory must be a real directory')
       }
-      const waiting = await Promise.all(this.#waitingIdentities().map((identity) => this.#readWaiting(identity)))
-      await this.#backups.removeAbandoned(waiting.map((record) => record?.transactionId))
+      await this.#backups.removeAbandoned(await this.#waiting.transactionIds())
       const transactionId = randomUUID()
       const backupDir = this.#backups.before(transactionId)
       this.#backups.make(backupDir)
@@ -193,25 +193,23 @@ export class DesktopInstallRecoveryStore {
    */
   async bringOwn(): Promise<void> {
     // As at nearly every start.
-    if (!existsSync(this.#statePath) && !existsSync(this.#waitingPath(this.#profileIdentity))) return
+    if (!existsSync(this.#statePath) && !this.#waiting.has(this.#profileIdentity)) return
     ensureInstallLogFolder(this.#statePath)
     await withFileLock(this.#statePath, async () => {
       const record = await this.read()
       if (record) {
         if (this.#owns(record) || (record.phase === 'prepared' && (await this.#isInstalling(record)))) return
-        if (this.#isGone(record)) await this.#forget(this.#statePath, record)
-        else await moveOver(this.#statePath, this.#waitingPath(record.profileIdentity))
+        if (this.#isGone(record)) await this.#forget(record)
+        else await this.#waiting.add(record)
       }
-      const own = this.#waitingPath(this.#profileIdentity)
-      if (existsSync(own)) await moveOver(own, this.#statePath)
+      await this.#waiting.bringBack(this.#profileIdentity)
     })
   }
 
   /** For a profile that is deleted. */
   async forgetWaiting(profileDir: string): Promise<void> {
-    const identity = identityOf(profileDir)
-    const record = await this.#readWaiting(identity)
-    if (record) await this.#forget(this.#waitingPath(identity), record)
+    ensureInstallLogFolder(this.#statePath)
+    await withFileLock(this.#statePath, () => this.#waiting.forget(identityOf(profileDir)))
   }
 
   /** Takes charge of the log at a start. `failure` is what the last one has left to say. */
@@ -325,7 +323,7 @@ export class DesktopInstallRecoveryStore {
       if (phase !== 'verified' && phase !== 'rolled-back') {
         throw new Error('kvr-plugin-desktop: non-terminal plugin install recovery transaction cannot be cleared')
       }
-      await this.#forget(this.#statePath, { transactionId })
+      await this.#forget({ transactionId })
     })
   }
 
@@ -439,24 +437,9 @@ export class DesktopInstallRecoveryStore {
     throw new Error('kvr-plugin-desktop: plugin install recovery transaction is not verifying in this generation')
   }
 
-  async #forget(file: string, { transactionId }: { transactionId: string }): Promise<void> {
-    await rm(file)
+  async #forget({ transactionId }: { transactionId: string }): Promise<void> {
+    await rm(this.#statePath)
     await rm(this.#backups.before(transactionId), { recursive: true, force: true })
-  }
-
-  #waitingPath(identity: string): string {
-    return path.join(path.dirname(this.#statePath), `${WAITING}${identity}.json`)
-  }
-
-  #waitingIdentities(): string[] {
-    return readdirSync(path.dirname(this.#statePath))
-      .filter((name) => name.startsWith(WAITING))
-      .map((name) => path.basename(name, '.json').slice(WAITING.length))
-  }
-
-  /** One that can't be read keeps nobody from an install. */
-  #readWaiting(identity: string): Promise<DesktopInstallRecoveryTransaction | undefined> {
-    return readInstallRecord(this.#waitingPath(identity)).catch(() => undefined)
   }
 
   /** Whether the profile of a record was deleted. All profiles lie side by side. */
