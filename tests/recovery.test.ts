@@ -165,6 +165,13 @@ test('whatever a plugin does to the process, the next start tells of it; its rem
   writeFiles(path.join(home, 'deadly'), { 'index.js': 'process.abort()' })
   expect(await (await start()).exited).toBe(null)
   await isAskedAbout('ended while it loaded deadly.')
+  writeFiles(path.join(home, 'deadly'), {
+    'index.js': 'export function apply() { setTimeout(process.abort, 5000) }',
+  })
+  const short = await start()
+  await short.healthy()
+  expect(await short.exited).toBe(null)
+  await isAskedAbout('moments after its last start, with deadly.')
 })
 
 test('a host that hangs is left behind: the next start asks what follows', async () => {

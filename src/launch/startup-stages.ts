@@ -97,7 +97,7 @@ export async function walkStartupStages(start: Startup): Promise<void> {
     return host
   })
   progress.healthy = true
-  start.note.clear()
+  start.note.trust()
   logger.error(`${APP}: healthy start (${Math.round(process.memoryUsage().rss / 2 ** 20)} MiB)`)
   if (rolledBack) await settleInstallRollback(rolledBack, selected.installRecovery, { ...nativeDialogs(), logger })
   recorder.completeStartup('health-commit', { status: 'healthy' })
@@ -276,7 +276,7 @@ async function guarded<T>(
 ): Promise<T> {
   const added = profile.layers.map(({ packageName }) => packageName).filter(desktopPluginBundleMutable)
   if (!added.length) return load()
-  note.suspect({ stage: 'host-boot', detail: `The last start ended while it loaded ${added.join(', ')}.` })
+  note.suspect(added)
   generation.own(keepPluginsFromExiting())
   const guard = await guardAgainstLoops()
   const release = generation.own(guard.release)

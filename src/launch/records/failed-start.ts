@@ -19,6 +19,7 @@ export type FailedStart = z.infer<typeof FailedStart>
 
 const MAX_DETAIL = 8000
 const CLOCK_TOLERANCE_MS = 60_000
+const TRIAL_MS = 30_000
 
 /**
  * What the next start has to know if this process dies, or has to be ended, before the user could decide about it: a
@@ -27,7 +28,7 @@ const CLOCK_TOLERANCE_MS = 60_000
 export class FailedStartNote {
   readonly #file: string
   readonly #logger: { error(text: string): void }
-  #suspected: FailedStart | undefined
+  #suspects = ''
   #isLeft = false
 
   constructor(userData: string, logger: { error(text: string): void }) {
@@ -47,15 +48,22 @@ export class FailedStartNote {
     }
   }
 
-  /** For as long as nothing has failed. */
-  suspect(failed: FailedStart): void {
-    this.#suspected = failed
-    this.#write({ ...failed, bootedAt: bootTime() })
+  /** These are loaded now, and may end the process without a word. */
+  suspect(plugins: readonly string[]): void {
+    this.#suspects = plugins.join(', ')
+    this.#doubt('host-boot', `The last start ended while it loaded ${this.#suspects}.`)
   }
 
-  /** Something has gone wrong, which may be the reason if the process dies now. */
+  /** Something has gone wrong meanwhile, which is the likelier reason. */
   explain(detail: string): void {
-    if (this.#suspected) this.suspect({ ...this.#suspected, detail })
+    if (this.#suspects) this.#doubt('host-boot', detail)
+  }
+
+  /** The start has succeeded, but the first use of a plugin may still end the process. */
+  trust(): void {
+    if (!this.#suspects) return
+    this.#doubt('health-commit', `The application ended moments after its last start, with ${this.#suspects}.`)
+    setTimeout(() => this.clear(), TRIAL_MS).unref()
   }
 
   write(failed: FailedStart): void {
@@ -70,6 +78,10 @@ export class FailedStartNote {
 
   clear(): void {
     if (!this.#isLeft) rmSync(this.#file, { force: true })
+  }
+
+  #doubt(stage: FailedStart['stage'], detail: string): void {
+    this.#write({ stage, detail, bootedAt: bootTime() })
   }
 
   #write({ detail, ...rest }: z.infer<typeof Note>): void {
