@@ -60,7 +60,10 @@ function readLists(numbering: XmlNode | undefined): Map<string, List> {
   const definitions = childrenOf(numbering, 'abstractNum')
   for (const definition of definitions) {
     const levels: Level[] = []
-    for (const level of childrenOf(definition, 'lvl')) levels[Number(attributeOf(level, 'ilvl'))] = readLevel(level)
+    for (const level of childrenOf(definition, 'lvl')) {
+      const at = levelNamed(attributeOf(level, 'ilvl'))
+      if (at !== undefined) levels[at] = readLevel(level)
+    }
     const family = { levels, counts: [] }
     families.set(attributeOf(definition, 'abstractNumId') ?? '', family)
     const style = valueIn(definition, 'styleLink')
@@ -76,7 +79,8 @@ function readLists(numbering: XmlNode | undefined): Map<string, List> {
     const restarts: List['restarts'] = []
     const own = [...levels]
     for (const override of childrenOf(list, 'lvlOverride')) {
-      const at = Number(attributeOf(override, 'ilvl'))
+      const at = levelNamed(attributeOf(override, 'ilvl'))
+      if (at === undefined) continue
       const start = valueIn(override, 'startOverride')
       const level = childOf(override, 'lvl')
       if (start) restarts.push([at, Number(start)])
@@ -110,8 +114,13 @@ function readStyles(sheet: XmlNode | undefined): Map<string, Place> {
 function placeIn(properties: XmlNode | undefined): Place {
   const numbers = childOf(properties, 'numPr')
   const list = valueIn(numbers, 'numId')
-  const level = valueIn(numbers, 'ilvl')
-  return { ...(list && { list }), ...(/^\d$/.test(level ?? '') && { level: Number(level) }) }
+  const level = levelNamed(valueIn(numbers, 'ilvl'))
+  return { ...(list && { list }), ...(level !== undefined && { level }) }
+}
+
+/** There are nine. A damaged document may name a level beyond all reason, and would cost as much. */
+function levelNamed(level: string | undefined): number | undefined {
+  return level && /^\d$/.test(level) ? Number(level) : undefined
 }
 
 function valueIn(node: XmlNode | undefined, name: string): string | undefined {
