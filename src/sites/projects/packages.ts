@@ -97,7 +97,9 @@ export class SitePackages {
 
   /** What helps the project to start. Nothing when it may start as it is. */
   async setupFor(root: string): Promise<SiteSetup | undefined> {
-    if (await this.arePending(root)) return { issues: [], setup: await this.#offerSync(root) }
+    // A record that can't be read is no reason to keep the site closed: a sync writes it anew.
+    const isPending = await this.arePending(root).catch(() => true)
+    if (isPending) return { issues: [], setup: await this.#offerSync(root) }
     await this.records.removeQuestions(root)
     const inspection = await inspect(root)
     const setup = this.offerInstall(inspection)
