@@ -56,9 +56,7 @@ export class SiteProbes {
   /** The answer says whether what a search that begins now finds still counts. */
   begin(siteId: string): () => boolean {
     const { moment } = this.#holds
-    const wasFree = !this.#holds.obstacle('open', siteId)
     return () =>
-      wasFree &&
       !this.#holds.obstacle('open', siteId) &&
       !this.#holds.hasChangedSince(moment, siteId, ['start', 'stop', 'removal', 'claim'])
   }
