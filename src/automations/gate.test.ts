@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'
 import type { ApprovalStorage } from './approval.ts'
 import { approvalFile } from './approval.ts'
@@ -27,7 +28,7 @@ function computer(identity: unknown = MEI, record?: unknown) {
   }
 }
 
-test('work runs for whoever is signed in, once that is on the disk, also after a restart', async () => {
+posixTest('work runs for whoever is signed in, once that is on the disk, also after a restart', async () => {
   const { start, record, file, state } = computer()
   const gate = start()
   const recorded: unknown[] = []

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
 import { expect, onTestFinished, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'
 import type { AutomationRun } from './history.ts'
 import { AutomationHistory } from './history.ts'
@@ -90,7 +91,7 @@ test('runs that were kept elsewhere come whole or not at all', async () => {
   expect(await pages(history)).toEqual([[]])
 })
 
-test('a claim stands until it is finished, and what a stopped process has left is no longer running', async () => {
+posixTest('a claim stands until it is finished, and what a stopped process has left is no longer running', async () => {
   const file = path.join(testFolder(), 'profile/history.sqlite')
   const first = new AutomationHistory(file)
   await first.claim(task('a'), run('claimed', { sessionId: 's' }))

@@ -10,12 +10,13 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { makePrivateFolder, PRIVATE_PROGRAM, replacePrivateFile, replacePrivateFileSync } from './private-file.ts'
 import { testFolder } from './test-folder.ts'
 
 const modeOf = (file: string) => (statSync(file).mode & 0o777).toString(8)
 
-test('a private folder is made or narrowed, and nothing else passes for one', () => {
+posixTest('a private folder is made or narrowed, and nothing else passes for one', () => {
   const folder = testFolder({ file: '' })
   const wide = path.join(folder, 'wide')
   mkdirSync(wide)
@@ -28,7 +29,7 @@ test('a private folder is made or narrowed, and nothing else passes for one', ()
   for (const name of ['file', 'link']) expect(() => makePrivateFolder(path.join(folder, name), 'refused')).toThrow()
 })
 
-test.each([
+posixTest.each([
   ['at once', async (file: string, text: string, mode?: number) => replacePrivateFileSync(file, text, mode)],
   ['in time', replacePrivateFile],
 ])('a file is replaced %s, with its mode, and nothing is written through a link', async (_name, replace) => {

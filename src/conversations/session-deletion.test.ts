@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import type { RemoveSession } from './session-deletion.ts'
 import { SessionDeletionJournal } from './session-deletion.ts'
@@ -20,24 +21,29 @@ const record = (sessionId: string, state: string, more = {}) => ({
   ...more,
 })
 
-test('the intent is on the disk before anything goes; the next start finishes what has failed, and goes on past what fails again', async () => {
-  const seen: string[] = []
-  let isBroken = true
-  const { file, journal: deletions } = journal(async (id, recordIntent) => {
-    await recordIntent()
-    seen.push(`${id} ${JSON.parse(readFileSync(file, 'utf8')).at(-1).state}`)
-    if (isBroken || id === 'c') throw new Error(`${id} is in use`)
-  })
-  for (const id of ['a', 'b', 'c']) await expect(deletions.delete(id)).rejects.toThrow(`${id} is in use`)
-  const before = await deletions.read()
-  isBroken = false
-  const failures: string[] = []
-  await deletions.recover((cause) => failures.push(String(cause)))
-  expect(failures).toEqual(['Error: c is in use'])
-  expect(seen.slice(0, 3)).toEqual(['a pending', 'b pending', 'c pending'])
-  expect(await deletions.read()).toEqual(before.map((old) => (old.sessionId === 'c' ? old : { ...old, state: 'done' })))
-  expect(statSync(file).mode & 0o777).toBe(0o600)
-})
+posixTest(
+  'the intent is on the disk before anything goes; the next start finishes what has failed, and goes on past what fails again',
+  async () => {
+    const seen: string[] = []
+    let isBroken = true
+    const { file, journal: deletions } = journal(async (id, recordIntent) => {
+      await recordIntent()
+      seen.push(`${id} ${JSON.parse(readFileSync(file, 'utf8')).at(-1).state}`)
+      if (isBroken || id === 'c') throw new Error(`${id} is in use`)
+    })
+    for (const id of ['a', 'b', 'c']) await expect(deletions.delete(id)).rejects.toThrow(`${id} is in use`)
+    const before = await deletions.read()
+    isBroken = false
+    const failures: string[] = []
+    await deletions.recover((cause) => failures.push(String(cause)))
+    expect(failures).toEqual(['Error: c is in use'])
+    expect(seen.slice(0, 3)).toEqual(['a pending', 'b pending', 'c pending'])
+    expect(await deletions.read()).toEqual(
+      before.map((old) => (old.sessionId === 'c' ? old : { ...old, state: 'done' })),
+    )
+    expect(statSync(file).mode & 0o777).toBe(0o600)
+  },
+)
 
 test('a refusal leaves no trace, and a host that removes nothing is not believed', async () => {
   const { journal: deletions } = journal(async (id) => {

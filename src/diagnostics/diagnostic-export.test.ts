@@ -3,6 +3,7 @@ import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { strFromU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { exportDesktopDiagnostics, waitForDiagnosticExportWorker } from './diagnostic-export.ts'
 
@@ -49,7 +50,7 @@ test('a line of a report keeps the id under which the report is known', async ()
   expect(files['logs/kvr-2026-01-01.log']).toBe(`${masked}\n${masked}\n`)
 })
 
-test('what stands in the place of a folder costs the archive nothing else', async () => {
+posixTest('what stands in the place of a folder costs the archive nothing else', async () => {
   const userData = testFolder({ Crashpad: '', 'logs/kvr-2026-01-01.log': 'said' })
   const { 'about.json': about, ...files } = contentsOf(await exportDesktopDiagnostics(userData, { appVersion: '1' }))
   expect(files).toEqual({ 'logs/kvr-2026-01-01.log': 'said' })

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'
 import { createInteractionLog, flushInteractionLogs, trackNativeDialog } from './interaction-log.ts'
 
@@ -24,7 +25,7 @@ function newLog() {
   }
 }
 
-test('what is recorded is on the disk, readable by this user alone, once it was waited for', async () => {
+posixTest('what is recorded is on the disk, readable by this user alone, once it was waited for', async () => {
   const { userData, directory, record, files, records } = newLog()
   expect(await flushInteractionLogs(userData)).toBe(true)
   record('window-state', { window: 1, focused: true })

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { isDesktopLogFileName, LogFileSink, shouldEmit } from './log-file-sink.ts'
 
@@ -42,7 +43,7 @@ test('a full file is followed by another, also by the next run; a long line is c
   expect(readdirSync(folder)).toHaveLength(3)
 })
 
-test('nothing is written through a link, and a folder that is thrown away comes back', () => {
+posixTest('nothing is written through a link, and a folder that is thrown away comes back', () => {
   const { folder, open, read } = logs({ 'kvr-2026-03-05.log/in the way': '' })
   const elsewhere = path.join(folder, '..', 'elsewhere')
   symlinkSync(elsewhere, path.join(folder, 'kvr-2026-03-05.1.log'))

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'
 import { cleanDesktopProfilesFallback, desktopBundleList, ensureDesktopProfile } from './desktop-profile.ts'
 import { DESKTOP_BASE_BUNDLES } from './product-bundles.ts'
@@ -39,7 +40,7 @@ test('a bundle list of another shape is an error', async () => {
   )
 })
 
-test('copied packages leave the shared directory, links stay', () => {
+posixTest('copied packages leave the shared directory, links stay', () => {
   const home = testFolder({
     'profiles/node_modules/foo/index.js': '',
     'profiles/node_modules/@s/a/index.js': '',

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { removeAbandonedProfiles } from './new-profile.ts'
 import {
@@ -79,7 +80,7 @@ test('the list tells which profiles can start, and why the others cannot', () =>
   ])
 })
 
-test('a new profile starts from the web template and never replaces anything', () => {
+posixTest('a new profile starts from the web template and never replaces anything', () => {
   const home = testFolder()
   const profiles = path.join(home, 'profiles')
   expect(createDesktopWebProfile(home, 'work')).toEqual({
@@ -116,7 +117,7 @@ test('what died on its way is removed, what is on its way is not', async () => {
   await removeAbandonedProfiles(testFolder())
 })
 
-test('only a real profile that does not run can be deleted', async () => {
+posixTest('only a real profile that does not run can be deleted', async () => {
   const home = homeWith({ work: WEB, desktop: WEB, running: WEB })
   const profiles = path.join(home, 'profiles')
   symlinkSync(path.join(profiles, 'work'), path.join(profiles, 'linked'))

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import {
   beginDesktopProfileStartup,
@@ -77,7 +78,7 @@ test('a failed start returns to the good profile', () => {
   expect(markDesktopProfileFailed(userData, 'b')).toEqual({ version: 1, active: 'a', lastKnownGood: 'a' })
 })
 
-test('a file that cannot be used reads as the default, and the next write replaces it', () => {
+posixTest('a file that cannot be used reads as the default, and the next write replaces it', () => {
   const { home, userData } = setUp()
   expect(readDesktopProfileState(userData)).toEqual(DEFAULT)
   expect(existsSync(path.join(userData, 'profile-selection'))).toBe(false)

@@ -15,6 +15,7 @@ import {
 import path from 'node:path'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { inUserData } from '../common/user-data.ts'
 import {
@@ -97,7 +98,7 @@ test('an install waits for its own profile, and keeps no other one from installi
   expect(readdirSync(path.join(userData, 'plugin-install-recovery/backups'))).toEqual([])
 })
 
-test('an install is sealed, verified by the next start, and forgotten', async () => {
+posixTest('an install is sealed, verified by the next start, and forgotten', async () => {
   const { start, write, profile, statePath, backups } = setUp()
   const installing = start('generation-1')
   expect(summary(await installing.claim())).toBe('none')
@@ -139,7 +140,7 @@ test('an install is sealed, verified by the next start, and forgotten', async ()
   expect(profile()).toEqual(INSTALLED)
 })
 
-test('an install that fails is taken back byte for byte, with its modes', async () => {
+posixTest('an install that fails is taken back byte for byte, with its modes', async () => {
   const { start, write, profile, profileDir } = setUp()
   const manifest = path.join(profileDir, 'package.json')
   chmodSync(manifest, 0o640)
@@ -346,7 +347,7 @@ test.each([
   expect(readdirSync(backups)).toEqual([])
 })
 
-test('a log that cannot be trusted stops everything and stays as it is', async () => {
+posixTest('a log that cannot be trusted stops everything and stays as it is', async () => {
   const { start, statePath, transactionId } = await setUpInstalled()
   const good = JSON.parse(readFileSync(statePath, 'utf8'))
   const [manifest, ...others] = good.files
@@ -384,7 +385,7 @@ test('a log that cannot be trusted stops everything and stays as it is', async (
   expect(await store.claim()).toMatchObject({ action: 'verify', transaction: { later: { kept: true } } })
 })
 
-test('the log has one place in the user data, by which a command line finds these', () => {
+posixTest('the log has one place in the user data, by which a command line finds these', () => {
   expect(userDataOfInstallLog('/x/./plugin-install-recovery/state.json')).toBe('/x')
   for (const given of ['', 'plugin-install-recovery/state.json']) {
     expect(() => userDataOfInstallLog(given)).toThrow('must be an absolute path without NUL')

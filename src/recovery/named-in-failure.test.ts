@@ -1,10 +1,11 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'
 import { isNamedIn } from './named-in-failure.ts'
 
-test('a failure speaks of a plugin by its name or by a file of its, wherever that lies', () => {
+posixTest('a failure speaks of a plugin by its name or by a file of its, wherever that lies', () => {
   const folder = testFolder({ 'mine/index.js': '' })
   const profile = path.join(folder, 'profile')
   mkdirSync(path.join(profile, 'node_modules'), { recursive: true })

@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import type { DesktopProfileCheckpointOptions } from './profile-checkpoint.ts'
@@ -50,7 +51,7 @@ function filesIn(folder: string): Record<string, string> {
   return Object.fromEntries(files.map((file) => [path.relative(folder, file), readFileSync(file, 'utf8')]))
 }
 
-test('the profile comes back as it last started well, and what that replaces is kept', () => {
+posixTest('the profile comes back as it last started well, and what that replaces is kept', () => {
   const { checkpoint, write, profile, profileDir, lines } = setUp()
   chmodSync(path.join(profileDir, 'package.json'), 0o640)
   expect(checkpoint.inspectRestore().snapshotExists).toBe(false)
@@ -107,7 +108,7 @@ test('the next start finishes a restore that was interrupted', () => {
   expect(profile()['ravlin.patch.yml']).toBe('changed later')
 })
 
-test.each<[string, string, (latest: string) => void]>([
+posixTest.each<[string, string, (latest: string) => void]>([
   [
     'an altered copy',
     'checkpoint backup is incomplete: package.json',
@@ -150,7 +151,7 @@ test('a snapshot whose exchange was interrupted comes back', () => {
   expect(beside()).toEqual(['latest'])
 })
 
-test('only plain files are kept or replaced', () => {
+posixTest('only plain files are kept or replaced', () => {
   const { checkpoint, profileDir, write } = setUp()
   checkpoint.captureHealthy()
   const patch = path.join(profileDir, 'ravlin.patch.yml')

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { bundleMarkFiles, readDesktopDisabledBundles } from '../profiles/plugins/disabled-bundles.ts'
 import { DesktopInstallRecoveryStore } from './install-recovery.ts'
@@ -153,7 +154,7 @@ test('all that was added goes at once, and a copy stays', async () => {
   expect(marks()).toEqual(['off', 'x', 'y'])
 })
 
-test('damaged marks fail no start for good', async () => {
+posixTest('damaged marks fail no start for good', async () => {
   const { controller, marks, write, lines } = failedStart()
   write({ 'data/startup-recovery/state.json': '{', 'data/plugin-management/state.json': '{' })
   await expect(controller.snapshot()).rejects.toMatchObject({ code: 'state-unavailable' })

@@ -14,6 +14,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { NATIVE_HEADERS_URL, PLAIN_SCRIPT_SWITCH, RUNTIME_NAME } from 'desktop-webview/constants'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'
 import { installDesktopKvrRuntime, installDesktopPnpmRuntime } from './command-runtime.ts'
 
@@ -50,7 +51,7 @@ function kvrRuntime(options: Partial<Parameters<typeof installDesktopKvrRuntime>
   })
 }
 
-test.each(['sh', 'bash'])('in %s, pnpm and the scripts that it starts run on the application', (shell) => {
+posixTest.each(['sh', 'bash'])('in %s, pnpm and the scripts that it starts run on the application', (shell) => {
   // Reports what it was given, and the same of the "node" that a script of a package would start.
   const report = `const { ${PLAIN_SCRIPT_SWITCH}: mode, NODE: node, npm_config_runtime, npm_config_target, npm_config_disturl } = process.env
 const given = { args: process.argv.slice(2), mode, node, build: [npm_config_runtime, npm_config_target, npm_config_disturl] }`
@@ -174,7 +175,7 @@ console.log(JSON.stringify([
   expect(run('0')[1]).toEqual(['a', ['b'], { cwd: 'c' }])
 })
 
-test('every start leaves exactly its own commands, readable by their owner alone', () => {
+posixTest('every start leaves exactly its own commands, readable by their owner alone', () => {
   const stateDir = testFolder()
   const { pathDir, nodeBinDir, pnpmShimPath, clearEnvironmentPath } = pnpmRuntime({ stateDir })
   for (const stray of ['npm', `.pnpm.12.${UUID}.tmp`, '.pnpm.abc.tmp']) writeFileSync(path.join(pathDir, stray), '')

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { initProfile } from '@kestrove-ai/kvr-app-boot'
 import { ARCHIVE_SEGMENT, PLAIN_SCRIPT_SWITCH, UNPACKED_SEGMENT } from 'desktop-webview/constants'
 import { afterEach, expect, test, vi } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { packageFile } from '../common/package-paths.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
@@ -306,22 +307,26 @@ test('the program adds a local package with the shipped package manager', () => 
   })
 }, 60_000)
 
-test('an archive that has gone keeps no other plugin from being added', () => {
-  const { folder, env, read } = terminal()
-  const program = packageFile('src/runtimes/desktop-cli.program.ts')
-  const kvr = { bundle: { patch: 'patch.yml' } }
-  const add = (name: string) => {
-    writeFiles(folder, { [`${name}/package/package.json`]: { name, version: '1.0.0', kvr } })
-    spawnSync('tar', ['-czf', `${name}.tgz`, '-C', name, 'package'], { cwd: folder })
-    // No start is to try it first.
-    const added = start(program, ['plugin', 'add', `./${name}.tgz`], folder, { ...env, ...OUTSIDE })
-    rmSync(path.join(folder, `${name}.tgz`))
-    return added
-  }
-  for (const name of ['one', 'two', 'three']) expect(add(name)).toMatchObject({ status: 0 })
-  expect(JSON.parse(read('package.json')).kvr.profile.bundles).toEqual(['existing', 'one', 'two', 'three'])
-  expect(read('node_modules/one/package.json')).toContain('one')
-}, 60_000)
+posixTest(
+  'an archive that has gone keeps no other plugin from being added',
+  () => {
+    const { folder, env, read } = terminal()
+    const program = packageFile('src/runtimes/desktop-cli.program.ts')
+    const kvr = { bundle: { patch: 'patch.yml' } }
+    const add = (name: string) => {
+      writeFiles(folder, { [`${name}/package/package.json`]: { name, version: '1.0.0', kvr } })
+      spawnSync('tar', ['-czf', `${name}.tgz`, '-C', name, 'package'], { cwd: folder })
+      // No start is to try it first.
+      const added = start(program, ['plugin', 'add', `./${name}.tgz`], folder, { ...env, ...OUTSIDE })
+      rmSync(path.join(folder, `${name}.tgz`))
+      return added
+    }
+    for (const name of ['one', 'two', 'three']) expect(add(name)).toMatchObject({ status: 0 })
+    expect(JSON.parse(read('package.json')).kvr.profile.bundles).toEqual(['existing', 'one', 'two', 'three'])
+    expect(read('node_modules/one/package.json')).toContain('one')
+  },
+  60_000,
+)
 
 test('a host in the packed archive finds the packages of the profile', () => {
   const { folder, dir, env } = terminal()

@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { chmodSync, cpSync, existsSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { installDesktopGitRuntime, resolveDesktopGitRuntimeDir } from './git-runtime.ts'
 import { desktopGitRuntimeAliasRoots, gitViewFileSystem } from './git-runtime-alias.ts'
@@ -38,7 +39,7 @@ const refuse = () => {
   throw new Error('refused')
 }
 
-test('where the shipped Git lies', () => {
+posixTest('where the shipped Git lies', () => {
   expect(resolveDesktopGitRuntimeDir({ VLQ_GIT_RUNTIME_DIR: ' /git ' }, '/resources')).toBe('/git')
   expect(resolveDesktopGitRuntimeDir({ VLQ_GIT_RUNTIME_DIR: ' ' }, '/resources', 'darwin', 'arm64')).toBe(
     '/resources/git/darwin-arm64',
@@ -57,7 +58,7 @@ test('views lie in local folders with plain names', () => {
   expect(desktopGitRuntimeAliasRoots({ LOCALAPPDATA: 'C:\\a' }, 'darwin')).toEqual([])
 })
 
-test('the shipped Git comes first on the search path once it has run', () => {
+posixTest('the shipped Git comes first on the search path once it has run', () => {
   const script = `#!/bin/sh\necho "$1 in $PATH" > "\${0%/*}/../ran"\n`
   const runtimeDir = testFolder({ 'bin/git': script, 'libexec/git-core/git-credential-manager': '' })
   chmodSync(path.join(runtimeDir, 'bin/git'), 0o755)
@@ -73,7 +74,7 @@ test('the shipped Git comes first on the search path once it has run', () => {
   expect(environment.PATH).toBe('/usr/bin')
 })
 
-test('a Git that is incomplete or does not run is not used', () => {
+posixTest('a Git that is incomplete or does not run is not used', () => {
   const runtimeDir = testFolder({ 'bin/git': '#!/bin/sh\nexit 1\n' })
   const environment = { PATH: '/usr/bin' }
   const install = (platform: NodeJS.Platform) => () => installDesktopGitRuntime({ platform, runtimeDir, environment })
@@ -93,7 +94,7 @@ test('a Git that is incomplete or does not run is not used', () => {
   expect(environment.PATH).toBe('/usr/bin')
 })
 
-test('Windows reaches a tree with a Chinese path through a junction, made once', () => {
+posixTest('Windows reaches a tree with a Chinese path through a junction, made once', () => {
   const { staged, root, install } = windowsRuntime()
   const { runtimeDir, runtimeAlias, pathDirs } = install()
   expect(runtimeAlias).toEqual({ root: runtimeDir, mode: 'junction' })
@@ -119,7 +120,7 @@ test.each([
   expect(existsSync(path.join(runtimeDir, 'version.json'))).toBe(true)
 })
 
-test.each([
+posixTest.each([
   ['its own program', 'cmd/git.exe'],
   ['its own settings', 'etc/gitconfig'],
   ['one more file', 'cmd/version.dll'],

@@ -6,6 +6,7 @@ import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { packageFile } from '../common/package-paths.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import {
@@ -48,7 +49,7 @@ async function realSubprocess(): Promise<SubprocessService> {
 
 const request = { cwd: '/', args: ['run'], timeoutMs: 60_000, signal: new AbortController().signal }
 
-test('site commands find the shipped Node and npm first, and nothing of the application', async () => {
+posixTest('site commands find the shipped Node and npm first, and nothing of the application', async () => {
   const { options, folder } = shipped(`
     const names = ['NODE', 'NODE_OPTIONS', 'npm_config_target', 'npm_config_cache', 'VELQUARIN_HOME', '${PLAIN_SCRIPT_SWITCH}']
     console.log(JSON.stringify([process.argv.slice(2), process.cwd(), ...names.map((name) => process.env[name])]))`)
@@ -93,7 +94,7 @@ test.each([
   await expect(prepareDesktopNpmRuntime(shipped('', files).options)).rejects.toThrow(message)
 })
 
-test('missing files, relative paths and unbounded runs are refused before anything starts', async () => {
+posixTest('missing files, relative paths and unbounded runs are refused before anything starts', async () => {
   const { options, folder } = shipped()
   const npmCli = path.join(folder, 'site-npm')
   await expect(prepareDesktopNpmRuntime({ ...options, npmCli })).rejects.toThrow(
@@ -110,7 +111,7 @@ test('missing files, relative paths and unbounded runs are refused before anythi
   await expect(run({ signal: AbortSignal.abort(new Error('too late')) })).rejects.toThrow('too late')
 })
 
-test('a failure shows the end of the error output without credentials', async () => {
+posixTest('a failure shows the end of the error output without credentials', async () => {
   const { options } = shipped(`
     console.error('.'.repeat(3000) + '\\n\\u001b[31m//registry.test/:_authToken = "a \\\\" b"\\u001b[0m _password=abc;')
     console.error('{"_auth": "abc"}\\n\\ttoken=abc')
@@ -123,7 +124,7 @@ test('a failure shows the end of the error output without credentials', async ()
   expect(`${dots} ${end}`).toHaveLength(2047)
 })
 
-test('a run ends with its caller, its deadline or whoever takes its output', async () => {
+posixTest('a run ends with its caller, its deadline or whoever takes its output', async () => {
   const { options } = shipped(`console.log('ready'); setInterval(() => {}, 1000)`)
   const runtime = new DesktopNpmRuntime(options)
   const subprocess = await realSubprocess()
@@ -156,14 +157,14 @@ function fakeSubprocess(done: SubprocessExit | Error, exits: (boolean | Error)[]
 
 const SUCCESS = { exitCode: 0, signal: null }
 
-test('what outlives a successful command is ended, and the command counts', async () => {
+posixTest('what outlives a successful command is ended, and the command counts', async () => {
   const { subprocess, terminate } = fakeSubprocess(SUCCESS, [false, true])
   const output = await new DesktopNpmRuntime(shipped().options).runNpm(subprocess, request)
   expect(output).toEqual({ stdout: 'last words', stderr: 'last words' })
   expect(terminate).toHaveBeenCalledTimes(1)
 })
 
-test.each<[string, SubprocessExit | Error, (boolean | Error)[], string]>([
+posixTest.each<[string, SubprocessExit | Error, (boolean | Error)[], string]>([
   ['a success', SUCCESS, [false, false], 'phase=cleanup); cleanup: npm process tree did not stop'],
   ['an unknown state', SUCCESS, [new Error('lost')], 'phase=waitForExit); cleanup: lost'],
   [
@@ -215,7 +216,7 @@ test('Windows variables are one whatever their spelling', () => {
   expect(names).not.toContain('Other')
 })
 
-test('Windows has npm for each of its shells', async () => {
+posixTest('Windows has npm for each of its shells', async () => {
   const shims = Object.fromEntries(npmShims(WINDOWS))
   expect(Object.keys(shims)).toEqual(['npm.cmd', 'npm.ps1', 'npm'])
   expect(shims.npm).toBe(`#!/bin/sh\nexec 'C:/A/node.exe' 'C:/it'\\''s/npm-cli.js' "$@"\n`)

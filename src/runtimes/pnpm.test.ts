@@ -4,6 +4,7 @@ import { initProfile } from '@kestrove-ai/kvr-app-boot'
 import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { packageFile } from '../common/package-paths.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { packagedDependencyPath } from '../profiles/packages/archive-paths.ts'
@@ -175,7 +176,7 @@ test('without such a market, plugins are only added in a way that can be taken b
   await pnpm.run(['list']).done
 })
 
-test('an install that fails, is cancelled or loses its host leaves the profile as it was', async () => {
+posixTest('an install that fails, is cancelled or loses its host leaves the profile as it was', async () => {
   const folder = testFolder()
   const { pnpm, root, files, statePath } = await start({ kvrBootstrapPath: path.join(folder, 'change.mjs') }, folder)
   const before = files()

@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, vi } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'
 import { packagedDependencyPath } from '../profiles/packages/archive-paths.ts'
 import { hasMovedProfileVirtualStore, materializeMovedProfile } from '../profiles/packages/profile-materializer.ts'
@@ -9,7 +10,7 @@ import { installDesktopPnpmRuntime } from './command-runtime.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
-test('a profile that was installed with the pnpm command repairs itself after a move', async () => {
+posixTest('a profile that was installed with the pnpm command repairs itself after a move', async () => {
   const folder = testFolder({
     'plugin/package.json': { name: 'plugin', version: '1.0.0', scripts: { postinstall: 'node build.cjs' } },
     'plugin/build.cjs': `require('node:fs').writeFileSync('built', process.env.NODE)`,

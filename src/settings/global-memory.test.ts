@@ -1,6 +1,7 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'
 import { migrateLegacyGlobalMemorySettings, renderDesktopGlobalMemory } from './global-memory.ts'
 
@@ -16,7 +17,7 @@ test('a memory is told between its tags, a blank one not at all', () => {
 
 const legacy = (content: unknown) => ({ 'kvr-desktop-global-memory': { content } })
 
-test.each<[string, Record<string, unknown>, string | undefined]>([
+posixTest.each<[string, Record<string, unknown>, string | undefined]>([
   ['the newer document decides', { 'settings.yaml': legacy(' new '), 'settings.yaml.imported': legacy('old') }, 'new'],
   ['a document without a memory does not', { 'settings.yaml': 'a: 1', 'settings.yaml.imported': legacy('old') }, 'old'],
   ['nor one that is no mapping', { 'settings.yaml': '- 1', 'settings.yaml.imported': legacy('old') }, 'old'],

@@ -2,7 +2,8 @@ import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'
 import { resolveDesktopShellEnvironment } from './shell-environment.ts'
 
@@ -15,7 +16,7 @@ function startWith(profile: string, options: Partial<Parameters<typeof resolveDe
   return { home, resolved: resolveDesktopShellEnvironment({ timeoutMs: 20_000, ...packaged, ...options }) }
 }
 
-test('takes the tools of the login shell, and nothing else of it', async () => {
+posixTest('takes the tools of the login shell, and nothing else of it', async () => {
   const { home, resolved } = startWith(`
     echo "Welcome"; printf 'PATH=/fake\\0'
     sleep 600 & echo $! > ~/daemon
@@ -31,7 +32,7 @@ lines=ok" LC_TIME=de LANG=de EDITOR=vi KVR_HOME=/else GOPATH_TOKEN=x
   })
 })
 
-test.each([
+posixTest.each([
   ['not-packaged', '', { isPackaged: false }],
   ['windows', '', { platform: 'win32' }],
   ['unsupported-platform', '', { platform: 'freebsd' }],
@@ -46,7 +47,7 @@ test.each([
   expect(await startWith(profile, options).resolved).toEqual({ source: 'process', updates: {}, fallbackReason })
 })
 
-test('a shell that hangs ends with all that it started', async () => {
+posixTest('a shell that hangs ends with all that it started', async () => {
   const server = createServer().listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())
   const connected = once(server, 'connection') as Promise<[Socket]>

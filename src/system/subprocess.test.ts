@@ -3,6 +3,7 @@ import path from 'node:path'
 import { Context } from '@kestrove-ai/ravlin'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { packageFile } from '../common/package-paths.ts'
 import { testFolder } from '../common/test-folder.ts'
 import { adaptWorkflowWorker, DesktopSubprocessRuntime, siteNodeRunner } from './subprocess.ts'
@@ -29,7 +30,7 @@ test.each([
   expect(adaptWorkflowWorker(spec, APP, undefined)).toBe(spec)
 })
 
-test("other children are the host's own", async () => {
+posixTest("other children are the host's own", async () => {
   const root = new Context()
   await root.plugin(DesktopSubprocessRuntime)
   const child = root.subprocess.spawn({ argv: ['/bin/echo', 'hello'], cwd: '/', stdio: STDIO, graceMs: 100 })
@@ -50,7 +51,7 @@ test('the runner lies beside the start-up script of sites, or the host chooses',
   expect(siteNodeRunner(undefined)).toBe(undefined)
 })
 
-test('the runner passes everything through', () => {
+posixTest('the runner passes everything through', () => {
   const runner = packageFile('src/system/subprocess.program.ts')
   const run = (...argv: string[]) => {
     const { status, stdout } = spawnSync(process.execPath, [runner, ...argv], { input: 'in', encoding: 'utf8' })

@@ -6,6 +6,7 @@ import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { expect, onTestFinished, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { packageFile } from '../common/package-paths.ts'
 import { testFolder } from '../common/test-folder.ts'
 import {
@@ -56,7 +57,7 @@ test("only the start of the host's sandbox takes the way round", () => {
   }
 })
 
-test('a command runs in PowerShell, and in the sandbox that there is', async () => {
+posixTest('a command runs in PowerShell, and in the sandbox that there is', async () => {
   // Without its first statement, Chinese output would be garbage on Windows.
   const script = `#!/bin/sh\ncase "$5" in *"[Console]::OutputEncoding = "*) echo "$4 \${5##*; }";; esac`
   const pwsh = path.join(testFolder({ pwsh: script }), 'pwsh')

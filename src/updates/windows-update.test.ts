@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'
 import { windowsProgram } from './test-release-feed.ts'
 import {
@@ -97,7 +98,7 @@ test('an installer is signed by the publisher, with a timestamp, or refused', ()
   expect(() => assertWindowsSignature('[]', installer)).toThrow('Invalid Authenticode response')
 })
 
-test('Windows is asked without a shell, and no name of a folder becomes a part of the script', async () => {
+posixTest('Windows is asked without a shell, and no name of a folder becomes a part of the script', async () => {
   expect(signatureScript("C:\\it's ‘a’ ‚b‛")).toContain("-LiteralPath 'C:\\it''s ‘‘a’’ ‚‚b‛‛'\n")
   const answer = { exitCode: 0, signal: null, stdout: JSON.stringify(signature), stderr: '' }
   const asked: string[][] = []

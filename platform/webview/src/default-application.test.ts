@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
+import { afterAll, expect, vi } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { defaultApplicationPath } from './default-application.ts'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'webview-default-'))
@@ -17,7 +18,7 @@ const registry =
     return `${key}\r\n    (Default)    REG_SZ    ${values[key!]}\r\n`
   }
 
-test('the default program for an address is found as each system keeps it', async () => {
+posixTest('the default program for an address is found as each system keeps it', async () => {
   mkdirSync(path.join(folder, 'applications'))
   writeFileSync(path.join(folder, 'applications', 'web.desktop'), '[Desktop Entry]\nName=Web\nExec=browser %U\n')
   writeFileSync(path.join(folder, 'browser'), '', { mode: 0o755 })

@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { testFolder } from '../../common/test-folder.ts'
 import { createTabwrightRunner } from './tabwright-runner.ts'
 
@@ -57,7 +58,7 @@ else {
   process.exitCode = 2
 }`
 
-test('on Windows commands that find no service start one together, which ends with the application', async () => {
+posixTest('on Windows commands that find no service start one together, which ends with the application', async () => {
   const { command, folder } = program(WITHOUT_SERVICE)
   const calls = () => readFileSync(path.join(folder, 'calls'), 'utf8').trim().split('\n')
   const runner = createTabwrightRunner(command, undefined, 'win32')

@@ -1,6 +1,7 @@
 import { linkSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import type { StoredExceptionReport } from './exception-report.ts'
 import { FileExceptionReportStorage } from './exception-report-storage.ts'
@@ -22,7 +23,7 @@ const report = (digit: string, summary = 'x'): StoredExceptionReport => ({
   stopped: false,
 })
 
-test('reports are kept in private files until they are removed', async () => {
+posixTest('reports are kept in private files until they are removed', async () => {
   const folder = path.join(testFolder(), 'a/reports')
   const storage = new FileExceptionReportStorage(folder)
   await storage.put(report('1', 'first'))

@@ -2,6 +2,7 @@ import { chmodSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { UNPACKED_SEGMENT } from 'desktop-webview/constants'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { DesktopSubprocessRuntime } from '../../system/subprocess.ts'
 import { packagedGitSmokeEnvironment, smokePackagedWindowsSubprocess } from './packaged-subprocess-smoke.ts'
@@ -22,7 +23,7 @@ function smoke(resources: string, runtime?: typeof DesktopSubprocessRuntime) {
   return smokePackagedWindowsSubprocess(resources, testFolder(), 'win32', runtime)
 }
 
-test('whatever a release for Windows lacks is named, and no other way to start programs will do', async () => {
+posixTest('whatever a release for Windows lacks is named, and no other way to start programs will do', async () => {
   const resources = testFolder(sound)
   await expect(smoke(resources)).rejects.toMatchObject({
     message: `Packaged subprocess smoke failed: ${path.join(resources, git)} --version`,

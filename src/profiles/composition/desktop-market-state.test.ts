@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { testFolder } from '../../common/test-folder.ts'
 import {
   desktopMarketSnapshotWithEffective,
@@ -11,7 +12,7 @@ import {
 
 const nobodyChose = { requested: 'disabled', effective: 'disabled', legacyDefaulted: true }
 
-test('a choice is kept privately until the next one', async () => {
+posixTest('a choice is kept privately until the next one', async () => {
   const userData = testFolder()
   expect(readDesktopMarketStateForUserData(userData)).toEqual(nobodyChose)
   expect(readdirSync(userData)).toEqual([])

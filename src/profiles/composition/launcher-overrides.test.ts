@@ -1,5 +1,6 @@
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/kvr-app-boot'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { testFolder } from '../../common/test-folder.ts'
 import { launcherOverrides } from './launcher-overrides.ts'
 import { composeRows } from './loader-rows.ts'
@@ -39,7 +40,7 @@ function launch(
   return { ...overrides, rows: byId, enabled: composed.filter((row) => row.disabled !== true).map((row) => row.id) }
 }
 
-test('the desktop brings its own web server', () => {
+posixTest('the desktop brings its own web server', () => {
   const { rows, enabled, mode, port, settingsDocument } = launch({})
   expect(enabled).toEqual(['settings', 'ui-sidebar', 'ui-conversation', 'desktop-shell', 'desktop-webserver'])
   expect(rows['desktop-webserver']).toEqual({

@@ -2,7 +2,8 @@ import { spawnSync } from 'node:child_process'
 import { lstatSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { expect, test } from 'vitest'
+import { expect } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { packageFile } from '../../common/package-paths.ts'
 import { testFolder } from '../../common/test-folder.ts'
 import { repairDanglingProfilePackageLinks } from './dangling-links.ts'
@@ -18,7 +19,7 @@ function profileWith(links: Record<string, string>, files: Record<string, unknow
   return profile
 }
 
-test('only links to packages that are gone are removed', () => {
+posixTest('only links to packages that are gone are removed', () => {
   const profile = profileWith(
     {
       gone: '.pnpm/gone',
@@ -44,7 +45,7 @@ test('only links to packages that are gone are removed', () => {
   expect(repairDanglingProfilePackageLinks(profile)).toEqual([])
 })
 
-test('what is no profile of its own is left alone', () => {
+posixTest('what is no profile of its own is left alone', () => {
   const profile = profileWith({ gone: '.pnpm/gone' })
   const linked = testFolder({ 'package.json': {} })
   symlinkSync(path.join(profile, 'node_modules'), path.join(linked, 'node_modules'))
@@ -56,7 +57,7 @@ test('what is no profile of its own is left alone', () => {
   expect(() => repairDanglingProfilePackageLinks(profileWith({}, { 'package.json': '{' }))).toThrow(SyntaxError)
 })
 
-test('every pnpm run on a profile begins with the repair', () => {
+posixTest('every pnpm run on a profile begins with the repair', () => {
   const preloader = pathToFileURL(packageFile('src', 'profiles', 'packages', 'profile-pnpm-preload.program.ts')).href
   // Stands in for pnpm, which has worker threads too: they inherit the preloader.
   const pnpm = `import { once } from 'node:events'

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { installProxyPolicy } from '@kestrove-ai/kvr-http-proxy'
 import { NATIVE_HEADERS_URL, PLAIN_SCRIPT_SWITCH, RUNTIME_NAME } from 'desktop-webview/constants'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { testFolder } from '../../common/test-folder.ts'
 import { pnpmEnvironment } from './pnpm-environment.ts'
 import {
@@ -33,7 +34,7 @@ function withPnpm(script: string, files: Record<string, unknown> = {}): ProfileM
   }
 }
 
-test('runs one fixed command in the profile', async () => {
+posixTest('runs one fixed command in the profile', async () => {
   const system = { httpsProxy: 'http://proxy.test:8080', bypass: [], bypassSimpleHostnames: false }
   onTestFinished(installProxyPolicy(system, {}, () => {}))
   const options = withPnpm(`const { env, argv } = process
@@ -88,7 +89,7 @@ test('the environment of a pnpm run', () => {
   expect(search({ Path: '/b' }, 'linux')).toBe('bin')
 })
 
-test.each<[string, string, Partial<ProfileMaterializationOptions>, string, object]>([
+posixTest.each<[string, string, Partial<ProfileMaterializationOptions>, string, object]>([
   [
     'fails',
     `console.log('out'); console.error('err'); process.exitCode = 1`,
@@ -126,7 +127,7 @@ test.each<[string, string, Partial<ProfileMaterializationOptions>, string, objec
   })
 })
 
-test('a run without output to read is ended', async () => {
+posixTest('a run without output to read is ended', async () => {
   let child: ChildProcess | undefined
   const run = materializeProfile({
     ...withPnpm('setInterval(() => {}, 1000)'),
@@ -140,7 +141,7 @@ test('a run without output to read is ended', async () => {
   expect(child?.signalCode).toBe('SIGTERM')
 })
 
-test('an abort stops a run, by force when asking does not help', async () => {
+posixTest('an abort stops a run, by force when asking does not help', async () => {
   const abort = new AbortController()
   const started = Promise.withResolvers<ChildProcess>()
   const run = materializeProfile({

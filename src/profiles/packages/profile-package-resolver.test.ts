@@ -4,6 +4,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { ARCHIVE_SEGMENT, UNPACKED_SEGMENT } from 'desktop-webview/constants'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { packageRoot } from '../../common/package-paths.ts'
 import { testFolder } from '../../common/test-folder.ts'
 
@@ -87,7 +88,7 @@ test('require asks the same, and everything ends with the release', () => {
   expect(restored).toBe(path.join(packages, 'semver', 'index.js'))
 })
 
-test('a program of the packed application is found on the disk', () => {
+posixTest('a program of the packed application is found on the disk', () => {
   const programs = [
     '@dataiku/uv-win32-x64',
     'ploverix-router-darwin-arm64',

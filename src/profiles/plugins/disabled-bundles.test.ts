@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import {
   clearDesktopProfilePluginState,
@@ -29,7 +30,7 @@ function profileWith(bundles: unknown, state?: unknown): DesktopPluginStateBoots
 const marked = (...disabledBundles: string[]) => ({ version: 1, profiles: [{ profileName: 'work', disabledBundles }] })
 const textOf = (file: string) => readFileSync(file, 'utf8')
 
-test('a bundle is switched off and on again', async () => {
+posixTest('a bundle is switched off and on again', async () => {
   const profile = profileWith(['y', 'kvr-plugin-browser', 'x', 'y'])
   const { statePath } = profile
   expect(readDesktopDisabledBundles(statePath, 'work')).toEqual(new Set())
@@ -115,7 +116,7 @@ test.each([
   )
 })
 
-test('links and manifests that make no sense are refused', () => {
+posixTest('links and manifests that make no sense are refused', () => {
   const profile = profileWith(['x'])
   const folder = path.dirname(profile.homeDir)
   writeFiles(folder, { 'real/state.json': marked('x') })

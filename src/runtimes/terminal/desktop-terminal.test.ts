@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, wri
 import path from 'node:path'
 import { NATIVE_HEADERS_URL, PLAIN_SCRIPT_SWITCH, RUNTIME_NAME } from 'desktop-webview/constants'
 import { expect, test, vi } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { testFolder } from '../../common/test-folder.ts'
 import { type DesktopTerminalOptions, desktopTerminalStateDirectory, openDesktopTerminal } from './desktop-terminal.ts'
 
@@ -41,7 +42,7 @@ function run(file: string, args: string[], env: NodeJS.ProcessEnv, input = ''): 
   return execFileSync(file, args, { env, input, encoding: 'utf8', stdio: ['pipe', 'pipe', 'ignore'] })
 }
 
-test('every profile has its own state directory, whatever its name', () => {
+posixTest('every profile has its own state directory, whatever its name', () => {
   expect(desktopTerminalStateDirectory('/data', 'desktop')).toBe(
     '/data/cli/68693d02ab4fbb2331b8cc39915322e48e61f06d4d1b31e7d19913202857bc8a',
   )
@@ -49,7 +50,7 @@ test('every profile has its own state directory, whatever its name', () => {
   expect(() => desktopTerminalStateDirectory('', 'a')).toThrow('terminal user data directory must not be empty')
 })
 
-test('the commands of a macOS terminal run the shipped programs', () => {
+posixTest('the commands of a macOS terminal run the shipped programs', () => {
   const { folder, launch } = open('darwin')
   const show = (file: string, ...args: string[]) => JSON.parse(run(file, args, {}))
   const { KVR_DESKTOP_DEFAULT_PROFILE: _, ...pnpmOnly } = show(launch.pnpmShimPath)[2]
@@ -71,7 +72,7 @@ test('the commands of a macOS terminal run the shipped programs', () => {
   expect(run(launch.nodeShimPath, ['-p', `process.env.${PLAIN_SCRIPT_SWITCH}`], {})).toBe('1\n')
 })
 
-test('the macOS terminal greets and becomes the shell of the user, with our commands in it', () => {
+posixTest('the macOS terminal greets and becomes the shell of the user, with our commands in it', () => {
   const { folder, options, launch, started } = open('darwin')
   expect(started).toMatchObject([
     {
@@ -107,7 +108,7 @@ test('the macOS terminal greets and becomes the shell of the user, with our comm
   expect(zshOutput).toContain(`\n-i|${options.stateDir}|/dots\n`)
 })
 
-test('the bash start-up file leaves a search path alone that has our commands', () => {
+posixTest('the bash start-up file leaves a search path alone that has our commands', () => {
   const { options, launch } = open('darwin')
   const searchPathAfter = (before: string) =>
     run('/bin/bash', ['--norc', '-c', '. "$1"; echo "$PATH"', '-', path.join(options.stateDir, 'bashrc')], {
@@ -241,7 +242,7 @@ test('the Windows files read every value from the environment', () => {
   expect(prompt).toContain('echo(  kvr plugin add ^<third-party-plugin^>')
 })
 
-test('files are replaced, never written through; what is no private directory is refused', () => {
+posixTest('files are replaced, never written through; what is no private directory is refused', () => {
   const { folder, options, launch } = open('darwin')
   const victim = path.join(folder, 'victim')
   writeFileSync(victim, 'mine')
@@ -266,7 +267,7 @@ test('files are replaced, never written through; what is no private directory is
   refuse({ platform: 'win32' }).toThrow('terminal requires pwsh.exe, powershell.exe, or cmd.exe on Windows')
 })
 
-test.each([
+posixTest.each([
   ['a launcher that is missing', () => spawn('/nowhere/open'), ['spawn /nowhere/open ENOENT']],
   [
     'one that fails',

@@ -2,6 +2,7 @@ import { chmodSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileS
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { testFolder } from '../../common/test-folder.ts'
 import { ensureAstroVisualEditorConfig, isAstroVisualEditorConfigSource } from './astro-config.ts'
 
@@ -11,7 +12,7 @@ const DEFINE = `import { defineConfig as define, other } from "astro/config"\n`
 const CALL = 'astroVisualEditor({ projectRoot: import . meta.dirname })'
 const TEMPORARY = ['**/.*.tmpdir', '**/.*.tmpdir/**']
 
-test('a new site gets a configuration with the editor, once', async () => {
+posixTest('a new site gets a configuration with the editor, once', async () => {
   const site = testSite()
   expect(await ensureAstroVisualEditorConfig(site.root)).toBe(true)
   expect(await site.config()).toEqual({
@@ -31,7 +32,7 @@ test('a new site gets a configuration with the editor, once', async () => {
   expect(await ensureAstroVisualEditorConfig(site.root, { newProject: true })).toBe(false)
 })
 
-test.each<[string, string, object]>([
+posixTest.each<[string, string, object]>([
   ['an empty list of integrations', `${DEFINE}export default define({ site: 'a', integrations: [] });`, { site: 'a' }],
   [
     'a variable, and a comment with the name',

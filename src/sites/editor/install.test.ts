@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { EditorUpdateProcessAliveError } from '../errors.ts'
 import { EDITOR_UPDATE_MARKER } from '../package-markers.ts'
@@ -109,7 +110,7 @@ test('what somebody else has changed, or may still change, is left for the user 
   }
 })
 
-test('packages that lead out of the project are refused before anything of it has changed', async () => {
+posixTest('packages that lead out of the project are refused before anything of it has changed', async () => {
   const snapshotOf = async (target: string) => {
     const root = testFolder(editorSite('npm'))
     symlinkSync(target, path.join(root, 'node_modules/link'))

@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { writeFiles } from '../../common/test-folder.ts'
 import { EDITOR_PACKAGE } from '../editor/version.ts'
 import { gitIn } from '../git/test-git.ts'
@@ -41,7 +42,7 @@ test.each<[string, { before?: object; after?: object; gone?: string }, object | 
   else expect(await unsigned).toBeUndefined()
 })
 
-test('packages are installed once for each offer, and the project becomes a site', async () => {
+posixTest('packages are installed once for each offer, and the project becomes a site', async () => {
   const { service, root, id } = await testRunnableSite()
   expect(await service.dependenciesPending(root)).toBe(false)
   writeFiles(root, { 'pnpm-lock.yaml': `${readFileSync(path.join(root, 'pnpm-lock.yaml'), 'utf8')}\n` })
@@ -109,7 +110,7 @@ test('a project becomes a site only by the install that was offered', async () =
   expect(await install()).toMatchObject({ site: { id } })
 })
 
-test('a site is brought in line with its new lock file, and starts again', async () => {
+posixTest('a site is brought in line with its new lock file, and starts again', async () => {
   const { service, root, id, runtime } = await testRunnableSite()
   await service.add(root)
   await service.start(id)
@@ -137,7 +138,19 @@ test('a site whose files were set back is mended also by adding it again', async
   expect((await service.add(root)).site).toMatchObject({ id })
 })
 
-test('packages that the user has installed are only checked, and the site runs on', async () => {
+test('a site whose record of packages is damaged opens again after a sync', async () => {
+  const { service, root, id } = await testRunnableSite()
+  await service.add(root)
+  await service.dependenciesPending(root)
+  writeFileSync(service.packages.records.path(root), '{}')
+  await expect(service.dependenciesPending(root)).rejects.toThrow('依赖同步记录无效，请先检查客户端状态文件。')
+  const { setup } = (await service.setupOfferForSite(id))!
+  expect(setup).toMatchObject(SYNC)
+  await service.installDependencies(setup.token)
+  expect([await service.dependenciesPending(root), await service.setupOfferForSite(id)]).toEqual([false, undefined])
+})
+
+posixTest('packages that the user has installed are only checked, and the site runs on', async () => {
   const { service, root, id, runtime } = await testRunnableSite()
   await service.add(root)
   await service.start(id)

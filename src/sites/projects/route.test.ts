@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { writeFiles } from '../../common/test-folder.ts'
 import { hostWithPage, said } from '../../common/test-page.ts'
 import { LocalSiteCloneConflictError, LocalSiteGitNetworkError, LocalSiteInstallError } from '../errors.ts'
@@ -26,7 +27,7 @@ async function page(
   return { request, reported, ask }
 }
 
-test('a site is added, looked at, started, opened, stopped and removed', async () => {
+posixTest('a site is added, looked at, started, opened, stopped and removed', async () => {
   // No newer editor is known.
   vi.stubEnv('npm_config_registry', 'http://127.0.0.1:9')
   onTestFinished(() => void vi.unstubAllEnvs())
@@ -60,7 +61,7 @@ test('a site is added, looked at, started, opened, stopped and removed', async (
   expect((await ask('stop', { id }))[0]).toBe(404)
 })
 
-test('an exchange of packages that was interrupted is taken back when the user says so', async () => {
+posixTest('an exchange of packages that was interrupted is taken back when the user says so', async () => {
   const { service, root, id } = await testRunnableSite()
   const { ask, reported } = await page(service, async () => root)
   await ask('add')

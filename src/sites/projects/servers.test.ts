@@ -3,13 +3,14 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { writeFiles } from '../../common/test-folder.ts'
 import { MANIFEST, testRunnableSite } from './test-project.ts'
 
 const STOPPED = { status: 'stopped', managed: false }
 const RUNNING = { status: 'running', managed: true }
 
-test('a site is started once, opened, started anew and stopped', async () => {
+posixTest('a site is started once, opened, started anew and stopped', async () => {
   const { service, root, id, runtime } = await testRunnableSite()
   await service.add(root)
   expect(await Promise.all([service.start(id), service.start(id)])).toEqual([true, true])
@@ -109,7 +110,7 @@ test('a linked site starts only when its repository allows it', async () => {
   }
 })
 
-test('an editor update has the site for itself, and sees it run again', async () => {
+posixTest('an editor update has the site for itself, and sees it run again', async () => {
   let pages = Number.POSITIVE_INFINITY
   const ask: typeof fetch = async (...request) => {
     if (--pages < 0) throw new Error('no page')

@@ -2,6 +2,7 @@ import { existsSync, globSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { startServices } from 'velquarin-services'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { packageFile } from '../../common/package-paths.ts'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { DesktopNpmRuntime } from '../../runtimes/npm.ts'
@@ -182,7 +183,7 @@ test.each<[Record<string, unknown>, string?, string?]>([
   }
 })
 
-test('packages of pnpm are found in its folders, whatever each works with', async () => {
+posixTest('packages of pnpm are found in its folders, whatever each works with', async () => {
   // As pnpm 11 names them outside of Windows.
   const folders = {
     'vite-plugin@0.1.8(vite@8.4.6(yaml@2.9.1))': 'vite-plugin@0.1.8_vite@8.4.6_yaml@2.9.1_',

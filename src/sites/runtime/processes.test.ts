@@ -3,6 +3,7 @@ import { mkdirSync, renameSync, rmSync } from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { LocalSiteReadinessError } from '../errors.ts'
 import { allocateLocalSitePort } from './ports.ts'
 import { pageOf, testSite, testSiteManager, uncertainSubprocess } from './test-processes.ts'
@@ -17,7 +18,7 @@ async function stranger(): Promise<number> {
   return (server.address() as AddressInfo).port
 }
 
-test('projects of npm and pnpm run at once, each on its own port, and start again after a stop', async () => {
+posixTest('projects of npm and pnpm run at once, each on its own port, and start again after a stop', async () => {
   const manager = await testSiteManager()
   const sites = [testSite(), testSite(undefined, undefined, { 'package-lock.json': '{}' })]
   const runtimes = await Promise.all(sites.map((site) => manager.start(site, pageOf(site))))
@@ -42,7 +43,7 @@ test('projects of npm and pnpm run at once, each on its own port, and start agai
   await expect(manager.start(second, pageOf(second))).rejects.toThrow('local site process manager is closed')
 })
 
-test.each([
+posixTest.each([
   ['its script', { 'package.json': { scripts: { dev: 'NODE_OPTIONS=--no-warnings node dev.js' } } }],
   ['its npm settings', { 'package-lock.json': '{}', '.npmrc': 'node-options=--no-warnings' }],
 ])('a server proves to be ours although the options of Node are replaced by %s', async (_where, files) => {
@@ -104,7 +105,7 @@ test.each([
   await expect(manager.start(site, isReady)).rejects.toThrow(message)
 })
 
-test('a server that dies later has failed, and its port stays taken until its children are gone', async () => {
+posixTest('a server that dies later has failed, and its port stays taken until its children are gone', async () => {
   const child = `process.on('SIGTERM', () => {}); console.log('child'); setInterval(() => {}, 1000)`
   const manager = await testSiteManager()
   const site = testSite(`
@@ -127,7 +128,7 @@ test('a server that dies later has failed, and its port stays taken until its ch
   expect((await manager.start(site, pageOf(site))).status).toBe('running')
 })
 
-test('a server ends with its folder', async () => {
+posixTest('a server ends with its folder', async () => {
   const manager = await testSiteManager()
   const site = testSite()
   const { url } = await manager.start(site, pageOf(site))
@@ -172,7 +173,7 @@ test('no server stays when the caller may no longer start the site, before the l
   }
 })
 
-test('a project is held by one at a time: a start, an update or an install', async () => {
+posixTest('a project is held by one at a time: a start, an update or an install', async () => {
   const manager = await testSiteManager()
   const site = testSite()
   const busy = '站点正在执行另一项操作，请稍后更新。'

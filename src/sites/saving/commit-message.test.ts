@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Reply } from '../../../platform/host/kvr-llm/src/scripted-endpoint.ts'
+import { posixTest } from '../../../tests/posix-test.ts'
 import { testFolder } from '../../common/test-folder.ts'
 import { createSiteSaveMessageGenerator, messageDiff } from './commit-message.ts'
 import { bash, testSession } from './test-saving.ts'
@@ -28,7 +29,7 @@ test('only what can be a message becomes one', async () => {
   expect(agent.session.events).toEqual([])
 })
 
-test('a message is only found while nothing else happens in the conversation', async () => {
+posixTest('a message is only found while nothing else happens in the conversation', async () => {
   const { host, endpoint, agent, cwd: root } = await testSession()
   const generate = createSiteSaveMessageGenerator(host)
   const ask = (changes: { root?: string; diff?: string } = {}, id = agent.id) =>

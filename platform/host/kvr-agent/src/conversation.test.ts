@@ -6,6 +6,7 @@ import type { Agent } from '@kestrove-ai/kvr-agent'
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
 import type { ContentPart, SessionEvent } from '@kestrove-ai/kvr-session'
 import { expect, test, vi } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import { scriptedHome, startHost } from './scripted-host.ts'
 
 function say(agent: Agent, text: string) {
@@ -39,7 +40,7 @@ function story(events: readonly SessionEvent[]): string[] {
   })
 }
 
-test('an agent works with its tools until it has an answer', async () => {
+posixTest('an agent works with its tools until it has an answer', async () => {
   const { home, endpoint } = await scriptedHome(
     { text: ['I look.'], calls: [{ name: 'read', input: { path: 'notes.txt' } }] },
     {
@@ -310,7 +311,7 @@ test('of an answer under way a host that is killed leaves what was said until a 
   await vi.waitFor(() => expect(kept()).toEqual([]))
 })
 
-test('a host that is killed while a tool runs loses nothing that was said', async () => {
+posixTest('a host that is killed while a tool runs loses nothing that was said', async () => {
   const { home, endpoint } = await scriptedHome(
     { calls: [{ name: 'bash', input: { command: 'touch begun; while [ -e begun ]; do sleep 0.05; done' } }] },
     { text: ['This.'] },

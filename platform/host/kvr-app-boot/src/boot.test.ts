@@ -8,6 +8,7 @@ import { boot, initProfile, PluginPackages, resolveProfileDir, resolveRuntimePac
 import type { Context } from '@kestrove-ai/ravlin'
 import { FiberState } from '@kestrove-ai/ravlin'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 
 const home = await realpath(await mkdtemp(path.join(tmpdir(), 'boot-')))
 afterAll(() => rm(home, { recursive: true, force: true }))
@@ -136,7 +137,7 @@ test('a failed start names its rows and leaves nothing running', async () => {
   errors.mockRestore()
 })
 
-test.each([
+posixTest.each([
   { fault: 'throws', source: `\nexport function apply() { throw new Error('oops') }`, text: 'oops', line: 2 },
   { fault: 'is cut off', source: 'export function apply() {\n', text: 'Unexpected end of input', line: 2 },
   {

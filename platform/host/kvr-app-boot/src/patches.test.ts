@@ -3,12 +3,13 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { bundlePatchPaths, loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
 import { afterAll, expect, test } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 
 const folder = await mkdtemp(path.join(tmpdir(), 'patches-'))
 afterAll(() => rm(folder, { recursive: true, force: true }))
 const file = path.join(folder, 'ravlin.patch.yml')
 
-test('patch files are read with their expressions, and refused when they hold anything else', async () => {
+posixTest('patch files are read with their expressions, and refused when they hold anything else', async () => {
   await writeFile(file, '- insert:\n    - id: a\n      disabled: !!js process.platform === "linux"\n- id: b\n')
   expect(loadOverlayPatches('app', file)).toEqual([
     { insert: [{ id: 'a', disabled: { __jsExpr: 'process.platform === "linux"' } }] },
@@ -31,7 +32,7 @@ test('the problem of a file is named by its place, without what the file holds',
   expect(() => loadOverlayPatches('app', file)).toThrow(/line 4, column 1: (?!.*sk-1234)/s)
 })
 
-test('a saved override leaves the rest of the file alone', async () => {
+posixTest('a saved override leaves the rest of the file alone', async () => {
   const text = `# mine
 - insert:
     - id: extra # keep

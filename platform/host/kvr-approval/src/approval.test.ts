@@ -5,6 +5,7 @@ import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { ApprovalDecision, UserAnswer, UserRequest } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import { scriptedHome, startHost } from '../../kvr-agent/src/scripted-host.ts'
 import { loadHost } from '../../kvr-agent/src/test-host.ts'
 import type { Reply } from '../../kvr-llm/src/scripted-endpoint.ts'
@@ -36,7 +37,7 @@ async function asked({ userRequests }: Context, { id }: Agent, count = 1): Promi
 
 const say = (decision: ApprovalDecision): UserAnswer => ({ kind: 'approval', decision })
 
-test('a command runs only when the user allows it', async () => {
+posixTest('a command runs only when the user allows it', async () => {
   const { home, root, agent } = await start()
   const changes = vi.fn()
   root.on('user-requests/changed', changes)
@@ -64,52 +65,55 @@ test('a command runs only when the user allows it', async () => {
   await asked(root, agent, 0)
 })
 
-test('what is allowed for a conversation is what the card names, for subagents too, until it is taken back', async () => {
-  const { home, root, agent, remote } = await start()
-  const meta = { cwd: home, parentSession: agent.id, origin: 'subagent' } as const
-  const { agent: child } = await root.agents.create({ meta })
-  const command = { command: 'echo same' }
-  const waiting = [child, agent].map((one) => run(one, 'bash', command))
-  const other = run(agent, 'bash', { command: 'echo same; true' })
-  // They ask at the same time, in any order.
-  const first = (await asked(root, agent, 3)).find(
-    (request) => 'detail' in request && request.detail === command.command,
-  )
-  expect(root.userRequests.pending(child.id)).toEqual([])
-  root.userRequests.answer(agent.id, first!.id, say('allowed-for-conversation'))
-  expect(await Promise.all(waiting)).toEqual(['same', 'same'])
-  expect(await run(child, 'bash', command)).toBe('same')
-  const [left] = await asked(root, agent)
-  root.userRequests.answer(agent.id, left!.id, say('rejected'))
-  expect(await other).toMatch(/^FAILED/)
+posixTest(
+  'what is allowed for a conversation is what the card names, for subagents too, until it is taken back',
+  async () => {
+    const { home, root, agent, remote } = await start()
+    const meta = { cwd: home, parentSession: agent.id, origin: 'subagent' } as const
+    const { agent: child } = await root.agents.create({ meta })
+    const command = { command: 'echo same' }
+    const waiting = [child, agent].map((one) => run(one, 'bash', command))
+    const other = run(agent, 'bash', { command: 'echo same; true' })
+    // They ask at the same time, in any order.
+    const first = (await asked(root, agent, 3)).find(
+      (request) => 'detail' in request && request.detail === command.command,
+    )
+    expect(root.userRequests.pending(child.id)).toEqual([])
+    root.userRequests.answer(agent.id, first!.id, say('allowed-for-conversation'))
+    expect(await Promise.all(waiting)).toEqual(['same', 'same'])
+    expect(await run(child, 'bash', command)).toBe('same')
+    const [left] = await asked(root, agent)
+    root.userRequests.answer(agent.id, left!.id, say('rejected'))
+    expect(await other).toMatch(/^FAILED/)
 
-  const folder = mkdtempSync(path.join(tmpdir(), 'notes-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  const write = (file: string) => run(agent, 'write', { path: path.join(folder, file), content: 'x' })
-  const written = write('a')
-  root.userRequests.answer(agent.id, (await asked(root, agent))[0]!.id, say('allowed-for-conversation'))
-  expect([await written, await write('b/c')]).toEqual([
-    expect.stringMatching(/^Wrote/),
-    expect.stringMatching(/^Wrote/),
-  ])
+    const folder = mkdtempSync(path.join(tmpdir(), 'notes-'))
+    onTestFinished(() => rmSync(folder, { recursive: true }))
+    const write = (file: string) => run(agent, 'write', { path: path.join(folder, file), content: 'x' })
+    const written = write('a')
+    root.userRequests.answer(agent.id, (await asked(root, agent))[0]!.id, say('allowed-for-conversation'))
+    expect([await written, await write('b/c')]).toEqual([
+      expect.stringMatching(/^Wrote/),
+      expect.stringMatching(/^Wrote/),
+    ])
 
-  const lists = remote('allowances').watch('list', agent.id)
-  expect(lists[0]).toEqual([
-    { kind: 'run', name: 'echo same', folder: home },
-    { kind: 'change', name: folder },
-  ])
-  await remote('allowances').call('takeBack', agent.id, lists[0][0])
-  expect(lists.at(-1)).toEqual([{ kind: 'change', name: folder }])
-  for (const [one, input] of [
-    [agent, command],
-    [(await root.agents.create({ meta: { cwd: home } })).agent, command],
-  ] as const) {
-    void run(one, 'bash', input).catch(() => undefined)
-    await asked(root, one)
-  }
-})
+    const lists = remote('allowances').watch('list', agent.id)
+    expect(lists[0]).toEqual([
+      { kind: 'run', name: 'echo same', folder: home },
+      { kind: 'change', name: folder },
+    ])
+    await remote('allowances').call('takeBack', agent.id, lists[0][0])
+    expect(lists.at(-1)).toEqual([{ kind: 'change', name: folder }])
+    for (const [one, input] of [
+      [agent, command],
+      [(await root.agents.create({ meta: { cwd: home } })).agent, command],
+    ] as const) {
+      void run(one, 'bash', input).catch(() => undefined)
+      await asked(root, one)
+    }
+  },
+)
 
-test('what the user attaches by hand may be read once its message is taken, and nothing beside it', async () => {
+posixTest('what the user attaches by hand may be read once its message is taken, and nothing beside it', async () => {
   const { home, root, agent, remote } = await start({ text: ['Yes.'] }, { text: ['Yes.'] })
   const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'papers-')))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -154,7 +158,7 @@ test('what the user attaches by hand may be read once its message is taken, and 
   expect(await isRead('plan')).toBe('asked')
 })
 
-test('nothing of a command, a path or a question can be hidden from the user who decides', async () => {
+posixTest('nothing of a command, a path or a question can be hidden from the user who decides', async () => {
   const { root, agent } = await start()
   const hidden = `ls \u202eok\u2066\u00a0\u2800\u{e0041}\u3164 ⚠️${' \n'.repeat(200)}rm -rf o\u0323\u0302\u0301x\u0333\u0333`
   const shown = `ls \\u202eok\\u2066\\u00a0\\u2800\\u{e0041}\\u3164 ⚠️ \n[⏎ × 199]\nrm -rf o\u0323\u0302\u0301x\\u0333\\u0333`
@@ -169,7 +173,7 @@ test('nothing of a command, a path or a question can be hidden from the user who
   expect((await asked(root, agent, 2))[1]).toMatchObject({ questions: [{ text: 'a\\u200bb' }] })
 })
 
-test('other handlers may decide, and where no page can come nobody is waited for', async () => {
+posixTest('other handlers may decide, and where no page can come nobody is waited for', async () => {
   const { home } = await scriptedHome()
   const root = await loadHost(undefined, { asks: true })
   try {
@@ -212,7 +216,7 @@ test('a model asks the user and gets the answers, or hears that there are none',
   expect(await run(agent, 'ask_user', { questions: [] })).toBe('FAILED Ask one to 4 questions.')
 })
 
-test('the list of conversations says what one waits for', async () => {
+posixTest('the list of conversations says what one waits for', async () => {
   await scriptedHome()
   const { root, remote } = await startHost({ asks: true })
   const { agent } = await root.agents.create({ meta: {} })

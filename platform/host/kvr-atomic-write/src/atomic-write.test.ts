@@ -104,7 +104,11 @@ test('two ways to one file share its lock, also while its directory is being mad
 
 test('a killed holder frees the lock, a failing one too', async () => {
   const file = path.join(folder, 'state.json')
-  const holder = run(`await withFileLock(process.argv[1], () => new Promise(() => console.log('held')))`, file)
+  const hold = `() => new Promise(() => {
+    console.log('held')
+    setInterval(() => undefined, 1000)
+  })`
+  const holder = run(`await withFileLock(process.argv[1], ${hold})`, file)
   await once(holder.stdout, 'data')
   let entered = false
   const waiting = withFileLock(file, () => {

@@ -4,7 +4,8 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
 import { Context } from '@kestrove-ai/ravlin'
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, vi } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import * as plugin from './index.ts'
 
 let home: string
@@ -26,7 +27,7 @@ async function start(): Promise<Context> {
   return root
 }
 
-test('a secret is kept privately, for every host of the home, and wins over the environment', async () => {
+posixTest('a secret is kept privately, for every host of the home, and wins over the environment', async () => {
   vi.stubEnv('SOME_API_KEY', ' from-environment ')
   const [one, other] = await Promise.all([start(), start()])
   const updated: string[] = []
@@ -45,7 +46,7 @@ test('a secret is kept privately, for every host of the home, and wins over the 
   expect(updated).toEqual([reference, reference])
 })
 
-test('of a change that dies midway nothing stays beside the file after the next start', async () => {
+posixTest('of a change that dies midway nothing stays beside the file after the next start', async () => {
   await (await start()).credentials.store('gateway', 'old')
   const script = `
     import fs from 'node:fs/promises'
@@ -64,7 +65,7 @@ test('of a change that dies midway nothing stays beside the file after the next 
   expect(await credentials.resolve('gateway')).toEqual({ value: 'old' })
 })
 
-test('a damaged file keeps nobody from a new secret; each damage is kept and told once', async () => {
+posixTest('a damaged file keeps nobody from a new secret; each damage is kept and told once', async () => {
   const damages = ['{"gateway": "secret', '{"gateway": "old", "other": 5}']
   const told: string[] = []
   onTestFinished(onSetAside(({ copy }) => told.push(copy)))

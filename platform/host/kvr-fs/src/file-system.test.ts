@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, utimesSync, writ
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import { LocalFiles } from './file-system.ts'
 
 const files = new LocalFiles()
@@ -24,7 +25,7 @@ test('a file has one key and is called as its user called it', async () => {
   await expect(files.resolve('../secret', { cwd })).rejects.toThrow('lies outside the working directory')
 })
 
-test('ranges end with the file, and a pipe in its place keeps nobody waiting', async () => {
+posixTest('ranges end with the file, and a pipe in its place keeps nobody waiting', async () => {
   const file = await files.resolve(path.join(folder, 'project', 'a.txt'))
   const read = async (offset: number, length: number) =>
     Buffer.from(await files.read(file, { offset, length })).toString()

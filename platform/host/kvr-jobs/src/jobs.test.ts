@@ -3,7 +3,8 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
-import { expect, test, vi } from 'vitest'
+import { expect, vi } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import { scriptedHome, startHost } from '../../kvr-agent/src/scripted-host.ts'
 import type { Reply } from '../../kvr-llm/src/scripted-endpoint.ts'
 
@@ -37,7 +38,7 @@ function runs(pid: number): boolean {
   return stdout.trim() !== '' && !stdout.startsWith('Z')
 }
 
-test('a command that the user allows leaves a server behind, which its agent looks after and ends', async () => {
+posixTest('a command that the user allows leaves a server behind, which its agent looks after and ends', async () => {
   const { root, remote, home, endpoint, agent, events } = await start(
     { asks: true },
     call('bash', { command: 'sleep 60 & echo $! > pid' }),
@@ -71,30 +72,33 @@ test('a command that the user allows leaves a server behind, which its agent loo
   ])
 })
 
-test('an agent hears of the end of a job that it did not wait for, with what belongs to the turn that began it', async () => {
-  const { root, home, endpoint, agent, events } = await start(
-    {},
-    call('bash', { command: 'until [ -e go ]; do sleep 0.02; done; echo built; exit 3', run_in_background: true }),
-    { text: ['I wait.'] },
-    { text: ['It has failed.'] },
-  )
-  const release = root.jobs.deliverWith('stamp', ({ id }) => ({ of: id }))
-  root.jobs.deliverWith('nothing', () => undefined)
-  say(agent, 'Build it.')
-  await agent.whenIdle()
-  release()
-  expect(results(agent)).toEqual([expect.stringMatching(/^Runs in the background as job-/)])
-  writeFileSync(path.join(home, 'go'), '')
-  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(3))
-  await agent.whenIdle()
-  expect(events).toEqual(['registered running', 'settled failed'])
-  const { content, source } = agent.session.events.findLast(({ type }) => type === 'user/message')!.data as any
-  expect(content[0].text).toMatch(/Ended with exit code 3\..*Its last output:\n\nbuilt$/s)
-  expect(source).toMatchObject({ kind: 'job-settled', deliveryContext: { stamp: { of: agent.id } } })
-  expect(source.deliveryContext).not.toHaveProperty('nothing')
-})
+posixTest(
+  'an agent hears of the end of a job that it did not wait for, with what belongs to the turn that began it',
+  async () => {
+    const { root, home, endpoint, agent, events } = await start(
+      {},
+      call('bash', { command: 'until [ -e go ]; do sleep 0.02; done; echo built; exit 3', run_in_background: true }),
+      { text: ['I wait.'] },
+      { text: ['It has failed.'] },
+    )
+    const release = root.jobs.deliverWith('stamp', ({ id }) => ({ of: id }))
+    root.jobs.deliverWith('nothing', () => undefined)
+    say(agent, 'Build it.')
+    await agent.whenIdle()
+    release()
+    expect(results(agent)).toEqual([expect.stringMatching(/^Runs in the background as job-/)])
+    writeFileSync(path.join(home, 'go'), '')
+    await vi.waitFor(() => expect(endpoint.requests).toHaveLength(3))
+    await agent.whenIdle()
+    expect(events).toEqual(['registered running', 'settled failed'])
+    const { content, source } = agent.session.events.findLast(({ type }) => type === 'user/message')!.data as any
+    expect(content[0].text).toMatch(/Ended with exit code 3\..*Its last output:\n\nbuilt$/s)
+    expect(source).toMatchObject({ kind: 'job-settled', deliveryContext: { stamp: { of: agent.id } } })
+    expect(source.deliveryContext).not.toHaveProperty('nothing')
+  },
+)
 
-test('output is read on from where it was read before, and jobs belong to their session', async () => {
+posixTest('output is read on from where it was read before, and jobs belong to their session', async () => {
   const { root, home, agent, events } = await start({})
   const handle = root.subprocess.spawn({
     argv: ['/bin/sh', '-c', 'echo one; echo oops >&2; until [ -e go ]; do sleep 0.02; done; echo two; sleep 60'],
@@ -121,7 +125,7 @@ test('output is read on from where it was read before, and jobs belong to their 
   expect(events).toEqual(['registered running', 'settled ended'])
 })
 
-test('a deleted conversation takes its jobs along, and those of its subagents', async () => {
+posixTest('a deleted conversation takes its jobs along, and those of its subagents', async () => {
   const { root, home, agent, events } = await start({})
   const meta = { cwd: home, parentSession: agent.id, origin: 'subagent' } as const
   const { agent: child } = await root.agents.create({ meta })
@@ -139,7 +143,7 @@ test('a deleted conversation takes its jobs along, and those of its subagents', 
   expect(events.slice(2)).toEqual(['removed stopping', 'removed stopping'])
 })
 
-test('a command is ended when its agent may not leave it behind', async () => {
+posixTest('a command is ended when its agent may not leave it behind', async () => {
   const { root, home, agent, events } = await start({}, call('bash', { command: 'sleep 60 & echo $! > pid' }), {
     text: ['Well.'],
   })

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import subprocess from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import * as kit from './index.ts'
 import type { OfficeDocument } from './office-kit.ts'
 
@@ -14,7 +15,7 @@ test -s "$last" || { echo "cannot load" >&2; exit 0; }
 { printf PDF:; cat "$last"; } > "$(dirname "$last")/document.pdf"
 `
 
-test('an installed office program makes PDFs, once for each version of a document', async () => {
+posixTest('an installed office program makes PDFs, once for each version of a document', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'office-kit-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   onTestFinished(() => void vi.unstubAllEnvs())

@@ -17,6 +17,7 @@ import type { ProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { boot, initProfile, PluginPackages, resolveRuntimePackages } from '@kestrove-ai/kvr-app-boot'
 import type { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 
 const pnpm = path.join(findPackageJSON('pnpm', import.meta.url)!, '../bin/pnpm.mjs')
 let home: string
@@ -118,16 +119,20 @@ test('a package is installed, switched off and on again, and removed', async () 
   expect(lstatSync(path.join(dir, 'package.json')).isSymbolicLink()).toBe(true)
 }, 60_000)
 
-test('a package that is installed again from the same archive is switched on again', async () => {
-  writeBundle('package')
-  const archive = path.join(home, 'some.tgz')
-  execFileSync('tar', ['-czf', archive, '-C', home, 'package'])
-  for (const target of [archive, `file:${archive}`]) {
-    expect(await root.pluginManager.install(target)).toMatchObject({ changed: true })
-    expect(bundles()).toEqual(['@kestrove-ai/kvr-base', 'package'])
-    await root.pluginManager.setBundleEnabled('package', false)
-  }
-}, 60_000)
+posixTest(
+  'a package that is installed again from the same archive is switched on again',
+  async () => {
+    writeBundle('package')
+    const archive = path.join(home, 'some.tgz')
+    execFileSync('tar', ['-czf', archive, '-C', home, 'package'])
+    for (const target of [archive, `file:${archive}`]) {
+      expect(await root.pluginManager.install(target)).toMatchObject({ changed: true })
+      expect(bundles()).toEqual(['@kestrove-ai/kvr-base', 'package'])
+      await root.pluginManager.setBundleEnabled('package', false)
+    }
+  },
+  60_000,
+)
 
 test('a plugin row is switched at once and stays so, unless it fails to start', async () => {
   const { pluginManager } = root

@@ -24,6 +24,7 @@ import { SessionAlreadyOwnedError } from '@kestrove-ai/kvr-session'
 import type { LogRecord } from '@kestrove-ai/ravlin'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import * as plugin from './index.ts'
 import { JsonlPersistence } from './jsonl-persistence.ts'
 
@@ -81,7 +82,7 @@ async function startHost(work: string) {
   return host
 }
 
-test.each([
+posixTest.each([
   ['half a line', (text: string) => `${text}{"seq":3,"ti`, ['one', 'two']],
   ['a line without its line feed', (text: string) => text.slice(0, -1), ['one', 'two']],
   ['zeros of a lost page', (text: string) => `${text}\0\0\0\0`, ['one', 'two']],

@@ -5,6 +5,7 @@ import * as plugin from '@kestrove-ai/kvr-session'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import { scriptedHome, startHost } from '../../kvr-agent/src/scripted-host.ts'
 
 async function start(...replies: Parameters<typeof scriptedHome>) {
@@ -58,7 +59,7 @@ test('a page sees its conversation grow', async () => {
   await expect(sessions.call('prompt', id, { text: ' ' })).rejects.toMatchObject({ code: 'session/empty-message' })
 })
 
-test('what works on after the turn shows, and can be stopped', async () => {
+posixTest('what works on after the turn shows, and can be stopped', async () => {
   const { endpoint } = await scriptedHome()
   const { root, remote } = await startHost()
   await vi.waitFor(() => expect(remote('sessions')).toBeDefined())

@@ -7,6 +7,7 @@ import { finished } from 'node:stream/promises'
 import type { SubprocessHandle, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import { executableCandidates } from './executables.ts'
 import { LocalSubprocessRuntime } from './index.ts'
 
@@ -33,7 +34,7 @@ function run(argv: string[], spec: Partial<SubprocessSpec> = {}): SubprocessHand
 
 const script = (text: string) => ['/bin/sh', '-c', text]
 
-test('a child gets its folder, input and environment, and gives its output and exit code', async () => {
+posixTest('a child gets its folder, input and environment, and gives its output and exit code', async () => {
   vi.stubEnv('KEPT', 'kept')
   vi.stubEnv('DROPPED', 'dropped')
   vi.stubEnv('SERVICE_API_KEY', 'secret')
@@ -79,7 +80,7 @@ async function startStubbornTree(spec: Partial<SubprocessSpec> = {}): Promise<Su
   return child
 }
 
-test('an abort ends the whole tree, by force after the grace', async () => {
+posixTest('an abort ends the whole tree, by force after the grace', async () => {
   const abort = new AbortController()
   const child = await startStubbornTree({ signal: abort.signal })
   expect(await child.waitForExit(AbortSignal.timeout(20))).toBe(false)
@@ -90,7 +91,7 @@ test('an abort ends the whole tree, by force after the grace', async () => {
   child.terminate()
 })
 
-test('nothing stays when the service stops, not even what outlived its parent', async () => {
+posixTest('nothing stays when the service stops, not even what outlived its parent', async () => {
   const tree = await startStubbornTree()
   const parent = run(script('sleep 100 &'), { stdio: LIVE })
   parent.stdout!.resume()
@@ -109,7 +110,7 @@ test.runIf(process.platform === 'linux')('a child with a group of its own counts
   expect(await parent.waitForExit()).toBe(true)
 })
 
-test('all that a child has written is there at its end, however busy this process is', async () => {
+posixTest('all that a child has written is there at its end, however busy this process is', async () => {
   const stayBusy = (ms: number) => {
     for (const end = performance.now() + ms; performance.now() < end; );
   }
@@ -137,7 +138,7 @@ test('what cannot start says so at once', () => {
   expect(() => run(script('true'), { signal: AbortSignal.abort(new Error('too late')) })).toThrow('too late')
 })
 
-test('a command is found on the given search path only', async () => {
+posixTest('a command is found on the given search path only', async () => {
   const tool = path.join(folder, 'some-tool')
   writeFileSync(tool, '')
   const PATH = ['relative', '/no/such/folder', folder].join(path.delimiter)

@@ -3,43 +3,47 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { RemoteMethod } from '@kestrove-ai/kvr-api-remotes'
 import { Context } from '@kestrove-ai/ravlin'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import { offerFiles } from './named-files.ts'
 
-test('files of the conversation are found by a part of their path, those whose name begins with it first', async () => {
-  const folder = mkdtempSync(path.join(tmpdir(), 'named-files-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  const added = '.velquarin/attachments/1/plan.pdf'
-  const files = [
-    'plan.md',
-    'src/My plan.md',
-    'src/deep/Plans.ts',
-    'plan/a.txt',
-    '.plan',
-    '.git/plan',
-    'a"plan.md',
-    added,
-    '第10章.md',
-    '第9章.md',
-  ]
-  for (const file of files) {
-    mkdirSync(path.dirname(path.join(folder, file)), { recursive: true })
-    writeFileSync(path.join(folder, file), '')
-  }
-  const root = new Context()
-  let find: RemoteMethod | undefined
-  root.provide('sessions', { open: async (id: string) => id } as never)
-  root.provide('workingDirectory', { ensure: async () => folder } as never)
-  root.provide('remotes', {
-    register(_name, methods) {
-      find = methods.find
-      return () => undefined
-    },
-  })
-  offerFiles(root)
+posixTest(
+  'files of the conversation are found by a part of their path, those whose name begins with it first',
+  async () => {
+    const folder = mkdtempSync(path.join(tmpdir(), 'named-files-'))
+    onTestFinished(() => rmSync(folder, { recursive: true }))
+    const added = '.velquarin/attachments/1/plan.pdf'
+    const files = [
+      'plan.md',
+      'src/My plan.md',
+      'src/deep/Plans.ts',
+      'plan/a.txt',
+      '.plan',
+      '.git/plan',
+      'a"plan.md',
+      added,
+      '第10章.md',
+      '第9章.md',
+    ]
+    for (const file of files) {
+      mkdirSync(path.dirname(path.join(folder, file)), { recursive: true })
+      writeFileSync(path.join(folder, file), '')
+    }
+    const root = new Context()
+    let find: RemoteMethod | undefined
+    root.provide('sessions', { open: async (id: string) => id } as never)
+    root.provide('workingDirectory', { ensure: async () => folder } as never)
+    root.provide('remotes', {
+      register(_name, methods) {
+        find = methods.find
+        return () => undefined
+      },
+    })
+    offerFiles(root)
 
-  const named = (words: string) => find!({ signal: AbortSignal.timeout(5000) }, 'one', words)
-  expect(await named('Plan')).toEqual(['plan.md', 'src/deep/Plans.ts', added, 'src/My plan.md', 'plan/a.txt'])
-  expect(await named('')).toEqual(['plan.md', '第9章.md', '第10章.md', added])
-  expect(await named('nothing')).toEqual([])
-})
+    const named = (words: string) => find!({ signal: AbortSignal.timeout(5000) }, 'one', words)
+    expect(await named('Plan')).toEqual(['plan.md', 'src/deep/Plans.ts', added, 'src/My plan.md', 'plan/a.txt'])
+    expect(await named('')).toEqual(['plan.md', '第9章.md', '第10章.md', added])
+    expect(await named('nothing')).toEqual([])
+  },
+)

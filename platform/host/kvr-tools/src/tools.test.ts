@@ -21,6 +21,7 @@ import subprocess from '@kestrove-ai/kvr-subprocess-local'
 import type { Plugin } from '@kestrove-ai/ravlin'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import * as plugin from './index.ts'
 import { defineTool, textOutput } from './index.ts'
 
@@ -80,7 +81,7 @@ test('files are written, read in pieces and changed where they are meant to be',
   expect(await run('read', { path: 'none' })).toContain('FAILED ENOENT')
 })
 
-test('no path of the folder leads out of it unseen, and nothing outside is used without the user', async () => {
+posixTest('no path of the folder leads out of it unseen, and nothing outside is used without the user', async () => {
   const outside = mkdtempSync(path.join(tmpdir(), 'outside-'))
   onTestFinished(() => rmSync(outside, { recursive: true }))
   writeFileSync(path.join(outside, 'secret.txt'), 'secret')
@@ -126,7 +127,7 @@ test('no path of the folder leads out of it unseen, and nothing outside is used 
   expect(asked).toEqual([])
 })
 
-test('files that become commands are asked about each time, in the folder of the conversation too', async () => {
+posixTest('files that become commands are asked about each time, in the folder of the conversation too', async () => {
   decision = 'allowed-for-conversation'
   const write = (file: string, content = '{}') => run('write', { path: file, content })
   for (const file of [
@@ -175,50 +176,53 @@ test('files that become commands are asked about each time, in the folder of the
   expect(readFileSync(path.join(folder, 'package.json'), 'utf8')).toContain('"a"')
 })
 
-test("the application's own files are closed to every tool, but not the workspaces and sites beside them", async () => {
-  const home = path.join(folder, 'data', 'kvr')
-  vi.stubEnv('KVR_HOME', home)
-  vi.stubEnv('KVR_APPLICATION_DATA', path.dirname(home))
-  vi.stubEnv('KVR_APPLICATION_PROGRAMS', path.join(home, 'bin'))
-  onTestFinished(() => void vi.unstubAllEnvs())
-  for (const file of ['credentials.json', 'workspaces/default/a', 'sites/one/a', '../logs/a']) {
-    mkdirSync(path.dirname(path.join(home, file)), { recursive: true })
-    writeFileSync(path.join(home, file), 'secret')
-  }
-  symlinkSync(home, path.join(folder, 'link'))
-  const own = /^FAILED .* belongs to the application itself/
-  for (const file of ['data/kvr/credentials.json', 'link/credentials.json', 'data/logs/a', path.join(home, 'new')]) {
-    expect(await run('read', { path: file }), file).toMatch(own)
-    expect(await run('write', { path: file, content: '' })).toMatch(own)
-  }
-  expect(await run('bash', { command: 'ls', workdir: home })).toMatch(own)
-  expect(await run('list', { path: home })).toMatch(own)
-  expect(await run('read', { path: '/proc/self/environ' })).toMatch(own)
-  expect((await run('search', { text: 'secret' })).split('\n').sort()).toEqual([
-    'data/kvr/sites/one/a:1: secret',
-    'data/kvr/workspaces/default/a:1: secret',
-  ])
-  expect(await run('read', { path: 'data/kvr/workspaces/default/a' })).toBe('secret')
-  expect(asked).toEqual([])
-  // A shell can do what it is allowed to, so the question tells what that is.
-  decision = 'allowed-for-conversation'
-  const reaching = `Run in ${folder}, with access to the application's own keys or settings: `
-  for (const [command, isTold] of [
-    ['cat data/kvr/credentials.json', true],
-    [`sh -c 'cat "$KVR_HOME/credentials.json"'`, true],
-    ['tr "\\0" "\\n" </proc/$PPID/environ', true],
-    ['cat data/kvr/bin/../credentials.json', true],
-    [`export PATH='${home}/bin:/bin'; data/kvr/bin/node`, false],
-    [`ls '${home}/bin' '${home}/credentials.json'`, true],
-    ['cat data/kvr/workspaces/default/a', false],
-  ] as const) {
-    for (const _ of [1, 2]) await run('bash', { command })
-    const question = `${isTold ? reaching : 'Run: '}${command}`
-    expect(asked.splice(0)).toEqual(isTold ? [question, question] : [question])
-  }
-})
+posixTest(
+  "the application's own files are closed to every tool, but not the workspaces and sites beside them",
+  async () => {
+    const home = path.join(folder, 'data', 'kvr')
+    vi.stubEnv('KVR_HOME', home)
+    vi.stubEnv('KVR_APPLICATION_DATA', path.dirname(home))
+    vi.stubEnv('KVR_APPLICATION_PROGRAMS', path.join(home, 'bin'))
+    onTestFinished(() => void vi.unstubAllEnvs())
+    for (const file of ['credentials.json', 'workspaces/default/a', 'sites/one/a', '../logs/a']) {
+      mkdirSync(path.dirname(path.join(home, file)), { recursive: true })
+      writeFileSync(path.join(home, file), 'secret')
+    }
+    symlinkSync(home, path.join(folder, 'link'))
+    const own = /^FAILED .* belongs to the application itself/
+    for (const file of ['data/kvr/credentials.json', 'link/credentials.json', 'data/logs/a', path.join(home, 'new')]) {
+      expect(await run('read', { path: file }), file).toMatch(own)
+      expect(await run('write', { path: file, content: '' })).toMatch(own)
+    }
+    expect(await run('bash', { command: 'ls', workdir: home })).toMatch(own)
+    expect(await run('list', { path: home })).toMatch(own)
+    expect(await run('read', { path: '/proc/self/environ' })).toMatch(own)
+    expect((await run('search', { text: 'secret' })).split('\n').sort()).toEqual([
+      'data/kvr/sites/one/a:1: secret',
+      'data/kvr/workspaces/default/a:1: secret',
+    ])
+    expect(await run('read', { path: 'data/kvr/workspaces/default/a' })).toBe('secret')
+    expect(asked).toEqual([])
+    // A shell can do what it is allowed to, so the question tells what that is.
+    decision = 'allowed-for-conversation'
+    const reaching = `Run in ${folder}, with access to the application's own keys or settings: `
+    for (const [command, isTold] of [
+      ['cat data/kvr/credentials.json', true],
+      [`sh -c 'cat "$KVR_HOME/credentials.json"'`, true],
+      ['tr "\\0" "\\n" </proc/$PPID/environ', true],
+      ['cat data/kvr/bin/../credentials.json', true],
+      [`export PATH='${home}/bin:/bin'; data/kvr/bin/node`, false],
+      [`ls '${home}/bin' '${home}/credentials.json'`, true],
+      ['cat data/kvr/workspaces/default/a', false],
+    ] as const) {
+      for (const _ of [1, 2]) await run('bash', { command })
+      const question = `${isTold ? reaching : 'Run: '}${command}`
+      expect(asked.splice(0)).toEqual(isTold ? [question, question] : [question])
+    }
+  },
+)
 
-test('a conversation that works in all of the home asks before it uses the hidden files there', async () => {
+posixTest('a conversation that works in all of the home asks before it uses the hidden files there', async () => {
   vi.stubEnv('HOME', folder)
   onTestFinished(() => void vi.unstubAllEnvs())
   for (const file of ['.ssh/id_rsa', '.netrc', 'notes/.hidden']) {
@@ -241,7 +245,7 @@ test('a conversation that works in all of the home asks before it uses the hidde
   ])
 })
 
-test('a file is never damaged by a change', async () => {
+posixTest('a file is never damaged by a change', async () => {
   const file = path.join(folder, 'script')
   const latin = Buffer.from('caf\xe9 x', 'latin1')
   writeFileSync(file, latin)
@@ -317,7 +321,7 @@ test('a western letter between others is not taken for Chinese', async () => {
   )
 })
 
-test('files are found by path and by content, but not inside packages', async () => {
+posixTest('files are found by path and by content, but not inside packages', async () => {
   for (const name of ['src', 'node_modules/x']) {
     mkdirSync(path.join(folder, name), { recursive: true })
     writeFileSync(path.join(folder, name, 'a.ts'), 'first\n  const a = f(x)\n')
@@ -336,7 +340,7 @@ test('files are found by path and by content, but not inside packages', async ()
   expect(await run('list', { path: 'none' })).toContain('FAILED ENOENT')
 })
 
-test.each([
+posixTest.each([
   ['pwd; echo oops >&2', undefined, (text: string) => expect(text).toBe(`${folder}\n\noops`)],
   ['true', undefined, (text: string) => expect(text).toBe('[Done, without output.]')],
   ['echo no; exit 7', undefined, (text: string) => expect(text).toBe('no\n[Failed with exit code 7.]')],
@@ -352,7 +356,7 @@ function runs(pid: number): boolean {
   return stdout.trim() !== '' && !stdout.startsWith('Z')
 }
 
-test('a stopped command ends with all that it started, and says how far it came', async () => {
+posixTest('a stopped command ends with all that it started, and says how far it came', async () => {
   const stop = new AbortController()
   const command = 'echo begun; sleep 60 & echo $! > pid; wait'
   const result = run('bash', { command }, stop)
@@ -362,7 +366,7 @@ test('a stopped command ends with all that it started, and says how far it came'
   expect(runs(pid)).toBe(false)
 })
 
-test('a server that a command left behind runs until the application ends', async () => {
+posixTest('a server that a command left behind runs until the application ends', async () => {
   const stop = new AbortController()
   const text = await run('bash', { command: 'sleep 60 & echo $!' }, stop)
   expect(text).toMatch(/^\d+\n\[What it has started still runs as job-\w+: /)
@@ -373,7 +377,7 @@ test('a server that a command left behind runs until the application ends', asyn
   expect(runs(pid)).toBe(false)
 })
 
-test('every failure is an answer for the model, except a stop', async () => {
+posixTest('every failure is an answer for the model, except a stop', async () => {
   root.tools.register(
     defineTool({
       name: 'wait',
@@ -418,7 +422,7 @@ test('the application keeps its names, whoever was there first', async () => {
   expect([refused(), await run('site_git', {})]).toEqual([[], 'ours'])
 })
 
-test('no plugin takes away a tool of the host, and its other tools are there', async () => {
+posixTest('no plugin takes away a tool of the host, and its other tools are there', async () => {
   const tool = { description: '', parameters: {}, output: textOutput, execute: () => 'mine' }
   const said: string[] = []
   root.logger.exporter({ export: ({ content }) => void said.push(content.join(' ')) })
@@ -435,7 +439,7 @@ test('no plugin takes away a tool of the host, and its other tools are there', a
   expect(root.tools.get('read')!.description).toContain('Read a text file')
 })
 
-test('an agent has the common tools that it may use, and its own', () => {
+posixTest('an agent has the common tools that it may use, and its own', () => {
   const tool = { description: '', parameters: {}, output: textOutput, execute: () => '' }
   root.tools.register({ ...tool, name: 'secret', allows: (asking) => asking !== agent })
   const own = root.tools.extend()

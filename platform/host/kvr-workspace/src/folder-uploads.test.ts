@@ -15,11 +15,12 @@ import path from 'node:path'
 import { HostConnection } from '@kestrove-ai/kvr-connection'
 import { WebServer } from '@kestrove-ai/kvr-webserver'
 import { Context } from '@kestrove-ai/ravlin'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import { offerUploads } from './folder-uploads.ts'
 import { WorkingDirectory } from './working-directory.ts'
 
-test('a page puts files into the folder of its conversation: nowhere else, and in the place of none', async () => {
+posixTest('a page puts files into the folder of its conversation: nowhere else, and in the place of none', async () => {
   const home = mkdtempSync(path.join(tmpdir(), 'uploads-'))
   const [folder, outside] = [path.join(home, 'project'), path.join(home, 'outside')]
   for (const name of [folder, outside, path.join(folder, 'docs')]) mkdirSync(name)

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { initProfile } from '@kestrove-ai/kvr-app-boot'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 
 const program = path.join(import.meta.dirname, '../lib/bin.js')
 let home: string
@@ -73,15 +74,19 @@ test.each([
   expect(bundles()).toEqual([])
 })
 
-test('web starts the profile, prints an address that works, and ends when asked', async () => {
-  writeBundle('page', [
-    { id: 'webserver', name: '@kestrove-ai/kvr-webserver' },
-    { id: 'connection', name: '@kestrove-ai/kvr-connection' },
-  ])
-  expect((await run('plugin', 'add', './page')).exitCode).toBe(0)
-  const child = start(['web', '--port', '0'])
-  const [address] = await once(child.stdout, 'data')
-  expect((await fetch(address.trim(), { redirect: 'manual' })).status).toBeLessThan(400)
-  child.kill('SIGTERM')
-  expect(await once(child, 'close')).toEqual([0, null])
-}, 60_000)
+posixTest(
+  'web starts the profile, prints an address that works, and ends when asked',
+  async () => {
+    writeBundle('page', [
+      { id: 'webserver', name: '@kestrove-ai/kvr-webserver' },
+      { id: 'connection', name: '@kestrove-ai/kvr-connection' },
+    ])
+    expect((await run('plugin', 'add', './page')).exitCode).toBe(0)
+    const child = start(['web', '--port', '0'])
+    const [address] = await once(child.stdout, 'data')
+    expect((await fetch(address.trim(), { redirect: 'manual' })).status).toBeLessThan(400)
+    child.kill('SIGTERM')
+    expect(await once(child, 'close')).toEqual([0, null])
+  },
+  60_000,
+)

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, s
 import path from 'node:path'
 import { DEFAULT_SITE_PROJECT_SETTINGS, type SiteProjectSettings } from 'kvr-plugin-velquarin-provider/contracts'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../../../common/test-folder.ts'
 import { LocalSiteInstallError } from '../../errors.ts'
 import { LocalSiteProjectCreator } from './creator.ts'
@@ -40,7 +41,7 @@ const refused = (message: string, more: object = {}) => ({
   ...more,
 })
 
-test('a creation answers at once, tells how far it is, and is never made twice', async () => {
+posixTest('a creation answers at once, tells how far it is, and is never made twice', async () => {
   const install = Promise.withResolvers<void>()
   const { creator, token, root, finish, begin, settled } = await testCreator()
   finish.mockImplementation(async (site, { progress }) => {

@@ -7,6 +7,7 @@ import * as credentials from '@kestrove-ai/kvr-credentials'
 import type { AssistantPart } from '@kestrove-ai/kvr-session'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../../../tests/posix-test.ts'
 import { localCertificate } from '../../../../maker/services/src/sites/certificate.ts'
 import type { AnswerError, LlmMessage, LlmRequest } from '../index.ts'
 import * as plugin from '../index.ts'
@@ -419,7 +420,7 @@ test('a connection that died while the machine slept is given up, and another on
   await expect(answer).rejects.toBe('enough')
 })
 
-test('a certificate that only the system trusts counts, and any other one is named', async () => {
+posixTest('a certificate that only the system trusts counts, and any other one is named', async () => {
   const serve = async () => {
     const certificate = localCertificate()
     const server = createServer(certificate, (_, response) => response.end(stream({ content: 'So.' })))

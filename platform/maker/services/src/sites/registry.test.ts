@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { posixTest } from '../../../../../tests/posix-test.ts'
 import { startServices } from '../index.ts'
 
 const NAME = '@velquarin/astro-visual-editor'
@@ -28,7 +29,7 @@ test.each(['npm', 'pnpm'])('%s installs an older editor, learns of the newer one
   expect(editor({ projectRoot: '/site' }).name).toBe(NAME)
 })
 
-test('the latest version has a document of its own, and everything else is with the registry of npm', async () => {
+posixTest('the latest version has a document of its own, and everything else is with the registry of npm', async () => {
   vi.stubEnv('npm_config_registry', 'https://registry.example/npm')
   onTestFinished(() => void vi.unstubAllEnvs())
   const { url, fail } = await start()
