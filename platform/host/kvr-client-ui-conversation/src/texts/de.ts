@@ -190,6 +190,8 @@ export const de: Texts = {
   'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
     '{name} hat mit dem Status {status} geantwortet{reason} Wenn das wiederkommt, wählen Sie ein anderes Modell.',
   'failure.{name} answered with the status {status}{reason}': '{name} hat mit dem Status {status} geantwortet{reason}',
+  'failure.The key for {name} has characters that no key can have. Please enter it again.':
+    'Der Schlüssel für {name} enthält Zeichen, die kein Schlüssel haben kann. Bitte erneut eingeben.',
   'failure.The model gave an empty answer.': 'Das Modell hat eine leere Antwort gegeben.',
   'failure.working-directory: directory does not exist: {path}': 'Der Ordner {path} existiert nicht.',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':

@@ -165,6 +165,7 @@ export const FAILURES = [
   '{name} stopped its answer{reason}',
   '{name} answered with the status {status}{reason} If this comes again, choose another model.',
   '{name} answered with the status {status}{reason}',
+  'The key for {name} has characters that no key can have. Please enter it again.',
   'The model gave an empty answer.',
   'working-directory: directory does not exist: {path}',
 ] as const

@@ -189,6 +189,8 @@ export const es: Texts = {
   'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
     '{name} respondió con el estado {status}{reason} Si se repite, elige otro modelo.',
   'failure.{name} answered with the status {status}{reason}': '{name} respondió con el estado {status}{reason}',
+  'failure.The key for {name} has characters that no key can have. Please enter it again.':
+    'La clave de {name} tiene caracteres que ninguna clave puede tener. Introdúcela de nuevo.',
   'failure.The model gave an empty answer.': 'El modelo dio una respuesta vacía.',
   'failure.working-directory: directory does not exist: {path}': 'La carpeta {path} no existe.',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':

@@ -190,6 +190,8 @@ export const fr: Texts = {
   'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
     '{name} a répondu avec le statut {status}{reason} Si cela se reproduit, choisissez un autre modèle.',
   'failure.{name} answered with the status {status}{reason}': '{name} a répondu avec le statut {status}{reason}',
+  'failure.The key for {name} has characters that no key can have. Please enter it again.':
+    'La clé de {name} contient des caractères impossibles dans une clé. Saisissez-la à nouveau.',
   'failure.The model gave an empty answer.': 'Le modèle a donné une réponse vide.',
   'failure.working-directory: directory does not exist: {path}': 'Le dossier {path} n’existe pas.',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':

@@ -189,6 +189,8 @@ export const ja: Texts = {
   'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
     '{name} がステータス {status} を返しました{reason} 繰り返す場合は別のモデルを選んでください。',
   'failure.{name} answered with the status {status}{reason}': '{name} がステータス {status} を返しました{reason}',
+  'failure.The key for {name} has characters that no key can have. Please enter it again.':
+    '{name} のキーに、キーには使えない文字が含まれています。もう一度入力してください。',
   'failure.The model gave an empty answer.': 'モデルの回答は空でした。',
   'failure.working-directory: directory does not exist: {path}': 'フォルダー {path} が存在しません。',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.': '添付できる画像は PNG、JPEG、WebP、GIF だけです。',

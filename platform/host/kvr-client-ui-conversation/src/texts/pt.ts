@@ -188,6 +188,8 @@ export const pt: Texts = {
   'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
     '{name} respondeu com o status {status}{reason} Se isso se repetir, escolha outro modelo.',
   'failure.{name} answered with the status {status}{reason}': '{name} respondeu com o status {status}{reason}',
+  'failure.The key for {name} has characters that no key can have. Please enter it again.':
+    'A chave de {name} tem caracteres que nenhuma chave pode ter. Digite-a novamente.',
   'failure.The model gave an empty answer.': 'O modelo deu uma resposta vazia.',
   'failure.working-directory: directory does not exist: {path}': 'A pasta {path} não existe.',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.': 'Só é possível anexar imagens PNG, JPEG, WebP e GIF.',

@@ -186,6 +186,8 @@ export const ru: Texts = {
   'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
     '{name} ответил со статусом {status}{reason} Если это повторится, выберите другую модель.',
   'failure.{name} answered with the status {status}{reason}': '{name} ответил со статусом {status}{reason}',
+  'failure.The key for {name} has characters that no key can have. Please enter it again.':
+    'В ключе для {name} есть символы, которых в ключах не бывает. Введите его ещё раз.',
   'failure.The model gave an empty answer.': 'Модель дала пустой ответ.',
   'failure.working-directory: directory does not exist: {path}': 'Папка {path} не существует.',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.':

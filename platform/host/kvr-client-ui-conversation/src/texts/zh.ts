@@ -179,6 +179,8 @@ export const zh: Texts & { language: string } = {
   'failure.{name} answered with the status {status}{reason} If this comes again, choose another model.':
     '{name} 返回了状态 {status}{reason}如果再次出现，请选择其他模型。',
   'failure.{name} answered with the status {status}{reason}': '{name} 返回了状态 {status}{reason}',
+  'failure.The key for {name} has characters that no key can have. Please enter it again.':
+    '{name} 的密钥含有密钥中不可能出现的字符，请重新输入。',
   'failure.The model gave an empty answer.': '模型给出了空的回答。',
   'failure.working-directory: directory does not exist: {path}': '文件夹 {path} 不存在。',
   'refusal.Only PNG, JPEG, WebP and GIF images can be attached.': '只能添加 PNG、JPEG、WebP 和 GIF 图片。',

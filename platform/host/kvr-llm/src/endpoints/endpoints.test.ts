@@ -172,6 +172,7 @@ const LOOKS: [service: string, play: (request: PlayedRequest) => Played, key: st
     'x',
     { kind: 'key-refused' },
   ],
+  ['whose key was copied with other words', () => ({ body: '["small"]' }), '密钥：x', { kind: 'key-refused' }],
   ['that is overloaded', () => ({ status: 503, body: '' }), '', { kind: 'busy' }],
   [
     'that wants its key in a field of its own',

@@ -1,3 +1,4 @@
+import { AnswerError } from '../answer-error.ts'
 import type { Reply, Target } from './http.ts'
 import { addressOf, baseOf, beginningOf, isCertificateCode, send, Unreachable } from './http.ts'
 import { isPrivateHost } from './private-host.ts'
@@ -68,6 +69,8 @@ async function inTime(
     return await ask(target, signal ? AbortSignal.any([signal, limit]) : limit)
   } catch (error) {
     signal?.throwIfAborted()
+    // Such a key can't even be sent.
+    if (error instanceof AnswerError) return { baseUrl: target.baseUrl, kind: 'key-refused' }
     if (!limit.aborted && !(error instanceof Unreachable)) throw error
     const code = error instanceof Unreachable ? error.code : 'ETIMEDOUT'
     return { baseUrl: target.baseUrl, kind: isCertificateCode(code) ? 'certificate' : 'unreachable', code }
