@@ -14,9 +14,16 @@ export async function permissionToPlan(
   draft: AutomationDraft,
   saved?: AutomationDraft,
 ): Promise<Permission> {
-  const { title, instruction, target, schedule } = draft
+  const { title, instruction, target, schedule, enabled } = draft
   const place = await placeOf(ctx, tasks, target)
   const detail = `${instruction}\n${place}\n${timesOf(tasks.preview(draft).nextRuns, schedule)}`
+  if (!enabled) {
+    const displayReason = {
+      en: `Save the task “${title}”, which does not run for now: ${detail}`,
+      zh: `保存任务“${title}”，暂不运行：${detail}`,
+    }
+    return { displayReason, detail }
+  }
   const reason = saved
     ? { en: `Change the task “${saved.title}” to “${title}”`, zh: `将任务“${saved.title}”改为“${title}”` }
     : { en: `Plan the task “${title}”`, zh: `新建任务“${title}”` }

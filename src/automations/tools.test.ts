@@ -140,9 +140,11 @@ test('the user sees what a task will do, where and when, whatever its model call
   await call('automation_archive', known)
   expect(automations.list()).toEqual([task])
   expect(asked).toHaveLength(4)
+  await call('automation_update', { ...known, draft: testDraft({ enabled: false }) })
+  expect(asked.at(-1)?.displayReason.en).toMatch(/^Save the task “.*”, which does not run for now: /)
 
   // Nobody is asked for what is refused anyway.
   await call('automation_create', { draft: testDraft(), confirmed: true })
   await call('automation_archive', { ...known, expectedRevision: 7 })
-  expect(asked).toHaveLength(4)
+  expect(asked).toHaveLength(5)
 })

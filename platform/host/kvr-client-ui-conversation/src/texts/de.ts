@@ -131,6 +131,8 @@ export const de: Texts = {
   'reason.Read the web page': 'Diese Webseite lesen',
   'reason.Plan the task “{title}”, which then runs without asking:':
     'Aufgabe „{title}“ planen, die dann ohne Rückfrage läuft:',
+  'reason.Save the task “{title}”, which does not run for now:':
+    'Die Aufgabe „{title}“ speichern, die vorerst nicht läuft:',
   'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
     'Aufgabe „{saved}“ in „{title}“ ändern, die dann ohne Rückfrage läuft:',
   'reason.Delete the task:': 'Aufgabe löschen:',

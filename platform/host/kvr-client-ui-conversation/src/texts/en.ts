@@ -182,6 +182,7 @@ export const REASONS = [
   'Change a file from which other programs take commands:',
   'Read the web page',
   'Plan the task “{title}”, which then runs without asking:',
+  'Save the task “{title}”, which does not run for now:',
   'Change the task “{saved}” to “{title}”, which then runs without asking:',
   'Delete the task:',
 ] as const

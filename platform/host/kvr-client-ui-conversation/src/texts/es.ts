@@ -130,6 +130,8 @@ export const es: Texts = {
   'reason.Read the web page': 'Leer la página web',
   'reason.Plan the task “{title}”, which then runs without asking:':
     'Programar la tarea «{title}», que después se ejecuta sin preguntar:',
+  'reason.Save the task “{title}”, which does not run for now:':
+    'Guardar la tarea «{title}», que por ahora no se ejecuta:',
   'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
     'Cambiar la tarea «{saved}» a «{title}», que después se ejecuta sin preguntar:',
   'reason.Delete the task:': 'Eliminar la tarea:',

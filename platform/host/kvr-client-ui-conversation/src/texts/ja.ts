@@ -130,6 +130,7 @@ export const ja: Texts = {
   'reason.Read the web page': 'ウェブページを読む',
   'reason.Plan the task “{title}”, which then runs without asking:':
     'タスク「{title}」を予定（以後は確認なしで実行されます）：',
+  'reason.Save the task “{title}”, which does not run for now:': 'タスク「{title}」を保存（当面は実行されません）：',
   'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
     'タスク「{saved}」を「{title}」に変更（以後は確認なしで実行されます）：',
   'reason.Delete the task:': 'タスクを削除：',

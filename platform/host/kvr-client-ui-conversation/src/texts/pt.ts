@@ -129,6 +129,8 @@ export const pt: Texts = {
   'reason.Read the web page': 'Ler a página da web',
   'reason.Plan the task “{title}”, which then runs without asking:':
     'Programar a tarefa “{title}”, que depois é executada sem perguntar:',
+  'reason.Save the task “{title}”, which does not run for now:':
+    'Salvar a tarefa “{title}”, que por enquanto não é executada:',
   'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
     'Alterar a tarefa “{saved}” para “{title}”, que depois é executada sem perguntar:',
   'reason.Delete the task:': 'Excluir a tarefa:',

@@ -129,6 +129,8 @@ export const ru: Texts = {
   'reason.Read the web page': 'Прочитать веб-страницу',
   'reason.Plan the task “{title}”, which then runs without asking:':
     'Запланировать задачу «{title}»; дальше она выполняется без вопросов:',
+  'reason.Save the task “{title}”, which does not run for now:':
+    'Сохранить задачу «{title}», которая пока не выполняется:',
   'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
     'Изменить задачу «{saved}» на «{title}»; дальше она выполняется без вопросов:',
   'reason.Delete the task:': 'Удалить задачу:',

@@ -128,6 +128,7 @@ export const zh: Texts & { language: string } = {
   'reason.Change a file from which other programs take commands:': '修改其他程序会从中执行命令的文件：',
   'reason.Read the web page': '读取网页',
   'reason.Plan the task “{title}”, which then runs without asking:': '新建任务“{title}”，之后将自动运行，不再询问：',
+  'reason.Save the task “{title}”, which does not run for now:': '保存任务“{title}”，暂不运行：',
   'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
     '将任务“{saved}”改为“{title}”，之后将自动运行，不再询问：',
   'reason.Delete the task:': '删除任务：',
