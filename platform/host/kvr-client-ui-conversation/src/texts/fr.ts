@@ -132,7 +132,7 @@ export const fr: Texts = {
   'reason.Plan the task “{title}”, which then runs without asking:':
     'Planifier la tâche « {title} », exécutée ensuite sans demander :',
   'reason.Save the task “{title}”, which does not run for now:':
-    'Enregistrer la tâche « {title} », qui ne s’exécute pas pour l’instant :',
+    'Enregistrer la tâche « {title} », qui ne s’exécute pas pour l’instant :',
   'reason.Change the task “{saved}” to “{title}”, which then runs without asking:':
     'Remplacer la tâche « {saved} » par « {title} », exécutée ensuite sans demander :',
   'reason.Delete the task:': 'Supprimer la tâche :',
