@@ -152,7 +152,8 @@ export class AgentBrowserSession {
     if (this.#place && !this.state.crashed) {
       const { page } = this.#place.view
       this.#hasStayed = false
-      const left = page.load('about:blank').catch(() => undefined)
+      // Nobody answers there. The user is asked only where a page goes on to an address that is requested.
+      const left = page.load('closing://page/').catch(() => undefined)
       do await withinTime(left, LEAVE_PATIENCE_MS)
       while (this.#place && this.content.isAsking)
       if (this.#hasStayed) return false

@@ -40,6 +40,7 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
   session.on('Page.frameNavigated', async ({ frame }) => {
     if (!frames.navigated(frame).isMain) return
     page.leaving = false
+    page.mayLeave = undefined
     await page.readHistory()
     page.emit('navigated', { url: page.url })
   })

@@ -8,20 +8,24 @@ export function watchDialogs(page: DesktopPage, session: ProtocolSession, host: 
   })
   session.on('Page.javascriptDialogOpening', async ({ type, message, defaultPrompt = '', hasBrowserHandler }) => {
     page.asking = true
-    const answer = (accept: boolean, promptText?: string) => {
+    const answer = (accept: boolean, promptText?: string) =>
       session.tell('Page.handleJavaScriptDialog', { accept, promptText })
-      // Nothing else tells of a load that never began.
-      if (type === 'beforeunload' && !accept && !host) page.stoppedLoading()
+    if (type === 'beforeunload' && !host) {
+      // While the browser's own box is open, no window takes the mouse or the keyboard, not even the one that would
+      // ask the user. So the browser goes on, and the request for the next document waits for them.
+      answer(true)
+      const { promise, resolve } = Promise.withResolvers<boolean>()
+      if (page.emit('dialog', { type, message, suggestion: '', answer: resolve })) page.mayLeave = promise
+      return
     }
-    if (type === 'beforeunload' && host) {
-      const closes = !page.leaving && host.mayClose()
+    if (type === 'beforeunload') {
+      const closes = !page.leaving && host!.mayClose()
       const leaves = page.leaving || closes
       page.leaving = false
       if (closes) await (await page.browser).outliveWindow(page.mainFrame.id)
       return answer(leaves)
     }
     if (hasBrowserHandler && host?.visible()) return
-    const isHeard = page.emit('dialog', { type, message, suggestion: defaultPrompt, answer })
-    if (!isHeard) answer(type === 'alert' || type === 'beforeunload')
+    if (!page.emit('dialog', { type, message, suggestion: defaultPrompt, answer })) answer(type === 'alert')
   })
 }

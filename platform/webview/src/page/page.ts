@@ -57,6 +57,8 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   readonly opened: Promise<OpenedPage>
   /** The main frame leaves its document for another one, so the page isn't closing. */
   leaving = false
+  /** What its user says to that while they are asked, until the request for the other one has taken it. */
+  mayLeave: Promise<boolean> | undefined
   /** It stands still until somebody has answered it. */
   asking = false
   title = ''

@@ -59,9 +59,17 @@ export function watchRequests(page: DesktopPage, session: ProtocolSession, root:
     }
   }
 
-  const fetch = (paused: Paused) => {
+  const fetch = async (paused: Paused) => {
     const { requestId, request, frameId, resourceType, redirectedRequestId } = paused
     const isDocument = resourceType === 'Document'
+    const { mayLeave } = page
+    if (isDocument && mayLeave) {
+      page.mayLeave = undefined
+      if (!(await mayLeave)) {
+        page.leaving = false
+        return fail(requestId, 'Aborted')
+      }
+    }
     const redirect = redirectedRequestId !== undefined
     const initiator = isDocument ? frames.requested.get(frameId) : undefined
     if (isDocument) frames.requested.delete(frameId)
@@ -88,7 +96,7 @@ export function watchRequests(page: DesktopPage, session: ProtocolSession, root:
   session.on('Fetch.requestPaused', (paused: Paused) => {
     const answered = paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined
     if (answered) void show(paused)
-    else fetch(paused)
+    else void fetch(paused)
   })
   session.on('Fetch.authRequired', ({ requestId, frameId, resourceType, authChallenge }: Challenge) => {
     const isPage = resourceType === 'Document' && frameId === frames.main.id
