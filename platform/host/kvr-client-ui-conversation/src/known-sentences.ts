@@ -5,7 +5,9 @@ import type { Translate } from '@kestrove-ai/kvr-client'
  * `<kind>.<sentence>`, whose placeholders stand for whatever the host puts there; all others stay as they are.
  */
 export function knownSentences(kind: string, sentences: readonly string[]): (said: string, t: Translate) => string {
-  const known = sentences.map((sentence) => {
+  // One may begin like another, whose last placeholder would take the rest.
+  const longestFirst = sentences.toSorted((one, other) => fixedLength(other) - fixedLength(one))
+  const known = longestFirst.map((sentence) => {
     const pattern = sentence
       .replace(/[.()]/g, '\\$&')
       .replace('{reason}', '(?<reason>[.:].*)')
@@ -21,4 +23,8 @@ export function knownSentences(kind: string, sentences: readonly string[]): (sai
     }
     return said
   }
+}
+
+function fixedLength(sentence: string): number {
+  return sentence.replace(/\{\w+\}/g, '').length
 }

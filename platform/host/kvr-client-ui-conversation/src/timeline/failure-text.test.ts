@@ -13,6 +13,13 @@ test.each([
     'a.com cannot be reached at http://a.com/v1 (ENOTFOUND).',
     'a.com ist unter http://a.com/v1 nicht erreichbar (ENOTFOUND).',
   ],
+  [
+    'a.com cannot be reached at http://a.com/v1 (ECONNREFUSED). Start it, or correct its address in the settings.',
+    de['failure.{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.']
+      .replace('{name}', 'a.com')
+      .replace('{address}', 'http://a.com/v1')
+      .replace('{code}', 'ECONNREFUSED'),
+  ],
   ['a.com answered with the status 500: Oh.', 'a.com hat mit dem Status 500 geantwortet: Oh.'],
   [
     'a.com refused the key: No. Enter its key again in the settings.',
