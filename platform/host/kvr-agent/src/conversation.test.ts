@@ -170,7 +170,8 @@ test('an answer that breaks off is asked for again, and stays as it is when that
   const failure = `${new URL(endpoint.baseUrl).host} broke off its answer.`
   expect(delays).toEqual([failure, undefined])
   // The longest stays, also when the endpoint is away for good.
-  endpoint.reply({ text: ['We'], broken: true }, broken, { refuse: { status: 400, message: 'Gone.' } })
+  const beginning = { text: ['We'], calls: [{ name: 'read', input: { path: 'a long way' } }], broken: true }
+  endpoint.reply(broken, beginning, { refuse: { status: 400, message: 'Gone.' } })
   say(agent, 'And now?')
   await expect(agent.whenIdle()).rejects.toThrow('answered with the status 400')
   endpoint.reply({ text: ['l.'] })

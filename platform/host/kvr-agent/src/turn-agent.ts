@@ -32,7 +32,7 @@ interface TurnWork {
 interface Heard {
   answer: Answer
   message: AssistantMessage
-  /** In characters. */
+  /** Of its words, in characters: a call that breaks off is lost anyway. */
   length: number
   failure?: unknown
 }
@@ -277,7 +277,7 @@ export class TurnAgent implements Agent {
         this.partial = message
         const part = answer.take(chunk)
         if (part === undefined) continue
-        if (chunk.type === 'delta') heard.length += chunk.text.length
+        if (chunk.type === 'delta' && answer.parts[part]?.type === 'text') heard.length += chunk.text.length
         if (heard.length >= (kept?.length ?? 0)) this.session.keepAnswer({ turn, message })
         this.#host.emit('agent/partial', { agent: this, message, parts: [part] })
       }
