@@ -66,13 +66,10 @@ function newestCommit(home) {
   return `${git(root, 'log', '--format=%s').split('\n')[0]}, changed: ${git(root, 'status', '--short')}`
 }
 
-/** After a loss of power Git may no longer know what it merges. Then the first merge is none, and says so. */
-async function saveAgain(home) {
-  await save(home).catch((error) => {
-    if (!error.message.startsWith('目标提交尚未整合')) throw error
-    return save(home)
+const pull = (home) =>
+  withGit(async (runtime) => {
+    await (await sitesOf(home, runtime)).gitPull(places(home).root)
   })
-}
 
 async function ended(inspect, key, active) {
   for (;;) {
@@ -103,12 +100,14 @@ async function merge(root, { settled, released }) {
   void settled().then(released)
 }
 
-/** What an agent does when its own Git was killed before that could tell of its merge: nobody else knows whose the conflicts are. */
-function tidy({ root }) {
-  const isKnown = ['vlq-save-recovery.json', 'MERGE_HEAD'].some((name) => fs.existsSync(path.join(root, '.git', name)))
-  if (isKnown || git(root, 'ls-files', '--unmerged') === '') return
-  for (const name of fs.globSync('.git/**/*.lock', { cwd: root })) fs.rmSync(path.join(root, name))
-  git(root, 'reset', '--quiet', '--merge')
+/** Somebody else's commit, which only the cloud has. */
+function publish(home, change) {
+  const other = path.join(home, 'cloud.git-other')
+  git(home, 'clone', '--quiet', places(home).remoteUrl, other)
+  change(other)
+  git(other, 'add', '--all')
+  git(other, 'commit', '--quiet', '--message=Theirs')
+  git(other, 'push', '--quiet', 'origin', 'main')
 }
 
 export const siteSavingScenarios = {
@@ -122,22 +121,36 @@ export const siteSavingScenarios = {
   'site merged by an agent': {
     setup(home) {
       setUpSite(home)
-      const { remoteUrl } = places(home)
-      const other = path.join(home, 'cloud.git-other')
-      git(home, 'clone', '--quiet', remoteUrl, other)
-      write(other, { 'index.html': 'theirs\n' })
-      git(other, 'commit', '--quiet', '--all', '--message=Theirs')
-      git(other, 'push', '--quiet', 'origin', 'main')
+      publish(home, (other) => write(other, { 'index.html': 'theirs\n' }))
     },
     change: save,
     async read(home) {
-      if (fs.existsSync(path.join(home, 'site'))) tidy(places(home))
-      const outcome = await look(home, { 'new.html': 'new\n', 'kept.html': 'kept\n' }, 'First', saveAgain)
+      const outcome = await look(home, { 'new.html': 'new\n', 'kept.html': 'kept\n' }, 'First', save)
       const merged = git(places(home).remoteUrl, 'show', 'main:index.html').split('\n')
       return `${['mine', 'theirs'].every((line) => merged.includes(line)) ? 'both' : merged}: ${outcome}`
     },
     again: false,
     sound: new RegExp(WHOLE.source.replace('^', '^both: ')),
+  },
+  'site brought up to date': {
+    setup(home) {
+      setUpSite(home)
+      const { root } = places(home)
+      git(root, 'reset', '--quiet', '--hard')
+      git(root, 'clean', '--quiet', '-d', '--force')
+      publish(home, (other) => {
+        write(other, { 'index.html': 'theirs, and longer\n', 'pages/new.html': 'new\n', 'pages/next.html': 'next\n' })
+        fs.rmSync(path.join(other, 'kept.html'))
+      })
+    },
+    change: pull,
+    async read(home) {
+      await pull(home)
+      const { root } = places(home)
+      git(root, 'fsck', '--full', '--no-dangling', '--no-progress')
+      return `${git(root, 'rev-list', '--count', 'HEAD')} commits, changed: ${git(root, 'status', '--short')}`
+    },
+    again: false,
   },
   'site fetched from the cloud': {
     setup(home) {

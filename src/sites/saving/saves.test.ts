@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { chmodSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -15,7 +16,8 @@ test('a save keeps every change in the cloud, with a message of the model', asyn
   expect(await save()).toEqual(nothing)
   expect(endpoint.requests).toEqual([])
 
-  writeFiles(root, { 'index.html': 'mine\n' })
+  // The second one is what a crash has left of a file.
+  writeFiles(root, { 'index.html': 'mine\n', [`.a.html.1.${randomUUID()}.tmp`]: 'm' })
   const { id, state, phase } = await saves.start(root, agent.id)
   expect([state, phase]).toEqual(['running', 'checking'])
   await expect(saves.start(root, agent.id)).rejects.toThrow('此项目仍在保存，请等待完成或取消。')
@@ -24,6 +26,7 @@ test('a save keeps every change in the cloud, with a message of the model', asyn
   expect([inCloud(), git('status', '--short')]).toEqual([git('rev-parse', 'HEAD'), ''])
   // Git knows nobody on this computer.
   expect(git('log', '-1', '--format=%s by %an')).toBe('改动 by Velquarin Desktop')
+  expect(git('ls-files')).not.toContain('.tmp')
   const { messages, tools } = endpoint.requests[0]!.body
   expect(messages.at(-1).content).toContain('+mine')
   expect(tools ?? []).toEqual([])

@@ -16,6 +16,7 @@ import { readGitDir } from '../../git/unfinished-operation.ts'
 import { readSiteGitWorkState, type SiteGitWorkState, type SiteIntegrationSnapshot } from '../../git/work-state.ts'
 import { syncChanged } from '../../git/written-files.ts'
 import type { ProjectHolds } from '../../holds.ts'
+import { keepMarkersFromGit } from '../../package-markers.ts'
 import type { SitesBase } from '../base.ts'
 import { gitReader, gitWriter } from '../git.ts'
 import type { SitePackages } from '../packages.ts'
@@ -150,6 +151,8 @@ export class SiteRepositories {
   async beginAgentChange(root: string, before: SiteIntegrationSnapshot): Promise<EndAgentChange> {
     const { head, upstream, workState } = before
     const gitDir = await readGitDir(gitReader(this.#base.git(), root))
+    // An agent's tools write files as we do: what a crash leaves half written must not pass for a change.
+    await keepMarkersFromGit(root)
     const { release } = await makeChangeFolder(gitDir)
     // In the middle of a merge nobody knows any more what the files were before it.
     const isMerge = head && upstream && !workState.operation && !workState.dirtyFiles.length

@@ -16,6 +16,7 @@ import { assertNoSiteSaveRecovery } from '../../git/save-journal.ts'
 import { assertLocalSiteGitWorkflow } from '../../git/status.ts'
 import { type RunGit, readGitDir, readSiteGitOperation } from '../../git/unfinished-operation.ts'
 import type { ProjectHolds } from '../../holds.ts'
+import { keepMarkersFromGit } from '../../package-markers.ts'
 import { sameLocalSiteProjectRoot } from '../../paths.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
 import type { LocalSite, LocalSiteGitRuntime } from '../../site.ts'
@@ -147,6 +148,8 @@ export class GitSections {
           throw new LocalSiteGitWorkflowError('站点关联已变化，请重新打开项目后保存。')
         }
       }
+      // What a crash has left of a file, an agent's or ours, is no work of the user.
+      await keepMarkersFromGit(root)
       // The save may bring new files: what the installed packages belong to has to be known by then. Where that can't be
       // told, the user's work is saved all the same.
       await this.#packages.arePending(root).catch(() => undefined)
