@@ -106,6 +106,13 @@ test('a task that falls due while the disk is full says so until there is room',
   // This time is used up: nobody knew whether its run had begun.
   await until(automations.list()[0]!.nextRunAt!)
   expect((await ended(automations, task, 2)).map(({ status }) => status)).toEqual(['completed', 'failed'])
+
+  home.failure = Object.assign(new Error('no space'), { code: 'ENOSPC' })
+  await until(automations.list()[0]!.nextRunAt!)
+  await vi.waitFor(() => expect(automations.obstacles()).toEqual({ [task.id]: 'disk-full' }))
+  home.failure = undefined
+  await automations.update(task.id, { enabled: false })
+  expect(automations.obstacles()).toEqual({})
 })
 
 test('times that were missed have one run together: after sleep, and after a restart', async () => {

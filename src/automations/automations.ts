@@ -182,7 +182,10 @@ export class DesktopAutomationService {
 
   /** Why tasks that are due don't run, by their ids. They are tried again and again. */
   obstacles(): Record<string, AutomationObstacle> {
-    return Object.fromEntries(this.#obstacles)
+    // A run that was started by hand, or another plan, has left nothing due.
+    const isDue = ({ enabled, nextRunAt }: AutomationDefinition) => enabled && Date.parse(nextRunAt ?? '') <= Date.now()
+    const due = new Set(this.list().flatMap((task) => (isDue(task) ? task.id : [])))
+    return Object.fromEntries([...this.#obstacles].filter(([id]) => due.has(id)))
   }
 
   /** What would be broken off now. */
