@@ -38,7 +38,7 @@ export interface Task extends TaskDraft {
   nextRunAt: string | null
   /** Why tasks can't run at the moment, in the host's words. */
   held?: string
-  /** Why it didn't run when it was due. It is tried again. */
+  /** Why it didn't run when it was due. This time may be lost, as nobody runs one twice. */
   obstacle?: 'disk-full' | 'failed'
 }
 
