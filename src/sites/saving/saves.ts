@@ -66,6 +66,8 @@ interface Task {
   /** Whatever ends the save: the sign-in, the user, the time, the application, or the merge before it. */
   signal: AbortSignal
   continuation?: SiteSaveContinuation
+  /** Once its user knows how it has ended. */
+  forget?: () => Promise<void>
   /** Settles when nothing of it runs any more. */
   done: Promise<void>
 }
@@ -172,8 +174,6 @@ export class SiteSaveService {
     const releaseOwner = owner.retain()
     const timer = setTimeout(() => stop(task, '保存超时，已停止；请重新检查本地及远端状态。'), this.#timeoutMs).unref()
     const fence = new Fence(task)
-    // Without a note the save is as good, and its end is told all the same.
-    const forget = await noteSave(record.root, owner.session, record).catch(() => async () => undefined)
     try {
       const { commitSha, unchanged } = await this.#save(task, fence)
       const dependenciesPending = await this.#sites.dependenciesPending(record.root).catch(() => false)
@@ -189,21 +189,23 @@ export class SiteSaveService {
     } finally {
       clearTimeout(timer)
       const isTold = record.state === 'saved' || !(this.#isClosed || owner.signal.aborted)
-      if (isTold) await forget().catch(() => undefined)
+      if (isTold) await task.forget?.().catch(() => undefined)
       record.finishedAt = Date.now()
       releaseOwner()
     }
   }
 
   async #save(task: Task, fence: Fence): Promise<SiteSaveResult> {
-    const { record, sessionId, continuation } = task
+    const { record, sessionId, owner, continuation } = task
     const { root } = record
     return await this.#session(sessionId, root, fence.signal, (admission) => {
       fence.admission = admission
-      const inContext = (context: SiteGitSaveContext) => {
+      const inContext = async (context: SiteGitSaveContext) => {
         fence.context = context
         const { subject, signal } = context
-        return saveSiteGit({
+        // Without a note the save is as good, and its end is told all the same.
+        task.forget = await noteSave(root, owner.session, record).catch(() => undefined)
+        return await saveSiteGit({
           root: subject.root,
           branch: subject.git.branch,
           remoteUrl: subject.git.remoteUrl,
