@@ -1,6 +1,7 @@
 import { checkUnpackedSize, openArchive } from './office/archive.ts'
 import { CompoundFile } from './office/compound-file.ts'
 import type { EngineMetadata, EngineResult } from './office/engine-result.ts'
+import { openLockedArchive } from './office/excel-password.ts'
 import { readLetter } from './office/letter.ts'
 import { readOldLetter } from './office/old-letter.ts'
 import { readOldSlides } from './office/old-slides.ts'
@@ -22,7 +23,11 @@ export function readOffice(bytes: Uint8Array, extension: string): EngineResult {
   if (!CompoundFile.is(bytes)) return readBare(bytes, kind)
   const file = new CompoundFile(bytes)
   // An archive lies under this name in the container that hides it.
-  if (file.stream('EncryptedPackage')) throw new Error('The document is protected by a password.')
+  if (file.stream('EncryptedPackage')) {
+    const archive = kind === 'xls' && openLockedArchive(file)
+    if (!archive) throw new Error('The document is protected by a password.')
+    return readOffice(archive, extension)
+  }
   return readOld(file, kind, oldSummaryOf(file))
 }
 

@@ -1,5 +1,6 @@
 import { decodeText } from './code-pages.ts'
 import type { CompoundFile } from './compound-file.ts'
+import { openOldWorkbook } from './excel-password.ts'
 import { Grid } from './grid.ts'
 import { NumberFormats } from './shown-number.ts'
 import type { Sheet } from './workbook.ts'
@@ -63,7 +64,7 @@ interface OldRecord {
 }
 
 class OldWorkbook {
-  readonly #stream: Buffer
+  #stream: Buffer
   readonly #numbers = new NumberFormats()
   /** The number format of each style of cells. */
   readonly #styles: number[] = []
@@ -79,7 +80,7 @@ class OldWorkbook {
   read(): Sheet[] {
     const sheets: { name: string; place: number }[] = []
     for (const { type, data, seams } of this.#recordsFrom(0)) {
-      if (type === RECORD.locked) throw new Error('The document is protected by a password.')
+      if (type === RECORD.locked) this.#open(data)
       if (type === RECORD.sheet) sheets.push({ name: this.#shortText(data, 6), place: data.readUInt32LE(0) })
       else if (type === RECORD.texts) this.#texts = readSharedTexts(data, seams)
       else this.#learn(type, data)
@@ -91,6 +92,12 @@ class OldWorkbook {
       const lines = [...cells.map((row) => row.join('\t')), ...beside]
       return { pageNumber: index + 1, sheetName: name, content: lines.join('\n'), cells, formulas: '' }
     })
+  }
+
+  #open(lock: Buffer): void {
+    const open = openOldWorkbook(this.#stream, lock)
+    if (!open) throw new Error('The document is protected by a password.')
+    this.#stream = open
   }
 
   /** What counts for all sheets. */
