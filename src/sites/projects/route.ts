@@ -197,7 +197,7 @@ async function ofCreation(sites: LocalSitesService, result: ProjectCreationResul
 }
 
 async function checkEditorUpdate(root: string, sites: LocalSitesService): Promise<object | undefined> {
-  const site = (await sites.list()).find((candidate) => candidate.root === root)
+  const site = await sites.registry.byRoot(root)
   if (!site) return undefined
   const answer = { status: 'editor-update', root }
   if (sites.isEditorUpdating(root)) return answer
