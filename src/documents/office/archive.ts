@@ -1,4 +1,4 @@
-import { unzipSync, zipSync } from 'fflate'
+import { unzipSync } from 'fflate'
 import type { Parts } from './parts.ts'
 
 const MAX_BYTES = 256 * 1024 * 1024
@@ -42,9 +42,4 @@ export function checkUnpackedSize(bytes: Uint8Array): void {
       return false
     },
   })
-}
-
-/** The same document without its media, and with nothing left to unpack. */
-export function closeArchive(parts: Parts): Uint8Array {
-  return zipSync(parts, { level: 0 })
 }

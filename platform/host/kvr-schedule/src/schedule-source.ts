@@ -31,58 +31,58 @@ export function registerScheduleSource(ctx: Context, source: ScheduleSource): Re
 }
 
 class SourceClock {
-  private readonly source: ScheduleSource
-  private timer: NodeJS.Timeout | undefined
-  private state: 'starting' | 'waiting' | 'working' | 'stopped' = 'starting'
+  readonly #source: ScheduleSource
+  #timer: NodeJS.Timeout | undefined
+  #state: 'starting' | 'waiting' | 'working' | 'stopped' = 'starting'
 
   constructor(source: ScheduleSource) {
-    this.source = source
+    this.#source = source
   }
 
   start(): void {
-    if (this.state === 'stopped') return
-    this.state = 'waiting'
+    if (this.#state === 'stopped') return
+    this.#state = 'waiting'
     this.wake()
   }
 
   stop(): void {
-    this.state = 'stopped'
-    clearTimeout(this.timer)
+    this.#state = 'stopped'
+    clearTimeout(this.#timer)
   }
 
   wake(): void {
-    if (this.state !== 'waiting') return
-    clearTimeout(this.timer)
+    if (this.#state !== 'waiting') return
+    clearTimeout(this.#timer)
     try {
-      const at = this.source.nextWakeAt()
-      if (at !== undefined) this.wait(at - Date.now())
+      const at = this.#source.nextWakeAt()
+      if (at !== undefined) this.#wait(at - Date.now())
     } catch (error) {
-      this.retry(error)
+      this.#retry(error)
     }
   }
 
-  private wait(ms: number): void {
+  #wait(ms: number): void {
     const isLong = ms > LONGEST_WAIT_MS
-    const next = () => (isLong ? this.wake() : void this.work())
-    this.timer = setTimeout(next, isLong ? LONGEST_WAIT_MS : Math.max(0, ms)).unref()
+    const next = () => (isLong ? this.wake() : void this.#work())
+    this.#timer = setTimeout(next, isLong ? LONGEST_WAIT_MS : Math.max(0, ms)).unref()
   }
 
-  private async work(): Promise<void> {
-    this.state = 'working'
+  async #work(): Promise<void> {
+    this.#state = 'working'
     try {
-      await this.source.dispatch()
+      await this.#source.dispatch()
     } catch (error) {
-      this.retry(error)
+      this.#retry(error)
       return
     }
     this.start()
   }
 
   /** Not at once: the same may fail again. */
-  private retry(error: unknown): void {
-    this.source.onError(error)
-    if (this.state === 'stopped') return
-    this.state = 'waiting'
-    this.timer = setTimeout(() => this.wake(), RETRY_MS).unref()
+  #retry(error: unknown): void {
+    this.#source.onError(error)
+    if (this.#state === 'stopped') return
+    this.#state = 'waiting'
+    this.#timer = setTimeout(() => this.wake(), RETRY_MS).unref()
   }
 }
