@@ -176,7 +176,8 @@ export class SiteRepositories {
     const check = async () => {
       const { git } = await this.#registry.subject(root)
       if (this.#holds.obstacle('judge', root)) refuse('站点正在操作，请完成后重新检查。')
-      await this.#packages.records.pending(root)
+      // Where that can't be told, the start offers to install the packages anew.
+      await this.#packages.records.pending(root).catch(() => undefined)
       await assertLocalSiteGitWorkflow(this.#base.git(), root, action, git.branch, git.remoteUrl)
     }
     if (action === 'start') return await check()
