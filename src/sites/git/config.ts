@@ -3,6 +3,12 @@ import { refuse } from './refuse.ts'
 /** Whose commits they are on a computer where Git knows nobody, as is usual for a site's owner. */
 const FALLBACK_IDENTITY = { 'user.name': 'Velquarin Desktop', 'user.email': 'desktop@velquarin.invalid' }
 
+/**
+ * For an "add" of many files. Each would become a file of its own, which has to be synced alone and cleaned up later, but for
+ * large ones: those go into one pack.
+ */
+export const INTO_ONE_PACK = ['-c', 'core.bigFileThreshold=1']
+
 /** A switch in what `config --null --list` says, as Git itself reads it. */
 export function configFlag(config: string, key: string): boolean {
   const value = settingIn(config, key, 'true')?.toLowerCase()

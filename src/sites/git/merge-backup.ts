@@ -70,8 +70,7 @@ export async function checkpointSiteIntegration(
 
   async function preserve(snapshot: SiteSaveSnapshot): Promise<void> {
     await assertUnchanged()
-    if (snapshot.status !== status) throw new Error('本机改动已变化，已停止合并。')
-    await writeBackup(context, snapshot, { directory, id, paths })
+    await writeBackup(context, snapshot, { directory, id, status, paths })
   }
 
   const message = async () => 'Preserve local changes before integration'
@@ -114,8 +113,8 @@ export async function readIntegrationBackup(
 
 async function writeBackup(
   { root, run }: SiteSaveTransactionContext,
-  { head, stagedTree, tree, status, indexHash, config }: SiteSaveSnapshot,
-  { directory, id, paths }: { directory: string; id: string; paths: string[] },
+  { head, stagedTree, tree, indexHash, config }: SiteSaveSnapshot,
+  { directory, id, status, paths }: { directory: string; id: string; status: string; paths: string[] },
 ): Promise<void> {
   const parent = path.dirname(directory)
   await makeFolder(parent)

@@ -7,7 +7,6 @@ import { configFlag, identityArgs } from './config.ts'
 import { refuse } from './refuse.ts'
 import { writeJournal } from './save-journal.ts'
 import { CHANGED, commitId, copyTimes, type SiteSaveRepository, type SiteSaveSnapshot } from './save-repository.ts'
-import { gitPath } from './unfinished-operation.ts'
 
 export interface SiteSaveCommit {
   snapshot: SiteSaveSnapshot
@@ -19,10 +18,9 @@ export interface SiteSaveCommit {
 }
 
 /** Refuses a repository whose own rules for commits would be passed over. */
-export async function assertCommitPolicy({ subject }: SiteSaveRepository, config: string): Promise<void> {
-  const hooks = await gitPath(subject.root, subject.run, 'hooks')
+export async function assertCommitPolicy({ hooks, config }: SiteSaveSnapshot): Promise<void> {
   for (const name of COMMIT_HOOKS) {
-    if (hooks && (await isHook(path.join(hooks, name)))) {
+    if (await isHook(path.join(hooks, name))) {
       refuse('此仓库使用自定义提交钩子，请先在项目中提交，再点击保存云端推送。')
     }
   }
@@ -60,7 +58,7 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
     }
     await copyTimes(snapshot.indexFile, lockPath)
     await repository.assertLinked()
-    await assertCommitPolicy(repository, snapshot.config)
+    await assertCommitPolicy(snapshot)
     const { head, tree, indexHash, indexFile, config } = snapshot
     const commitTree = [...identityArgs(config), 'commit-tree', tree, '-p', head]
     const commitSha = commitId(await run(commitTree, { stdin: `${message.trim()}\n` }))

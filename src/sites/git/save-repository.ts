@@ -3,13 +3,14 @@ import path from 'node:path'
 import { SiteNeedsIntegrationError } from '../errors.ts'
 import { commitIn, lineOf } from './answers.ts'
 import { makeChangeFolder, type SiteChangeFolder } from './change-folder.ts'
-import { configFlag } from './config.ts'
+import { configFlag, INTO_ONE_PACK } from './config.ts'
 import { NO_SUBMODULES } from './failures.ts'
 import { folderIdentity, isPresent } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
 import type { LocalSiteGitRunOptions } from './runner.ts'
 import { assertNoSiteSaveRecovery } from './save-journal.ts'
-import { gitPath, readGitDir } from './unfinished-operation.ts'
+import { readGitDir } from './unfinished-operation.ts'
+import { pathsIn } from './upload-tree.ts'
 import { snapshotHash } from './worktree-snapshot.ts'
 
 /** A linked site whose repository is changed, by somebody who may do so. */
@@ -30,20 +31,25 @@ type SiteSaveRunOptions = Pick<
 >
 
 /** All that a save is about to commit, as it was at one moment. */
-export interface SiteSaveSnapshot {
-  head: string
+export interface SiteSaveSnapshot extends SiteSaveMoment {
   /** Of the whole work tree, new files included. */
   tree: string
   /** Of the index as the user has left it. */
   stagedTree: string
+  /** Whether anything is not committed yet. */
+  isClean: boolean
+  /** The index that belongs to `tree`: a private copy, unless nothing has changed. */
+  indexFile: string
+}
+
+/** What everything else is compared with. */
+interface SiteSaveMoment {
+  head: string
+  headTree: string
   indexHash: string
   config: string
-  /** Empty when nothing has changed. */
-  status: string
-  /** The index that belongs to `tree`, in a private copy. */
-  indexFile: string
-  /** Another one as soon as any of the above has changed. */
-  fingerprint: string
+  /** Where the repository has its hooks. */
+  hooks: string
 }
 
 export const CHANGED = '保存期间仓库、暂存区或文件已变化。已停止本次保存，请核对改动后重试。'
@@ -56,19 +62,26 @@ export class SiteSaveRepository {
   /** For the copies of the index. Goes with the save, unless something has to be looked into. */
   readonly folder: SiteChangeFolder
   readonly #root: string
+  /** The same as Git writes it. */
+  readonly #toplevel: string
   readonly #identities: string[]
+  /** The configuration with which the cloud's branch was found to be the registered one. */
+  #checkedConfig?: string
+  /** Of an index without conflicts. */
+  #mergedIndex?: string
   #copies = 0
 
   private constructor(
     subject: SiteSaveSubject,
-    places: { root: string; gitDir: string; indexPath: string; folder: SiteChangeFolder },
+    places: { root: string; toplevel: string; gitDir: string; folder: SiteChangeFolder },
     identities: string[],
   ) {
     this.subject = subject
     this.gitDir = places.gitDir
-    this.indexPath = places.indexPath
+    this.indexPath = path.join(places.gitDir, 'index')
     this.folder = places.folder
     this.#root = places.root
+    this.#toplevel = places.toplevel
     this.#identities = identities
   }
 
@@ -77,11 +90,11 @@ export class SiteSaveRepository {
     const root = await realpath(subject.root)
     const gitDir = await readGitDir(subject.run)
     const identities = await Promise.all([root, gitDir].map(folderIdentity))
-    const indexPath = await gitPath(root, subject.run, 'index')
-    if (!indexPath) refuse(CHANGED)
     await assertNoSiteSaveRecovery(gitDir)
+    const toplevel = lineOf(await subject.run(['rev-parse', '--show-toplevel']))
+    if ((await realpath(toplevel)) !== root) refuse(CHANGED)
     const folder = await makeChangeFolder(gitDir)
-    return new SiteSaveRepository(subject, { root, gitDir, indexPath, folder }, identities)
+    return new SiteSaveRepository(subject, { root, toplevel, gitDir, folder }, identities)
   }
 
   async assertLinked(): Promise<void> {
@@ -96,63 +109,90 @@ export class SiteSaveRepository {
   }
 
   /** Refuses when this is no longer the registered copy, or in the middle of something. */
-  async assertValid(): Promise<void> {
-    const { run, branch, remoteUrl } = this.subject
-    await this.assertLinked()
-    await this.assertInPlace()
-    const read = async (...args: string[]) => (await run(args)).trim()
-    const isSame =
-      (await readGitDir(run)) === this.gitDir &&
-      (await realpath(lineOf(await run(['rev-parse', '--show-toplevel'])))) === this.#root &&
-      (await read('symbolic-ref', '--quiet', '--short', 'HEAD')) === branch &&
-      (await read('remote', 'get-url', '--all', 'origin')) === remoteUrl &&
-      (await read('remote', 'get-url', '--push', '--all', 'origin')) === remoteUrl
-    if (!isSame) refuse(CHANGED)
-    const ref = `refs/heads/${branch}`
-    const upstream = await read('for-each-ref', '--format=%(upstream:remotename)%09%(upstream:remoteref)', ref)
-    if (upstream && upstream !== `origin\t${ref}`) refuse('当前跟踪分支与关联站点不一致，请先核对。')
-    await this.#assertNoOperation()
-    if (await run(['ls-files', '--unmerged', '-z'])) refuse('索引仍有合并冲突，请先完成本地整合。')
+  async assertValid(): Promise<SiteSaveMoment> {
+    const moment = await this.#look()
+    if (this.#mergedIndex !== moment.indexHash) {
+      if (await this.subject.run(['ls-files', '--unmerged', '-z'])) refuse(UNMERGED)
+      this.#mergedIndex = moment.indexHash
+    }
+    return moment
   }
 
   async snapshot(): Promise<SiteSaveSnapshot> {
     const { run } = this.subject
-    await this.assertValid()
-    const head = await this.readHead()
-    const index = await readFile(this.indexPath)
-    const indexHash = snapshotHash(index)
-    const config = await run(['config', '--null', '--list'])
-    if (configFlag(config, 'core.sparsecheckout')) refuse('稀疏检出请先在项目中明确提交范围，再保存已有提交。')
+    const moment = await this.#look()
+    if (configFlag(moment.config, 'core.sparsecheckout')) refuse('稀疏检出请先在项目中明确提交范围，再保存已有提交。')
+    const changes = await this.#changes(this.indexPath)
+    if (changes.some((change) => change.startsWith('u '))) refuse(UNMERGED)
+    this.#mergedIndex = moment.indexHash
+    if (changes.some((change) => SUBMODULE.test(change))) refuse(NO_SUBMODULES)
+    if (!changes.length) {
+      const { headTree } = moment
+      return { ...moment, tree: headTree, stagedTree: headTree, isClean: true, indexFile: this.indexPath }
+    }
 
     const indexFile = path.join(this.folder.path, `index-${++this.#copies}`)
+    const index = await readFile(this.indexPath)
+    if (snapshotHash(index) !== moment.indexHash) refuse(CHANGED)
     await writeFile(indexFile, index)
     await copyTimes(this.indexPath, indexFile)
-    const onCopy = (...args: string[]) => run(['-c', `core.hooksPath=${this.folder.hooks}`, ...args], { indexFile })
-    await onCopy('update-index', '--no-split-index')
+    // A split index would stay the half of something that Git removes one day.
+    const settings = ['-c', `core.hooksPath=${this.folder.hooks}`, '-c', 'core.splitIndex=false']
+    if (changes.length > MANY) settings.push(...INTO_ONE_PACK)
+    const onCopy = (...args: string[]) => run([...settings, ...args], { indexFile })
     const stagedTree = commitId(await onCopy('write-tree'))
     await onCopy('add', '--all', '--', '.')
     const tree = commitId(await onCopy('write-tree'))
-
-    const status = await run(['status', '--porcelain=v1', '-z', '--untracked-files=all'])
-    // Else Git notes in the user's index that a file was written again as it was, whatever it is told of locks.
-    const look = ['-c', 'diff.autoRefreshIndex=false', 'diff', '--raw', '--no-ext-diff', '--no-textconv']
-    const diff = (...args: string[]) => run([...look, ...args, '--'])
-    const hasSubmoduleChange =
-      /^:(?:\d+ )?160000 /m.test(await diff(head, tree)) || /^:160000 /m.test(await diff('--ignore-submodules=none'))
-    if (hasSubmoduleChange) refuse(NO_SUBMODULES)
-    if (snapshotHash(await readFile(this.indexPath)) !== indexHash || (await this.readHead()) !== head) refuse(CHANGED)
-    const content = [head, tree, indexHash, snapshotHash(config), status]
-    const fingerprint = snapshotHash(JSON.stringify(content))
-    return { head, tree, stagedTree, indexHash, config, status, indexFile, fingerprint }
+    return { ...moment, tree, stagedTree, isClean: false, indexFile }
   }
 
   /** Refuses when anything has changed since. */
-  async assertUnchanged({ fingerprint }: SiteSaveSnapshot): Promise<void> {
-    if ((await this.snapshot()).fingerprint !== fingerprint) refuse(CHANGED)
+  async assertUnchanged(snapshot: SiteSaveSnapshot): Promise<void> {
+    const now = await this.#look()
+    const isSame =
+      now.head === snapshot.head &&
+      now.config === snapshot.config &&
+      now.indexHash === snapshot.indexHash &&
+      !(await this.#changes(snapshot.indexFile)).some((change) => UNSTAGED.test(change))
+    if (!isSame) refuse(CHANGED)
   }
 
-  async readHead(): Promise<string> {
-    return commitId(await this.subject.run(['rev-parse', '--verify', 'HEAD']))
+  async #look(): Promise<SiteSaveMoment> {
+    const { run, branch } = this.subject
+    await this.assertLinked()
+    await this.assertInPlace()
+    const places = ['--absolute-git-dir', '--show-toplevel', '--git-path', 'hooks']
+    const answer = await run(['rev-parse', 'HEAD', 'HEAD^{tree}', '--symbolic-full-name', 'HEAD', ...places])
+    const [head = '', headTree = '', ref, ...rest] = answer.split('\n')
+    // The name of a folder may hold a line break.
+    const here = `${this.gitDir}\n${this.#toplevel}\n`
+    const found = rest.join('\n')
+    if (ref !== `refs/heads/${branch}` || !found.startsWith(here)) refuse(CHANGED)
+    const hooks = path.resolve(this.#root, lineOf(found.slice(here.length)))
+    const config = await run(['config', '--null', '--list'])
+    if (config !== this.#checkedConfig) await this.#assertConnected()
+    this.#checkedConfig = config
+    await this.#assertNoOperation()
+    const indexHash = snapshotHash(await readFile(this.indexPath))
+    return { head: commitId(head), headTree: commitId(headTree), indexHash, config, hooks }
+  }
+
+  /** Each as the long status describes it; a renamed file is two. */
+  async #changes(indexFile: string): Promise<string[]> {
+    const all = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
+    return pathsIn(await this.subject.run(['status', '--porcelain=v2', '-z', ...all], { indexFile }))
+  }
+
+  /** Refuses when a push would not lead to the site's own repository and branch. */
+  async #assertConnected(): Promise<void> {
+    const { run, branch, remoteUrl } = this.subject
+    for (const kind of [[], ['--push']]) {
+      if ((await run(['remote', 'get-url', ...kind, '--all', 'origin'])).trim() !== remoteUrl) refuse(CHANGED)
+    }
+    const ref = `refs/heads/${branch}`
+    const format = '--format=%(upstream:remotename)%09%(upstream:remoteref)'
+    const upstream = (await run(['for-each-ref', format, ref])).trim()
+    if (upstream && upstream !== `origin\t${ref}`) refuse('当前跟踪分支与关联站点不一致，请先核对。')
   }
 
   async #assertNoOperation(): Promise<void> {
@@ -163,6 +203,14 @@ export class SiteSaveRepository {
     }
   }
 }
+
+/** From here on a pack is worth it. Git would have to clean up after too many of them. */
+const MANY = 100
+
+const UNMERGED = '索引仍有合并冲突，请先完成本地整合。'
+/** One that is known has its own mode, before or after the change. A new one is the only folder that is listed as such. */
+const SUBMODULE = /^(?:1 .. \S+ (?:\d+ ){0,2}160000 |\? .*\/$)/s
+const UNSTAGED = /^(?:[?u] |1 .[^.])/
 
 /** The first that is found decides. */
 const OPERATIONS = {

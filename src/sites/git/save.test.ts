@@ -49,6 +49,7 @@ test('a save does what there is to do, and no more', async () => {
 
   writeFiles(root, { 'index.html': 'mine\n', 'new/ä.txt': 'new\n' })
   rmSync(path.join(root, 'other.html'))
+  git('update-index', '--split-index')
   const message = vi.fn(async (_diff: string) => ' Mine \n')
   const saved = await save({ message })
   const head = git('rev-parse', 'HEAD')
@@ -56,6 +57,8 @@ test('a save does what there is to do, and no more', async () => {
   expect(saved.phases).toEqual(['checking', 'fetching', 'describing', 'committing', 'pushing', 'verifying'])
   expect(saved.committed).toHaveBeenCalledWith(head)
   expect(message.mock.calls[0]![0]).toMatch(/^文件变更统计.*\n1\t1\tindex.html\n[\s\S]*\n文本改动[\s\S]*\n\+mine\n/)
+  // As Git does with the other half of an index one day.
+  for (const half of globSync('.git/sharedindex.*', { cwd: root })) rmSync(path.join(root, half))
   expect(git('log', '-1', '--format=%P %s')).toBe(`${first} Mine`)
   expect(git('show', '--name-status', '--format=', '-z')).toBe('M\0index.html\0A\0new/ä.txt\0D\0other.html\0')
   expect([cloudHead(), git('rev-parse', 'origin/main'), git('status', '--short')]).toEqual([head, head, ''])
@@ -63,6 +66,15 @@ test('a save does what there is to do, and no more', async () => {
   const own = commit({ own: 'commit' })
   expect((await save()).result).toEqual({ commitSha: own, unchanged: false, updated: false })
   expect(leftovers()).toEqual([])
+})
+
+test('many files become one that Git has to put on the disk', async () => {
+  const { root, git, save, leftovers } = await testSite()
+  writeFiles(root, Object.fromEntries(Array.from({ length: 150 }, (_, page) => [`pages/${page}.html`, `${page}\n`])))
+  expect((await save()).result).toMatchObject({ unchanged: false })
+  expect(git('count-objects', '--verbose')).toContain('in-pack: 150\npacks: 1\n')
+  git('fsck', '--full', '--strict')
+  expect([git('show', 'HEAD:pages/149.html'), git('status', '--short'), leftovers()]).toEqual(['149', '', []])
 })
 
 test('a copy that the cloud is ahead of is brought up to date, and what both have changed is left to a merge', async () => {

@@ -72,12 +72,11 @@ async function saveHere(
 ): Promise<SiteSaveResult> {
   context.phase('checking')
   const before = await repository.snapshot()
-  const hasChanged = before.tree !== (await treeOf(context, before.head)) || before.status !== ''
   await checkpoint.preserve(before)
   await checkpoint.assertUnchanged()
-  const commitSha = hasChanged
-    ? await commitChanges({ context, repository, snapshot: before, checkpoint })
-    : before.head
+  const commitSha = before.isClean
+    ? before.head
+    : await commitChanges({ context, repository, snapshot: before, checkpoint })
   await assertInstalled(repository, commitSha)
   return { commitSha, unchanged: false, updated: false }
 }
@@ -90,12 +89,12 @@ async function saveToCloud(
   const cloud = new CloudBranch(context)
   phase('checking')
   let before = await repository.snapshot()
-  if (expectedHead !== undefined && (before.head !== expectedHead || before.status)) refuse(CHANGED)
+  if (expectedHead !== undefined && (before.head !== expectedHead || !before.isClean)) refuse(CHANGED)
 
   phase('fetching')
   await cloud.fetch(`refs/heads/${branch}:${cloud.trackingRef}`, true)
-  const fetchedTracking = await cloud.readTracking()
-  const remote = await cloud.readTip()
+  // A fetch that does not force anything only succeeds when both are the same afterwards.
+  const remote = await cloud.readTracking()
   if (expectedRemote !== undefined && remote !== expectedRemote) {
     refuse('合并期间云端又有更新，已停止本次保存；本机内容已保留，请重新检查。')
   }
@@ -103,7 +102,7 @@ async function saveToCloud(
   if (ahead && behind) throw new SiteNeedsIntegrationError('diverged')
   const updated = behind > 0
   if (updated) {
-    if (before.status) throw new SiteNeedsIntegrationError('local-and-remote')
+    if (!before.isClean) throw new SiteNeedsIntegrationError('local-and-remote')
     await repository.assertUnchanged(before)
     phase('updating')
     await fastForward(context.root, run, remote)
@@ -111,7 +110,7 @@ async function saveToCloud(
     ;({ ahead, behind } = await cloud.compare(before.head, remote))
   }
 
-  const headTree = await treeOf(context, before.head)
+  const { headTree } = before
   let commitSha = before.head
   if (before.tree !== headTree) {
     if (before.stagedTree !== headTree && before.stagedTree !== before.tree) {
@@ -138,8 +137,7 @@ async function saveToCloud(
     await cloud.fetch(tip)
     if ((await cloud.compare(commitSha, tip)).ahead) refuse('尚未确认云端包含本次提交，请重新检查后保存。')
   }
-  await repository.assertValid()
-  await cloud.track(tip, fetchedTracking, () => repository.assertValid())
+  await cloud.track(tip, remote, () => repository.assertValid())
   await repository.assertLinked()
   return { commitSha, unchanged: !isNews, updated }
 }
@@ -153,7 +151,7 @@ interface SiteSaveChanges {
 
 /** Commits all of the snapshot, with a message for it. */
 async function commitChanges({ context, repository, snapshot, checkpoint }: SiteSaveChanges): Promise<string> {
-  await assertCommitPolicy(repository, snapshot.config)
+  await assertCommitPolicy(snapshot)
   const excerpt = await readExcerpt(context, snapshot)
   context.phase('describing')
   const message = await context.message(excerpt)
@@ -161,8 +159,6 @@ async function commitChanges({ context, repository, snapshot, checkpoint }: Site
   if (!message.trim() || message.length > MAX_MESSAGE_LENGTH || message.includes('\0')) {
     refuse('AI 未返回有效提交信息，已停止保存。')
   }
-  await repository.assertUnchanged(snapshot)
-  await checkpoint?.assertUnchanged()
   context.phase('committing')
   const { committed } = context
   return await commitSnapshot(repository, {
@@ -191,13 +187,8 @@ async function readExcerpt({ run }: SiteSaveSubject, { head, tree }: SiteSaveSna
   ].join('\n')
 }
 
-async function treeOf({ run }: SiteSaveSubject, commit: string): Promise<string> {
-  return commitId(await run(['rev-parse', `${commit}^{tree}`]))
-}
-
 async function assertInstalled(repository: SiteSaveRepository, commitSha: string): Promise<void> {
-  await repository.assertValid()
-  if ((await repository.readHead()) !== commitSha) refuse(CHANGED)
+  if ((await repository.assertValid()).head !== commitSha) refuse(CHANGED)
 }
 
 /** The site's branch in the cloud, and what this copy remembers of it. */
@@ -243,21 +234,19 @@ class CloudBranch {
 
   /** How many commits each of them has that the other lacks. */
   async compare(here: string, cloud: string): Promise<{ ahead: number; behind: number }> {
+    if (here === cloud) return { ahead: 0, behind: 0 }
     const counted = await this.#context.run(['rev-list', '--left-right', '--count', `${here}...${cloud}`])
     const { left, right } = countsOf(counted) ?? refuse('无法核对本地和云端提交关系。')
     return { ahead: left, behind: right }
   }
 
   /** Remembers what the cloud was proved to have, unless somebody else has changed the reference since the fetch. */
-  async track(tip: string, fetched: string, assertValid: () => Promise<void>): Promise<void> {
+  async track(tip: string, fetched: string, assertValid: () => Promise<unknown>): Promise<void> {
     const tracking = await this.readTracking()
-    if (tracking === tip) return
+    if (tracking === tip) return void (await assertValid())
     if (tracking !== fetched) refuse('本地远端跟踪分支在保存期间已变化，请重新检查同步状态。')
     const input = `start\nupdate ${this.trackingRef} ${tip} ${fetched}\nprepare\n`
-    const prepared = async () => {
-      await assertValid()
-      if ((await this.readTracking()) !== fetched) refuse(CHANGED)
-    }
+    const prepared = async () => void (await assertValid())
     const updateRef = ['update-ref', '--no-deref', '-m', 'desktop: verified cloud save', '--stdin']
     await this.#context.run(updateRef, { refTransaction: { input, prepared } })
   }

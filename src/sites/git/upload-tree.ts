@@ -1,6 +1,6 @@
 import { copyFile, mkdtemp, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { configFlag } from './config.ts'
+import { configFlag, INTO_ONE_PACK } from './config.ts'
 import { NO_SUBMODULES } from './failures.ts'
 import { isPresent } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
@@ -18,7 +18,7 @@ export interface UploadTree {
 export async function newUploadTree({ run }: CloudGit, cloudHead: string | undefined): Promise<UploadTree> {
   // An earlier attempt may have left files in the index that are gone from the project.
   await run(['read-tree', cloudHead ?? '--empty'])
-  await run(['add', '--ignore-removal', '--', '.'])
+  await run([...INTO_ONE_PACK, 'add', '--ignore-removal', '--', '.'])
   const bootstrapFiles = pathsIn(await run(['ls-files', '--deleted', '-z']))
   return { tree: (await run(['write-tree'])).trim(), bootstrapFiles }
 }
@@ -43,7 +43,7 @@ export async function adoptedUploadTree(
     }
     const known = await listFiles()
     if (baseSha) known.push(...pathsIn(await run(['ls-tree', '-r', '-z', '--name-only', baseSha])))
-    await onScratch(['add', '--all', '--', '.'])
+    await onScratch([...INTO_ONE_PACK, 'add', '--all', '--', '.'])
     known.push(...(await listFiles()))
 
     // Most disks of Windows and macOS have one place for "README" and "readme", and Git notes so for each repository.
