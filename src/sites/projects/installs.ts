@@ -146,16 +146,17 @@ export class SiteInstalls {
 
   /** Installs what a project lacks, and registers it. */
   async #install(offer: SiteInstallOffer, { signal, assertAccount }: Work): Promise<SiteInstallResult> {
-    const { root, packageManager, installKind, isInstalled } = offer
+    const { root, packageManager, installKind } = offer
     const found = await inspect(root)
     const isOffered =
       found.canonicalRoot === root &&
-      (isInstalled ? found.site : found.packageManager === packageManager && found.installKind === installKind) &&
+      found.packageManager === packageManager &&
+      found.installKind === installKind &&
       found.manifestDigest === offer.manifestDigest
     if (!isOffered) throw new Error('local site setup offer no longer matches the project')
     const processes = this.#base.processesOrThrow()
     assertAccount()
-    if (!isInstalled) await processes.installDependencies(root, installKind, { signal, timeoutMs: INSTALL_TIMEOUT_MS })
+    await processes.installDependencies(root, installKind, { signal, timeoutMs: INSTALL_TIMEOUT_MS })
 
     signal.throwIfAborted()
     const { site } = await inspect(root)
