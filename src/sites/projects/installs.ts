@@ -146,17 +146,16 @@ export class SiteInstalls {
 
   /** Installs what a project lacks, and registers it. */
   async #install(offer: SiteInstallOffer, { signal, assertAccount }: Work): Promise<SiteInstallResult> {
-    const { root, packageManager, installKind } = offer
+    const { root, packageManager, installKind, isInstalled } = offer
     const found = await inspect(root)
     const isOffered =
       found.canonicalRoot === root &&
-      found.packageManager === packageManager &&
-      found.installKind === installKind &&
+      (isInstalled ? found.site : found.packageManager === packageManager && found.installKind === installKind) &&
       found.manifestDigest === offer.manifestDigest
     if (!isOffered) throw new Error('local site setup offer no longer matches the project')
     const processes = this.#base.processesOrThrow()
     assertAccount()
-    await processes.installDependencies(root, installKind, { signal, timeoutMs: INSTALL_TIMEOUT_MS })
+    if (!isInstalled) await processes.installDependencies(root, installKind, { signal, timeoutMs: INSTALL_TIMEOUT_MS })
 
     signal.throwIfAborted()
     const { site } = await inspect(root)

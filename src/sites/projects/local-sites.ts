@@ -86,7 +86,7 @@ export class LocalSitesService {
     const views = new SiteViews({ base, holds, registry, probes })
     const packages = new SitePackages({ base, holds, registry, views })
     const servers = new SiteServers({ base, holds, registry, probes, views, packages })
-    const template = new ProjectTemplate(projectSetup, unfinished)
+    const template = new ProjectTemplate(projectSetup, unfinished, base.home)
     const project = { base, holds, registry, views, packages, servers, template }
     const registration = new SiteRegistration({ ...project, quarantine })
     const links = new CloudLinks({ base, registry, views, unfinished })

@@ -5,7 +5,7 @@ import type { ProjectHolds } from '../holds.ts'
 import { localSiteDirectoryName, sameLocalSiteProjectRoot } from '../paths.ts'
 import type { SiteInstallKind } from '../runtime/commands.ts'
 import { verifyManualDependencies } from '../runtime/manual-install.ts'
-import type { SitePackageManagerKind } from '../runtime/package-manager.ts'
+import { detectLocalSitePackageManager, type SitePackageManagerKind } from '../runtime/package-manager.ts'
 import { SiteDependencyState } from '../runtime/package-records.ts'
 import { type DependencySnapshot, dependencyRecovery, inspectDependencySync } from '../runtime/sync-admission.ts'
 import type { SiteOwnerKey } from '../site.ts'
@@ -40,6 +40,8 @@ export interface SiteInstallOffer {
   packageManager: SitePackageManagerKind
   installKind: SiteInstallKind
   manifestDigest: string
+  /** It has its packages, and lacks what its own script makes. */
+  isInstalled?: true
 }
 
 /** Of a site whose packages are no longer those that its files ask for. */
@@ -113,14 +115,21 @@ export class SitePackages {
   }
 
   /** Nothing when no install can mend what was found. */
-  offerInstall(inspection: LocalSiteInspection): SiteSetupOffer | undefined {
+  offerInstall(inspection: LocalSiteInspection, isInstalled?: true): SiteSetupOffer | undefined {
     const { canonicalRoot: root, projectName, packageManager, installKind, manifestDigest } = inspection
     const owner = this.#base.account()
     if (!root || !projectName || !packageManager || !installKind || !manifestDigest) return undefined
     if (!this.#base.processes() || owner === undefined) return undefined
-    const token = this.installs.add({ owner, root, packageManager, installKind, manifestDigest })
+    const token = this.installs.add({ owner, root, packageManager, installKind, manifestDigest, isInstalled })
     const kind = installKind === 'project' ? 'install-project-dependencies' : 'install-visual-editor'
     return { token, root, projectName, packageManager, kind }
+  }
+
+  /** For a project whose own script has to run before it is a site. Nothing when nobody can be asked. */
+  async offerCompletion(inspection: LocalSiteInspection): Promise<SiteSetupOffer | undefined> {
+    const { canonicalRoot = '' } = inspection
+    const packageManager = await detectLocalSitePackageManager(canonicalRoot).catch(() => undefined)
+    return this.offerInstall({ ...inspection, packageManager, installKind: 'project' }, true)
   }
 
   /** Nobody may confirm any more what was offered for the project. */

@@ -70,6 +70,10 @@ export class SiteRegistration {
         : this.#packages.offerInstall(inspection)
       return setup ? { issues, setup } : { issues }
     }
+    if (await this.#template.needsConsent(site.root)) {
+      const setup = await this.#packages.offerCompletion(inspection)
+      if (setup) return { issues, setup }
+    }
     await this.#template.recover(site.root)
     return { issues, site: this.#views.of(await this.#registry.persist(site, assertNotRemoved)) }
   }

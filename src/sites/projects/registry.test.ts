@@ -80,20 +80,22 @@ posixTest('only rows that make sense are sites', async () => {
   ])
 })
 
-test.each(['{', { version: 2, sites: [row('a')] }, { version: 1, sites: {} }])(
-  'a registry that says nothing begins anew, and what it was is kept',
-  async (content) => {
-    const home = testFolder({ 'local-sites.json': content })
-    const file = path.join(home, 'local-sites.json')
-    const former = await readFile(file, 'utf8')
-    const service = new LocalSitesService(file)
-    expect(await service.list()).toEqual([])
-    await service.add(testProject())
-    expect(await service.list()).toHaveLength(1)
-    const [copy] = globSync(`${file}.damaged-*`)
-    expect(await readFile(copy!, 'utf8')).toBe(former)
-  },
-)
+test.each([
+  ['says nothing', '{', 0],
+  ['is of another version', { version: 2, sites: [row('a')] }, 0],
+  ['has no list', { version: 1, sites: {} }, 0],
+  ['knows another kind of cloud', { version: 1, sites: [row('a', { git: { ...link, provider: 'other' } })] }, 1],
+])('a registry that %s is kept as it was before it is written anew', async (_, content, count) => {
+  const home = testFolder({ 'local-sites.json': content })
+  const file = path.join(home, 'local-sites.json')
+  const former = await readFile(file, 'utf8')
+  const service = new LocalSitesService(file)
+  expect(await service.list()).toHaveLength(count)
+  await service.add(testProject())
+  expect(await service.list()).toHaveLength(count + 1)
+  const [copy] = globSync(`${file}.damaged-*`)
+  expect(await readFile(copy!, 'utf8')).toBe(former)
+})
 
 posixTest('nothing is written while the registry is unreadable', async () => {
   const { file, service, read } = registryWith(row('a'), row('b'))

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { z } from 'zod'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '../../common/private-file.ts'
@@ -142,7 +143,10 @@ function isLoopbackUrl(value: string): boolean {
   return url?.protocol === 'http:' && ['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname)
 }
 
-/** Fails only when there is a file that can't be read now. What it says may be no registry, or not whole. */
+/**
+ * Fails only when there is a file that can't be read now. What it says may be no registry, or not whole: another version
+ * may say more of a site than this one knows, such as a link to another kind of cloud.
+ */
 async function readRegistry(file: string): Promise<{ sites: LocalSite[]; isWhole: boolean }> {
   const text = await readTextIfPresent(file)
   if (text === undefined) return { sites: [], isWhole: true }
@@ -150,6 +154,6 @@ async function readRegistry(file: string): Promise<{ sites: LocalSite[]; isWhole
   const sites = (rows ?? []).flatMap((row) => Row.safeParse(row).data ?? [])
   return {
     sites: sites.map((site) => ({ ...site, name: localSiteDirectoryName(site.root) })),
-    isWhole: sites.length === rows?.length,
+    isWhole: isDeepStrictEqual(parseJson(JSON.stringify(sites)), rows),
   }
 }

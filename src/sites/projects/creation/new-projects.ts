@@ -74,6 +74,7 @@ export class NewProjects {
       await processes.installDependencies(root, 'project', { signal, timeoutMs: INSTALL_TIMEOUT_MS, onProgress })
     }
     signal.throwIfAborted()
+    await this.#template.remember(root)
     const { site } = await this.#registration.add(root)
     if (!site || !(await visualEditorConfigured(root))) throw new Error('new local site did not pass validation')
     signal.throwIfAborted()

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import type { AuthSnapshot } from 'kvr-plugin-velquarin-provider'
 import { DEFAULT_SITE_PROJECT_SETTINGS } from 'kvr-plugin-velquarin-provider/contracts'
@@ -86,6 +86,20 @@ test.each([
   const { directory, create } = await testCreation({ toolkit: testToolkit(program) })
   expect(await create()).toEqual({ status: 'create-failed', message, retryable: true })
   expect(readdirSync(directory)).toEqual([])
+})
+
+test("somebody else's project runs its own script only once the user has agreed", async () => {
+  const { service, root, create } = await testCreation()
+  await create()
+  const theirs = path.join(testFolder(), 'theirs')
+  cpSync(root, theirs, { recursive: true, verbatimSymlinks: true })
+  rmSync(path.join(theirs, '.vlq-install'), { recursive: true, force: true })
+  rmSync(path.join(theirs, 'src/styles/tokens.css'))
+  writeFiles(theirs, { 'scripts/build-tokens.mjs': "import fs from 'node:fs'\nfs.writeFileSync('ran', '')" })
+  const { site, setup } = await service.add(theirs)
+  expect([site, existsSync(path.join(theirs, 'ran'))]).toEqual([undefined, false])
+  await expect(service.installDependencies(setup!.token)).rejects.toThrow('模板基础样式生成不完整')
+  expect(existsSync(path.join(theirs, 'ran'))).toBe(true)
 })
 
 test('what somebody puts into the folder of a new site stays, and nothing of the site comes beside it', async () => {
