@@ -125,6 +125,8 @@ const SETTINGS = {
   'core.fsmonitor': 'false',
   // Else any folder of a site could pass for a repository, with settings of its own.
   'safe.bareRepository': 'explicit',
+  // Whoever has started a command waits for it. `GitCleanUps` cleans up when nobody does.
+  'maintenance.auto': 'false',
   // A clean-up that outlives its command would be taken for a Git that doesn't end.
   'gc.autoDetach': 'false',
   'maintenance.autoDetach': 'false',

@@ -205,7 +205,7 @@ export class SiteSaveRepository {
 }
 
 /** From here on a pack is worth it. Git would have to clean up after too many of them. */
-const MANY = 100
+const MANY = 20
 
 const UNMERGED = '索引仍有合并冲突，请先完成本地整合。'
 /** One that is known has its own mode, before or after the change. A new one is the only folder that is listed as such. */

@@ -97,7 +97,8 @@ export class Pulls {
       this.#quarantine.during(root, async () => {
         const site = await this.#registry.find(root)
         if (site) this.#assertFree(site.id)
-        await this.#notingPackages(root, () => this.#fastForward(root, remoteUrl, options))
+        const pull = () => this.#fastForward(root, remoteUrl, options)
+        await this.#notingPackages(root, () => this.#sections.cleanUps.around(root, pull))
       }),
     )
   }

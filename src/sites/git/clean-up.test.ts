@@ -1,0 +1,43 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { testFolder } from '../../common/test-folder.ts'
+import { GitCleanUps } from './clean-up.ts'
+import { runLocalSiteGit } from './runner.ts'
+import { testCloud, testGitRuntime } from './test-git.ts'
+
+test('what has gathered in a repository is packed once nobody works there, and never while somebody waits', async () => {
+  const runtime = await testGitRuntime()
+  const { copy } = testCloud()
+  const { root, git, commit } = copy()
+  for (const page of ['1', '2', '3']) {
+    commit({ page })
+    git('repack', '--quiet')
+  }
+  git('config', 'gc.autoPackLimit', '1')
+  const packs = () => Number(/^packs: (\d+)$/m.exec(git('count-objects', '--verbose'))![1])
+  const gathered = packs()
+  let isBusy = true
+  const cleanUps = new GitCleanUps({ git: () => runtime, isBusy: () => isBusy, pauseMs: 1 })
+  await cleanUps.around(root, () => runLocalSiteGit(runtime, ['-C', root, 'fetch', 'origin'], root))
+  expect(packs()).toBe(gathered)
+  isBusy = false
+  await vi.waitFor(() => expect(packs()).toBe(1), { timeout: 20_000 })
+  git('fsck', '--full')
+})
+
+test('whoever comes back does not wait for a clean-up', async () => {
+  const { bootstrap, ...runtime } = await testGitRuntime()
+  const folder = testFolder()
+  const begun = path.join(folder, 'begun')
+  const ended = path.join(folder, 'ended')
+  const slow = path.join(folder, 'git')
+  writeFileSync(slow, `#!/bin/sh\ntrap "touch '${ended}'; exit 1" TERM\ntouch '${begun}'\nsleep 60 & wait\n`, {
+    mode: 0o700,
+  })
+  const git = () => ({ ...runtime, bootstrap: { ...bootstrap, gitExecutable: slow } })
+  const cleanUps = new GitCleanUps({ git, isBusy: () => false, pauseMs: 1 })
+  await cleanUps.around(folder, async () => undefined)
+  await vi.waitFor(() => expect(existsSync(begun)).toBe(true), { timeout: 20_000 })
+  expect(await cleanUps.around(folder, async () => existsSync(ended))).toBe(true)
+})
