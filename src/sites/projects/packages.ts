@@ -128,7 +128,8 @@ export class SitePackages {
   /** For a project whose own script has to run before it is a site. Nothing when nobody can be asked. */
   async offerCompletion(inspection: LocalSiteInspection): Promise<SiteSetupOffer | undefined> {
     const { canonicalRoot = '' } = inspection
-    const packageManager = await detectLocalSitePackageManager(canonicalRoot).catch(() => undefined)
+    // The script runs with npm, whatever the project says of itself.
+    const packageManager = await detectLocalSitePackageManager(canonicalRoot).catch(() => 'npm' as const)
     return this.offerInstall({ ...inspection, packageManager, installKind: 'project' }, true)
   }
 

@@ -72,7 +72,7 @@ export class SiteRegistration {
     }
     if (await this.#template.needsConsent(site.root)) {
       const setup = await this.#packages.offerCompletion(inspection)
-      if (setup) return { issues, setup }
+      return setup ? { issues, setup } : { issues }
     }
     await this.#template.recover(site.root)
     return { issues, site: this.#views.of(await this.#registry.persist(site, assertNotRemoved)) }

@@ -88,14 +88,21 @@ test.each([
   expect(readdirSync(directory)).toEqual([])
 })
 
-test("somebody else's project runs its own script only once the user has agreed", async () => {
-  const { service, root, create } = await testCreation()
+test.each([
+  'npm@11.17.0',
+  // Which the application doesn't manage.
+  'yarn@1.22.22',
+])("somebody else's project runs its own script only once the user has agreed: %s", async (packageManager) => {
+  const { service, root, create, text } = await testCreation()
   await create()
   const theirs = path.join(testFolder(), 'theirs')
   cpSync(root, theirs, { recursive: true, verbatimSymlinks: true })
   rmSync(path.join(theirs, '.vlq-install'), { recursive: true, force: true })
   rmSync(path.join(theirs, 'src/styles/tokens.css'))
-  writeFiles(theirs, { 'scripts/build-tokens.mjs': "import fs from 'node:fs'\nfs.writeFileSync('ran', '')" })
+  writeFiles(theirs, {
+    'package.json': { ...JSON.parse(text('package.json')), packageManager },
+    'scripts/build-tokens.mjs': "import fs from 'node:fs'\nfs.writeFileSync('ran', '')",
+  })
   const { site, setup } = await service.add(theirs)
   expect([site, existsSync(path.join(theirs, 'ran'))]).toEqual([undefined, false])
   await expect(service.installDependencies(setup!.token)).rejects.toThrow('模板基础样式生成不完整')
