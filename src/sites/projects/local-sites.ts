@@ -130,8 +130,9 @@ export class LocalSitesService {
     return this.holds.obstacle(allowSave ? 'judge' : 'use git', root) !== undefined
   }
 
+  /** Whether a publication has to wait, and the next save. */
   isGitSaving(root: string): boolean {
-    return this.holds.has('save', root)
+    return this.holds.obstacle('publish', root) !== undefined
   }
 
   async list(options: { id?: string } = {}): Promise<LocalSiteView[]> {
