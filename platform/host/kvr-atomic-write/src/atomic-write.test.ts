@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { afterAll, expect, test } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
 
 const folder = await mkdtemp(path.join(tmpdir(), 'atomic-write-'))
 afterAll(() => rm(folder, { recursive: true, force: true }))
@@ -17,7 +18,7 @@ function run(script: string, ...args: string[]) {
   return spawn(process.execPath, ['--input-type=module', '-e', text, ...args], { stdio: ['ignore', 'pipe', 'inherit'] })
 }
 
-test('a replaced file has the exact text and mode, and its parents theirs', async () => {
+posixTest('a replaced file has the exact text and mode, and its parents theirs', async () => {
   const file = path.join(folder, 'a/b/state.json')
   const umask = process.umask(0o077)
   try {
@@ -63,7 +64,8 @@ test('what a process that died has left beside a file goes with the next change'
   expect((await readdir(path.dirname(file))).sort()).toEqual([path.basename(ofLiving), 'state.json'])
 })
 
-test('one holder at a time, across processes, of a file that need not exist', async () => {
+// Several processes that want one lock take minutes under Wine.
+posixTest('one holder at a time, across processes, of a file that need not exist', async () => {
   const counter = path.join(folder, 'counter')
   await writeFile(counter, '0')
   // A read and a later write lose counts as soon as two holders meet.
@@ -104,9 +106,10 @@ test('two ways to one file share its lock, also while its directory is being mad
 
 test('a killed holder frees the lock, a failing one too', async () => {
   const file = path.join(folder, 'state.json')
-  const hold = `() => new Promise(() => {
+  // A promise that nobody can settle would be collected, and the lock with it.
+  const hold = `() => new Promise((resolve) => {
     console.log('held')
-    setInterval(() => undefined, 1000)
+    setTimeout(resolve, 600_000)
   })`
   const holder = run(`await withFileLock(process.argv[1], ${hold})`, file)
   await once(holder.stdout, 'data')
