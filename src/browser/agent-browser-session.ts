@@ -3,15 +3,13 @@ import { createChildView } from 'desktop-webview'
 import { withinTime } from '../common/within-time.ts'
 import type { AgentBrowserState, AgentBrowserViewport } from './agent-browser-contract.ts'
 import { AgentBrowserPage } from './agent-browser-page.ts'
+import { mayClose } from './may-close.ts'
 import { OperationQueue } from './operation-queue.ts'
 import type { AskUser } from './user-dialogs.ts'
 import { userDialogs } from './user-dialogs.ts'
 
 /** Some pages load for ever. After this time what is there counts. */
 const LOAD_PATIENCE_MS = 30_000
-
-/** A page that stands still can't be asked whether it may go. */
-const LEAVE_PATIENCE_MS = 3000
 
 const ABORTED = -3
 
@@ -58,8 +56,6 @@ export class AgentBrowserSession {
   #openingWindow = false
   /** The user has taken over by touching the page, not by saying so. */
   #isBorrowed = false
-  /** When it was last asked whether it may be left, the user has said no. */
-  #hasStayed = false
   #questions: PageQuestion[] = []
   /** What came in place of the document that was asked for last. */
   #refusedFile: string | undefined
@@ -149,17 +145,10 @@ export class AgentBrowserSession {
 
   /** Closes for an agent: what was entered there unsaved is the user's to give up. Answers whether they have. */
   async leave(): Promise<boolean> {
-    if (this.#place && !this.state.crashed) {
-      const { page } = this.#place.view
-      this.#hasStayed = false
-      // Nobody answers there. The user is asked only where a page goes on to an address that is requested.
-      const left = page.load('closing://page/').catch(() => undefined)
-      do await withinTime(left, LEAVE_PATIENCE_MS)
-      while (this.#place && this.content.isAsking)
-      if (this.#hasStayed) return false
-    }
-    this.close()
-    return true
+    const place = this.#place
+    const leaves = !place || this.state.crashed || (await mayClose(place.view.page, () => place.content.isAsking))
+    if (leaves) this.close()
+    return leaves
   }
 
   close(): void {
@@ -249,7 +238,6 @@ export class AgentBrowserSession {
     const isAgents = this.state.owner === 'agent'
     const isLeaving = dialog.type === 'beforeunload'
     const answer: PageDialog['answer'] = (agrees, text) => {
-      if (isLeaving) this.#hasStayed = !agrees
       if (isLeaving && !agrees) this.#navigating = false
       dialog.answer(agrees, text)
     }

@@ -64,7 +64,7 @@ export interface DesktopBrowserBridge {
   external(): Promise<void>
   /** In pixels of the window: how large its page is drawn makes no difference. */
   bounds(area: { x: number; y: number; width: number; height: number }): Promise<void>
-  /** Ends the page; what its sites have stored stays. */
+  /** Ends the page, unless its user keeps it for something unsaved; what its sites have stored stays. */
   close(): Promise<void>
   /** Takes it off the list, and ends it if it still runs. */
   dismissDownload(id: string): Promise<void>

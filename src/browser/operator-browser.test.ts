@@ -105,3 +105,22 @@ test('the operator walks through pages in the window, and a new window starts wi
   browser.hide()
   expect(states).toHaveLength(heard)
 })
+
+test('a page with something unsaved closes only when its user gives that up', async () => {
+  const window = createWindow()
+  const ask = vi.fn(async () => ({ response: 1 }))
+  const browser = new DesktopBrowserManager(() => window, undefined, ask)
+  await browser.navigate(`${origin}/draft`)
+  const { page } = window.views[0]!
+  await page.runScript('onbeforeunload = (event) => event.preventDefault(); 0', { userGesture: true })
+  await browser.close()
+  expect([ask.mock.calls.length, page.destroyed, browser.getState().url]).toEqual([1, false, `${origin}/draft`])
+  ask.mockResolvedValue({ response: 0 })
+  await browser.close()
+  expect([page.destroyed, browser.getState().url]).toEqual([true, ''])
+  // Nobody is asked for a page that has nothing to lose.
+  await browser.navigate(`${origin}/one`)
+  await browser.close()
+  expect([ask.mock.calls.length, window.views]).toEqual([2, []])
+  window.destroy()
+})

@@ -1,8 +1,9 @@
 import type { Page, Rectangle, View, Window } from 'desktop-webview'
-import { createChildView, openExternal, session } from 'desktop-webview'
+import { createChildView, openExternal, session, showMessageBox } from 'desktop-webview'
 import { validateAgentBrowserUrl } from './agent-browser-url.ts'
 import type { DesktopBrowserState } from './browser-bridge-contract.ts'
 import { BrowserDownloads } from './downloads.ts'
+import { mayClose } from './may-close.ts'
 import { userDialogs } from './user-dialogs.ts'
 
 const PARTITION = 'persist:kvr-browser'
@@ -23,15 +24,19 @@ const EMPTY: DesktopBrowserState = Object.freeze({
 export class DesktopBrowserManager {
   readonly #mainWindow: () => Window | undefined
   readonly #open: typeof openExternal
+  readonly #ask: typeof showMessageBox
   readonly #listeners = new Set<(state: DesktopBrowserState) => void>()
   #view: View | undefined
   #owner: Window | undefined
   #state = EMPTY
+  /** That the user has not answered yet. */
+  #questions = 0
   readonly downloads = new BrowserDownloads((all) => this.#publish({ downloads: all.length ? all : undefined }))
 
-  constructor(mainWindow: () => Window | undefined, open = openExternal) {
+  constructor(mainWindow: () => Window | undefined, open = openExternal, ask = showMessageBox) {
     this.#mainWindow = mainWindow
     this.#open = open
+    this.#ask = ask
   }
 
   getState(): DesktopBrowserState {
@@ -88,6 +93,13 @@ export class DesktopBrowserManager {
     if (this.#state.url) await this.#open(this.#state.url)
   }
 
+  /** Takes the page away for its user, unless they want to keep what is unsaved there. */
+  async close(): Promise<void> {
+    const page = this.#page
+    const isEmpty = !page?.url || this.#state.crashed
+    if (isEmpty || (await mayClose(page, () => this.#questions > 0))) this.destroy()
+  }
+
   /** Takes the page away; what its sites have stored stays. */
   destroy(): void {
     const view = this.#view
@@ -110,7 +122,13 @@ export class DesktopBrowserManager {
     session(PARTITION).decidePermissions(() => false)
     const view = createChildView({ partition: PARTITION })
     this.#follow(view.page)
-    view.page.on('dialog', userDialogs(view.page, window))
+    const askUser = userDialogs(view.page, window, this.#ask)
+    view.page.on('dialog', async (dialog) => {
+      this.#questions += 1
+      await askUser(dialog).finally(() => {
+        this.#questions -= 1
+      })
+    })
     // It goes with its window, too, and the page of the next one must not hear that it is there.
     view.page.once('destroyed', () => {
       if (this.#view === view) this.destroy()

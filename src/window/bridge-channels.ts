@@ -131,7 +131,7 @@ function answerBrowser(page: Page, answer: Answer, browser: DesktopBrowserManage
       const area = Area.safeParse(value).data
       if (area) browser.setBounds(area)
     },
-    close: () => browser.destroy(),
+    close: () => browser.close(),
     dismissDownload: (id) => browser.downloads.dismiss(String(id)),
     revealDownload: (id) => browser.downloads.reveal(String(id)),
   }

@@ -329,6 +329,12 @@ export interface Page extends Emits<PageEvents> {
   reload(): void
   back(): void
   forward(): void
+  /**
+   * Whether a page of a view may close: one with something unsaved has its owner asked by a "dialog". Settles only when
+   * that is answered, and never for a page that stands still.
+   */
+  mayClose(): Promise<boolean>
+  /** Asks nobody. */
   close(): void
   runScript<Value = unknown>(script: string, options?: { userGesture?: boolean }): Promise<Value>
   capture(area?: Rectangle): Promise<Image>

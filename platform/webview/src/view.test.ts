@@ -226,8 +226,9 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     for (const [at, leaves] of [false, true].entries()) {
       const loaded = view.page.load(`${origin}/form`)
       await vi.waitFor(() => expect(dialogs[at]?.type).toBe('beforeunload'), patience)
-      // A box of the browser's own would hold the page, and keep the user from every window.
-      expect(await view.page.runScript('text.value')).toBe('a')
+      // While a box of the browser's own is open, the user can answer in no other window.
+      const box = view.page.debugger.send('Page.handleJavaScriptDialog', { accept: false })
+      await expect(box).rejects.toThrow('No dialog is showing')
       dialogs[at]!.answer(leaves)
       await loaded
       expect(view.page.url).toBe(`${origin}${leaves ? '/form' : '/draft'}`)

@@ -32,7 +32,7 @@ export function followOwnPage(browser: OwnBrowser): {
   const controls: PageControls = {
     ...browser,
     close: async () => {
-      page.set(undefined)
+      if (!page.getSnapshot()?.url) page.set(undefined)
       await browser.close()
     },
     place: ({ x, y, width, height }) => {
@@ -49,7 +49,10 @@ export function followOwnPage(browser: OwnBrowser): {
   const downloads = createSnapshotStore<readonly ShownDownload[]>([])
   const release = browser.onChanged((state) => {
     downloads.set(state.downloads ?? NOTHING)
-    if (page.getSnapshot()) put(state)
+    const shown = page.getSnapshot()
+    // One that had an address and has none any more has ended.
+    if (shown?.url && !state.url) page.set(undefined)
+    else if (shown) put(state)
   })
   // This page may have been loaded anew below it.
   void browser.state().then((state) => {

@@ -29,6 +29,9 @@ const NOTED_TIMEOUT_MS = 2000
 /** A user needs longer to look at a page, and then to choose a file. */
 const FIRST_FILE_MS = 1500
 
+/** Nothing lies there: a page that begins to go there is only asked whether it may go. */
+const NOWHERE = 'nowhere://page/'
+
 interface Address {
   url: string
 }
@@ -72,6 +75,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   used = () => {}
 
   readonly #host: PageHost | undefined
+  #answerClosing = (_agrees: boolean) => {}
   readonly #world = new WorldLink(this.frames, (frame, message) => this.#hear(frame, message))
   #fixedTitle: string | undefined
   #new = true
@@ -147,6 +151,15 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
 
   forward() {
     if (this.canGoForward) this.#goTo(this.#visited.index + 1)
+  }
+
+  async mayClose(): Promise<boolean> {
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    this.#answerClosing = resolve
+    await this.load(NOWHERE)
+    // Where nothing was asked for, another load has overtaken this one.
+    resolve(false)
+    return await promise
   }
 
   close() {
@@ -254,6 +267,17 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     if (!this.loading) return
     this.loading = false
     this.emit('loadStopped', undefined)
+  }
+
+  /** Whether another document may be fetched in the place of this one, also when its user has to be asked. */
+  async isLetGo(next: string): Promise<boolean> {
+    const { mayLeave = true } = this
+    this.mayLeave = undefined
+    const agrees = await mayLeave
+    if (!agrees) this.leaving = false
+    if (fromBrowser(next) !== NOWHERE) return agrees
+    this.#answerClosing(agrees)
+    return false
   }
 
   readHistory(): Promise<void> {

@@ -62,14 +62,7 @@ export function watchRequests(page: DesktopPage, session: ProtocolSession, root:
   const fetch = async (paused: Paused) => {
     const { requestId, request, frameId, resourceType, redirectedRequestId } = paused
     const isDocument = resourceType === 'Document'
-    const { mayLeave } = page
-    if (isDocument && mayLeave) {
-      page.mayLeave = undefined
-      if (!(await mayLeave)) {
-        page.leaving = false
-        return fail(requestId, 'Aborted')
-      }
-    }
+    if (isDocument && !(await page.isLetGo(request.url))) return fail(requestId, 'Aborted')
     const redirect = redirectedRequestId !== undefined
     const initiator = isDocument ? frames.requested.get(frameId) : undefined
     if (isDocument) frames.requested.delete(frameId)
