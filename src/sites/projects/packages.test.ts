@@ -127,11 +127,14 @@ posixTest('a site is brought in line with its new lock file, and starts again', 
 })
 
 test('a site whose files were set back is mended also by adding it again', async () => {
-  const { service, root, id } = await testRunnableSite()
+  const { service, account, root, id } = await testRunnableSite()
   await service.add(root)
   expect(await service.dependenciesPending(root)).toBe(false)
   writeFiles(root, { 'pnpm-lock.yaml': `${readFileSync(path.join(root, 'pnpm-lock.yaml'), 'utf8')}\n` })
   rmSync(path.join(root, 'node_modules'), { recursive: true })
+  delete account.current
+  expect(await service.add(root)).toEqual({ issues: ['astro-not-installed', 'visual-editor-not-installed'] })
+  account.current = 'mei'
   const { setup, site } = await service.add(root)
   expect([site, setup]).toEqual([undefined, expect.objectContaining(SYNC)])
   expect(await service.installDependencies(setup!.token)).toMatchObject({ site: { id } })

@@ -66,7 +66,7 @@ export class SiteRegistration {
       // A site whose files were set back needs other packages, as its own start says.
       const known = await this.#registry.byRoot(canonicalRoot)
       const setup = known
-        ? (await this.#packages.setupFor(canonicalRoot))?.setup
+        ? (await this.#packages.setupFor(canonicalRoot).catch(() => undefined))?.setup
         : this.#packages.offerInstall(inspection)
       return setup ? { issues, setup } : { issues }
     }
