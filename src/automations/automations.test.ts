@@ -115,6 +115,19 @@ test('a task that falls due while the disk is full says so until there is room',
   expect(automations.obstacles()).toEqual({})
 })
 
+test('of two applications on one home only one does a task that is due', async () => {
+  const home = testHome()
+  const first = await startTestHost(home)
+  const task = await first.automations.create(testDraft())
+  const second = await startTestHost(home)
+  await until(task.nextRunAt!)
+  await ended(first.automations, task)
+  await vi.advanceTimersByTimeAsync(60_000)
+  await vi.waitFor(() => expect(second.automations.list()).toEqual(first.automations.list()), PATIENCE)
+  expect(await ended(second.automations, task)).toMatchObject([{ status: 'completed' }])
+  expect([...first.requests, ...second.requests]).toHaveLength(1)
+})
+
 test('times that were missed have one run together: after sleep, and after a restart', async () => {
   const home = testHome()
   const first = await startTestHost(home)

@@ -317,7 +317,7 @@ export class DesktopAutomationService {
   /** Begins a run for the time that is due. Nothing when the task has changed, or when there is no such time. */
   async #claim({ id, revision }: AutomationDefinition, isScheduled: boolean) {
     const admission = captureScheduleExecution(this.#ctx)
-    return this.#store.write(async () => {
+    return this.#store.writeClaims(async () => {
       admission?.check()
       await this.#store.recoverClaims()
       admission?.check()
@@ -325,6 +325,7 @@ export class DesktopAutomationService {
       if (!task?.enabled || task.revision !== revision || !task.nextRunAt) return undefined
       if (Date.parse(task.nextRunAt) > Date.now() || this.#runner.current(id)) return undefined
       const claimed = await this.#store.claim(task)
+      if (!claimed) return undefined
       // In an object, or this would wait for the end of the run.
       return { execution: this.#runner.execute(claimed.task, { run: claimed.run, admission, isScheduled }) }
     })

@@ -33,6 +33,8 @@ export interface AutomationRunPage {
 type Connect = (file: string) => DatabaseSync
 
 const LONGEST_CURSOR = 2048
+/** Another application on this home writes for a moment at most. */
+const BUSY_MS = 2000
 
 const SCHEMA = `
   PRAGMA journal_mode = WAL;
@@ -122,6 +124,14 @@ export class AutomationHistory {
         const fail = database.prepare(`${FAIL_RUNS} WHERE id = (SELECT runId FROM claims WHERE automationId = ?)`)
         fail.run(now(), 'automation claim interrupted before dispatch', taskId)
       }
+      database.prepare('DELETE FROM claims WHERE automationId = ?').run(taskId)
+    })
+  }
+
+  /** There was nothing to claim, so there is no run either. */
+  async withdrawClaim(taskId: string): Promise<void> {
+    await this.#transaction((database) => {
+      database.prepare('DELETE FROM runs WHERE id = (SELECT runId FROM claims WHERE automationId = ?)').run(taskId)
       database.prepare('DELETE FROM claims WHERE automationId = ?').run(taskId)
     })
   }
@@ -219,7 +229,10 @@ async function reopen(file: string, lost: Promise<DatabaseSync>, connect?: Conne
   return open(file, connect)
 }
 
-async function open(file: string, connect: Connect = (place) => new DatabaseSync(place)): Promise<DatabaseSync> {
+async function open(
+  file: string,
+  connect: Connect = (place) => new DatabaseSync(place, { timeout: BUSY_MS }),
+): Promise<DatabaseSync> {
   if (file !== ':memory:') await createDatabaseFile(file)
   const database = connect(file)
   try {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-settings'
 import type { Context, Live } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
@@ -6,6 +7,8 @@ import type { AutomationRun } from './history.ts'
 import { AutomationHistory } from './history.ts'
 import type { AutomationDefinition, DesktopAutomationSettings } from './schedule.ts'
 import { DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, DesktopAutomationSettingsSchema, nextRunAt, now } from './schedule.ts'
+
+const CLAIM_PATIENCE_MS = 10_000
 
 /** What the code relies on. A task that says more, or something that no longer counts, is still a task. */
 const StoredTask = z.looseObject({
@@ -38,6 +41,7 @@ export class AutomationStore {
   readonly #ctx: Context
   readonly #setting: Live<DesktopAutomationSettings>
   readonly #changed: () => void
+  readonly #historyFile: string
   #read: { definitions?: unknown[]; tasks: AutomationDefinition[] } = { tasks: [] }
   #last: Promise<unknown> = Promise.resolve()
   isClosed = false
@@ -46,6 +50,7 @@ export class AutomationStore {
     this.#ctx = ctx
     this.#setting = setting
     this.#changed = changed
+    this.#historyFile = historyFile
     this.history = new AutomationHistory(historyFile)
     this.ready = this.#restore()
     // Every operation tells of the failure.
@@ -80,6 +85,11 @@ export class AutomationStore {
     return writing
   }
 
+  /** The same for work with claims. Another application on this home would take one that is being made for a dead one. */
+  writeClaims<T>(work: () => Promise<T>): Promise<T> {
+    return this.write(() => withFileLock(this.#historyFile, work, { patienceMs: CLAIM_PATIENCE_MS }))
+  }
+
   saveRun(run: AutomationRun): Promise<void> {
     return this.write(() => this.history.put(run))
   }
@@ -99,16 +109,24 @@ export class AutomationStore {
 
   /**
    * Uses up the time at which the task is due, for one run. However many times have passed, this one run stands for
-   * them all. A process that dies in here leaves a claim, and no run that anybody begins later.
+   * them all. A process that dies in here leaves a claim, and no run that anybody begins later. Answers nothing when
+   * another application on this home has used the time up already.
    */
-  async claim(task: AutomationDefinition): Promise<{ task: AutomationDefinition; run: AutomationRun }> {
+  async claim(task: AutomationDefinition): Promise<{ task: AutomationDefinition; run: AutomationRun } | undefined> {
     const revision = task.revision + 1
     const claimed = { ...task, revision, nextRunAt: nextRunAt(task.schedule), updatedAt: now() }
     const run = newRun(task, task.nextRunAt)
     await this.history.claim(claimed, run)
-    await this.replace(claimed)
-    await this.history.finishClaim(task.id)
-    return { task: claimed, run }
+    let isOurs = false
+    await this.#save(({ definitions }) => {
+      const stored = definitions.find((entry) => Object(entry).id === task.id) as AutomationDefinition | undefined
+      // A deleted task has its revision still, but no next time.
+      isOurs = stored?.revision === task.revision && stored.nextRunAt === task.nextRunAt
+      return { definitions: definitions.map((entry) => (isOurs && entry === stored ? claimed : entry)) }
+    })
+    if (isOurs) await this.history.finishClaim(task.id)
+    else await this.history.withdrawClaim(task.id)
+    return isOurs ? { task: claimed, run } : undefined
   }
 
   /** Nobody knows how far these have come, so their time counts as used. */
@@ -134,7 +152,7 @@ export class AutomationStore {
       await this.history.migrate(this.#understood<AutomationRun>(runs, StoredRun, 'runs'))
       await this.#save(() => ({ runs: [] }))
     }
-    await this.recoverClaims()
+    await withFileLock(this.#historyFile, () => this.recoverClaims())
     await this.history.interruptRunning()
   }
 

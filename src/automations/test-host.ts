@@ -24,11 +24,14 @@ export function testHome(): TestHome {
 
 /** A host that does its tasks until the test ends. */
 export async function startTestHost(home: TestHome, model: ScriptedModel = async () => 'Done.') {
+  // What other hosts write is known to this one once it writes itself.
+  let known = home.automations
   const settings = {
-    get: () => home.automations,
+    get: () => known,
     async update(_ns: string, change: (stored: StoredAutomations) => StoredAutomations) {
       if (home.failure) throw home.failure
       home.automations = structuredClone(change(home).automations)
+      known = home.automations
     },
   }
   const host = await startScriptedHost(home.folder, settings, model)
