@@ -41,6 +41,8 @@ export function packageManager(): { command: string; args: string[]; env: Record
     pnpm_config_update_notifier: 'false',
     // Else no plugin could be added that has an install script, or needs a package with one. They are not run.
     pnpm_config_strict_dep_builds: 'false',
+    // Node would keep compiled code in a common folder, which another user of the machine can fill.
+    ...(process.env.NODE_COMPILE_CACHE ? {} : { NODE_DISABLE_COMPILE_CACHE: '1' }),
   }
   return { command: process.execPath, args: [path.join(manifest, '../bin/pnpm.mjs')], env }
 }
