@@ -130,7 +130,7 @@ export function nextRunAt(schedule: AutomationSchedule, after = Date.now()): str
   throw new Error('could not calculate next run')
 }
 
-export interface WallClock {
+interface WallClock {
   year: number
   month: number
   day: number

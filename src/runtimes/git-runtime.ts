@@ -17,7 +17,7 @@ export interface DesktopGitRuntimeOptions {
   run?: RunGit
 }
 
-export type RunGit = (
+type RunGit = (
   executable: string,
   args: readonly string[],
   environment: NodeJS.ProcessEnv,

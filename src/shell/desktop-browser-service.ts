@@ -24,7 +24,7 @@ export interface DesktopBrowsers {
   tabwrightBootstrap?: BrowserBootstrap
 }
 
-export type DesktopBrowserService = ReturnType<typeof createDesktopBrowserService>
+type DesktopBrowserService = ReturnType<typeof createDesktopBrowserService>
 
 /** What the host's browser packages ask of the desktop. */
 export function createDesktopBrowserService(

@@ -19,8 +19,6 @@ const fields = {
 
 export const DesktopSettingsSchema = z.object(fields)
 
-export type DesktopSettings = z.infer<typeof DesktopSettingsSchema>
-
 /** The plugin's configuration: settings that follow the document, and window sizes fixed for one host generation. */
 export const Config = defineConfig({
   mode: live(fields.mode),

@@ -1,7 +1,7 @@
 import type { ChangeEvent, ClipboardEvent, CompositionEvent } from 'react'
 
 /** Digits as services take them: "＋86 139-0000 1111" is 13900001111. What is no number of this kind loses its blanks. */
-export function plainNumber(text: string): string {
+function plainNumber(text: string): string {
   const digits = text.normalize('NFKC').replace(/[\s\-‐-―()]/g, '')
   return digits.replace(/^(?:\+|00)86(?=1\d{10}$)/, '')
 }

@@ -25,7 +25,7 @@ export interface BotTemplate {
 }
 
 /** A skill to be installed, one with its steps, or only the idea of one. */
-export interface TemplateSkill {
+interface TemplateSkill {
   name: string
   description: string
   capabilityId?: string

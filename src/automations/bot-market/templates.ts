@@ -18,7 +18,7 @@ declare module '@kestrove-ai/ravlin' {
 }
 
 /** The service `desktopBotTemplateMarket`: what the plugin of the bots makes bots of. */
-export type BotTemplateMarket = ReturnType<typeof createBotTemplateMarket>
+type BotTemplateMarket = ReturnType<typeof createBotTemplateMarket>
 
 type Version = Pick<BotTemplate, 'id' | 'version'>
 

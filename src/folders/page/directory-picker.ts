@@ -14,7 +14,7 @@ declare global {
   var __KVR_DESKTOP_VALIDATE_DIRECTORY__: ((path: string) => Promise<boolean>) | undefined
 }
 
-export type Request = (path: string, options: RequestInit) => Promise<Pick<Response, 'ok' | 'json'>>
+type Request = (path: string, options: RequestInit) => Promise<Pick<Response, 'ok' | 'json'>>
 
 const toServer: Request = (path, options) => fetch(path, options)
 

@@ -33,7 +33,7 @@ export interface ClientLoader {
   await(): Promise<void>
 }
 
-export interface ModuleFailure {
+interface ModuleFailure {
   id: string
   message: string
   /** It may still come: another plugin, or the host, can bring what it waits for. */

@@ -69,7 +69,7 @@ async function folderOf({ sessions, workingDirectory }: Context, sessionId: stri
 }
 
 /** Answers where the new file lies. A link on the way may lead elsewhere in the folder, and nowhere else. */
-export async function saveNew(folder: string, relativePath: string, content: ReadableStream): Promise<string> {
+async function saveNew(folder: string, relativePath: string, content: ReadableStream): Promise<string> {
   const names = relativePath.split('/')
   if (names.some((name) => /^\.{0,2}$|\0/.test(name) || name !== path.basename(name)))
     throw new Error('This is not the name of a file in the folder.')

@@ -2,7 +2,7 @@ import net from 'node:net'
 import type { Release } from '../contract.ts'
 import { decodeValues, encodeValues } from './values.ts'
 
-export interface Message {
+interface Message {
   kind: 'call' | 'return' | 'error' | 'signal'
   serial: number
   path: string
@@ -25,7 +25,7 @@ export interface Bus {
   onSignal(name: string, member: string, listener: (values: any[]) => void): Release
 }
 
-export interface Target {
+interface Target {
   service: string
   path: string
   interface: string

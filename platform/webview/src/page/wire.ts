@@ -9,7 +9,7 @@ export interface Wire {
 }
 
 /** What stands for bytes in a message: base64 text, or the number under which many of them are kept for the other side. */
-export type WrittenBytes = string | { id: number; size: number }
+type WrittenBytes = string | { id: number; size: number }
 
 export interface ByteWriting {
   write(bytes: Uint8Array | Blob): WrittenBytes

@@ -16,7 +16,7 @@ export type PublishQuestion =
   | { status: 'publish-choice'; message: string }
   | { status: 'publish-check'; check: { issues: PublishIssue[]; confirmation: string } }
 
-export interface PublishIssue {
+interface PublishIssue {
   id: string
   severity: 'error' | 'warning'
   title: string

@@ -6,7 +6,7 @@ const TABLE = 'organisations'
 const ROLE_NAMES = { admin: '管理员', member: '成员' }
 const MAX_OWN = 6
 
-export type Role = keyof typeof ROLE_NAMES
+type Role = keyof typeof ROLE_NAMES
 
 export interface Organisation {
   id: string
