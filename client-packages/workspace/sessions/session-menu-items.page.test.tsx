@@ -72,7 +72,9 @@ test('the buttons of a row turn with the state of its session', async () => {
   const archived = createSnapshotStore<ReadonlySet<string>>(new Set())
   const actions = actionsOf()
   const props = {
-    ...{ ...actions, sessionId: 's', t },
+    ...actions,
+    sessionId: 's',
+    t,
     usePinned: hook(pinned),
     useArchived: hook(archived),
     useSessionAccess: (_id: string, action: string) => action !== 'workspace/unpinSession',
