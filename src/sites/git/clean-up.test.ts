@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../../common/test-folder.ts'
@@ -32,12 +32,15 @@ test('whoever comes back does not wait for a clean-up', async () => {
   const begun = path.join(folder, 'begun')
   const ended = path.join(folder, 'ended')
   const slow = path.join(folder, 'git')
-  writeFileSync(slow, `#!/bin/sh\ntrap "touch '${ended}'; exit 1" TERM\ntouch '${begun}'\nsleep 60 & wait\n`, {
-    mode: 0o700,
-  })
+  const script = `#!/bin/sh\ntrap "echo >> '${ended}'; exit 1" TERM\necho >> '${begun}'\nsleep 60 & wait\n`
+  writeFileSync(slow, script, { mode: 0o700 })
   const git = () => ({ ...runtime, bootstrap: { ...bootstrap, gitExecutable: slow } })
   const cleanUps = new GitCleanUps({ git, isBusy: () => false, pauseMs: 1 })
-  await cleanUps.around(folder, async () => undefined)
+  // Two works that end at the same time leave one clean-up.
+  await Promise.all([1, 2].map(() => cleanUps.around(folder, async () => undefined)))
   await vi.waitFor(() => expect(existsSync(begun)).toBe(true), { timeout: 20_000 })
-  expect(await cleanUps.around(folder, async () => existsSync(ended))).toBe(true)
+  const [all, gone] = await cleanUps.around(folder, async () =>
+    [begun, ended].map((file) => readFileSync(file, 'utf8')),
+  )
+  expect(gone).toBe(all)
 })

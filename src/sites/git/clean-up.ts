@@ -32,12 +32,23 @@ export class GitCleanUps {
     try {
       return await work()
     } finally {
-      await this.#end(root)
-      const abort = new AbortController()
-      // Git says nothing that anybody could use, and the next work plans another one.
-      const done = this.#run(root, abort.signal).catch(() => undefined)
-      this.#planned.set(rootKeyOf(root), { abort, done })
+      this.#plan(root)
     }
+  }
+
+  /** In place of the former one. Nothing is awaited in between: two works may end at the same time. */
+  #plan(root: string): void {
+    const key = rootKeyOf(root)
+    const former = this.#planned.get(key)
+    former?.abort.abort()
+    const abort = new AbortController()
+    const cleanUp = async () => {
+      await former?.done
+      await this.#run(root, abort.signal)
+    }
+    // Git says nothing that anybody could use, and the next work plans another one.
+    const done = cleanUp().catch(() => undefined)
+    this.#planned.set(key, { abort, done })
   }
 
   async #end(root: string): Promise<void> {

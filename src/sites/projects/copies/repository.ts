@@ -150,7 +150,8 @@ export class SiteRepositories {
    */
   async beginAgentChange(root: string, before: SiteIntegrationSnapshot): Promise<EndAgentChange> {
     const { head, upstream, workState } = before
-    const gitDir = await readGitDir(gitReader(this.#base.git(), root))
+    const run = gitReader(this.#base.git(), root)
+    const gitDir = await readGitDir(run)
     // An agent's tools write files as we do: what a crash leaves half written must not pass for a change.
     await keepMarkersFromGit(root)
     const { release } = await makeChangeFolder(gitDir)
@@ -159,7 +160,8 @@ export class SiteRepositories {
     const forget = isMerge ? await noteWrites(gitDir, { from: head, merged: upstream }) : async () => undefined
     return async (wasStopped) => {
       try {
-        if (!wasStopped) await forget()
+        // Its Git may also have died alone: only a commit shows that the merge was written to its end.
+        if (!wasStopped && commitIn(await run(['rev-parse', 'HEAD'])) !== head) await forget()
       } finally {
         release()
       }
