@@ -1,4 +1,5 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
+import type { UserMessage } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 
 const TEXTS = {
@@ -22,28 +23,38 @@ const REASONS_ZH: Record<string, string> = {
   'Your share of the disk is full.': '你的磁盘配额已满。',
 }
 
-/** What the user's conversations would lose if the application ended now, one sentence for each. */
-export function describeUnfinished(ctx: Context, locale: keyof typeof TEXTS): string[] {
+/**
+ * What the user's conversations would lose if the application ended now, one sentence for each. `isOfTask` tells of a
+ * message that it has come by itself: tasks have others who speak for them.
+ */
+export function describeUnfinished(
+  ctx: Context,
+  locale: keyof typeof TEXTS,
+  isOfTask: (message: UserMessage) => boolean,
+): string[] {
   const { untitled, unsaved, answering, reason } = TEXTS[locale]
-  const sentences = (ctx.get('agents')?.list() ?? []).map((agent) => {
-    const { info, unsaved: problem } = agent.session
+  const agents = ctx.get('agents')?.list() ?? []
+  const isAnswering = ({ id, status, session }: Agent) => {
+    const asked = session.events.findLast(
+      ({ type, data }) => type === 'user/message' && data.source.kind !== 'tool-context',
+    )
+    // A question to the user stands there again after the next start.
+    const isAsking = ctx
+      .get('userRequests')
+      ?.pending(id)
+      .some(({ kind }) => kind === 'question')
+    return status === 'running' && asked?.type === 'user/message' && !isOfTask(asked.data) && !isAsking
+  }
+  const atWork = new Set(agents.filter(isAnswering).map(conversationOf))
+  return agents.flatMap(({ id, session }) => {
+    const { info, unsaved: problem } = session
     const title = info.title ?? untitled
     if (problem) return unsaved(title, reason(problem))
-    return isAnswering(ctx, agent) ? answering(title) : undefined
+    return atWork.has(id) ? answering(title) : []
   })
-  return sentences.filter((sentence) => sentence !== undefined)
 }
 
-/** Tasks and subagents have others who speak for them. */
-function isAnswering(ctx: Context, { id, status, session }: Agent): boolean {
-  const asked = session.events.findLast(
-    ({ type, data }) => type === 'user/message' && data.source.kind !== 'tool-context',
-  )
-  const isOfUser = asked?.type === 'user/message' && asked.data.source.kind === 'user'
-  // A question to the user stands there again after the next start.
-  const isAsking = ctx
-    .get('userRequests')
-    ?.pending(id)
-    .some(({ kind }) => kind === 'question')
-  return status === 'running' && isOfUser && !isAsking
+/** A subagent works for the conversation that has started it. */
+function conversationOf({ id, session: { header } }: Agent): string {
+  return (header.origin === 'subagent' && header.parentSession) || id
 }

@@ -2,6 +2,7 @@ import { UI_LOCALE_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-locale'
 import { UI_THEME_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-ui-theme'
 import type { Context } from '@kestrove-ai/ravlin'
 import { followWorkbenchSignIn } from '../account/workbench-session.ts'
+import { isAutomatic } from '../automations/messages.ts'
 import { DESKTOP_CLIENT_ENVIRONMENT_GLOBAL } from '../common/environment-contract.ts'
 import { messageOf } from '../common/message-of.ts'
 import { applySessionDiagnostics } from '../conversations/session-diagnostics.ts'
@@ -99,7 +100,10 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
   registerPrivateRoutes(ctx, { runtime, automations, globalMemoryFile, syncWorkbenchSession })
   applySessionDiagnostics(ctx)
   ctx.effect(
-    () => runtime.registerUnfinishedWork((by, locale) => (by === 'sign-out' ? [] : describeUnfinished(ctx, locale))),
+    () =>
+      runtime.registerUnfinishedWork((by, locale) =>
+        by === 'sign-out' ? [] : describeUnfinished(ctx, locale, isAutomatic),
+      ),
     'kvr-plugin-desktop: unfinished conversations',
   )
   ctx.on('webserver/index-inject', (rows) => {
