@@ -33,6 +33,11 @@ export function localSiteGitFailureHint(cause: unknown): string | undefined {
   return HINTS.find(([failure]) => cause instanceof failure)?.[1]
 }
 
+/** For files that no commit has, and that the cloud's would replace. */
+export function filesInTheWay(files: (string | undefined)[]): string {
+  return `云端有新文件与本机未纳入 Git 的文件同名：${files.join('、')}。本机文件保持不变，本次更新已停止。请先移走或重命名这些文件，再重试。`
+}
+
 const DISK_FULL = '磁盘空间不足，本次操作未完成；已有文件保持不变。请释放空间后重试。'
 
 const HELPER = String.raw`git-credential-manager(?:-core)?(?:\.exe)?`
@@ -83,9 +88,7 @@ const FAILURES: [pattern: RegExp, failure: (message: string, stderr: string) => 
     /untracked working tree files would be|would lose untracked files/i,
     (_message, stderr) => {
       const files = [...stderr.matchAll(/^\t(.+)$/gm)].map(([, file]) => file)
-      return new LocalSiteGitWorkflowError(
-        `云端有新文件与本机未纳入 Git 的文件同名：${files.join('、')}。本机文件保持不变，本次更新已停止。请先移走或重命名这些文件，再重试。`,
-      )
+      return new LocalSiteGitWorkflowError(filesInTheWay(files))
     },
   ],
   [/no space left on device|disk quota exceeded/i, () => new LocalSiteGitWorkflowError(DISK_FULL)],

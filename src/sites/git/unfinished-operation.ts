@@ -4,9 +4,10 @@ import { isAbsoluteHostPath } from '../paths.ts'
 import { lineOf } from './answers.ts'
 import { isPresent } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
+import type { LocalSiteGitRunOptions } from './runner.ts'
 
 /** Runs one Git command in the repository. */
-export type RunGit = (args: string[], options?: { stdin?: string }) => Promise<string>
+export type RunGit = (args: string[], options?: Pick<LocalSiteGitRunOptions, 'stdin' | 'mayDiffer'>) => Promise<string>
 
 /** Something that Git has begun in a repository and not ended. */
 export interface SiteGitOperation {

@@ -21,10 +21,10 @@ export function gitReader(
   root: string,
   options: Pick<LocalSiteGitRunOptions, 'signal' | 'timeoutMs' | 'confirmExit'> = {},
 ): RunGit {
-  return (args, { stdin } = {}) =>
+  return (args, more) =>
     runLocalSiteGit(runtime, ['-C', root, ...args], root, {
       ...options,
-      stdin,
+      ...more,
       interactive: false,
       requireCompleteOutput: true,
     })

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../../common/test-folder.ts'
@@ -66,6 +66,26 @@ test('on a computer where Git knows nobody the agent gets a name for its merge',
   const prompts = endpoint.requests.filter(({ body }) => body.tools?.length).map(({ body }) => JSON.stringify(body))
   expect(JSON.parse(prompts[0]!).messages.at(-1).content).toContain(`：${name}`)
   expect(git('log', '--format=%an', '--merges', '-1')).toBe('Velquarin Desktop')
+})
+
+test('no agent merges what would write over files that Git ignores', async () => {
+  const { root, git, publish, save, integration, agent, script, merged, read } = await testConflict()
+  // A file that is only here from now on is none of the cloud's news.
+  git('rm', '--quiet', '--cached', 'other.html')
+  writeFiles(root, { '.git/info/exclude': '.env\ncache\nother.html\n', '.env': 'secret\n', cache: 'mine\n' })
+  await publish({ '.env': 'theirs\n', 'cache/a': 'theirs\n' })
+  const first = await save()
+  const refusal = '云端有新文件与本机未纳入 Git 的文件同名：.env、cache。'
+  await expect(integration.prepare(root, first.integration!.token)).rejects.toThrow(refusal)
+  expect([read('.env'), read('cache')]).toEqual(['secret\n', 'mine\n'])
+
+  for (const name of ['.env', 'cache']) renameSync(path.join(root, name), path.join(root, `my-${name}`))
+  const { token } = (await save()).integration!
+  const { repo } = await integration.prepare(root, token)
+  script.agent.push(bash(MERGE), bash(FINISH))
+  await integration.start(root, agent.id, repo.workState.fingerprint, token)
+  expect(await merged()).toMatchObject({ phase: 'completed' })
+  expect([read('.env'), read('my-.env'), read('other.html')]).toEqual(['theirs\n', 'secret\n', 'first\n'])
 })
 
 test('an agent that only says that it has merged is not believed, and whoever stops it loses nothing', async () => {

@@ -159,6 +159,7 @@ export class SiteIntegrationService {
     if (offer) await assertInPlace(offer)
     const repo = await this.#sites.integrationSnapshot(root, !offer)
     if (offer && !isSame(repo, offer.before)) refuse('本机或云端状态已变化，请重新拉取或保存。')
+    await this.#sites.repositories.assertMayMerge(root, repo)
     return { repo, plan: integrationPlan(repo, offer !== undefined) }
   }
 
@@ -175,6 +176,7 @@ export class SiteIntegrationService {
       integrationPlan(repo, offer !== undefined)
       if (repo.workState.fingerprint !== fingerprint) refuse('确认期间仓库已变化，请重新检查后再让 AI 处理。')
       if (offer && (offer.isConsumed || !isSame(repo, offer.before))) refuse('旧的合并确认不能用于当前任务。')
+      await this.#sites.repositories.assertMayMerge(root, repo)
       if (offer) offer.isConsumed = true
       // The merge may bring other packages: what the installed ones belong to has to be known by then.
       await this.#sites.dependenciesPending(root).catch(() => undefined)

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { commitIn, countsOf } from '../../git/answers.ts'
 import { makeChangeFolder } from '../../git/change-folder.ts'
 import { identityArgs } from '../../git/config.ts'
+import { assertKeepsIgnored } from '../../git/ignored-files.ts'
 import { noteWrites } from '../../git/interrupted-writes.ts'
 import { checkpointSiteIntegration, type SiteIntegrationCheckpoint } from '../../git/merge-backup.ts'
 import { refuse } from '../../git/refuse.ts'
@@ -100,6 +101,12 @@ export class SiteRepositories {
       }
     }
     return await this.#sections.linked(root, read, { allowRebase: true })
+  }
+
+  /** Fails where an agent's merge with the cloud would cost the user a file. One that has begun goes on. */
+  async assertMayMerge(root: string, { upstream, behind, workState }: SiteIntegrationSnapshot): Promise<void> {
+    if (!upstream || !behind || workState.operation) return
+    await assertKeepsIgnored(root, gitReader(this.#base.git(), root), upstream)
   }
 
   /** Fails unless the merge is complete and nothing of `before` was lost. */
