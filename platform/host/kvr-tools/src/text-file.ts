@@ -16,7 +16,8 @@ export async function readTextFile(target: string): Promise<TextFile> {
   const info = await stat(target)
   // Reading a pipe or a device may never end.
   if (!info.isFile()) throw new Error(`${target} is not a file.`)
-  if (info.size > MAX_FILE_BYTES) throw new Error(`${target} is too large to be read as a whole.`)
+  if (info.size > MAX_FILE_BYTES)
+    throw new Error(`${target} is too large for this tool. Use the shell for the part that you need.`)
   const bytes = await readFile(target)
   const encoding = encodingOf(bytes)
   if (!encoding) throw new Error(`${target} is not a text file.`)
