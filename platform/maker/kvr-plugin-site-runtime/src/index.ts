@@ -18,7 +18,8 @@ export const inject = ['subprocess', 'webServer']
  */
 export function apply(ctx: Context): void {
   if (!ctx.get('desktopNpmSetup')) return
-  const runtime = ctx.get('desktopRuntime')
+  // Elsewhere the desktop has a dialog for folders.
+  const runtime = process.platform === 'linux' ? ctx.get('desktopRuntime') : undefined
   if (runtime) ctx.effect(() => lendFolderDialog(runtime), 'site-runtime: folder dialog')
   // On its own: the start waits for every plugin, and its window needs none of this.
   ctx.inject(['desktopNpmSetup'], offerPrograms)

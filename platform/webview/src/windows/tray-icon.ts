@@ -180,7 +180,13 @@ function showTrayIcon({ koffi, openLibrary, parentPort, workerData, receiveMessa
     return 0
   }
   setProcedure(window, WINDOW_PROCEDURE, koffi.register(receive, koffi.pointer(procedure)))
-  parentPort!.postMessage({ shown: tell(ADD) })
+  let isShown = tell(ADD)
+  // Just after a user has signed in, the taskbar may not be there yet.
+  for (let left = 15; left && !isShown; left -= 1) {
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
+    isShown = tell(ADD)
+  }
+  parentPort!.postMessage({ shown: isShown })
 
   const takeOrders = () => {
     for (let next = receiveMessageOnPort(parentPort!); next; next = receiveMessageOnPort(parentPort!)) {
