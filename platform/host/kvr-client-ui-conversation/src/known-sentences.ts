@@ -18,11 +18,21 @@ export function knownSentences(kind: string, sentences: readonly string[]): (sai
     for (const { key, pattern } of known) {
       const found = pattern.exec(said)
       if (!found) continue
-      const text = t(key, found.groups)
+      const { groups = {} } = found
+      const bare = t(key, Object.fromEntries(Object.keys(groups).map((name) => [name, ''])))
+      const reason = groups.reason && EAST_ASIAN.test(bare) ? withWideSigns(groups.reason) : groups.reason
+      const text = t(key, { ...groups, reason })
       return text.startsWith(`${kind}.`) ? said : text
     }
     return said
   }
+}
+
+const EAST_ASIAN = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
+
+/** A reason brings the signs along that tie it to its sentence. */
+function withWideSigns(reason: string): string {
+  return reason.replace(/^: /, '：').replace(/\.$/, '。')
 }
 
 function fixedLength(sentence: string): number {

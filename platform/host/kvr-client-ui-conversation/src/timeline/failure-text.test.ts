@@ -32,6 +32,15 @@ test.each([
   expect(failureText(message, (key) => key)).toBe(message)
 })
 
+test('a reason has the signs of the language around it', () => {
+  const inChinese = (message: string) => failureText(message, speak(zh))
+  expect(failureText('茶 answered with the status 500: Oh.', speak(de))).toBe(
+    '茶 hat mit dem Status 500 geantwortet: Oh.',
+  )
+  expect(inChinese('a.com answered with the status 500: Oh.')).toBe('a.com 返回了状态 500：Oh。')
+  expect(inChinese('a.com refused the key. Enter its key again in the settings.')).toMatch(/^[^.]*a\.com[^.]*。[^.]+$/)
+})
+
 test('Chinese tells in one sentence why a model is asked once more', () => {
   const delayed = (reason: string) => delayText(reason, speak(zh))
   expect(delayed('a.com cannot be reached at http://a.com/v1 (UND_ERR_SOCKET).')).toBe(
