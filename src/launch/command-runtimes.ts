@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
@@ -57,11 +58,12 @@ export function installDesktopRuntimes({ userData, pnpmBinPath, generation, logg
   }
 }
 
-/** A start without Git goes on: only cloning sites needs it. None is packaged for Linux. */
+/** A start without Git goes on: only cloning sites needs it. None is packaged for Linux, and development may have none. */
 function installGit(logger: Logger): DesktopGitRuntime | undefined {
   if (process.platform === 'linux') return undefined
   try {
     const runtimeDir = resolveDesktopGitRuntimeDir(process.env, app.isPackaged ? app.resourcesPath : undefined)
+    if (!app.isPackaged && !existsSync(runtimeDir)) return undefined
     const git = installDesktopGitRuntime({
       platform: process.platform,
       runtimeDir,
@@ -85,7 +87,7 @@ function installGit(logger: Logger): DesktopGitRuntime | undefined {
   }
 }
 
-/** The shipped Node and npm of site commands. Linux has none. */
+/** The shipped Node and npm of site commands. Linux has none, and development may have none. */
 export async function prepareSiteRuntime(
   options: NpmPlace & { logger: Logger },
 ): Promise<DesktopNpmRuntime | undefined> {
@@ -93,6 +95,7 @@ export async function prepareSiteRuntime(
   if (platform === 'linux') return undefined
   const resources = app.isPackaged ? app.resourcesPath : packageFile('.local')
   const nodeRoot = path.join(resources, 'site-node', ...(app.isPackaged ? [arch] : [platform, arch]))
+  if (!app.isPackaged && !existsSync(nodeRoot)) return undefined
   try {
     return await setUpNpm(options, {
       nodeExecutable: path.join(nodeRoot, platform === 'win32' ? 'node.exe' : 'node'),

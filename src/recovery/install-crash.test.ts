@@ -2,7 +2,8 @@ import { execFile } from 'node:child_process'
 import { chmodSync, existsSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { expect, test } from 'vitest'
+import { expect } from 'vitest'
+import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'
 import { DesktopInstallRecoveryStore } from './install-recovery.ts'
 
@@ -53,7 +54,7 @@ const UNTIL_INSTALLED = [
   `restored: ${BEFORE}, aside: installed installed installed`,
 ]
 
-test.each([
+posixTest.each([
   [
     'failedInstall',
     // What is not yet taken back is whole, so the next start tries it like any install.

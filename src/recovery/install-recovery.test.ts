@@ -189,7 +189,7 @@ test('after a failed start the user tries again or rolls back', async () => {
   expect(summary(await last.claim())).toBe('none')
 })
 
-test.each([
+posixTest.each([
   ['other content', (manifest: string) => writeFileSync(manifest, 'mine'), 'mine'],
   ['other permissions', (manifest: string) => chmodSync(manifest, 0o444), INSTALLED['package.json']],
   ['no file', (manifest: string) => rmSync(manifest), undefined],

@@ -38,7 +38,7 @@ function showBox({ koffi, openLibrary, parentPort, workerData }: ThreadTools): v
   const ACTIVATED = 5
   const [BEFORE_DIALOGS, FOREGROUND] = [5, 0x10000]
 
-  const hook = koffi.proto('__stdcall', 'DialogHook', 'intptr_t', ['int', 'uintptr_t', 'intptr_t'])
+  const hook = koffi.proto('__stdcall', null, 'intptr_t', ['int', 'uintptr_t', 'intptr_t'])
   const addHook = call('SetWindowsHookExW', 'intptr_t', 'int', koffi.pointer(hook), 'intptr_t', 'uint32_t')
   const next = call('CallNextHookEx', 'intptr_t', 'intptr_t', 'int', 'uintptr_t', 'intptr_t')
   const setText = call('SetDlgItemTextW', 'int', 'intptr_t', 'int', 'str16')

@@ -13,7 +13,7 @@ export function systemCalls(): Promise<SystemCalls> {
 async function load() {
   const { default: koffi } = await import('koffi')
   const call = openLibrary(koffi, 'user32.dll')
-  const visitor = koffi.proto('__stdcall', 'WindowVisitor', 'int', ['intptr_t', 'intptr_t'])
+  const visitor = koffi.proto('__stdcall', null, 'int', ['intptr_t', 'intptr_t'])
   const calls = {
     drives: openLibrary(koffi, 'kernel32.dll')('GetLogicalDrives', 'uint32_t'),
     visitWindows: call('EnumWindows', 'int', koffi.pointer(visitor), 'intptr_t'),

@@ -97,9 +97,7 @@ function showTrayIcon({ koffi, openLibrary, parentPort, workerData, receiveMessa
     ...['uint32_t', 'str16', 'str16', 'uint32_t', 'int', 'int', 'int', 'int'],
     ...['intptr_t', 'intptr_t', 'intptr_t', 'intptr_t'],
   )
-  const procedure = koffi.proto('__stdcall', 'WindowProcedure', 'intptr_t', [
-    ...['intptr_t', 'uint32_t', 'uintptr_t', 'intptr_t'],
-  ])
+  const procedure = koffi.proto('__stdcall', null, 'intptr_t', [...['intptr_t', 'uint32_t', 'uintptr_t', 'intptr_t']])
   const setProcedure = call('SetWindowLongPtrW', 'intptr_t', 'intptr_t', 'int', koffi.pointer(procedure))
   const usual = call('DefWindowProcW', 'intptr_t', 'intptr_t', 'uint32_t', 'uintptr_t', 'intptr_t')
   const wait = call('MsgWaitForMultipleObjects', 'uint32_t', 'uint32_t', 'intptr_t', 'int', 'uint32_t', 'uint32_t')
