@@ -80,11 +80,16 @@ posixTest('a creation answers at once, tells how far it is, and is never made tw
 test('no site is made where its dev server could not run, and the sentence names what is wrong', async () => {
   const { creator, directory, begin } = await testCreator()
   expect(await begin('a', 'C# course')).toEqual(refused('项目名称不能包含“#”：网站无法在这样的文件夹中运行。'))
-  mkdirSync(path.join(directory, 'C#'))
-  const { token } = (await creator.chooseDirectory(path.join(directory, 'C#')))!
-  const inFolder = await creator.begin(token, 'shop', 'b', SETTINGS)
-  expect(inFolder).toEqual(refused(expect.stringContaining(`${path.join(directory, 'C#')}”的路径包含“#”`)))
-  expect(readdirSync(directory, { recursive: true })).toEqual(['C#'])
+  // Windows has no folder with a question mark.
+  const folders = process.platform === 'win32' ? ['C#'] : ['C#', 'what?']
+  for (const name of folders) {
+    const folder = path.join(directory, name)
+    mkdirSync(folder)
+    const { token } = (await creator.chooseDirectory(folder))!
+    const inFolder = await creator.begin(token, 'shop', 'b', SETTINGS)
+    expect(inFolder).toEqual(refused(expect.stringContaining(`${folder}”的路径包含“${name.at(-1)}”`)))
+  }
+  expect(readdirSync(directory, { recursive: true })).toEqual(folders)
 })
 
 test('a failed creation goes on over the files that it has written, as long as nobody has touched them', async () => {

@@ -46,7 +46,7 @@ interface ProjectCreationAttempt {
   result?: ProjectCreationResult
 }
 
-const NO_HASH = '网站无法在这样的文件夹中运行。'
+const UNFIT = '网站无法在这样的文件夹中运行。'
 
 const OFFER_TTL_MS = 30 * 60_000
 const MAX_OFFERS = 32
@@ -179,9 +179,12 @@ export class LocalSiteProjectCreator {
       return failedCreation('项目已按原配置开始初始化，请保留原配置重试；如需更改配置，请新建项目。')
     }
     const { directory } = offer
-    if (name.includes('#')) return failedCreation(`项目名称不能包含“#”：${NO_HASH}`)
-    if (directory.includes('#'))
-      return failedCreation(`保存位置“${directory}”的路径包含“#”：${NO_HASH}请选择其他文件夹。`)
+    if (name.includes('#')) return failedCreation(`项目名称不能包含“#”：${UNFIT}`)
+    // Addresses end there, and a dev server takes the one for the other. A name can't have a question mark.
+    const character = /[#?]/.exec(directory)?.[0]
+    if (character) {
+      return failedCreation(`保存位置“${directory}”的路径包含“${character}”：${UNFIT}请选择其他文件夹。`)
+    }
     offer.project ??= { directory, name, settings: normalizeSiteProjectSettings(settings) }
     offer.operation ??= this.#run({ offer, project: offer.project, ownerKey, attemptId })
     return await offer.operation

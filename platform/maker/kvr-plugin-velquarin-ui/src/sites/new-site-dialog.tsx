@@ -23,7 +23,8 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
   const choose = () =>
     attempt(async () => {
       const { directory, token } = await askLocalSites({ action: 'choose-project-directory' })
-      if (directory?.includes('#')) throw new Error(t('form.badFolder'))
+      const character = directory && /[#?]/.exec(directory)?.[0]
+      if (character) throw new Error(t('form.badFolder', { character }))
       if (directory && token) setFolder({ directory, token })
     })
   const change = (part: Partial<SiteProjectSettings>) => setSettings((last) => ({ ...last, ...part }))

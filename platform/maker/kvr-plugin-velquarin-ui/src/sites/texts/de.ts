@@ -85,5 +85,5 @@ export const de: Texts = {
   recovering: 'Pakete werden zurückgeholt…',
   'install.anew': 'Pakete, die ein anderes pnpm installiert hat, werden neu installiert.',
   'form.badFolder':
-    'Der Pfad dieses Ordners enthält „#“. Dort kann keine Website laufen; bitte wählen Sie einen anderen.',
+    'Der Pfad dieses Ordners enthält „{character}“. Dort kann keine Website laufen; bitte wählen Sie einen anderen.',
 }

@@ -80,7 +80,7 @@ export const en = {
   'recover.go': 'Go on',
   recovering: 'Putting the packages back…',
   'install.anew': 'Packages that another pnpm has installed are installed anew.',
-  'form.badFolder': 'The path of this folder contains “#”. No site can run there; please choose another one.',
+  'form.badFolder': 'The path of this folder contains “{character}”. No site can run there; please choose another one.',
 }
 
 export type Texts = typeof en

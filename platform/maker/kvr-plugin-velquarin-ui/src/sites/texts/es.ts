@@ -82,5 +82,5 @@ export const es: Texts = {
   'recover.go': 'Continuar',
   recovering: 'Recuperando los paquetes…',
   'install.anew': 'Los paquetes que instaló otro pnpm se instalan de nuevo.',
-  'form.badFolder': 'La ruta de esta carpeta contiene «#». Ningún sitio puede funcionar ahí; elige otra.',
+  'form.badFolder': 'La ruta de esta carpeta contiene «{character}». Ningún sitio puede funcionar ahí; elige otra.',
 }

@@ -84,5 +84,5 @@ export const fr: Texts = {
   recovering: 'Remise en place des paquets…',
   'install.anew': 'Les paquets installés par un autre pnpm sont réinstallés.',
   'form.badFolder':
-    'Le chemin de ce dossier contient « # ». Aucun site ne peut y fonctionner ; choisissez-en un autre.',
+    'Le chemin de ce dossier contient « {character} ». Aucun site ne peut y fonctionner ; choisissez-en un autre.',
 }

@@ -82,5 +82,5 @@ export const pt: Texts = {
   'recover.go': 'Continuar',
   recovering: 'Restaurando os pacotes…',
   'install.anew': 'Os pacotes instalados por outro pnpm são instalados de novo.',
-  'form.badFolder': 'O caminho desta pasta contém “#”. Nenhum site funciona ali; escolha outra.',
+  'form.badFolder': 'O caminho desta pasta contém “{character}”. Nenhum site funciona ali; escolha outra.',
 }

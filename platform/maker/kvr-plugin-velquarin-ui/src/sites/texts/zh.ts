@@ -79,5 +79,5 @@ export const zh: Texts = {
   'recover.go': '继续使用',
   recovering: '正在恢复…',
   'install.anew': '由其他版本的 pnpm 安装的依赖会重新安装。',
-  'form.badFolder': '这个文件夹的路径包含“#”，网站无法在其中运行，请选择其他文件夹。',
+  'form.badFolder': '这个文件夹的路径包含“{character}”，网站无法在其中运行，请选择其他文件夹。',
 }
