@@ -30,6 +30,12 @@ export function decode(bytes: Buffer, { name = 'utf-8', mark }: TextEncoding): s
   return name === 'utf-8' ? text.toString() : new TextDecoder(name, { ignoreBOM: true }).decode(text)
 }
 
+/** A text that comes without a word about its encoding. */
+export function decodeUndeclared(bytes: Buffer): string {
+  const encoding = encodingOf(bytes)
+  return encoding ? decode(bytes, encoding) : bytes.toString()
+}
+
 const PLAIN: TextEncoding = { name: 'utf-8', mark: NO_MARK }
 
 /** The text in the encoding of what has been there before, which it keeps. Fails when that lacks a character. */

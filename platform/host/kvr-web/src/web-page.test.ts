@@ -36,12 +36,14 @@ test('a page becomes text with whole addresses, in whatever encoding it was writ
       '<head><title>T</title><style>p{}</style></head><body><h1>Tea</h1><p>Green &amp; black, see <a href="more?x=1">more</a></p><script>no()</script><table><tr><td>a<td>b</table>',
     ),
     '/gbk': html(Buffer.concat([Buffer.from('<meta charset="gb2312">'), Buffer.from([0xb2, 0xe8])])),
+    '/prices': html(Buffer.from('bfcdbba72c3132', 'hex'), 'text/csv'),
     '/data': html('{"a": 1}', 'application/json; charset=utf-8'),
   })
   const { url, text } = await read('/')
   expect(url).toBe(`${origin}/docs/start`)
   expect(text).toBe(`T\n\n\nTea\n\nGreen & black, see more [${origin}/docs/more?x=1]\n\na | b | `)
   expect((await read('/gbk')).text).toBe('茶')
+  expect((await read('/prices')).text).toBe('客户,12')
   expect((await read('/data')).text).toBe('{"a": 1}')
 })
 

@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { runWorker } from '@kestrove-ai/kvr-tools'
+import { decodeUndeclared, runWorker } from '@kestrove-ai/kvr-tools'
 import { publicRequests } from './public-requests.ts'
 
 const converter = createRequire(import.meta.url).resolve('@kestrove-ai/kvr-web/page-text')
@@ -86,8 +86,9 @@ function decode(bytes: Buffer, parameters: string, isHtml: boolean): string {
   const charset = /charset=["']?([\w-]+)/i
   const declared =
     charset.exec(parameters) ?? (isHtml ? charset.exec(bytes.subarray(0, 1024).toString('latin1')) : null)
+  if (!declared) return decodeUndeclared(bytes)
   try {
-    return new TextDecoder(declared?.[1]).decode(bytes)
+    return new TextDecoder(declared[1]).decode(bytes)
   } catch {
     // Nobody knows the encoding that the page names.
     return bytes.toString()
