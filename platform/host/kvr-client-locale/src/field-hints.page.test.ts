@@ -16,7 +16,7 @@ test('a field says what is wrong in the language around it, and nothing once it 
   form.innerHTML = `
     <input aria-label="name" required>
     <div lang="zh-CN"><input aria-label="mail" type="email" value="x"><input aria-label="day" type="number" max="31" value="40"></div>
-    <input aria-label="own" value="x">`
+    <input aria-label="own" value="x"><button>Send</button>`
   const field = (name: string) => page.getByRole('textbox', { name }).element() as HTMLInputElement
   field('own').setCustomValidity('Taken')
   expect(form.checkValidity()).toBe(false)
@@ -30,4 +30,12 @@ test('a field says what is wrong in the language around it, and nothing once it 
   await userEvent.type(field('name'), 'Ada')
   await userEvent.fill(field('mail'), 'ada@y.cn')
   expect(said().slice(0, 2)).toEqual(['', ''])
+
+  // What nobody has typed is right at once, too.
+  const sent = new Promise((resolve) => form.addEventListener('submit', resolve))
+  form.addEventListener('submit', (event) => event.preventDefault())
+  field('own').setCustomValidity('')
+  form.querySelector<HTMLInputElement>('[type=number]')!.value = '7'
+  await userEvent.click(page.getByRole('button', { name: 'Send' }))
+  await sent
 })

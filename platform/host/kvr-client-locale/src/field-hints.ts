@@ -25,6 +25,11 @@ export function translateFieldHints(): () => void {
   }
   // With a hint a field counts as wrong, whatever it holds.
   const check = ({ target }: Event) => forget(target as Field)
+  // A click may send the form, whose other fields and buttons can have made this one right meanwhile.
+  const checkForm = ({ target }: Event) => {
+    for (const field of (target as Element).closest('form')?.elements ?? []) forget(field as Field)
+  }
+  document.addEventListener('click', checkForm, { capture: true, signal })
   document.addEventListener('invalid', explain, { capture: true, signal })
   document.addEventListener('input', check, { capture: true, signal })
   document.addEventListener('change', check, { capture: true, signal })
