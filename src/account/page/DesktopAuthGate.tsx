@@ -148,6 +148,9 @@ export function DesktopAuthGate({ authClient }: { authClient: VelquarinAuthClien
   )
 }
 
+/** What can't keep the focus. Letters typed early wait for a field no longer than a word in them is being composed. */
+const LEFT_BEHIND = ':disabled, [data-early-letters]:not([data-composing])'
+
 /** Lies over the whole window, at the end of the page. The keyboard begins there, and comes back to where it was. */
 function Cover({ className = '', ...properties }: HTMLAttributes<HTMLDivElement>) {
   const cover = useRef<HTMLDivElement>(null)
@@ -156,7 +159,7 @@ function Cover({ className = '', ...properties }: HTMLAttributes<HTMLDivElement>
   useEffect(() => {
     const keepFocus = () => {
       const focused = document.activeElement
-      if (focused !== document.body && focused !== cover.current && !focused?.matches(':disabled')) return
+      if (focused !== document.body && focused !== cover.current && !focused?.matches(LEFT_BEHIND)) return
       const canReturn = last.current?.isConnected && !last.current.matches(':disabled')
       const target = canReturn ? last.current : cover.current
       target?.focus()
@@ -207,14 +210,18 @@ function takeKeyboard(): () => void {
   dismissLoginTransientSurfaces(document)
   return () => {
     document.removeEventListener('focusin', keep)
-    behind?.focus()
+    // Whoever began to type before there was a page has asked for its composer.
+    const next = behind?.isConnected ? behind : document.querySelector<HTMLElement>('[data-composer-card] textarea')
+    next?.focus()
   }
 }
 
 /** Closes what is open on the page, so that none of it lies above the sign-in or waits behind it. */
 export function dismissLoginTransientSurfaces(document: Document): void {
   for (const dialog of document.querySelectorAll<HTMLDialogElement>('dialog[open]')) dialog.close()
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  const focused = document.activeElement
+  // The first field of the sign-in takes over what was typed before there was one.
+  if (focused instanceof HTMLElement && focused.dataset.earlyLetters === undefined) focused.blur()
   document.dispatchEvent(
     new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true }),
   )

@@ -1,3 +1,4 @@
+import { giveLetters } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { VelquarinAuthClient, VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
 import { VELQUARIN_PUBLIC_SITE } from 'kvr-plugin-velquarin-provider/contracts'
 import type { FormEvent, KeyboardEvent } from 'react'
@@ -115,7 +116,7 @@ function SignInFields(props: Props) {
     if (document.activeElement?.matches('[role=tab]:focus-visible')) return
     const empty = fields.current?.querySelector<HTMLInputElement>('input:placeholder-shown')
     const next = empty ?? fields.current?.querySelector('input')
-    next?.focus()
+    if (next) giveLetters(next)
   }, [])
   const submit = (event: FormEvent) => {
     event.preventDefault()

@@ -3,6 +3,8 @@
  * messages is there, an unseen one has the keyboard. The index page brings the first of its kind.
  */
 const HOLDER = 'textarea[data-early-letters]'
+/** It has this while an input method makes a word in it. */
+const COMPOSING = 'data-composing'
 
 const holder = () => document.querySelector<HTMLTextAreaElement>(HOLDER)
 
@@ -17,6 +19,8 @@ export function holdLetters(): void {
     // It sends nothing: the message can't be seen yet.
     if (event.key === 'Enter') event.preventDefault()
   })
+  for (const type of ['compositionstart', 'compositionend'])
+    field.addEventListener(type, () => field.toggleAttribute(COMPOSING, type === 'compositionstart'))
   field.addEventListener('blur', () => {
     // What was typed for somebody else, such as a dialog that opens, must not end up in a message.
     if (document.activeElement !== field) field.remove()
@@ -25,8 +29,11 @@ export function holdLetters(): void {
   field.focus({ preventScroll: true })
 }
 
-/** Gives the keyboard to the field, and what was typed meanwhile. Without a field that is forgotten. */
-export function giveLetters(field: HTMLTextAreaElement | null): void {
+/**
+ * Gives the keyboard to the field, and what was typed meanwhile unless it takes a password. Without a field that is
+ * forgotten.
+ */
+export function giveLetters(field: HTMLTextAreaElement | HTMLInputElement | null): void {
   const held = holder()
   if (!field) {
     // Losing the keyboard removes it, and must not happen in the middle of a removal.
@@ -34,10 +41,17 @@ export function giveLetters(field: HTMLTextAreaElement | null): void {
     held?.remove()
     return
   }
-  const letters = held?.value
+  if (held?.hasAttribute(COMPOSING)) {
+    // Elsewhere only the letters of the word would arrive. It also ends when somebody else takes the keyboard.
+    const give = () => setTimeout(() => held.isConnected && field.isConnected && giveLetters(field))
+    held.addEventListener('compositionend', give, { once: true })
+    return
+  }
+  const letters = field.type === 'password' ? '' : held?.value
   field.focus({ preventScroll: true })
   held?.remove()
   field.setSelectionRange(field.value.length, field.value.length)
-  // As if it had been typed there: it can be undone, and everybody who follows the field hears of it.
-  if (letters) document.execCommand('insertText', false, letters)
+  // As if it had been typed there: it can be undone, and everybody who follows the field hears of it. What lies above
+  // the page may have kept the keyboard.
+  if (letters && document.activeElement === field) document.execCommand('insertText', false, letters)
 }

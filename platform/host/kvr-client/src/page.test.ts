@@ -12,6 +12,18 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 
 const frame = `{ inject: ['slots'], apply(ctx) { ctx.slots.register({ name: 'root' }, () => 'the frame') } }`
 const fallback = `{ inject: ['slots'], apply(ctx) { ctx.slots.register({ name: 'root', priority: 1000 }, () => '…') } }`
+/** A frame with a field that takes over what was typed. */
+const composer = `{
+  inject: ['slots'],
+  apply(ctx) {
+    const { useEffect, createElement } = require('react')
+    const { giveLetters } = require('@kestrove-ai/kvr-client-ui-primitives')
+    ctx.slots.register({ name: 'root' }, () => {
+      useEffect(() => giveLetters(document.querySelector('#message')), [])
+      return createElement('textarea', { id: 'message' })
+    })
+  }
+}`
 
 let browser: Browser
 let host: Context
@@ -43,7 +55,7 @@ afterAll(async () => {
 async function open(modules: Record<string, string | undefined>, page?: Awaited<ReturnType<Browser['newPage']>>) {
   const rows = Object.entries(modules).map(async ([name, exports]) => {
     const file = path.join(dir, `${name}.js`)
-    if (exports) await writeFile(file, `__ModuleLoader__.load({ id: '${name}', factory: () => (${exports}) })`)
+    if (exports) await writeFile(file, `__ModuleLoader__.load({ id: '${name}', factory: (require) => (${exports}) })`)
     return { name, row: name, url: exports ? host.webServer.addressOf(file) : '/missing.js', inject: [] }
   })
   graph = { modules: await Promise.all(rows) }
@@ -66,6 +78,31 @@ test('the boot page makes way for the frame, and starts in the colours of the la
   await page.waitForFunction(() => localStorage.length > 0)
   await open({ frame }, page)
   expect(await page.evaluate(isDark)).toBe(false)
+})
+
+test('who types before the scripts have come finds it in the message, with the word that was being composed', async () => {
+  const page = await browser.newPage()
+  const scripts = Promise.withResolvers<void>()
+  await page.route('**/page.js', async (route) => {
+    await scripts.promise
+    await route.continue()
+  })
+  const opened = open({ composer }, page)
+  await page.waitForSelector('[data-early-letters]:focus', { state: 'attached' })
+  // The browser takes no key before it has drawn something.
+  await page.waitForFunction(() => performance.getEntriesByName('first-contentful-paint').length > 0)
+  await page.keyboard.type('Dear Ada,')
+  await page.keyboard.press('Enter')
+  const input = await page.context().newCDPSession(page)
+  await input.send('Input.imeSetComposition', { text: 'ni hao', selectionStart: 6, selectionEnd: 6 })
+  scripts.resolve()
+  await opened
+  const message = page.locator('#message')
+  expect(await message.inputValue()).toBe('')
+  await input.send('Input.insertText', { text: '你好' })
+  await expect.poll(() => message.inputValue()).toBe('Dear Ada,你好')
+  await page.keyboard.type('!')
+  expect(await message.inputValue()).toBe('Dear Ada,你好!')
 })
 
 test.each([
