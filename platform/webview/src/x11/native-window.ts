@@ -149,6 +149,8 @@ export function nativeWindow(
     }
   }
   select(x, window, Mask.property | Mask.structure | Mask.focus)
+  // Else the display fills it with the light colour of the browser's frame until the page is drawn there.
+  x.request(Request.changeAttributes, 0, words(window, 1, 0))
   void disappear()
   // Desktops know the windows of an application by two names. The browser makes the first one up for each address.
   void property(x, window, CLASS).then((names) => {
