@@ -86,6 +86,8 @@ export class WorldLink {
       }
     })
     session.tell('Runtime.enable')
+    // It would read a script again to say where each error was made. Nobody asks it for that: errors know it themselves.
+    session.tell('Runtime.setMaxCallStackSizeToCapture', { size: 0 })
     session.tell('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
 
     const options: WorldOptions = {
