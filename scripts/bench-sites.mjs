@@ -1,8 +1,10 @@
-// How long a site takes to be saved, beside the same by hand: `git add`, `git commit` and `git push`.
+// What the Git of sites costs: how much longer with a lot than with a little, and beside the same by hand.
 import { execFile } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { devNull, tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { LocalSubprocessRuntime } from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
@@ -20,21 +22,63 @@ const SITE = {
   addedAt: '2026-01-01T00:00:00.000Z',
 }
 
-/** For a site with this many new files. */
+/** For a site with this many new files: one save, the next one with a single change, and the first by hand. */
 export async function measureSave(files) {
-  Object.assign(process.env, { GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: '1' })
-  const home = mkdtempSync(path.join(tmpdir(), 'velquarin-bench-site-'))
-  const host = new Context()
-  await host.plugin(LocalSubprocessRuntime)
-  try {
-    const byHand = await copyWith(files, path.join(home, 'by-hand'))
+  return await withSites(async (siteWith) => {
+    const byHand = await siteWith(files)
     const git = await timed(async () => {
       await byHand.git('add', '--all')
       await byHand.git('commit', '--quiet', '--message=Change')
       await byHand.git('push', '--quiet', 'origin', 'main')
     })
-    const site = await copyWith(files, path.join(home, 'site'))
-    return { git, save: await timed(() => save(host, home, site)) }
+    const site = await siteWith(files)
+    const all = await timed(site.save)
+    appendFileSync(path.join(site.root, 'src/section-0/page-0.astro'), 'one more line\n')
+    const started = site.processes()
+    const one = await timed(site.save)
+    return { git, all, one, processes: site.processes() - started }
+  })
+}
+
+/**
+ * The state that a merge is planned on, for sites with so many new files and a replaced photo of so many bytes. A merge
+ * looks at it up to seven times, and all but the first find the same files again. Beside it the look that Git itself takes.
+ */
+export async function measureMergeState(...amounts) {
+  return await withSites(async (siteWith) => {
+    const sites = []
+    for (const { files, photo } of amounts) {
+      const site = await siteWith(files)
+      writeFileSync(path.join(site.root, 'photo.jpg'), randomBytes(photo))
+      sites.push(site)
+    }
+    // What was written just now might be written again in the same moment, and is read each time.
+    await sleep(2500)
+    for (const site of sites) await site.state()
+    const looks = sites.map(() => ({ states: [], statuses: [] }))
+    for (let round = 0; round < 5; round += 1) {
+      for (const [index, { git, state }] of sites.entries()) {
+        looks[index].states.push(await timed(state))
+        looks[index].statuses.push(await timed(() => git('status', '--porcelain', '--untracked-files=all')))
+      }
+    }
+    return looks.map(({ states, statuses }) => ({ state: median(states), git: median(statuses) }))
+  })
+}
+
+async function withSites(measure) {
+  Object.assign(process.env, { GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: '1' })
+  const home = mkdtempSync(path.join(tmpdir(), 'velquarin-bench-site-'))
+  const host = new Context()
+  await host.plugin(LocalSubprocessRuntime)
+  try {
+    let count = 0
+    return await measure(async (files) => {
+      count += 1
+      const folder = path.join(home, `${count}`)
+      mkdirSync(folder)
+      return await openSite(host, folder, await copyWith(files, folder))
+    })
   } finally {
     await host.fiber.dispose()
     rmSync(home, { recursive: true, force: true, maxRetries: 3 })
@@ -42,13 +86,15 @@ export async function measureSave(files) {
 }
 
 async function copyWith(files, folder) {
-  const [remoteUrl, root] = ['cloud.git', 'copy'].map((name) => path.join(folder, name))
-  const run = (...args) => promisify(execFile)('git', [...PERSON, ...args])
+  const remoteUrl = path.join(folder, 'cloud.git')
+  const root = path.join(folder, 'copy')
+  const run = (...args) => promisify(execFile)('git', [...PERSON, ...args], { maxBuffer: 2 ** 26 })
   const git = (...args) => run('-C', root, ...args)
-  mkdirSync(folder)
   await run('init', '--quiet', '--bare', '--initial-branch=main', remoteUrl)
   await run('clone', '--quiet', remoteUrl, root)
-  await git('commit', '--quiet', '--allow-empty', '--message=First')
+  writeFileSync(path.join(root, 'photo.jpg'), 'small')
+  await git('add', '--all')
+  await git('commit', '--quiet', '--message=First')
   await git('push', '--quiet', 'origin', 'main')
   for (let number = 0; number < files; number += 1) {
     const page = path.join(root, 'src', `section-${number % 100}`)
@@ -58,30 +104,42 @@ async function copyWith(files, folder) {
   return { root, remoteUrl, git }
 }
 
-async function save({ subprocess }, home, { root, remoteUrl }) {
-  const git = { remoteUrl, branch: 'main', provider: 'gitcode', owner: { ...ACCOUNT, siteId: 'site' } }
-  const registry = path.join(home, 'local-sites.json')
-  writeFileSync(registry, JSON.stringify({ version: 1, sites: [{ ...SITE, root, git }] }))
+async function openSite({ subprocess }, folder, { root, remoteUrl, git }) {
+  const link = { remoteUrl, branch: 'main', provider: 'gitcode', owner: { ...ACCOUNT, siteId: 'site' } }
+  const registry = path.join(folder, 'local-sites.json')
+  writeFileSync(registry, JSON.stringify({ version: 1, sites: [{ ...SITE, root, git: link }] }))
   const ownership = new SiteOwnership(
     () => ({ ...ACCOUNT, isCurrent: () => true }),
     async () => [],
   )
+  let processes = 0
+  const spawn = (spec) => {
+    processes += 1
+    return subprocess.spawn(spec)
+  }
   const bootstrap = { gitExecutable: await subprocess.resolveExecutable('git'), pathDirs: [] }
   const none = undefined
-  const runtime = { subprocess, bootstrap }
+  const runtime = { subprocess: { spawn }, bootstrap }
   const sites = new LocalSitesService(registry, fetch, none, none, runtime, none, none, none, ownership)
   const saves = new SiteSaveService(sites, async () => 'Change')
-  await saves.start(root, 'session')
-  for (;;) {
-    const { state, message } = await saves.inspect(root)
-    if (state === 'saved') return
-    if (state !== 'running') throw new Error(message)
-    await new Promise((resolve) => setTimeout(resolve, 10))
+  const save = async () => {
+    await saves.start(root, 'session')
+    for (;;) {
+      const { state, message } = await saves.inspect(root)
+      if (state === 'saved') return
+      if (state !== 'running') throw new Error(message)
+      await sleep(10)
+    }
   }
+  return { root, git, save, state: () => sites.integrationSnapshot(root), processes: () => processes }
 }
 
 async function timed(work) {
   const began = performance.now()
   await work()
   return Math.round(performance.now() - began)
+}
+
+function median(values) {
+  return values.toSorted((left, right) => left - right)[Math.floor(values.length / 2)]
 }

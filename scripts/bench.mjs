@@ -18,7 +18,7 @@ import {
   writeLongConversations,
 } from './bench-host.mjs'
 import { measureNewConversation } from './bench-runs.mjs'
-import { measureSave } from './bench-sites.mjs'
+import { measureMergeState, measureSave } from './bench-sites.mjs'
 import { measureTaskChange } from './bench-tasks.mjs'
 
 const SESSION_MS = 3000
@@ -81,8 +81,20 @@ try {
   console.log(`500 conversations  ${await startApplication({ work: measureOpened })} MiB in use after each was open`)
   const document = await measureDocument(1000)
   console.log(`PDF of 1000 pages  ${document.ms} ms to read, ${document.memory} MiB in a process of its own`)
-  const { save, git } = await measureSave(10_000)
-  console.log(`site of 10000      ${save} ms to save, ${(save / git).toFixed(1)} times Git itself`)
+  const saved = { few: await measureSave(100), many: await measureSave(10_000) }
+  const { all, one, processes, git } = saved.many
+  console.log(`site of 10000      ${all} ms to save, ${(all / git).toFixed(1)} times Git itself`)
+  console.log(`  the next change  ${one} ms, ${(one / saved.few.one).toFixed(1)} times that of a site of 100`)
+  console.log(`                   ${processes} processes of Git`)
+  const looks = await measureMergeState(
+    { files: 100, photo: 1e6 },
+    { files: 10_000, photo: 1e6 },
+    { files: 100, photo: 1e8 },
+  )
+  const [little, manyFiles, largePhoto] = looks.map((look) => look.state - look.git)
+  console.log(`look before merge  ${little} ms more than Git itself, with 100 new files and a photo of 1 MB`)
+  console.log(`  with 10000       ${(manyFiles / little).toFixed(1)} times that`)
+  console.log(`  with 100 MB      ${(largePhoto / little).toFixed(1)} times that`)
 } finally {
   rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 }

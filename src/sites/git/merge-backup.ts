@@ -150,7 +150,8 @@ async function writeBackup(
   }
   const hash = createHash('sha256')
   const pieces = async function* () {
-    for await (const piece of textOf(backup, snapshotFiles(root, paths))) {
+    for await (const text of textOf(backup, snapshotFiles(root, paths))) {
+      const piece = Buffer.from(text)
       hash.update(piece)
       yield piece
     }

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
-import { lstat, readFile, readlink } from 'node:fs/promises'
+import { lstatSync, type Stats } from 'node:fs'
+import { readFile, readlink } from 'node:fs/promises'
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isAbsent } from '../../common/regular-file.ts'
 import { LocalSiteGitWorkflowError } from '../errors.ts'
 import type { RunGit } from './unfinished-operation.ts'
@@ -37,46 +39,45 @@ export function changedPaths(status: string): string[] {
   return [...new Set(paths)].sort()
 }
 
-/** One after the other, so that nobody has to hold them all. Refuses what could not be brought back in full. */
+/** Only a few at a time, so that nobody has to hold them all. Refuses what could not be brought back in full. */
 export async function* snapshotFiles(root: string, paths: readonly string[]): AsyncGenerator<SiteSnapshotFile> {
-  for await (const { name, stats } of findFiles(root, paths)) {
-    if (!stats) {
-      yield { path: name, kind: 'missing' }
-      continue
+  let next: FoundFile[] = []
+  let size = 0
+  for await (const file of findFiles(root, paths)) {
+    size += file.stats?.size ?? 0
+    if (next.length === READS_AT_ONCE || size > BYTES_AT_ONCE) {
+      yield* await Promise.all(next.map((file) => readSnapshot(root, file)))
+      next = []
+      size = file.stats?.size ?? 0
     }
-    const file = path.join(root, name)
-    const isLink = stats.isSymbolicLink()
-    const data = isLink ? await readlink(file, 'buffer') : await readFile(file)
-    yield { path: name, kind: isLink ? 'symlink' : 'file', mode: stats.mode, data: data.toString('base64') }
+    next.push(file)
   }
+  yield* await Promise.all(next.map((file) => readSnapshot(root, file)))
 }
 
 /** Another one as soon as `snapshotFiles` would answer anything else. Only what has changed since the last time is read. */
 export async function hashFiles(root: string, paths: readonly string[], run: RunGit): Promise<string> {
   const known = hashedFiles.get(root)
   const began = Date.now()
-  const found = createHash('sha256')
   const files: HashedFile[] = []
   for await (const { name, stats } of findFiles(root, paths)) {
-    const target = stats?.isSymbolicLink() ? await readlink(path.join(root, name), 'latin1') : undefined
-    found.update(JSON.stringify([name, stats?.mode, target]))
+    const file: HashedFile = { name, mode: stats?.mode }
+    files.push(file)
+    if (stats?.isSymbolicLink()) file.hash = await readlink(path.join(root, name), 'latin1')
     if (!stats?.isFile()) continue
     const { ino, size, mtimeMs, ctimeMs } = stats
     const state = `${ino} ${size} ${mtimeMs} ${ctimeMs}`
     const before = known?.get(name)
-    files.push({
-      name,
-      state,
-      isSettled: began - Math.max(mtimeMs, ctimeMs) > CLOCK_STEP_MS,
-      hash: before?.state === state ? before.hash : undefined,
-    })
+    if (before?.state === state) file.hash = before.hash
+    if (began - Math.max(mtimeMs, ctimeMs) > CLOCK_STEP_MS) file.state = state
+    else file.hash = undefined
   }
   await readHashes(files, run)
-  for (const { hash } of files) found.update(hash!)
-  const settled = files.filter(({ isSettled }) => isSettled)
+  const settled = files.filter(({ state }) => state)
   if (settled.length) hashedFiles.set(root, new Map(settled.map((file) => [file.name, file])))
   else hashedFiles.delete(root)
-  return found.digest('hex')
+  // No name holds a zero, and no target of a link.
+  return snapshotHash(files.map(({ name, mode, hash }) => `${name}\0${mode}\0${hash}`).join('\0'))
 }
 
 export function snapshotHash(content: string | Uint8Array): string {
@@ -85,10 +86,14 @@ export function snapshotHash(content: string | Uint8Array): string {
 
 interface HashedFile {
   name: string
-  /** Changes with every write. */
-  state: string
-  /** Whether that is certain: a file that is written twice within one step of the disk's clock looks the same. */
-  isSettled: boolean
+  /** Absent where nothing is. */
+  mode?: number
+  /**
+   * Of a file, and changes with every write. Absent while that is not certain: one that is written twice within one step of
+   * the disk's clock looks the same.
+   */
+  state?: string
+  /** Of a link the place to which it leads. */
   hash?: string
 }
 
@@ -99,7 +104,7 @@ const hashedFiles = new Map<string, Map<string, HashedFile>>()
 const CLOCK_STEP_MS = 2_000
 
 async function readHashes(files: HashedFile[], run: RunGit): Promise<void> {
-  const unread = files.filter(({ hash }) => !hash)
+  const unread = files.filter(({ mode, hash }) => mode !== undefined && hash === undefined)
   if (!unread.length) return
   const stdin = unread.map(({ name }) => `${quoted(name)}\n`).join('')
   const hashes = (await run(['hash-object', '--no-filters', '--stdin-paths'], { stdin })).trim().split(/\r?\n/)
@@ -112,30 +117,50 @@ function quoted(name: string): string {
   return `"${name.replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n').replaceAll('\r', '\\r')}"`
 }
 
-const LOOKS_AT_ONCE = 256
+const READS_AT_ONCE = 64
+const BYTES_AT_ONCE = 8 * 1024 * 1024
 
-/** What lies at each path, if anything. */
-async function* findFiles(root: string, paths: readonly string[]) {
+async function readSnapshot(root: string, { name, stats }: FoundFile): Promise<SiteSnapshotFile> {
+  if (!stats) return { path: name, kind: 'missing' }
+  const file = path.join(root, name)
+  const isLink = stats.isSymbolicLink()
+  const data = isLink ? await readlink(file, 'buffer') : await readFile(file)
+  return { path: name, kind: isLink ? 'symlink' : 'file', mode: stats.mode, data: data.toString('base64') }
+}
+
+interface FoundFile {
+  name: string
+  /** Absent where nothing is. */
+  stats?: Stats
+}
+
+const LOOKS_AT_ONCE = 64
+
+async function* findFiles(root: string, paths: readonly string[]): AsyncGenerator<FoundFile> {
   let total = 0
-  for (let next = 0; next < paths.length; next += LOOKS_AT_ONCE) {
-    const names = paths.slice(next, next + LOOKS_AT_ONCE)
-    if (!names.every(isInside)) throw new LocalSiteGitWorkflowError('无法安全保全项目路径，已停止合并。')
-    const looks = await Promise.all(names.map((name) => lstat(path.join(root, name)).catch(unlessAbsent)))
-    for (const [index, stats] of looks.entries()) {
-      if (stats && !stats.isSymbolicLink() && !stats.isFile()) {
-        throw new LocalSiteGitWorkflowError('项目含无法完整保全的目录或特殊文件，已停止合并。')
-      }
-      total += stats?.size ?? 0
-      if (total > MAX_SNAPSHOT_BYTES) {
-        throw new LocalSiteGitWorkflowError('本机改动超过安全快照大小，已停止合并，原内容保持不变。')
-      }
-      yield { name: names[index]!, stats }
+  for (const [index, name] of paths.entries()) {
+    // A look takes less time than to have another thread take it, but many of them would stop everything else.
+    if (index % LOOKS_AT_ONCE === 0) await nextTurn()
+    if (!isInside(name)) throw new LocalSiteGitWorkflowError('无法安全保全项目路径，已停止合并。')
+    const stats = lookAt(path.join(root, name))
+    if (stats && !stats.isSymbolicLink() && !stats.isFile()) {
+      throw new LocalSiteGitWorkflowError('项目含无法完整保全的目录或特殊文件，已停止合并。')
     }
+    total += stats?.size ?? 0
+    if (total > MAX_SNAPSHOT_BYTES) {
+      throw new LocalSiteGitWorkflowError('本机改动超过安全快照大小，已停止合并，原内容保持不变。')
+    }
+    yield { name, stats }
   }
 }
 
-function unlessAbsent(error: unknown): undefined {
-  if (!isAbsent(error)) throw error
+function lookAt(file: string): Stats | undefined {
+  try {
+    return lstatSync(file, { throwIfNoEntry: false })
+  } catch (error) {
+    if (isAbsent(error)) return undefined
+    throw error
+  }
 }
 
 /** By the rules of every system, and not in the repository itself. */
