@@ -185,6 +185,16 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     ;(await dialog()).close()
     expect(await byClosing).toEqual({ response: 2 })
 
+    // The window is as high as its text, however long that is.
+    for (const count of [20, 25, 30]) {
+      const answer = showMessageBox({ ...options, detail: 'Now or never. '.repeat(count) })
+      const page = await dialog()
+      const room = 'innerHeight - document.documentElement.getBoundingClientRect().height'
+      await vi.waitFor(async () => expect(Math.abs(await page.runScript(room))).toBeLessThan(1), patience)
+      page.close()
+      await answer
+    }
+
     const byReading = showMessageBox({
       message: 'Delete?',
       detail: `Keep all${'\n'.repeat(30)}or not`,
