@@ -38,6 +38,21 @@ test('a group shows what is new and what goes on, the rest in steps, and less ag
   expect(open).toHaveBeenCalledWith('s3')
 })
 
+test('runs of a task that follow each other share a row, but for one that has a question', async () => {
+  const titles = ['Rates', 'Rates', 'Rates', 'Rates', 'Rates', 'Mail', 'Rates', 'Rates']
+  const runs = titles.map((title, index) => session(`automation-${index}`, { title, updatedAt: 20 - index }))
+  const own = ['Rates', 'Rates'].map((title, index) => session(`own-${index}`, { title, updatedAt: 5 - index }))
+  const all = [...runs, ...own]
+  const asked = { 'automation-2': { running: true, pendingInteraction: 'question' } } as any
+  openBrowser(listOf(...all), [], { view: { groupBy: 'flat' }, statuses: asked })
+  const folded = ['automation-0', 'automation-2', 'automation-5', 'automation-6', 'own-0', 'own-1']
+  expect(rows()).toEqual(folded)
+  await page.getByRole('button', { name: 'Earlier runs: 2' }).click()
+  expect(rows()).toEqual(ids(all))
+  await page.getByRole('button', { name: 'Earlier runs: 2' }).click()
+  expect(rows()).toEqual(folded)
+})
+
 test('workspaces stand below the folder around theirs, and the conversation that is open shows by itself', async () => {
   const sessions = numbered(3, (index) => (index === 3 ? SHOWN : {}))
   const { view } = openBrowser(

@@ -74,6 +74,7 @@ export const rowStyles = styleModule({
     'time',
     'timestamp',
     'rowResting',
+    'earlierRuns',
     'pinIndicator',
     'rowQuickActions',
     'dropBefore',

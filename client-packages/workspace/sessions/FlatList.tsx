@@ -5,6 +5,7 @@ import { SeenItems, useSeenPart } from '../kit/seen-items.tsx'
 import { browserStyles as styles } from '../kit/style-modules.ts'
 import { focusedRow, moveInTree } from '../kit/tree-keys.ts'
 import { deriveFlat, FLAT_SESSION_ORDER_KEY } from '../model/session-model.ts'
+import { useFoldedRuns } from '../model/task-runs.ts'
 import { EmptySessions } from './EmptySessions.tsx'
 import { isAsked, type ListProps, useNow } from './list-props.ts'
 import { sessionDragOrder, useSessionDrag } from './row-drag.ts'
@@ -13,8 +14,11 @@ import { SessionNodeItem } from './SessionRow.tsx'
 
 /** Every conversation in one list. */
 export function FlatList({ order, ...props }: ListProps & { order: readonly string[] }) {
-  const { sessions, statuses, rowState, isReady, resetKey, revealId, onReorder, t } = props
-  const rows = useMemo(() => deriveFlat(sessions, order, rowState, statuses), [sessions, order, rowState, statuses])
+  const { sessions, statuses, rowState, isReady, resetKey, currentId, revealId, onReorder, t } = props
+  const { fold, runsBehind } = useFoldedRuns(statuses, currentId, revealId)
+  const all = useMemo(() => deriveFlat(sessions, order, rowState, statuses), [sessions, order, rowState, statuses])
+  const folded = useMemo(() => fold(all), [all, fold])
+  const rows = folded.sessions
   const rowKeys = useMemo(() => (rows.length ? rows.map(({ id }) => `session:${id}`) : ['empty']), [rows])
   const { drag, handOff } = useSessionDrag((dragged, target) => {
     const next = sessionDragOrder(order, rows, dragged, target)
@@ -44,6 +48,7 @@ export function FlatList({ order, ...props }: ListProps & { order: readonly stri
                 key={node.id}
                 {...props}
                 node={node}
+                earlierRuns={runsBehind(node, folded)}
                 place={{ level: 1, index, count: rows.length }}
                 now={now}
                 onReveal={node.id === revealId ? props.onRevealed : undefined}

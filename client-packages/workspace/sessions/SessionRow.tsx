@@ -7,12 +7,14 @@ import { DRAG_PREVIEW_PROPERTIES, rowStyles as styles } from '../kit/style-modul
 import { useTitleMarquee } from '../kit/title-marquee.ts'
 import { abbreviateHomePath } from '../model/folder-names.ts'
 import type { SessionNode } from '../model/session-model.ts'
+import type { EarlierRuns } from '../model/task-runs.ts'
 import { rowHalf, type SessionRowDrag } from './row-drag.ts'
 import { displayTitle, hoverTimeLabel, type RowStatus, sessionStatuses, timeLabel } from './row-texts.ts'
 import { type PlaceInTree, placeProps, pressRow, type RowTools } from './row-tools.ts'
 
 interface SessionNodeProps extends RowTools {
   node: SessionNode
+  earlierRuns?: EarlierRuns
   place: PlaceInTree
   /** The conversation in the main view. */
   currentId?: string
@@ -26,7 +28,7 @@ interface SessionNodeProps extends RowTools {
 
 /** One conversation in the tree or in the flat list. */
 export function SessionNodeItem(props: SessionNodeProps) {
-  const { node, currentId, now, onOpen, onReveal, drag, t } = props
+  const { node, earlierRuns, currentId, now, onOpen, onReveal, drag, t } = props
   const { id, title, blank, archived, pinned } = node
   const partId = useId()
   const row = useRef<HTMLDivElement>(null)
@@ -110,6 +112,7 @@ export function SessionNodeItem(props: SessionNodeProps) {
         <span ref={titleText} id={`${partId}title`} className={styles.title} {...renaming}>
           {shownTitle}
         </span>
+        {earlierRuns && <EarlierRunsButton {...earlierRuns} t={t} />}
         {/* Nothing of it is seen, but read out the title must not run into what follows. */}{' '}
         {!blank && (
           <span id={`${partId}rest`} className={styles.rowResting}>
@@ -141,6 +144,26 @@ export function SessionNodeItem(props: SessionNodeProps) {
         )}
       </div>
     </HoverCard>
+  )
+}
+
+function EarlierRunsButton({ count, isOpen, toggle, t }: EarlierRuns & Pick<RowTools, 't'>) {
+  const label = t('row.earlierRuns', { n: count })
+  return (
+    <button
+      type="button"
+      className={styles.earlierRuns}
+      tabIndex={-1}
+      title={label}
+      aria-label={label}
+      aria-expanded={isOpen}
+      onClick={(event) => {
+        event.stopPropagation()
+        toggle()
+      }}
+    >
+      {isOpen ? '−' : `+${count}`}
+    </button>
   )
 }
 

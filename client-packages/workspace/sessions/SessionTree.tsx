@@ -14,6 +14,7 @@ import {
   type WorkspaceListItem,
 } from '../model/session-model.ts'
 import type { ActiveOrders } from '../model/session-orders.ts'
+import { useFoldedRuns } from '../model/task-runs.ts'
 import { raiseWatermarks, SESSION_WATERMARK_BASE, type Watermarks } from '../model/watermarks.ts'
 import { EmptySessions } from './EmptySessions.tsx'
 import { isAsked, type ListProps, useNow } from './list-props.ts'
@@ -76,10 +77,12 @@ export function SessionTree(props: SessionTreeProps) {
   const keyOf = (id: string | undefined) => (id === undefined || !isReady ? undefined : owningGroupKey(workspaces, id))
   const currentKey = keyOf(currentId)
   const revealKey = keyOf(revealId)
-  const groups = useMemo(
+  const { fold, runsBehind } = useFoldedRuns(statuses, currentId, revealId)
+  const allGroups = useMemo(
     () => deriveGroups(sessions, workspaces, rowState, statuses, { expandedGroups, ungroupedOrder }),
     [sessions, workspaces, rowState, statuses, expandedGroups, ungroupedOrder],
   )
+  const groups = useMemo(() => allGroups.map((group) => ({ ...group, ...fold(group.sessions) })), [allGroups, fold])
 
   const [watermarks, setWatermarks] = useState<Watermarks>(() => new Map())
   const [pagings, setPagings] = useState(0)
@@ -212,6 +215,7 @@ export function SessionTree(props: SessionTreeProps) {
               key={node.id}
               {...props}
               node={node}
+              earlierRuns={runsBehind(node, group)}
               place={{ level: depth + 2, index: children.length + index, count }}
               now={now}
               onReveal={node.id === revealId && key === revealKey ? props.onRevealed : undefined}

@@ -7,9 +7,12 @@ import { OVERFLOW_HEIGHT, ROW_GAP, ROW_HEIGHT, SECTION_GAP } from './row-sizes.t
 /** A workspace's id by that of a workspace below it. */
 export type Parents = ReadonlyMap<string, string>
 
+/** With its rows folded. */
+export type ShownGroup = WorkspaceGroup & { earlierRuns: ReadonlyMap<string, number> }
+
 /** A group of the tree, with what is drawn of it. */
 export interface Branch {
-  group: WorkspaceGroup
+  group: ShownGroup
   children: readonly Branch[]
   shown: readonly SessionNode[]
   hidden: number
@@ -51,7 +54,7 @@ export function baselinesOf(
 }
 
 interface Shown {
-  groups: readonly WorkspaceGroup[]
+  groups: readonly ShownGroup[]
   parents: Parents
   baselines: Watermarks
   watermarks: Watermarks
@@ -61,7 +64,7 @@ interface Shown {
 export function growBranches({ groups, parents, baselines, watermarks }: Shown): Branch[] {
   const shownKeys = new Set(groups.map(({ key }) => key))
   const below = Map.groupBy(groups, ({ key }) => ancestorsOf(key, parents).find((ancestor) => shownKeys.has(ancestor)))
-  const grow = (group: WorkspaceGroup): Branch => {
+  const grow = (group: ShownGroup): Branch => {
     const { key, sessions, expanded } = group
     const children = expanded ? (below.get(key) ?? []).map(grow) : []
     const baseline = baselines.get(key)!

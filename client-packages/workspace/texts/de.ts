@@ -82,6 +82,7 @@ export const de: HostTexts = {
   'actions.newSession.aria': 'Neue Unterhaltung in „{name}“',
   'row.archived': 'Archiviert',
   'row.pinned': 'Angeheftet',
+  'row.earlierRuns': 'Frühere Ausführungen: {n}',
 
   'status.running': 'Läuft',
   'status.subagentsRunning.one': '{n} Subagent läuft',

@@ -82,6 +82,7 @@ export const en = {
   'actions.newSession.aria': 'New session in {name}',
   'row.archived': 'Archived',
   'row.pinned': 'Pinned',
+  'row.earlierRuns': 'Earlier runs: {n}',
 
   'status.running': 'Running',
   'status.subagentsRunning.one': '{n} subagent running',

@@ -82,6 +82,7 @@ export const es: HostTexts = {
   'actions.newSession.aria': 'Nueva conversación en «{name}»',
   'row.archived': 'Archivada',
   'row.pinned': 'Fijada',
+  'row.earlierRuns': 'Ejecuciones anteriores: {n}',
 
   'status.running': 'En curso',
   'status.subagentsRunning.one': '{n} subagente en curso',

@@ -83,6 +83,7 @@ export const fr: HostTexts = {
   'actions.newSession.aria': 'Nouvelle conversation dans « {name} »',
   'row.archived': 'Archivée',
   'row.pinned': 'Épinglée',
+  'row.earlierRuns': 'Exécutions précédentes : {n}',
 
   'status.running': 'En cours',
   'status.subagentsRunning.one': '{n} sous-agent en cours',

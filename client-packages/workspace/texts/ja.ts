@@ -82,6 +82,7 @@ export const ja: HostTexts = {
   'actions.newSession.aria': '「{name}」で新しい会話を開始',
   'row.archived': 'アーカイブ済み',
   'row.pinned': 'ピン留め済み',
+  'row.earlierRuns': '以前の実行：{n}',
 
   'status.running': '実行中',
   'status.subagentsRunning.one': '{n} 件のサブエージェントが実行中',

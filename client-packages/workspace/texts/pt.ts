@@ -82,6 +82,7 @@ export const pt: HostTexts = {
   'actions.newSession.aria': 'Nova conversa em “{name}”',
   'row.archived': 'Arquivada',
   'row.pinned': 'Fixada',
+  'row.earlierRuns': 'Execuções anteriores: {n}',
 
   'status.running': 'Em execução',
   'status.subagentsRunning.one': '{n} subagente em execução',

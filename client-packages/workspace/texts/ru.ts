@@ -82,6 +82,7 @@ export const ru: HostTexts = {
   'actions.newSession.aria': 'Новый разговор в «{name}»',
   'row.archived': 'В архиве',
   'row.pinned': 'Закреплён',
+  'row.earlierRuns': 'Предыдущие запуски: {n}',
 
   'status.running': 'Выполняется',
   'status.subagentsRunning.one': '{n} субагент работает',

@@ -83,6 +83,7 @@ export const zh: Texts = {
   'actions.newSession.aria': '在“{name}”中新建会话',
   'row.archived': '已归档',
   'row.pinned': '已置顶',
+  'row.earlierRuns': '更早的运行：{n}',
 
   'status.running': '运行中',
   'status.subagentsRunning.one': '{n} 个子智能体运行中',
