@@ -1,6 +1,6 @@
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { SITE_PUBLISH_CONFIG_ROUTE } from 'kvr-plugin-velquarin-provider/contracts'
-import { askRepository } from './sites-api.ts'
+import { askRepository, type LocalSite, listCloudSites } from './sites-api.ts'
 
 /** "US" is the one for visitors abroad. */
 export type PublishTarget = 'CN' | 'US'
@@ -52,6 +52,22 @@ export async function lookAt(root: string, target: PublishTarget, retry = false)
   const { task } = await askRepository<{ task: Publication | null }>({ action: 'publish-status', root, target, retry })
   if (task) keep(root, target, task)
   else forget(root, target)
+}
+
+const remembered = new Set<string>()
+const BEING_BUILT = /^(?:queued|pending|building|running|in_progress)$/i
+
+/** Finds what an earlier run of the application has begun to publish. One question to the cloud tells of all sites. */
+export async function rememberPublications(sites: readonly LocalSite[]): Promise<void> {
+  const asked = sites.filter(({ root, git }) => git?.access === 'current' && !remembered.has(root))
+  if (!asked.length) return
+  for (const { root } of asked) remembered.add(root)
+  const cloudSites = await listCloudSites()
+  for (const { root, git } of asked) {
+    const { cnStatus, usStatus } = cloudSites.find(({ siteId }) => siteId === git?.owner?.siteId) ?? {}
+    if (BEING_BUILT.test(cnStatus ?? '')) await lookAt(root, 'CN')
+    if (BEING_BUILT.test(usStatus ?? '')) await lookAt(root, 'US')
+  }
 }
 
 /** Where visitors find what is published. */

@@ -1,6 +1,7 @@
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { rememberPublications } from './publications.ts'
 import { PublicationWords, PublishDialog } from './publish-dialog.tsx'
 import { publishTexts } from './publish-texts.ts'
 import type { LocalSite } from './sites-api.ts'
@@ -13,7 +14,7 @@ function show(answers: Record<string, object>) {
   const wishes: Record<string, unknown>[] = []
   const save = vi.fn()
   const request = vi.spyOn(window, 'fetch').mockImplementation(async (_address, { body } = {}) => {
-    const wish = JSON.parse(String(body))
+    const wish = body ? JSON.parse(String(body)) : { action: 'list' }
     wishes.push(wish)
     return Response.json(answers[`${wish.action} ${wish.target}`] ?? answers[wish.action] ?? { task: null })
   })
@@ -22,15 +23,15 @@ function show(answers: Record<string, object>) {
     root.unmount()
     request.mockRestore()
   })
-  const draw = (isOpen: boolean) =>
+  const draw = (isOpen: boolean, place = SITE.root) =>
     root.render(
       <>
-        <PublicationWords t={t} root={SITE.root} />
+        <PublicationWords t={t} root={place} />
         {isOpen && <PublishDialog t={t} site={SITE} close={() => draw(false)} save={save} />}
       </>,
     )
   draw(true)
-  return { answers, wishes, save }
+  return { answers, wishes, save, draw }
 }
 
 const home = page.getByRole('region', { name: 'In mainland China' })
@@ -93,4 +94,20 @@ test('the domain can be changed at any time, and what stands in its place in a n
   await page.getByRole('button', { name: 'Save domain' }).click()
   await expect.element(page.getByText('The domain is set on this computer.', { exact: false })).toBeVisible()
   expect(wishes.at(-1)).toMatchObject({ action: 'save', domain: 'tea.example' })
+})
+
+test('what an earlier run has begun to publish stands in the row of its site again', async () => {
+  const root = '/sites/coffee'
+  const git = { remoteUrl: '', branch: 'main', access: 'current', owner: { siteId: 's' } } as const
+  const { answers, wishes, draw } = show({
+    list: { sites: [{ siteId: 's', cnStatus: 'SUCCESS', usStatus: 'BUILDING' }] },
+  })
+  draw(false, root)
+  answers['publish-status US'] = { task: { state: 'succeeded', message: 'Built' } }
+  const sites = [{ ...SITE, root, git }]
+  await rememberPublications(sites)
+  await expect.element(page.getByText('Abroad: Built')).toBeVisible()
+  await rememberPublications(sites)
+  const asked = wishes.filter((wish) => wish.root === root || wish.action === 'list')
+  expect(asked).toEqual([{ action: 'list' }, { action: 'publish-status', root, target: 'US', retry: false }])
 })

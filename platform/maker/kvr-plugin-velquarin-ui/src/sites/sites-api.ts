@@ -36,6 +36,9 @@ export interface CloudSite {
   repoUrl: string
   repoName?: string
   branch?: string
+  /** How the latest builds stand, for visitors at home and abroad. */
+  cnStatus?: string | null
+  usStatus?: string | null
 }
 
 /** Work on a project's packages that the user may confirm. */

@@ -7,6 +7,7 @@ import type { Page, PanelProps } from '../pages/page.ts'
 import { useListing } from '../pages/use-listing.ts'
 import { CloudSitesDialog } from './cloud-sites-dialog.tsx'
 import { NewSiteDialog } from './new-site-dialog.tsx'
+import { rememberPublications } from './publications.ts'
 import { hideSite, showSite } from './show-site.ts'
 import { NoteRow, SiteRow } from './site-row.tsx'
 import { SiteSaves } from './site-saves.ts'
@@ -75,8 +76,13 @@ function SitesPanel({ t, close, work, saves }: Props) {
     return () => clearInterval(timer)
   }, [isListed, reload])
 
+  const items = listing.state === 'ready' ? listing.items : undefined
+  useEffect(() => {
+    if (items) rememberPublications(items).catch(() => undefined)
+  }, [items])
+
   const making = new Set(Object.values(notes).map(({ root }) => root))
-  const known = listing.state === 'ready' ? listing.items.filter(({ root }) => !making.has(root)) : []
+  const known = items?.filter(({ root }) => !making.has(root)) ?? []
   const found = known.filter(({ name, root }) => `${name}\n${root}`.toLowerCase().includes(wanted))
   const ids = new Set(known.map(({ id }) => id))
   const rows = [...Object.entries(notes).filter(([key]) => !ids.has(key)), ...found]
