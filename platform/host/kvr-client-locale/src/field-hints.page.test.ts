@@ -9,6 +9,7 @@ test('a field says what is wrong in the language around it, and nothing once it 
   const form = document.body.appendChild(document.createElement('form'))
   onTestFinished(() => {
     end()
+    form.nextElementSibling?.remove()
     form.remove()
     root.lang = lang
   })
@@ -16,7 +17,10 @@ test('a field says what is wrong in the language around it, and nothing once it 
   form.innerHTML = `
     <input aria-label="name" required>
     <div lang="zh-CN"><input aria-label="mail" type="email" value="x"><input aria-label="day" type="number" max="31" value="40"></div>
-    <input aria-label="own" value="x"><button>Send</button>`
+    <input aria-label="own" value="x">`
+  // As in a dialog, whose buttons stand in its foot.
+  form.id = 'fields'
+  form.insertAdjacentHTML('afterend', '<button form="fields">Send</button>')
   const field = (name: string) => page.getByRole('textbox', { name }).element() as HTMLInputElement
   field('own').setCustomValidity('Taken')
   expect(form.checkValidity()).toBe(false)

@@ -27,7 +27,9 @@ export function translateFieldHints(): () => void {
   const check = ({ target }: Event) => forget(target as Field)
   // A click may send the form, whose other fields and buttons can have made this one right meanwhile.
   const checkForm = ({ target }: Event) => {
-    for (const field of (target as Element).closest('form')?.elements ?? []) forget(field as Field)
+    const button = (target as Element).closest<HTMLButtonElement>('button')
+    const form = button ? button.form : (target as Element).closest('form')
+    for (const field of form?.elements ?? []) forget(field as Field)
   }
   document.addEventListener('click', checkForm, { capture: true, signal })
   document.addEventListener('invalid', explain, { capture: true, signal })

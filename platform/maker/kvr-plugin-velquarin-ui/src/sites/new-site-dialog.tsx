@@ -28,8 +28,12 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
       if (directory && token) setFolder({ directory, token })
     })
   const change = (part: Partial<SiteProjectSettings>) => setSettings((last) => ({ ...last, ...part }))
-  const wrong = (isRight: boolean, text: string) => (input: HTMLInputElement | null) =>
-    input?.setCustomValidity(isRight ? '' : t(text))
+  const wrong = (isRight: boolean, text: string) => (input: HTMLInputElement | null) => {
+    const problem = t(text)
+    // Each drawing comes here, and must not take away what the page says of an empty field.
+    if (!isRight) input?.setCustomValidity(problem)
+    else if (input?.validationMessage === problem) input.setCustomValidity('')
+  }
   return (
     <Modal
       open
