@@ -100,6 +100,9 @@ test('the edges of the columns follow the pointer, and only a column that was op
 
   await page.viewport(1000, 600)
   await vi.waitFor(() => expect(widths()).toBe('56px 444px 500px'))
+  // What the centre shows may want more, but not all that the right bar needs for its own buttons.
+  frame.style.setProperty('--kvr-frame-centre-min', '700px')
+  await vi.waitFor(() => expect(widths()).toBe('56px 644px 300px'))
 })
 
 test('the drawer takes the keyboard along, keeps everything else still, and gives it back', async () => {

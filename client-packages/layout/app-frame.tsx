@@ -2,7 +2,7 @@ import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import type { HooksOf, SlotProps, StoreProps } from '@kestrove-ai/kvr-client'
 import { type CSSProperties, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { ColumnDragLine } from './column-drag-line.tsx'
-import { frameGeometry } from './columns.ts'
+import { type FrameGeometry, frameGeometry, RIGHTBAR_MIN } from './columns.ts'
 import { DocumentTitle } from './document-title.tsx'
 import { useDrawerKeyboard } from './drawer-keyboard.ts'
 import type { foldedLandscape } from './folded-landscape.ts'
@@ -42,7 +42,7 @@ export function AppFrame({
   useFrameWidth(frame, actions.setViewportWidth)
   useDrawerKeyboard(sidebar, drawerOpen, actions.toggleSidebar)
 
-  const style: CSSProperties & Record<`--${string}`, string> = { gridTemplateColumns: roomForCentre(geometry.template) }
+  const style: CSSProperties & Record<`--${string}`, string> = { gridTemplateColumns: roomForCentre(geometry) }
   if (windowsTitlebar) style['--kvr-windows-sidebar-width'] = `${columns.sidebar}px`
 
   return (
@@ -149,7 +149,8 @@ function useFrameWidth(frame: React.RefObject<HTMLElement | null>, store: (width
   }, [frame, measure])
 }
 
-/** What the centre shows may need more room beside a right bar than a conversation does. */
-function roomForCentre(template: string): string {
-  return template.replace(/minmax\(([1-9]\d*px), 1fr\)/, 'minmax(var(--kvr-frame-centre-min, $1), 1fr)')
+/** What the centre shows may need more room beside a right bar than a conversation does, which keeps its least width. */
+function roomForCentre({ template, columns }: FrameGeometry): string {
+  const most = `calc(100% - ${columns.sidebar + RIGHTBAR_MIN}px)`
+  return template.replace(/minmax\(([1-9]\d*px), 1fr\)/, `minmax(min(var(--kvr-frame-centre-min, $1), ${most}), 1fr)`)
 }

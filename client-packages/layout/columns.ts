@@ -5,7 +5,7 @@ export const SIDEBAR_AUTO_COLLAPSE = 1024
 /** Below this width it lies over the page. */
 export const DRAWER_BELOW = 768
 export const SIDEBAR_WIDTH = 280
-const RIGHTBAR_MIN = 300
+export const RIGHTBAR_MIN = 300
 export const RIGHTBAR_MAX_RATIO = 0.7
 export const RIGHTBAR_DEFAULT_RATIO = 0.45
 
