@@ -54,17 +54,23 @@ test('a conflict leads to the save also after the page was left, and an interrup
   const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn())
   const saves = new SiteSaves({} as PageContext)
   const { Panel } = sites
-  const draw = (isThere: boolean) =>
-    root.render(isThere && <Panel t={(key: string) => key} close={vi.fn()} work={work} saves={saves} />)
-  draw(true)
+  const draw = () => root.render(<Panel t={(key: string) => key} close={vi.fn()} work={work} saves={saves} />)
+  const comeBack = async () => {
+    root.render(null)
+    await expect.element(page.getByText('Tea', { exact: true })).not.toBeInTheDocument()
+    draw()
+  }
+  draw()
   await page.getByRole('button', { name: 'more: Tea' }).click()
   await page.getByRole('menuitem', { name: 'pull' }).click()
   await expect.element(page.getByText('Both have changed.')).toBeVisible()
-  draw(false)
-  draw(true)
+  await comeBack()
   await page.getByRole('button', { name: 'save', exact: true }).click()
   await expect.element(page.getByRole('dialog', { name: 'save.title' })).toBeVisible()
-  await page.getByRole('dialog').getByRole('button', { name: 'close' }).click()
+  // Nothing is saved again when its user comes back from the conversation to which it may lead.
+  await comeBack()
+  await expect.element(page.getByRole('button', { name: 'more: Tea' })).toBeVisible()
+  expect(page.getByRole('dialog').query()).toBeNull()
   await expect.element(page.getByText('Both have changed.')).not.toBeInTheDocument()
 
   tea.recovery = 'restore'

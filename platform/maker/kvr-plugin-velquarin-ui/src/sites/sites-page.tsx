@@ -62,6 +62,9 @@ function SitesPanel({ t, close, work, saves }: Props) {
   const [query, setQuery] = useState('')
   const wanted = useDeferredValue(query.trim().toLowerCase())
 
+  // A dialog that leads to a conversation is over. Left open, it would save the site again when its user comes back.
+  useEffect(() => () => work.saving.set(undefined), [work])
+
   const busy = Object.values(notes).filter(({ kind }) => kind === 'busy').length
   const lastBusy = useRef(busy)
   useEffect(() => {
