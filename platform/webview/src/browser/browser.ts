@@ -99,8 +99,10 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     const native = (await windows)?.adopt(mark, page)
     const { session, targetId } = await page
     session.tell('Runtime.runIfWaitingForDebugger')
-    // A window with controls doesn't show the address at which it waits.
-    session.tell('Runtime.evaluate', { expression: `document.title = '${mark}'` })
+    // A window with controls doesn't show the address at which it waits. And until its page is drawn, a window that
+    // has come quickly shows this one: as light or dark as the user wants it.
+    const expression = `document.title = '${mark}'; document.documentElement.style.colorScheme = 'light dark'`
+    session.tell('Runtime.evaluate', { expression })
     return { session, targetId, native: await native }
   }
   const expectWindow = async (mark: string): Promise<OpenedWindow> => {

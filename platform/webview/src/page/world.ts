@@ -194,9 +194,8 @@ export function runtimeWorld(
     addEventListener('DOMContentLoaded', () =>
       requestAnimationFrame(() => requestAnimationFrame(() => tell('painted'))),
     )
-    // Who can type need not wait for the page's scripts. A window without a first frame would show in another colour.
-    const tellOfFrame = () => new PerformanceObserver(() => tell('painted')).observe({ type: 'paint', buffered: true })
-    addEventListener('focusin', tellOfFrame, { once: true })
+    // Who can type need not wait for the page's scripts.
+    addEventListener('focusin', () => requestAnimationFrame(() => tell('painted')), { once: true })
   }
 
   // ---- messages
