@@ -31,6 +31,7 @@ export type SiteSavePhase = 'checking' | 'fetching' | 'updating' | 'describing' 
 export interface SiteSaveCheckpoint {
   /** Keeps the snapshot safe before anything is committed. */
   preserve: (snapshot: SiteSaveSnapshot) => Promise<void>
+  /** Looks once more, right before the branch changes. */
   assertUnchanged: () => Promise<void>
 }
 
@@ -73,10 +74,9 @@ async function saveHere(
   context.phase('checking')
   const before = await repository.snapshot()
   await checkpoint.preserve(before)
-  await checkpoint.assertUnchanged()
-  const commitSha = before.isClean
-    ? before.head
-    : await commitChanges({ context, repository, snapshot: before, checkpoint })
+  let commitSha = before.head
+  if (before.isClean) await checkpoint.assertUnchanged()
+  else commitSha = await commitChanges({ context, repository, snapshot: before, checkpoint })
   await assertInstalled(repository, commitSha)
   return { commitSha, unchanged: false, updated: false }
 }
