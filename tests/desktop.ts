@@ -23,14 +23,16 @@ interface Inside {
 export function machine(environment: NodeJS.ProcessEnv = {}) {
   const home = mkdtempSync(path.join(tmpdir(), 'velquarin-desktop-'))
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
-  const userData = path.join(home, 'config', 'Velquarin-dev')
+  const config = process.platform === 'win32' ? home : path.join(home, 'config')
+  const userData = path.join(config, 'Velquarin-dev')
   const hostHome = path.join(userData, 'kvr-home')
   mkdirSync(hostHome, { recursive: true })
   writeFileSync(path.join(hostHome, 'ravlin.patch.yml'), JSON.stringify([{ insert: [{ id: 'probe', name: probe }] }]))
   const env = {
     ...process.env,
     HOME: home,
-    XDG_CONFIG_HOME: path.join(home, 'config'),
+    USERPROFILE: home,
+    XDG_CONFIG_HOME: config,
     KVR_HOME: '',
     // The developer who runs the tests may have the real one, and a browser that it steers.
     TABWRIGHT_COMMAND: path.join(home, 'no-twk'),
