@@ -64,7 +64,7 @@ function show(answers: Record<string, object>) {
       </>,
     )
   draw(true)
-  return { answers, wishes, held, openSession, draw }
+  return { answers, wishes, held, openSession, draw, saves }
 }
 
 const dialog = page.getByRole('dialog', { name: 'Save “{name}”' })
@@ -131,4 +131,14 @@ test('the row tells of a save that was broken off before, and no longer of one a
   answers.status = { status: 'repo', repo: { changed: 2, ahead: 0 } }
   draw(true)
   await expect.element(page.getByText('Changed since it was saved')).toBeVisible()
+})
+
+test('whoever has signed out during a save hears how it has ended after coming back', async () => {
+  const { answers, held, saves } = show({ save: { task: running }, 'save-status': { task: running } })
+  await expect.element(dialog.getByRole('status')).toHaveTextContent('Sending them to the cloud…')
+  answers['save-status'] = { task: null }
+  await vi.waitFor(() => expect(held).toEqual([]), { timeout: 5000 })
+  answers['save-status'] = { task: { ...running, state: 'cancelled', message: 'It was broken off.' } }
+  await saves.remember(SITE.root)
+  await expect.element(dialog.getByRole('status')).toHaveTextContent('It was broken off.')
 })

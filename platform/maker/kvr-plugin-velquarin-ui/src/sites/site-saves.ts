@@ -156,6 +156,8 @@ export class SiteSaves {
       if (!isUnderWay(save)) return tellElsewhere(this.#ctx, root, save.task.message ?? '', isDone(save))
       await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
       const next = await look(save.kind, root).catch(() => save)
+      // The host tells nobody of it who is signed out. Whoever comes back hears how it has ended.
+      if (!next) this.#remembered.delete(root)
       this.#keep(root, next)
     }
   }
