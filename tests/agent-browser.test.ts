@@ -223,6 +223,10 @@ test('a subagent’s page shows in the conversation that the user sees, and ends
   await vi.waitFor(async () => expect((await openPages(desktop))[0]!.owner).toBe('human'), patience)
   endpoint.answer(() => ({ text: ['Thanks.'] }))
   lastWords.resolve('It sells tea.')
+  await vi.waitFor(() => expect(JSON.stringify(endpoint.requests)).toContain('Its last words'), patience)
+  // Nothing is taken from under the hands of the user.
+  expect(await visible()).toEqual([true])
+  await press(desktop, 'Hand back')
   await vi.waitFor(async () => expect(await visible()).toEqual([]), patience)
 })
 

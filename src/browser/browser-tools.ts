@@ -44,16 +44,29 @@ export function apply(ctx: Context): void {
       [...agentBrowser.list(), ...tabwright.list()].some(({ ownerSessionId }) => ownerSessionId === id) || undefined,
   )
   ctx.on('session/event', ({ id }, { type, data }) => {
-    if (type === 'inbox/inserted' && data.message.source.kind === 'user') agentBrowser.giveBack(id)
+    if (type !== 'inbox/inserted' || data.message.source.kind !== 'user') return
+    const owners = new Set(agentBrowser.list().map(({ ownerSessionId }) => ownerSessionId))
+    for (const owner of owners) if (worksFor(ctx, owner, id)) agentBrowser.giveBack(owner)
   })
-  // What it has found is in its last message, and nobody would close its pages.
+  // What it has found is in its last message, and nobody would close its pages, but for one that the user works in.
   ctx.on('subagent/end', ({ id }) => {
-    agentBrowser.closeOwner(id)
+    for (const { sessionId, ownerSessionId, owner } of agentBrowser.list()) {
+      if (ownerSessionId !== id) continue
+      if (owner === 'agent') agentBrowser.closeNow(sessionId, id)
+      else void agentBrowser.handedBack(sessionId).then(() => agentBrowser.closeNow(sessionId, id))
+    }
     tabwright.closeOwner(id)
   })
   waitForUsers(ctx, agentBrowser)
   for (const tool of browserTools(ctx, agentBrowser, tabwright))
     ctx.effect(() => ctx.tools.register(tool, { first: true }), `kvr-plugin-desktop: tool ${tool.name}`)
+}
+
+/** Whether the session is the conversation itself, or a subagent that it has started. */
+function worksFor(ctx: Context, id: string, conversation: string): boolean {
+  if (id === conversation) return true
+  const { origin, parentSession } = ctx.get('agents')?.get(id)?.session.header ?? {}
+  return origin === 'subagent' && parentSession !== undefined && worksFor(ctx, parentSession, conversation)
 }
 
 /**
