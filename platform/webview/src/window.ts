@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { app } from './app.ts'
 import { placeWindow, setWindowState } from './browser/bounds.ts'
 import type { OpenedWindow } from './browser/browser.ts'
-import { moveTo } from './browser/own-origin.ts'
+import { keepOrigin, moveTo } from './browser/own-origin.ts'
 import type { Display, Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
 import { watchDownloads } from './downloads.ts'
 import { cancelled, Emitter } from './emitter.ts'
@@ -75,7 +75,10 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
       const context = await storage.windowContext()
       watchDownloads(browser, context)
       const opened = await browser.openWindow(context)
-      if (bridge && !partition) await moveTo(bridge.origin, opened.session, profileOf())
+      if (bridge && !partition) {
+        if (opened.isFirstEver) keepOrigin(bridge.origin, profileOf())
+        else await moveTo(bridge.origin, opened.session, profileOf())
+      }
       return opened
     })
     const script = bridge && readFile(bridge.script, 'utf8').then((source) => ({ source, origin: bridge.origin }))

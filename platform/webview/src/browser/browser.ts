@@ -18,6 +18,8 @@ export interface OpenedPage {
 export interface OpenedWindow extends OpenedPage {
   /** Absent where windows can't be reached through the display itself. */
   native: NativeWindow | undefined
+  /** No page was there before it, in the whole life of the profile. */
+  isFirstEver?: boolean
 }
 
 export interface Browser extends ProtocolSession {
@@ -190,7 +192,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       if (spare && !browserContextId) {
         const first = spare
         spare = undefined
-        return await first
+        return { ...(await first), isFirstEver: running.isNew }
       }
       if (!running.headless && !browserContextId) return await openWindow(running.open)
       return await openUnseen(browserContextId)

@@ -10,22 +10,28 @@ const STORED = 'file_systems,indexeddb,local_storage,service_workers,cache_stora
  * answer in place of the application once that has the port, so an application that moves there begins with nothing.
  */
 export async function moveTo(origin: string, session: ProtocolSession, profile: string): Promise<void> {
-  const file = path.join(profile, 'application-origin')
-  if (!/^https?:/.test(origin) || lastOrigin(file) === origin) return
+  if (!/^https?:/.test(origin) || lastOrigin(profile) === origin) return
   await Promise.all([
     session.send('Storage.clearDataForOrigin', { origin, storageTypes: STORED }),
     session.send('Network.clearBrowserCache'),
   ])
+  keepOrigin(origin, profile)
+}
+
+/** For the next start. An application that is the first to store anything has nothing to fear, and need not wait. */
+export function keepOrigin(origin: string, profile: string): void {
   try {
-    writeFileSync(file, origin, { mode: 0o600 })
+    writeFileSync(recordIn(profile), origin, { mode: 0o600 })
   } catch {
     // On a full disk it begins with nothing once more.
   }
 }
 
-function lastOrigin(file: string): string | undefined {
+const recordIn = (profile: string) => path.join(profile, 'application-origin')
+
+function lastOrigin(profile: string): string | undefined {
   try {
-    return readFileSync(file, 'utf8')
+    return readFileSync(recordIn(profile), 'utf8')
   } catch {
     return undefined
   }

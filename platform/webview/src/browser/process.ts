@@ -35,6 +35,8 @@ export interface BrowserProcess {
   input: Writable
   output: Readable
   headless: boolean
+  /** Nobody has used its profile before. */
+  isNew: boolean
   /** Has the running browser open a window without controls. */
   open(address: string): Promise<void>
   /** How it ended: settles whatever the reason was. */
@@ -88,6 +90,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
   const headless = !hasDisplay()
   if (headless && !toldOfNoDisplay) process.stderr.write('No display: windows are kept in memory only.\n')
   toldOfNoDisplay = headless
+  const isNew = !existsSync(options.profile)
   await prepareProfile(options.profile)
 
   // Repeated when the running browser is asked for a window, or that one would look different.
@@ -130,6 +133,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     input: child.stdio[3] as Writable,
     output: child.stdio[4] as Readable,
     headless,
+    isNew,
     open: (address) => run(program, [...shared, `--app=${address}`], env, over.signal),
     ended: new Promise((resolve) => {
       const end = (reason: ExitReason, exitCode: number) => {
