@@ -173,6 +173,11 @@ describe.skipIf(!hasDisplay)('on a display', () => {
       description: { value: options.detail },
     })
     expect(window.enabled).toBe(false)
+    await vi.waitFor(async () => expect(await box.runScript('document.hasFocus()')).toBe(true), patience)
+    const turnedTo = new Promise((resolve) => window.once('focus', resolve))
+    window.focus()
+    await turnedTo
+    await vi.waitFor(() => expect(window.focused).toBe(false), patience)
     expect(await box.runScript(`document.querySelector('p').textContent`)).toBe(options.detail)
     await box.runScript('document.querySelector("button").click()')
     expect(await byButton).toEqual({ response: 2 })

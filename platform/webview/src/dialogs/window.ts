@@ -45,6 +45,8 @@ export async function askInWindow(page: DialogPage, parent?: Window): Promise<st
   })
   window.once('closed', () => resolve(undefined))
   const release = owner?.beginDialog()
+  // The owner takes neither clicks nor keys now: whoever turns to it is led back to the question.
+  const stopLeading = owner?.on('focus', () => window.visible && window.focus())
   try {
     await window.page.load(`${SCHEME}://${id}/`)
     if (page.height === undefined) {
@@ -58,6 +60,7 @@ export async function askInWindow(page: DialogPage, parent?: Window): Promise<st
     if (window.destroyed && error instanceof LoadError) return await answer
     throw error
   } finally {
+    stopLeading?.()
     release?.()
     open.delete(id)
     window.destroy()
