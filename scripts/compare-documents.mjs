@@ -1,8 +1,8 @@
 // How much of other people's documents agents can read, held against the readers that Debian has:
 //   apt-get install poppler-utils libreoffice-writer libreoffice-calc libreoffice-impress
-//   node scripts/compare-documents.mjs <folder with documents> [part of a name]
-// Files that lose much, or fail, are named before the table. What the other readers say is kept in the system's
-// temporary folder, so that the next run takes less long.
+//   npx node scripts/compare-documents.mjs <folder with documents> [part of a name]
+// Files that lose much, or fail, are named before the table. What the other readers say is kept in `.cache`, so that the
+// next run takes less long.
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
@@ -17,7 +17,6 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import { extractDocument } from '../src/documents/document-extraction.ts'
@@ -34,8 +33,8 @@ const CSV = 'csv:Text - txt - csv (StarCalc):44,34,76,1,,0,false,false,false,fal
 
 const run = promisify(execFile)
 const [folder, wanted = ''] = process.argv.slice(2)
-if (!folder) throw new Error('usage: node scripts/compare-documents.mjs <folder> [part of a name]')
-const cache = path.join(tmpdir(), 'velquarin-compared-documents')
+if (!folder) throw new Error('usage: npx node scripts/compare-documents.mjs <folder> [part of a name]')
+const cache = path.join(import.meta.dirname, '..', '.cache', 'compared-documents')
 mkdirSync(cache, { recursive: true })
 
 const documents = findDocuments()
