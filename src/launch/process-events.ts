@@ -98,7 +98,7 @@ function browserReplacement({ question, runtime }: Startup): () => Promise<void>
     }
     const detail = 'The browser that draws the window has ended three times within a minute.'
     // The recovery comes when the host has stopped, or never, as it needs a browser too.
-    runtime.showNotification({ title: app.name, body: detail })
+    runtime.showNotification({ title: app.title, body: detail })
     await question.interrupt(detail)
   }
 }
