@@ -7,11 +7,9 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { accountStyles } from './account-styles.ts'
 import { hideFromReaders } from './covered-page.ts'
-import { DesktopAccountSettings } from './DesktopAccountSettings.tsx'
-import { DesktopRegistration } from './DesktopRegistration.tsx'
+import { DesktopAccountSettings, DesktopRegistration, TenantSelection } from './later-views.tsx'
 import { keepInside } from './modal-stack.ts'
 import { EMPTY_SIGN_IN, SignInMethods } from './SignInMethods.tsx'
-import { TenantSelection } from './TenantSelection.tsx'
 import { type AuthAction, requiresAuthenticationGate, useAuth } from './use-auth.ts'
 
 /** Covers the page until somebody has signed in, and adds their account to the settings. Without a service, neither. */

@@ -3,10 +3,10 @@ import type { VelquarinAuthClient, VelquarinAuthSnapshot } from 'kvr-plugin-velq
 import { VELQUARIN_PUBLIC_SITE } from 'kvr-plugin-velquarin-provider/contracts'
 import type { FormEvent, KeyboardEvent } from 'react'
 import { useEffect, useRef, useState } from 'react'
+import { DesktopWechatLogin } from './later-views.tsx'
 import { Field, LoginIcon, type LoginIconName } from './login-field.tsx'
 import { numberField } from './plain-number.ts'
 import { type AuthAction, useSecondsUntil } from './use-auth.ts'
-import { DesktopWechatLogin } from './wechat/DesktopWechatLogin.tsx'
 
 export type SignInForm = typeof EMPTY_SIGN_IN
 
