@@ -23,6 +23,7 @@ const { data: trusted } = await (await fetch(`${url}/git-trust`)).json()
 process.on('SIGINT', () => undefined)
 process.once('disconnect', () => services.close())
 tell(`Sign in as ${username} with the password ${password}. What is sent to a phone, as to ${phone}, appears here.`)
+tell(`For the sites in the cloud, ${username} is the account on AtomGit, too.`)
 const [{ id, name }] = accounts.organisations.of(accounts.byPhone(phone).id)
 tell(`Whoever registers may join ${name} with the invitation code ${accounts.organisations.get(id).inviteCode}.`)
 process.send({
