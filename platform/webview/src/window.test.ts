@@ -173,7 +173,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
       description: { value: options.detail },
     })
     expect(window.enabled).toBe(false)
-    await vi.waitFor(async () => expect(await box.runScript('document.hasFocus()')).toBe(true), patience)
+    await vi.waitFor(() => expect(window.focused).toBe(false), patience)
     const turnedTo = new Promise((resolve) => window.once('focus', resolve))
     window.focus()
     await turnedTo
