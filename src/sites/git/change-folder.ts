@@ -3,6 +3,7 @@ import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { makeOwnedFolder, type OwnedFolder, removeAbandonedFolders } from '../../common/owned-folder.ts'
 import { LocalSiteGitKilledError } from '../errors.ts'
+import { isDiskFull } from './failures.ts'
 import { statsOf } from './folder-identity.ts'
 
 const PREFIX = 'vlq-save-'
@@ -39,11 +40,24 @@ export async function duringChange<Result>(
 }
 
 /** Leaves the folder of a change in which Git was killed, so that its locks are looked for as after any other death. */
-export async function endChange(folder: OwnedFolder, failure: unknown): Promise<void> {
+export async function endChange(folder: SiteChangeFolder, failure: unknown): Promise<void> {
   folder.release()
   if (failure instanceof LocalSiteGitKilledError) return
+  if (isDiskFull(failure)) await removeHalfObjects(folder).catch(() => undefined)
   // Windows refuses while a scanner reads there, and the change has ended all the same.
   await rm(folder.path, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined)
+}
+
+/** Git leaves what the disk had no room for, and so takes the room that the user makes for the next attempt. */
+async function removeHalfObjects(folder: SiteChangeFolder): Promise<void> {
+  const begun = await statsOf(folder.hooks)
+  const objects = path.join(path.dirname(folder.path), 'objects')
+  for (const name of await readdir(objects, { recursive: true })) {
+    if (!/^tmp_(?:obj|pack|idx)_/.test(path.basename(name))) continue
+    const file = path.join(objects, name)
+    const stats = await statsOf(file)
+    if (begun && stats && stats.ctimeNs >= begun.ctimeNs) await rm(file, { force: true })
+  }
 }
 
 /**

@@ -25,12 +25,17 @@ export function siteGitFailure(stderr: string, message: string, isKilled = false
 
 /** What the user is told of a failure, if there is more to say than that it failed. */
 export function localSiteGitFailureHint(cause: unknown): string | undefined {
-  if ((cause as NodeJS.ErrnoException | undefined)?.code === 'ENOSPC') return DISK_FULL
+  if (isDiskFull(cause)) return DISK_FULL
   if (TOLD_AS_THEY_STAND.some((failure) => cause instanceof failure)) return (cause as Error).message
   if (cause instanceof LocalSiteGitAuthenticationError && cause.loginSuppressed) {
     return '此前无法访问此仓库，当前也没有可用的访问凭证。请先确认仓库地址与访问权限，再在网站列表的拉取失败提示中选择“确认权限后重试登录”。如需切换账号，请使用代码平台的凭据管理器。'
   }
   return HINTS.find(([failure]) => cause instanceof failure)?.[1]
+}
+
+export function isDiskFull(cause: unknown): boolean {
+  const { code, message } = (cause ?? {}) as NodeJS.ErrnoException
+  return code === 'ENOSPC' || message === DISK_FULL
 }
 
 /** For files that no commit has, and that the cloud's would replace. */

@@ -68,6 +68,18 @@ test('a save does what there is to do, and no more', async () => {
   expect(leftovers()).toEqual([])
 })
 
+test('where the disk is full, a save takes no room that it can’t use', async () => {
+  const { root, save, leftovers } = await testSite()
+  writeFiles(root, { 'index.html': 'mine\n', '.git/objects/17/tmp_obj_others': 'a' })
+  const halves = () => globSync('.git/objects/**/tmp_*', { cwd: root }).map((file) => path.basename(file))
+  const message = async () => {
+    writeFiles(root, { '.git/objects/17/tmp_obj_mine': 'a', '.git/objects/pack/tmp_pack_mine': 'a' })
+    throw Object.assign(new Error('write'), { code: 'ENOSPC' })
+  }
+  expect(await save({ message })).toMatchObject({ result: { code: 'ENOSPC' } })
+  expect([halves(), leftovers()]).toEqual([['tmp_obj_others'], []])
+})
+
 test('many files become one that Git has to put on the disk', async () => {
   const { root, git, save, leftovers } = await testSite()
   writeFiles(root, Object.fromEntries(Array.from({ length: 150 }, (_, page) => [`pages/${page}.html`, `${page}\n`])))
