@@ -85,6 +85,7 @@ test.each([
   ['is of another version', { version: 2, sites: [row('a')] }, 0],
   ['has no list', { version: 1, sites: {} }, 0],
   ['knows another kind of cloud', { version: 1, sites: [row('a', { git: { ...link, provider: 'other' } })] }, 1],
+  ['says more than its sites', { version: 1, sites: [row('a')], groups: ['shops'] }, 1],
 ])('a registry that %s is kept as it was before it is written anew', async (_, content, count) => {
   const home = testFolder({ 'local-sites.json': content })
   const file = path.join(home, 'local-sites.json')

@@ -150,10 +150,11 @@ function isLoopbackUrl(value: string): boolean {
 async function readRegistry(file: string): Promise<{ sites: LocalSite[]; isWhole: boolean }> {
   const text = await readTextIfPresent(file)
   if (text === undefined) return { sites: [], isWhole: true }
-  const rows = Registry.safeParse(parseJson(text)).data?.sites
-  const sites = (rows ?? []).flatMap((row) => Row.safeParse(row).data ?? [])
+  const written = parseJson(text)
+  const rows = Registry.safeParse(written).data?.sites ?? []
+  const sites = rows.flatMap((row) => Row.safeParse(row).data ?? [])
   return {
     sites: sites.map((site) => ({ ...site, name: localSiteDirectoryName(site.root) })),
-    isWhole: isDeepStrictEqual(parseJson(JSON.stringify(sites)), rows),
+    isWhole: isDeepStrictEqual(parseJson(JSON.stringify({ version: 1, sites })), written),
   }
 }
