@@ -15,6 +15,14 @@ test('a pull replaces no file that Git ignores', async () => {
   expect(await service.gitPull(root)).toMatchObject({ changed: true, repo: { changed: 0 } })
 })
 
+test('a pull comes also where nobody can tell what belongs to the installed packages', async () => {
+  const { service, root, publishTheirs } = await testLinkedSite()
+  writeFiles(root, { '.npmrc/folder': '', '.git/info/exclude': '.npmrc\n' })
+  await expect(service.dependenciesPending(root)).rejects.toThrow('不是可安全读取的普通文件')
+  const head = publishTheirs({ 'index.html': 'theirs\n' })
+  expect(await service.gitPull(root)).toMatchObject({ changed: true, repo: { head } })
+})
+
 test('after a pull that died with the application the next one finds no work of the user', async () => {
   const { service, root, git, publishTheirs } = await testLinkedSite()
   const first = git('rev-parse', 'HEAD')

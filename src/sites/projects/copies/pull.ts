@@ -153,24 +153,27 @@ export class Pulls {
         const fetched = { ...site, git: { ...site.git, lastFetchAt: repo.checkedAt } }
         await this.#registry.persist(fetched, () => scope.assertCurrent())
       }
-      const isPending = await this.#packages.arePending(root)
+      const isPending = await this.#packages.arePending(root).catch(() => false)
       return { repo, changed: before.head !== repo.head, ...(isPending && { dependenciesPending: true }) }
     } finally {
       this.#phases.delete(key)
     }
   }
 
-  /** What the installed packages belong to is noted before the files change, and that they may no longer do so after. */
+  /**
+   * What the installed packages belong to is noted before the files change, and that they may no longer do so after. Where
+   * that can't be told, the cloud's news comes all the same.
+   */
   async #notingPackages(root: string, pull: () => Promise<void>): Promise<void> {
-    const { records } = this.#packages
-    await records.pending(root)
+    const note = () => this.#packages.records.pending(root).catch(() => undefined)
+    await note()
     try {
       await pull()
     } catch (failure) {
-      if (!(failure instanceof LocalSiteGitProcessActiveError)) await records.pending(root).catch(() => undefined)
+      if (!(failure instanceof LocalSiteGitProcessActiveError)) await note()
       throw failure
     }
-    await records.pending(root)
+    await note()
   }
 
   async #fastForward(root: string, remoteUrl: string, options: RemoteGitOptions): Promise<void> {

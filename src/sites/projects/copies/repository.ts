@@ -123,7 +123,7 @@ export class SiteRepositories {
     if (before.head) await syncChanged(root, run, before.head)
     return {
       repo,
-      dependenciesPending: await this.#packages.arePending(root),
+      dependenciesPending: await this.#packages.arePending(root).catch(() => false),
       changed: repo.head !== before.head,
     }
   }
