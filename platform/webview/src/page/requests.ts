@@ -62,7 +62,6 @@ export function watchRequests(page: DesktopPage, session: ProtocolSession, root:
   const fetch = async (paused: Paused) => {
     const { requestId, request, frameId, resourceType, redirectedRequestId } = paused
     const isDocument = resourceType === 'Document'
-    if (isDocument && !(await page.isLetGo(request.url))) return fail(requestId, 'Aborted')
     const redirect = redirectedRequestId !== undefined
     const initiator = isDocument ? frames.requested.get(frameId) : undefined
     if (isDocument) frames.requested.delete(frameId)
@@ -70,6 +69,8 @@ export function watchRequests(page: DesktopPage, session: ProtocolSession, root:
     const asked = isDocument && (initiator !== undefined || redirect)
     const url = fromBrowser(request.url)
     const details = { url, mainFrame: frame.isMain, frame, initiator, redirect }
+    // Behind all that is known of this request: the next one may come meanwhile.
+    if (isDocument && !(await page.isLetGo(request.url))) return fail(requestId, 'Aborted')
     if (asked && cancelled(details, (event) => page.emit('willNavigate', event))) {
       if (frame.isMain) page.leaving = false
       return fail(requestId, 'Aborted')
