@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { cpSync, existsSync, symlinkSync } from 'node:fs'
+import { appendFileSync, cpSync, existsSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { lockInstance } from '../platform/webview/src/instance-lock.ts'
@@ -14,6 +14,7 @@ test('a start never takes away the version that was built before: not from a run
     cpSync(packageFile(name), path.join(root, name), { recursive: true })
   }
   symlinkSync(packageFile('node_modules'), path.join(root, 'node_modules'))
+  appendFileSync(path.join(root, 'package.json'), '\n')
   const home = testFolder()
   const environment = { HOME: home, XDG_CONFIG_HOME: path.join(home, 'config') }
   const start = () => {
