@@ -85,10 +85,10 @@ export type Desktop = Awaited<ReturnType<typeof startDesktop>>
 export const patience = { timeout: 20_000, interval: 50 }
 
 /** Presses a button of the window's page as soon as it is there and can be pressed. */
-export const press = (desktop: Desktop, label: string) =>
+export const press = (desktop: Desktop, label: string, within = 'body') =>
   vi.waitFor(async () => {
     const source = `{
-      const button = [...document.querySelectorAll('button:not(:disabled, [aria-disabled])')]
+      const button = [...document.querySelectorAll('${within} button:not(:disabled, [aria-disabled])')]
         .find(({ ariaLabel, innerText }) => [ariaLabel, innerText].includes(${JSON.stringify(label)}))
       button?.focus()
       button?.click()

@@ -9,8 +9,7 @@ test.runIf(hasScreen)(
     await press(desktop, 'Sites')
     await press(desktop, 'More: tea')
     await press(desktop, 'Publish')
-    await says('Publish “tea”')
-    await press(desktop, 'Publish')
+    await press(desktop, 'Publish', '[aria-label="In mainland China"]')
     await says('已受理，正在排队。')
     await says('正在排队，稍后继续查询。')
     const [build] = /http\S+\//.exec(told.at(-1)!)!
