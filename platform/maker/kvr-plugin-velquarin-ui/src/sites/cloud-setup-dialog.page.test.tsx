@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { CloudSetupDialog } from './cloud-setup-dialog.tsx'
+import { CloudSetupDialog, SetupWords } from './cloud-setup-dialog.tsx'
 import { cloudTexts } from './cloud-texts.ts'
 import type { LocalSite } from './sites-api.ts'
 
@@ -9,7 +9,7 @@ const SITE = { name: 'Sunrise Tea 2', root: '/tea' } as LocalSite
 const t = (key: string) => (cloudTexts.en as Record<string, string>)[key] ?? key
 
 /** The dialog before a host that answers by action. */
-function show(answers: Record<string, object>) {
+function show(answers: Record<string, object>, shown = <CloudSetupDialog t={t} site={SITE} close={() => undefined} />) {
   const wishes: object[] = []
   const request = vi.spyOn(window, 'fetch').mockImplementation(async (_address, { body } = {}) => {
     const wish = JSON.parse(String(body))
@@ -21,7 +21,7 @@ function show(answers: Record<string, object>) {
     root.unmount()
     request.mockRestore()
   })
-  root.render(<CloudSetupDialog t={t} site={SITE} close={() => undefined} />)
+  root.render(shown)
   return { answers, wishes }
 }
 
@@ -54,4 +54,12 @@ test('a step that has lapsed is offered again, and a commit that came meanwhile 
   await page.getByRole('button', { name: 'Go on from this commit' }).click()
   await expect.element(page.getByText('The site is in the cloud.')).toBeVisible()
   expect(wishes.at(-1)).toEqual({ action: 'upload', root: '/tea', acceptedCommit: 'abc' })
+})
+
+test('the row of a site follows its first upload, and says why that has ended', async () => {
+  const state = { phase: 'uploading', progress: 'Uploading…' }
+  const { answers } = show({ status: { status: 'ready', state } }, <SetupWords root="/tea" />)
+  await expect.element(page.getByText('Uploading…')).toBeVisible()
+  answers.status = { status: 'ready', state: { phase: 'repository', error: 'It was broken off.' } }
+  await expect.element(page.getByText('It was broken off.')).toBeVisible()
 })

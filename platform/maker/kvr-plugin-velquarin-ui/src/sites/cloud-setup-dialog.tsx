@@ -73,6 +73,28 @@ export function CloudSetupDialog({ t, site: { name, root }, close }: CloudSetupD
   )
 }
 
+/** How a first upload stands, for the row of a site whose dialog is closed. */
+export function SetupWords({ root }: { root: string }) {
+  const [setup, setSetup] = useState<CloudSetup>()
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let isOver = false
+    const look = async () => {
+      const next = await askCloudSetup({ action: 'status', root }).catch(() => undefined)
+      if (isOver) return
+      setSetup(next)
+      if (next?.phase === 'uploading') timer = setTimeout(look, PROGRESS_MS)
+    }
+    void look()
+    return () => {
+      isOver = true
+      clearTimeout(timer)
+    }
+  }, [root])
+  const words = setup?.phase === 'uploading' ? setup.progress : setup?.error
+  return words && <span className="velquarin-site-state">{words}</span>
+}
+
 interface StepProps {
   t: Translate
   /** What the user calls the site. */

@@ -6,7 +6,7 @@ import X from 'lucide-react/icons/x'
 import { memo, useEffect, useRef, useState } from 'react'
 import { ListRow } from '../pages/list-page.tsx'
 import { RemovalDialog } from '../pages/removal-dialog.tsx'
-import { CloudSetupDialog } from './cloud-setup-dialog.tsx'
+import { CloudSetupDialog, SetupWords } from './cloud-setup-dialog.tsx'
 import { PublicationWords, PublishDialog } from './publish-dialog.tsx'
 import { SaveDialog, SaveWords } from './save-dialog.tsx'
 import type { SiteSaves } from './site-saves.ts'
@@ -50,7 +50,7 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
           <span className="velquarin-site-state" data-status={isClosed ? 'failed' : runtime.status}>
             {stateWords(t, site)}
           </span>
-          {site.git && <SaveWords t={t} root={root} saves={saves} />}
+          {site.git ? <SaveWords t={t} root={root} saves={saves} /> : !isGoingUp && <SetupWords root={root} />}
           <PublicationWords t={t} root={root} />
         </>
       }
