@@ -155,6 +155,14 @@ test('a repository that leads elsewhere, or that would lose files, is not taken'
   await expect(upload()).rejects.toThrow('Git 目录已被替换')
 })
 
+test('an upload whose arrival nobody heard leaves nothing to save', async () => {
+  const { git, upload } = await testUpload(PROJECT, { 'README.md': 'theirs\n' })
+  const commit = await upload()
+  git('update-ref', 'refs/remotes/origin/main', `${commit}~`)
+  expect(await upload()).toBe(commit)
+  expect(git('rev-parse', 'origin/main')).toBe(commit)
+})
+
 test('what is removed between two attempts never reaches the cloud', async () => {
   const { root, cloud, upload } = await testUpload({ ...PROJECT, 'secret.txt': 'secret\n' })
   const theme = path.join(root, 'theme')

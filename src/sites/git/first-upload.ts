@@ -92,7 +92,10 @@ async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<strin
     await git.run(['push', '--recurse-submodules=no', 'origin', `${commitSha}:${ref}`])
   }
   progress('正在核实云端保存结果…')
-  if (!(await contains(git, await readCloudHead(), commitSha))) refuse('尚未确认上传结果，请重试核实。')
+  const uploaded = await readCloudHead()
+  if (!uploaded || !(await contains(git, uploaded, commitSha))) refuse('尚未确认上传结果，请重试核实。')
+  // A push whose end nobody heard has left no note of what the cloud has.
+  await git.run(['update-ref', `refs/remotes/origin/${branch}`, uploaded])
   await git.run(['config', `branch.${branch}.remote`, 'origin'])
   await git.run(['config', `branch.${branch}.merge`, ref])
   await syncFiles(unsyncedFiles(git.gitDir))
