@@ -1,5 +1,5 @@
 // How much of other people's documents agents can read, held against the readers that Debian has:
-//   apt-get install poppler-utils libreoffice-writer libreoffice-calc libreoffice-impress
+//   apt-get install poppler-utils mupdf-tools libreoffice-writer libreoffice-calc libreoffice-impress
 //   npx node scripts/compare-documents.mjs <folder with documents> [part of a name]
 // Files that lose much, or fail, are named before the table. What the other readers say is kept in `.cache`, so that the
 // next run takes less long.
@@ -20,6 +20,7 @@ import {
 import path from 'node:path'
 import { promisify } from 'node:util'
 import { extractDocument } from '../src/documents/document-extraction.ts'
+import { UNREAD_OBJECT } from '../src/documents/office/drawn-text.ts'
 
 const KINDS = ['pdf', 'docx', 'xlsx', 'pptx', 'doc', 'xls', 'ppt']
 const MUCH = 0.2
@@ -132,11 +133,17 @@ function readBeginning(file) {
   return room.toString('utf8', 0, bytes)
 }
 
+/** Each reader breaks some words, and finds others that nobody sees: what counts is what two of them say. */
 async function pdfToText(file) {
-  const { stdout } = await run('pdftotext', ['-enc', 'UTF-8', file, '-'], { maxBuffer: 1e9, timeout: 60_000 }).catch(
-    () => ({ stdout: '' }),
-  )
-  return stdout
+  const say = async (program, ...args) => {
+    const answer = await run(program, args, { maxBuffer: 1e9, timeout: 60_000 }).catch(() => ({ stdout: '' }))
+    return wordsOf(answer.stdout)
+  }
+  const [one, other] = [
+    await say('pdftotext', '-enc', 'UTF-8', file, '-'),
+    await say('mutool', 'draw', '-F', 'text', file),
+  ]
+  return [...one.intersection(other)].join('\n')
 }
 
 async function compare({ name, kind, bytes, said }) {
@@ -146,7 +153,11 @@ async function compare({ name, kind, bytes, said }) {
     const content = await extractDocument(bytes, kind, AbortSignal.timeout(60_000))
     const found = wordsOf(content.units.map(({ text }) => text).join('\n'))
     const lost = expected.size ? expected.difference(found).size / expected.size : 0
-    const isTold = content.warnings.some((warning) => /INCOMPLETE|NOT_READ|NO_EXTRACTABLE_TEXT/.test(warning))
+    const isTold =
+      content.warnings.some((warning) => /INCOMPLETE|NOT_READ|NO_EXTRACTABLE_TEXT/.test(warning)) ||
+      content.units.some(
+        ({ text, visualReasons = [] }) => text.includes(UNREAD_OBJECT) || visualReasons.includes('unreliable_text'),
+      )
     return { name, kind, expected: expected.size, lost, isTold, ms: performance.now() - began }
   } catch (error) {
     return {

@@ -8,6 +8,7 @@ import type { Spawn } from '../common/watched-process.ts'
 import { bytesInMemory, piecesOf } from './document-bytes.ts'
 import type { DocumentContent } from './document-content.ts'
 import { checkDocumentSize, extractDocument } from './document-extraction.ts'
+import { isImplausible } from './pdf-text.ts'
 import { openDocument, startPdfium } from './pdfium.ts'
 
 const sample = (name: string) => readFileSync(path.join(import.meta.dirname, 'test-documents', name))
@@ -64,6 +65,14 @@ function edited(name: string, ...edits: [part: string, from: string, to: string]
   for (const [part, from, to] of edits) parts[part] = strToU8(strFromU8(parts[part]!).replace(from, to))
   return zipSync(parts)
 }
+
+test.each([
+  ['Договор о поставке · Vertrag über Lieferung · عقد توريد · 供货合同, f(x) = αx', false],
+  ['ҫмਮѐ нͱѭо ϡyҫ җୡќȥ ҕဎбဌн', true],
+  ['\u0003\u0010 9RUQDPHQ', true],
+])('a font may say something else than its signs show: %s', (text, isWrong) => {
+  expect(isImplausible(text)).toBe(isWrong)
+})
 
 test('a letter keeps its signs, tabs and hyphens, and what stands beside the text', async () => {
   const moved =

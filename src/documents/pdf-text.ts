@@ -16,6 +16,12 @@ const DRAWING_PATHS = 30
 /** Characters that no reader has use for, where fonts do not say what their signs mean. */
 const UNREADABLE = /[\0-\x08\x0e-\x1f\ufffd\ue000-\uf8ff]/g
 
+/** No word has letters of two of them. */
+const LATIN = /\p{Script=Latin}/u
+const FOREIGN = ['Cyrillic', 'Arabic', 'Hebrew', 'Devanagari', 'Gujarati', 'Oriya', 'Tamil', 'Thai', 'Myanmar'].map(
+  (name) => new RegExp(`\\p{Script=${name}}`, 'u'),
+)
+
 const PATH = 2
 const IMAGE = 3
 const FORM = 5
@@ -75,7 +81,7 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
     const hasVectorGraphics = paths >= DRAWING_PATHS
     if (imageCount || hasVectorGraphics) looks.push({ number: pageNumber, hasVectorGraphics, imageCount })
     if (isScan) format.scannedPages.push(pageNumber)
-    if ((content.match(UNREADABLE)?.length ?? 0) > content.length / 20) format.implausibleTextPages.push(pageNumber)
+    if (isImplausible(content)) format.implausibleTextPages.push(pageNumber)
     pdfium.FPDFText_ClosePage(pageText)
     pdfium.FPDF_ClosePage(page)
   }
@@ -85,6 +91,16 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
   }
   const metadata = { ...describe(pdfium, document), pageCount: count, format, pages: { pages: looks } }
   return { content: pages.map((page) => page.content).join('\n\n'), pages, tables, processingWarnings, metadata }
+}
+
+/** Whether a font seems to say something else than its signs show. */
+export function isImplausible(text: string): boolean {
+  if ((text.match(UNREADABLE)?.length ?? 0) > text.length / 20) return true
+  // Other letters stand beside Latin ones in formulas, too.
+  if (!FOREIGN.some((script) => script.test(text))) return false
+  const words = text.match(/\p{L}{2,}/gu) ?? []
+  const mixed = words.filter((word) => [LATIN, ...FOREIGN].filter((script) => script.test(word)).length > 1)
+  return mixed.length > words.length / 5
 }
 
 /**

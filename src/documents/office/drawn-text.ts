@@ -24,6 +24,13 @@ export function textOf(node: XmlNode): string {
   return node.children.filter((child) => typeof child === 'string').join('')
 }
 
+/** Stands where only a look at the page tells more. */
+export const UNREAD_OBJECT = '[chart or other embedded object: not read]'
+
+export function hasChart(drawing: XmlNode): boolean {
+  return ['chart', 'oleObj'].some((name) => !elementsIn(drawing, name).next().done)
+}
+
 /** What stands in the diagram that a drawing shows, each of its shapes in a line. */
 export function diagramText(parts: Parts, relations: readonly Relation[], drawing: XmlNode): string {
   const [ids] = elementsIn(drawing, 'relIds')

@@ -1,4 +1,4 @@
-import { diagramText, paragraphsIn, textOf } from './drawn-text.ts'
+import { diagramText, hasChart, paragraphsIn, textOf, UNREAD_OBJECT } from './drawn-text.ts'
 import type { EngineResult } from './engine-result.ts'
 import { ListNumbers } from './list-numbers.ts'
 import type { Parts, Relation } from './parts.ts'
@@ -141,7 +141,7 @@ class Letter {
         this.#beside.push(paragraphsIn(node))
         return ''
       case 'drawing': {
-        const diagram = diagramText(this.#parts, this.#context.relations, node)
+        const diagram = hasChart(node) ? UNREAD_OBJECT : diagramText(this.#parts, this.#context.relations, node)
         if (diagram) this.#beside.push(diagram)
         return this.#words(node)
       }

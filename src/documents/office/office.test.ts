@@ -97,7 +97,7 @@ test('a slide keeps its words whole, with its diagram, its remarks and what stan
       'ppt/slides/one.xml': tree(
         shape(run('S') + run('egment, 21') + run('st')) +
           shape(run('7'), '<p:ph type="sldNum"/>') +
-          `<p:pic><p:blipFill><a:blip r:link="gone"/></p:blipFill></p:pic><p:graphicFrame>${DIAGRAM}</p:graphicFrame>`,
+          `<p:pic><p:blipFill><a:blip r:link="gone"/></p:blipFill></p:pic><p:graphicFrame>${DIAGRAM}</p:graphicFrame><p:graphicFrame><c:chart r:id="x"/></p:graphicFrame>`,
       ),
       'ppt/layout.xml': tree(shape(run('Harbour Ltd')) + shape(run('Click to add a title'), '<p:ph type="title"/>')),
       'ppt/remarks.xml': '<p:cmLst><p:cm authorId="0"><p:text>Too long?</p:text></p:cm></p:cmLst>',
@@ -113,7 +113,10 @@ test('a slide keeps its words whole, with its diagram, its remarks and what stan
     },
   )
   expect(readSlides(talk).pages).toEqual([
-    { pageNumber: 1, content: 'Segment, 21st\nPlan\nHarbour Ltd\n[comment: Too long?]' },
+    {
+      pageNumber: 1,
+      content: 'Segment, 21st\nPlan\n[chart or other embedded object: not read]\nHarbour Ltd\n[comment: Too long?]',
+    },
   ])
 })
 

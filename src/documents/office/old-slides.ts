@@ -1,4 +1,5 @@
 import type { CompoundFile } from './compound-file.ts'
+import { UNREAD_OBJECT } from './drawn-text.ts'
 import type { EnginePage } from './engine-result.ts'
 
 /** What the records of a presentation tell, by their numbers. */
@@ -14,6 +15,7 @@ const RECORD = {
   edit: 4085,
   places: 6002,
   comment: 12000,
+  object: 3009,
   writtenText: 4026,
   footers: 4057,
   /** What newer versions have added. */
@@ -148,6 +150,7 @@ function textsIn(stream: Buffer, container: OldRecord, listed: readonly string[]
   const look = ({ start, end }: OldRecord) => {
     for (const record of recordsIn(stream, start, end)) {
       if (record.type === RECORD.comment) texts.push(commentOf(stream, record))
+      else if (record.type === RECORD.object) texts.push(UNREAD_OBJECT)
       else if (record.type === RECORD.footers) texts.push(...footersOf(stream, record))
       else if (record.isContainer || record.type === RECORD.added) look(record)
       else if (record.type === RECORD.outline) texts.push(listed[stream.readUInt32LE(record.start)] ?? '')

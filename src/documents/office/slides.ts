@@ -1,4 +1,4 @@
-import { diagramText, paragraphsIn, textOf } from './drawn-text.ts'
+import { diagramText, hasChart, paragraphsIn, textOf, UNREAD_OBJECT } from './drawn-text.ts'
 import type { EnginePage, EngineTable } from './engine-result.ts'
 import type { Parts, Relation } from './parts.ts'
 import { mainPart, parsePart, relationsOf } from './parts.ts'
@@ -76,7 +76,10 @@ class Slide {
           return isLeftOut ? [] : [paragraphsIn(childOf(child, 'txBody'))]
         }
         case 'graphicFrame':
-          return [...Array.from(elementsIn(child, 'tbl'), (table) => this.#table(table)), this.#diagram(child)]
+          return [
+            ...Array.from(elementsIn(child, 'tbl'), (table) => this.#table(table)),
+            hasChart(child) ? UNREAD_OBJECT : this.#diagram(child),
+          ]
         case 'AlternateContent':
           return this.#shapes(childOf(child, 'Choice') ?? childOf(child, 'Fallback') ?? child, what)
         default:
