@@ -68,18 +68,27 @@ test('a sheet shows dates, times and shares of a hundred as people see them, and
   expect(gone).toMatchObject({ sheetName: 'Gone', content: '' })
 })
 
+const record = (type: number, ...data: number[]) => Buffer.from([type & 255, type >> 8, data.length, 0, ...data])
+const number = (row: number, value: number) => {
+  const data = Buffer.alloc(14)
+  data.writeUInt16LE(row, 0)
+  data.writeDoubleLE(value, 6)
+  return record(0x203, ...data)
+}
+
 test('the numbers of a chart in an old sheet take no place among its cells', () => {
-  const record = (type: number, ...data: number[]) => Buffer.from([type & 255, type >> 8, data.length, 0, ...data])
-  const number = (row: number, value: number) => {
-    const data = Buffer.alloc(14)
-    data.writeUInt16LE(row, 0)
-    data.writeDoubleLE(value, 6)
-    return record(0x203, ...data)
-  }
   const begin = record(0x809, 0, 6, 0x10, 0)
   const end = record(0x0a)
   const sheet = [begin, number(0, 12516), begin, number(0, 0), end, number(1, 7), end]
   expect(readOldWorkbook(Buffer.concat(sheet))[0]!.cells).toEqual([['12516'], ['7']])
+})
+
+test('formats that have no numbers yet are known by their order', () => {
+  const format = (pattern: string) => record(0x41e, 0, 0, pattern.length, ...Buffer.from(pattern))
+  const formats = Array.from({ length: 28 }, (_, index) => format(index === 27 ? '0%' : 'h:mm'))
+  const style = record(0x443, 0, 27, 0, 0)
+  const sheet = [record(0x409, 0, 4, 0x10, 0), ...formats, style, number(0, 0.5), record(0x0a)]
+  expect(readOldWorkbook(Buffer.concat(sheet))[0]!.cells).toEqual([['50%']])
 })
 
 const DIAGRAM = '<a:graphicData><dgm:relIds r:dm="d"/></a:graphicData>'

@@ -72,6 +72,8 @@ class OldWorkbook {
   #codePage = 1252
   /** Whether texts say themselves how they are written, as they do since 1997. */
   #isUnicode = false
+  #isCounting = false
+  #formats = 0
 
   constructor(stream: Buffer) {
     this.#stream = stream
@@ -105,10 +107,18 @@ class OldWorkbook {
     if (type === RECORD.codePage) this.#codePage = data.readUInt16LE(0)
     else if (type === RECORD.from1904) this.#numbers.isFrom1904 = data[0] === 1
     else if (type === RECORD.format)
-      this.#numbers.define(data.readUInt16LE(0), this.#longText(data, 2, !this.#isUnicode))
+      this.#numbers.define(this.#formatId(data.readUInt16LE(0)), this.#longText(data, 2, !this.#isUnicode))
+    else if (type === RECORD.olderFormat) this.#numbers.define(this.#formatId(), this.#longText(data, 0, true))
     else if (type === RECORD.style) this.#styles.push(data.readUInt16LE(2))
     else if (type === 0x443) this.#styles.push(data[1]!)
     else if (type === 0x243) this.#styles.push(data[1]!)
+  }
+
+  /** Before 1993 the formats have no numbers, and count in their order. */
+  #formatId(own?: number): number {
+    if (own !== undefined && !this.#isCounting) return own
+    this.#formats += 1
+    return this.#formats - 1
   }
 
   #sheetAt(place: number): { cells: string[][]; beside: string[] } {
@@ -178,7 +188,10 @@ class OldWorkbook {
       at = end
       if (type === RECORD.begin || (RECORD.beginOlder as readonly number[]).includes(type)) {
         depth += 1
-        if (depth === 1) this.#isUnicode = type === RECORD.begin && pieces[0]!.readUInt16LE(0) >= 0x600
+        if (depth === 1) {
+          this.#isUnicode = type === RECORD.begin && pieces[0]!.readUInt16LE(0) >= 0x600
+          this.#isCounting = type !== RECORD.begin
+        }
       } else if (type === RECORD.end) {
         depth -= 1
         if (depth <= 0) return
