@@ -1,5 +1,6 @@
 // What a person feels of a start is when he can type. Measured on a display of its own, with a home that is new
-// each time, from the start of the process to the first pressed letter that is found in the message.
+// each time, from the start of the process to the first pressed letter that is found in the message. Only the compiled
+// code is kept, as it is after every first start.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
@@ -11,29 +12,33 @@ import { pathToFileURL } from 'node:url'
 export async function measureFirstKey(runs, showEmptyPage) {
   const screen = spawn('Xvfb', ['-displayfd', '1'], { stdio: ['ignore', 'pipe', 'ignore'] })
   const before = process.env.DISPLAY
+  const cache = mkdtempSync(path.join(tmpdir(), 'velquarin-first-key-code-'))
   try {
     const [number] = await once(screen.stdout, 'data')
     process.env.DISPLAY = `:${String(number).trim()}`
+    for (let start = 0; start < 2; start += 1) await startAndType(cache)
     const typed = []
     const empty = []
     for (let run = 0; run < runs; run += 1) {
       empty.push(await showEmptyPage(`display-${run}`))
-      typed.push(await startAndType())
+      typed.push(await startAndType(cache))
     }
     return { typed, empty }
   } finally {
     if (before === undefined) delete process.env.DISPLAY
     else process.env.DISPLAY = before
     screen.kill()
+    rmSync(cache, { recursive: true, force: true, maxRetries: 3 })
   }
 }
 
-async function startAndType() {
+async function startAndType(cache) {
   const home = mkdtempSync(path.join(tmpdir(), 'velquarin-first-key-'))
   const env = {
     ...process.env,
     HOME: home,
     XDG_CONFIG_HOME: path.join(home, 'config'),
+    XDG_CACHE_HOME: cache,
     KVR_HOME: path.join(home, 'kvr'),
   }
   mkdirSync(env.KVR_HOME)
@@ -65,7 +70,7 @@ async function pressLetters({ page }) {
   let text = ''
   while (!text) {
     const letter = String.fromCodePoint(first + times.push(Date.now()) - 1)
-    await input.send('Input.dispatchKeyEvent', { type: 'char', text: letter })
+    await input.send('Input.dispatchKeyEvent', { type: 'keyDown', key: letter, text: letter })
     text = await page().runScript(`document.querySelector('[data-composer-card] textarea')?.value`)
   }
   return times[text.codePointAt(0) - first]
