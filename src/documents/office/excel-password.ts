@@ -22,27 +22,55 @@ const OPEN_RECORDS = [0x809, 0x2f, 0x194, 0x195, 0xe1, 0x196, 0x138]
 
 /** The workbook with its records laid open, by what its record of the lock says; nothing when it has another password. */
 export function openOldWorkbook(stream: Buffer, lock: Buffer): Buffer | undefined {
-  const keyOf = lock.readUInt16LE(0) === 1 ? keysOf(lock) : undefined
-  if (!keyOf) return undefined
+  // The last four bytes are all that the older lock needs, and at first it had no others.
+  const isOldest = lock.length <= 6
+  const opened = isOldest ? openByPattern(lock.subarray(-4)) : openBySigns(lock)
+  if (!opened) return undefined
   const open = Buffer.from(stream)
-  let block = -1
-  let sign = () => 0
   for (let at = 0; at + 4 <= stream.length; ) {
     const type = stream.readUInt16LE(at)
     const end = Math.min(at + 4 + stream.readUInt16LE(at + 2), stream.length)
     const from = OPEN_RECORDS.includes(type) ? end : at + 4 + (type === RECORD_BOUNDSHEET ? 4 : 0)
-    // The signs go on below what is open, too.
     for (let place = at; place < end; place += 1) {
-      if (Math.floor(place / BLOCK_BYTES) !== block) {
-        block = Math.floor(place / BLOCK_BYTES)
-        sign = rc4(keyOf(block))
-      }
-      const next = sign()
-      if (place >= from) open[place] = open[place]! ^ next
+      const byte = opened(open[place]!, { place, start: at + 4, end })
+      if (place >= from) open[place] = byte
     }
     at = end
   }
   return open
+}
+
+/** Is asked for every byte in its order, also for what is open. */
+type Open = (byte: number, at: { place: number; start: number; end: number }) => number
+
+function openBySigns(lock: Buffer): Open | undefined {
+  const keyOf = keysOf(lock)
+  let block = -1
+  let sign = () => 0
+  return (
+    keyOf &&
+    ((byte, { place }) => {
+      if (Math.floor(place / BLOCK_BYTES) !== block) {
+        block = Math.floor(place / BLOCK_BYTES)
+        sign = rc4(keyOf(block))
+      }
+      return byte ^ sign()
+    })
+  )
+}
+
+/** The oldest lock repeats 16 bytes, which two of its own and the password make. */
+function openByPattern(lock: Buffer): Open | undefined {
+  const letters = PASSWORD.filter((_, index) => index % 2 === 0)
+  const turned = (value: number, bits: number) => ((value << bits) | (value >> (8 - bits))) & 255
+  const check = letters.reduceRight((sum, letter) => turned15(sum) ^ letter, 0)
+  if ((turned15(check) ^ letters.length ^ 0xce4b) !== lock.readUInt16LE(2)) return undefined
+  const pattern = Array.from({ length: 16 }, (_, index) => turned((letters[index] ?? 0xbb) ^ lock[index % 2]!, 7))
+  return (byte, { place, start, end }) => turned(byte ^ pattern[(end + place - start) & 15]!, 3)
+}
+
+function turned15(value: number): number {
+  return ((value << 1) | (value >> 14)) & 0x7fff
 }
 
 function keysOf(lock: Buffer): ((block: number) => Buffer) | undefined {

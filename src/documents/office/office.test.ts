@@ -169,4 +169,8 @@ test('a workbook that Excel has locked with the password that every program know
   const record = Buffer.from([0x42, 0, 2, 0, 0xb0, 4])
   const locked = record.map((one, index) => (index < 4 ? one : one ^ signs[index]!))
   expect(openOldWorkbook(Buffer.from(locked), lock)).toEqual(record)
+
+  const older = Buffer.from([0x42, 0, 2, 0, 0x13, 0xe2])
+  expect(openOldWorkbook(older, Buffer.from('59b30a9a', 'hex'))).toEqual(record)
+  expect(openOldWorkbook(older, Buffer.from('59b30a9b', 'hex'))).toBeUndefined()
 })

@@ -188,7 +188,8 @@ class OldWorkbook {
       at = end
       if (type === RECORD.begin || (RECORD.beginOlder as readonly number[]).includes(type)) {
         depth += 1
-        if (depth === 1) {
+        // Sheets may claim to be newer than the workbook that they lie in.
+        if (depth === 1 && place === 0) {
           this.#isUnicode = type === RECORD.begin && pieces[0]!.readUInt16LE(0) >= 0x600
           this.#isCounting = type !== RECORD.begin
         }
