@@ -22,6 +22,8 @@ export interface SiteSetupOffer {
   projectName: string
   kind: 'install-project-dependencies' | 'install-visual-editor' | 'sync-project-dependencies'
   packageManager?: SitePackageManagerKind
+  /** It has its packages, and its own script is to make what it lacks. */
+  runsScript?: true
   /** The user has installed the packages, and they are only compared with the lock file. */
   verificationOnly?: true
   /** Why this can't be done here; the token is good for nothing then. */
@@ -122,7 +124,7 @@ export class SitePackages {
     if (!this.#base.processes() || owner === undefined) return undefined
     const token = this.installs.add({ owner, root, packageManager, installKind, manifestDigest, isInstalled })
     const kind = installKind === 'project' ? 'install-project-dependencies' : 'install-visual-editor'
-    return { token, root, projectName, packageManager, kind }
+    return { token, root, projectName, packageManager, kind, ...(isInstalled && { runsScript: true }) }
   }
 
   /** For a project whose own script has to run before it is a site. Nothing when nobody can be asked. */

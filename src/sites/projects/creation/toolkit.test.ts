@@ -104,7 +104,7 @@ test.each([
     'scripts/build-tokens.mjs': "import fs from 'node:fs'\nfs.writeFileSync('ran', '')",
   })
   const { site, setup } = await service.add(theirs)
-  expect([site, existsSync(path.join(theirs, 'ran'))]).toEqual([undefined, false])
+  expect([site, setup?.runsScript, existsSync(path.join(theirs, 'ran'))]).toEqual([undefined, true, false])
   await expect(service.installDependencies(setup!.token)).rejects.toThrow('模板基础样式生成不完整')
   expect(existsSync(path.join(theirs, 'ran'))).toBe(true)
 })

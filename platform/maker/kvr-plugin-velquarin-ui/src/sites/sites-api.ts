@@ -47,6 +47,8 @@ export interface SetupOffer {
   projectName: string
   kind: 'install-project-dependencies' | 'install-visual-editor' | 'sync-project-dependencies'
   packageManager?: 'npm' | 'pnpm'
+  /** It has its packages, and its own script is to make what it lacks. */
+  runsScript?: true
   /** Why it can't be done here. */
   blockedReason?: string
 }

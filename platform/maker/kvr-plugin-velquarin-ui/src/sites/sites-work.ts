@@ -261,10 +261,10 @@ export class SitesWork {
 
   /** `next` is what the user wanted, before packages were in the way. */
   #noteOf(key: string, offer: SetupOffer, next?: () => void): Note {
-    const { token, kind, projectName, packageManager, blockedReason } = offer
+    const { token, kind, projectName, packageManager, runsScript, blockedReason } = offer
     if (blockedReason) return { kind: 'refused', words: blockedReason }
     const install = () =>
-      this.#run(key, { title: projectName, say: 'installing' }, async () => {
+      this.#run(key, { title: projectName, say: runsScript ? 'checking' : 'installing' }, async () => {
         const { status, message, configurationRequired } = await askLocalSites({
           action: 'install-dependencies',
           token,
@@ -272,6 +272,14 @@ export class SitesWork {
         if (status !== 'installed') throw new Error(message)
         return configurationRequired ? { kind: 'told', say: 'configure', values: { lines: EDITOR_LINES } } : undefined
       }).then(() => this.notes.getSnapshot()[key] || next?.())
+    if (runsScript) {
+      return {
+        kind: 'told',
+        title: projectName,
+        say: 'script',
+        action: { label: 'script.run', run: () => void install() },
+      }
+    }
     // A new copy has none yet, and others get theirs anew: to the user that is the same.
     const say = kind === 'sync-project-dependencies' ? 'install-project-dependencies' : kind
     return {

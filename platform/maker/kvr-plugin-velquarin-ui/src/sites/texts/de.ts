@@ -84,6 +84,9 @@ export const de: Texts = {
   'recover.go': 'Weiter',
   recovering: 'Pakete werden zurückgeholt…',
   'install.anew': 'Pakete, die ein anderes pnpm installiert hat, werden neu installiert.',
+  script:
+    'Es fehlen Dateien, die ein Skript des Projekts erzeugt (build-tokens). Führen Sie es nur aus, wenn Sie der Herkunft des Projekts vertrauen.',
+  'script.run': 'Skript ausführen',
   'form.badFolder':
     'Der Pfad dieses Ordners enthält „{character}“. Dort kann keine Website laufen; bitte wählen Sie einen anderen.',
 }

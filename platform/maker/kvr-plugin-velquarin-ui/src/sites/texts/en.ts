@@ -80,6 +80,9 @@ export const en = {
   'recover.go': 'Go on',
   recovering: 'Putting the packages back…',
   'install.anew': 'Packages that another pnpm has installed are installed anew.',
+  script:
+    'It lacks files that a script of its own makes (build-tokens). Run it only if you trust whoever the project comes from.',
+  'script.run': 'Run script',
   'form.badFolder': 'The path of this folder contains “{character}”. No site can run there; please choose another one.',
 }
 

@@ -82,5 +82,8 @@ export const es: Texts = {
   'recover.go': 'Continuar',
   recovering: 'Recuperando los paquetes…',
   'install.anew': 'Los paquetes que instaló otro pnpm se instalan de nuevo.',
+  script:
+    'Faltan archivos que crea un script del propio proyecto (build-tokens). Ejecutar solo si su origen es de confianza.',
+  'script.run': 'Ejecutar script',
   'form.badFolder': 'La ruta de esta carpeta contiene «{character}». Ningún sitio puede funcionar ahí; elige otra.',
 }

@@ -83,6 +83,9 @@ export const fr: Texts = {
   'recover.go': 'Continuer',
   recovering: 'Remise en place des paquets…',
   'install.anew': 'Les paquets installés par un autre pnpm sont réinstallés.',
+  script:
+    'Il manque des fichiers que produit un script du projet (build-tokens). À exécuter seulement si son origine est sûre.',
+  'script.run': 'Exécuter le script',
   'form.badFolder':
     'Le chemin de ce dossier contient « {character} ». Aucun site ne peut y fonctionner ; choisissez-en un autre.',
 }

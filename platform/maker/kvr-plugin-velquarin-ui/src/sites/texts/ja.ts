@@ -81,6 +81,9 @@ export const ja: Texts = {
   'recover.go': '続ける',
   recovering: 'パッケージを戻しています…',
   'install.anew': '別の pnpm でインストールされたパッケージは、入れ直されます。',
+  script:
+    'プロジェクト付属のスクリプト（build-tokens）が作るファイルがありません。提供元を信頼できる場合だけ実行してください。',
+  'script.run': 'スクリプトを実行',
   'form.badFolder':
     'このフォルダーのパスには「{character}」が含まれています。サイトが動作しないため、別のフォルダーを選択してください。',
 }

@@ -82,5 +82,8 @@ export const pt: Texts = {
   'recover.go': 'Continuar',
   recovering: 'Restaurando os pacotes…',
   'install.anew': 'Os pacotes instalados por outro pnpm são instalados de novo.',
+  script:
+    'Faltam arquivos que um script do próprio projeto cria (build-tokens). Executar só se a origem for confiável.',
+  'script.run': 'Executar script',
   'form.badFolder': 'O caminho desta pasta contém “{character}”. Nenhum site funciona ali; escolha outra.',
 }

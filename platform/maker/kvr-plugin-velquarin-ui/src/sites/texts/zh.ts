@@ -79,5 +79,7 @@ export const zh: Texts = {
   'recover.go': '继续使用',
   recovering: '正在恢复…',
   'install.anew': '由其他版本的 pnpm 安装的依赖会重新安装。',
+  script: '项目缺少由自带脚本（build-tokens）生成的文件。仅在信任项目来源时运行。',
+  'script.run': '运行脚本',
   'form.badFolder': '这个文件夹的路径包含“{character}”，网站无法在其中运行，请选择其他文件夹。',
 }
