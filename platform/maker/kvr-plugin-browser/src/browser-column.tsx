@@ -91,7 +91,7 @@ function isSeenIn(conversation: string | undefined, owner: string, byId: Session
 function OpenPage({ t, page }: Pick<SlotProps, 't'> & { page: ShownPage }) {
   const { url, loading, canGoBack, canGoForward, owner, controls } = page
   const region = useRef<HTMLDivElement>(null)
-  useShownIn(region, controls)
+  useShownIn(region, controls, Boolean(url || loading))
   // What can't be done shows on the page itself, or in its address that stays.
   const act = (done: Promise<unknown> | undefined) => void done?.catch(() => undefined)
   return (
@@ -155,7 +155,7 @@ function wholeAddress(address: string): string {
 }
 
 /** The desktop lays the page over the region, and over everything else that is there: a dialog has to be seen. */
-function useShownIn(region: RefObject<HTMLElement | null>, controls: PageControls): void {
+function useShownIn(region: RefObject<HTMLElement | null>, controls: PageControls, hasContent: boolean): void {
   useEffect(() => {
     const element = region.current!
     const ignore = () => undefined
@@ -179,4 +179,8 @@ function useShownIn(region: RefObject<HTMLElement | null>, controls: PageControl
       controls.show(false).catch(ignore)
     }
   }, [region, controls])
+  // An empty page stays hidden, and its first address may come later than the region.
+  useEffect(() => {
+    if (hasContent) controls.show(!region.current!.closest('[inert]')).catch(() => undefined)
+  }, [region, controls, hasContent])
 }
