@@ -1,6 +1,5 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isAbsent } from '../../common/regular-file.ts'
 import { readEditorUpdateRecovery } from '../editor/install.ts'
 import { recoveryFor } from '../editor/interrupted.ts'
 import type { ProjectHolds } from '../holds.ts'
@@ -8,6 +7,7 @@ import type { SiteOwnershipScope } from '../sign-in.ts'
 import type { LocalSite, LocalSiteGitLink, LocalSiteRuntime } from '../site.ts'
 import type { SitesBase } from './base.ts'
 import type { SiteProbes } from './probe.ts'
+import { projectFolder } from './project-folder.ts'
 import { type SiteRegistry, validPort } from './registry.ts'
 
 /** A site as callers see it. */
@@ -20,7 +20,7 @@ export interface LocalSiteView extends LocalSite {
   }
   /** The project has a repository, but no link. */
   gitDetected?: true
-  /** The folder is gone. */
+  /** The folder is gone, or all that was in it. */
   directoryExists?: false
   /** What the user may have done about packages whose exchange was interrupted. */
   recovery?: 'restore' | 'clear'
@@ -90,7 +90,7 @@ export class SiteViews {
     const [hasRepository, recovery, directoryExists] = await Promise.all([
       !site.git && isPresent(path.join(root, '.git')),
       readEditorUpdateRecovery(root),
-      isFolder(root),
+      hasFolder(root),
     ])
     const isAtWork = this.#holds.has('update', root) || this.#holds.has('packages', root)
     const way = isAtWork ? undefined : await recoveryFor(root)
@@ -113,10 +113,9 @@ async function isPresent(file: string): Promise<boolean> {
 }
 
 /** True also when that can't be said now. */
-async function isFolder(root: string): Promise<boolean> {
-  try {
-    return (await stat(root)).isDirectory()
-  } catch (error) {
-    return !isAbsent(error)
-  }
+async function hasFolder(root: string): Promise<boolean> {
+  return await projectFolder(root).then(
+    (found) => found === 'folder',
+    () => true,
+  )
 }

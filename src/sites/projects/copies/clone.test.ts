@@ -180,6 +180,35 @@ test("a clone that died with the application is in nobody's way", async () => {
   expect(readdirSync(parent)).toEqual(['shop'])
 })
 
+test('a copy of which the user has left nothing but the folder is fetched anew', async () => {
+  const { clone, target, service, rows, root: elsewhere, register, link } = await testLocalCloning()
+  const isGone = async () => (await service.list()).map(({ directoryExists }) => directoryExists === false)
+  const empty = (folder: string) => {
+    rmSync(folder, { recursive: true })
+    mkdirSync(folder)
+  }
+  await clone()
+  expect(await isGone()).toEqual([false])
+  empty(target)
+  expect(await isGone()).toEqual([true])
+  expect(await clone()).toMatchObject({ root: target })
+  expect([await isGone(), gitIn(target)('status', '--short')]).toEqual([[false], ''])
+
+  // The same where it lies in another folder than the one that is asked for.
+  rmSync(target, { recursive: true })
+  register({ root: elsewhere, git: link })
+  empty(elsewhere)
+  expect(await clone()).toMatchObject({ root: target })
+  expect(rows()).toMatchObject([{ root: target }])
+
+  // What a server writes into a folder that was emptied under it is no copy either, but not ours to forget.
+  rmSync(target, { recursive: true })
+  register({ root: elsewhere, git: link })
+  writeFiles(elsewhere, { '.astro/types.d.ts': '' })
+  expect(await clone()).toMatchObject({ root: target })
+  expect(rows()).toMatchObject([{ root: target }, { root: elsewhere }])
+})
+
 test('a checkout that is there already becomes the copy, with its files', async () => {
   const { clone, target, rows, remoteUrl, link, publishTheirs } = await testLocalCloning()
   gitIn('.')('clone', '--quiet', remoteUrl, target)

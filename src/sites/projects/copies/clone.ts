@@ -1,9 +1,8 @@
-import { mkdir, realpath, rm, stat } from 'node:fs/promises'
+import { mkdir, realpath, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { moveOver } from '../../../common/move-over.ts'
 import { makeOwnedFolder, type OwnedFolder, removeAbandonedFolders } from '../../../common/owned-folder.ts'
-import { isAbsent } from '../../../common/regular-file.ts'
 import {
   LocalSiteCloneConflictError,
   LocalSiteCloneRecoveryError,
@@ -24,6 +23,7 @@ import type { SiteGitProvider, SiteOwner } from '../../site.ts'
 import type { SitesBase } from '../base.ts'
 import { gitReader, gitRemoteOrigin, isLinked, type LinkedSite } from '../git.ts'
 import type { SitePackages } from '../packages.ts'
+import { projectFolder } from '../project-folder.ts'
 import type { GitQuarantine } from '../quarantine.ts'
 import type { SiteRegistration } from '../registration.ts'
 import type { SiteRegistry } from '../registry.ts'
@@ -154,21 +154,21 @@ export class Clones {
     // Nothing may be touched without it.
     this.#base.git()
     const known = await this.#findElsewhere(job)
-    if (known && (await kindOf(known.root)) === 'directory') {
+    if (known && (await isPresent(path.join(known.root, '.git')))) {
       await this.#refresh(job, known.root)
       return this.#views.of(await this.#registry.persist(fetchedNow(known), authorize))
     }
-    const found = await kindOf(target)
+    const found = await projectFolder(target)
     if (found === 'other') {
       throw new LocalSiteCloneConflictError(`local site clone target is not a directory: ${target}`)
     }
-    const isNew = found === 'absent'
+    const isNew = found === 'absent' || (found === 'emptied' && (await this.#giveUpEmptied(job)))
     const root = isNew ? await this.#download(job) : await this.#refreshFolder(job)
     const site = await this.#registry.persist(fetchedNow(newSite(job, root)), authorize).catch((failure) => {
       throw isNew && !(failure instanceof SiteOwnershipError) ? notRegistered(root, failure) : failure
     })
     // The new copy takes the place of one that is gone. While something holds that one, it stays in the list as gone.
-    if (known && known.id !== site.id) await this.#registration.dropMissing(known.id).catch(() => undefined)
+    if (known && known.id !== site.id) await this.#dropGone(known).catch(() => undefined)
     return this.#views.of(site)
   }
 
@@ -180,6 +180,20 @@ export class Clones {
         ({ root, git }) =>
           root !== target && git.remoteUrl === request.remoteUrl && isDeepStrictEqual(git.owner, owner),
       )
+  }
+
+  async #dropGone({ id, root }: LinkedSite): Promise<void> {
+    if ((await projectFolder(root)) !== 'folder') await this.#registration.dropMissing(id)
+  }
+
+  /** Makes room where the user has deleted all of a registered copy but its folder. Any other empty folder stays. */
+  async #giveUpEmptied({ owner, target }: Job): Promise<boolean> {
+    const site = await this.#registry.find(target)
+    if (!site || !isDeepStrictEqual(site.git?.owner ?? owner, owner)) return false
+    await this.#base.processes()?.stop(site.id)
+    // Where another program sits in it, the download refuses the folder as it does any that is taken.
+    await rmdir(target).catch(() => undefined)
+    return true
   }
 
   /** Brings a folder that is there up to date, if it holds the site's repository. Answers its root. */
@@ -310,13 +324,4 @@ function newSite({ request, owner }: Job, root: string): LinkedSite {
 
 function fetchedNow(site: LinkedSite): LinkedSite {
   return { ...site, git: { ...site.git, lastFetchAt: Date.now() } }
-}
-
-async function kindOf(place: string): Promise<'absent' | 'directory' | 'other'> {
-  try {
-    return (await stat(place)).isDirectory() ? 'directory' : 'other'
-  } catch (failure) {
-    if (isAbsent(failure)) return 'absent'
-    throw failure
-  }
 }
