@@ -94,7 +94,11 @@ function textOf(value: unknown, path: string[]): string {
 }
 
 function isSame(one: unknown, other: unknown): boolean {
-  return one === other || JSON.stringify(one) === JSON.stringify(other)
+  if (one === other) return true
+  // Most entries of a long list are the same objects.
+  if (Array.isArray(one) && Array.isArray(other))
+    return one.length === other.length && one.every((value, index) => isSame(value, other[index]))
+  return JSON.stringify(one) === JSON.stringify(other)
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

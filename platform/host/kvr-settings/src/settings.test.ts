@@ -129,6 +129,17 @@ test('what somebody writes into the document meanwhile stays, and is never taken
   expect(shell().value.tags).toEqual(['new', 'by hand', 'last'])
 })
 
+test('what a reader adds to the lists that it was given is stored once it says so, and not before', async () => {
+  await root.settings.update('shell', { tags: ['one'] })
+  for (const field of ['user', 'value'] as const) {
+    const tags = shell()[field].tags as string[]
+    tags.push(field)
+    expect(shell().user.tags).not.toContain(field)
+    await root.settings.update('shell', { tags })
+    expect(await readFile(patchPath, 'utf8')).toContain(field)
+  }
+})
+
 test('a plugin may change its own settings while it starts and while it stops', async () => {
   await root.fiber.dispose()
   root = await start({ id: 'busy', name: './busy.mjs' })

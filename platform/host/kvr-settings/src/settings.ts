@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { LoaderEntry } from '@kestrove-ai/ravlin-plugin-loader'
+import { mayHoldExpression } from '@kestrove-ai/ravlin-plugin-loader'
 
 type Values = Record<string, unknown>
 
@@ -52,7 +53,8 @@ export class SettingsService {
           return entry.disabled ? { ...(entry.options.config as Values) } : loader.values(entry)
         },
         get user() {
-          return { ...user }
+          // What is known of the file must not change before the file does.
+          return structuredClone(user)
         },
         get revision() {
           return revisionOf(user)
@@ -78,7 +80,7 @@ export class SettingsService {
    * is a function of what the user has set, as the file has it then: somebody else may have changed the others.
    */
   async update(ns: string, patch: Values | ((user: Readonly<Values>) => Values), revision?: string): Promise<void> {
-    const change = typeof patch === 'function' ? patch : structuredClone(checked(patch))
+    const change = typeof patch === 'function' ? patch : checked(structuredClone(patch))
     const stored = this.#last.then(() => this.#store({ ns, change, revision }))
     this.#last = stored.catch(() => undefined)
     const { applied, undo } = await stored
@@ -134,7 +136,7 @@ export class SettingsService {
 
 /** Rows may hold expressions, which run as code; what comes in here is only ever data. */
 function checked(patch: Values): Values {
-  if (JSON.stringify(patch).includes('"__jsExpr":')) throw new Error('settings hold no expressions')
+  if (mayHoldExpression(patch)) throw new Error('settings hold no expressions')
   return patch
 }
 
