@@ -93,6 +93,30 @@ test('whatever else the user does to such files stays', async () => {
   expect(git('status', '--short').split('\n')).toEqual(['M a.html', '?? own'])
 })
 
+test('a page that the user has deleted since stays deleted', async () => {
+  const files = { 'a.html': 'second\n', 'b.html': 'new\n', 'c.html': 'new\n', 'kept.html': 'second\n' }
+  const { git, root, gitDir, first, newest, enter } = await testUpdate(files)
+  const status = async (...gone: string[]) => {
+    await noteWrites(gitDir, { from: first, to: newest })
+    for (const name of gone) rmSync(path.join(root, name))
+    await enter()
+    return git('status', '--short').split('\n')
+  }
+  // Git died before it came so far.
+  expect(await status('kept.html')).toEqual(['D kept.html'])
+  git('checkout', '--quiet', '--', '.')
+  // It died when it had taken the first page away to write it anew.
+  expect(await status('a.html')).toEqual([''])
+  writeFiles(root, { 'b.html': 'new\n', 'c.html': 'ne' })
+  expect(await status('a.html')).toEqual(['D a.html'])
+  git('checkout', '--quiet', '--', '.')
+  git('config', 'checkout.workers', '4')
+  expect(await status('kept.html')).toEqual([''])
+  // It died when it had written them all.
+  git('merge', '--quiet', '--ff-only', newest)
+  expect(await status('a.html', 'b.html')).toEqual(['D a.html', ' D b.html'])
+})
+
 test('a merge of which Git has kept nothing begins anew, and one that it knows goes on', async () => {
   const { git, gitDir, newest, enter, read, commit } = await testUpdate({ 'a.html': 'theirs\n', 'b.html': 'b\n' })
   const mine = commit({ 'a.html': 'mine\n', 'kept.html': 'mine\n' })

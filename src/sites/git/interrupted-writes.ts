@@ -109,15 +109,26 @@ async function restore({ runtime, root }: Repository, writes: Writes, folder: Si
   const now = await unpack(trees.now, 'now')
   const other = await unpack(trees.other, 'other')
 
-  const restored: string[] = []
+  const looks: Look[] = []
   for (const file of changed) {
     if (await isBehindLink(root, file)) continue
     const found = await read(path.join(root, file))
     const wanted = await read(path.join(now, file))
-    if (isSame(found, wanted)) continue
     const replaced = await read(path.join(other, file))
-    if (isSame(found, replaced) || isBegun(found, wanted) || isBegun(found, replaced)) restored.push(file)
+    const isAsWanted = isSame(found, wanted)
+    const isGone = found.kind === 'missing'
+    const isOfGit = isSame(found, replaced) || isBegun(found, wanted) || isBegun(found, replaced)
+    looks.push({
+      file,
+      isGone: isGone && !isAsWanted,
+      isWritten: !isGone && !isAsWanted && isOfGit,
+      isToStay: replaced.kind !== 'missing',
+    })
   }
+  const written = looks.filter(({ isWritten }) => isWritten)
+  // Once the branch has moved, all files were there.
+  const takenAway = trees.now === writes.from ? await findTakenAway(run, looks) : []
+  const restored = [...written, ...takenAway].map(({ file }) => file)
   // First all that has to go: a file may stand where a folder has to be.
   for (const file of restored) {
     await rm(path.join(root, file), { force: true })
@@ -137,6 +148,32 @@ async function restore({ runtime, root }: Repository, writes: Writes, folder: Si
   const removed = changed.map((file) => `0 ${'0'.repeat(40)}\t${file}`)
   await run(['update-index', '-z', '--index-info'], { stdin: listed([...removed, ...kept]) })
   await run(['update-index', '-q', '--refresh'])
+}
+
+/** A file that Git was to change, as it was found. */
+interface Look {
+  file: string
+  isGone: boolean
+  /** Holds what Git has written, be it the beginning. */
+  isWritten: boolean
+  /** Only others are removed for good. */
+  isToStay: boolean
+}
+
+/** What Git had taken away when it died. The user may have deleted others since. */
+async function findTakenAway(run: Run, looks: Look[]): Promise<Look[]> {
+  const gone = looks.filter(({ isGone }) => isGone)
+  if (!gone.length) return gone
+  const workers = (await run(['config', '--get', 'checkout.workers'], { mayDiffer: true })).trim()
+  if (workers && workers !== '1') return gone
+  // First Git removes what is not to stay. Then it writes in the order of names, and takes each file away right before.
+  const writing = looks.filter(({ isToStay }) => isToStay)
+  const next = writing[writing.findLastIndex(({ isWritten }) => isWritten) + 1]
+  // Those that a filter has to fetch may come last.
+  const stdin = listed(gone.map(({ file }) => file))
+  const filters = (await run(['check-attr', '-z', '--stdin', 'filter'], { stdin })).split('\0')
+  const isFetched = (index: number) => !['unspecified', 'unset'].includes(filters[index * 3 + 2]!)
+  return gone.filter((look, index) => !look.isToStay || look === next || isFetched(index))
 }
 
 type Run = (args: string[], options?: LocalSiteGitRunOptions) => Promise<string>
@@ -186,7 +223,6 @@ function isSame(one: Found, other: Found): boolean {
 
 /** Whether Git had just begun to write this file. A loss of power leaves zeros where the rest would be, or nothing. */
 function isBegun(found: Found, goal: Found): boolean {
-  if (found.kind === 'missing') return true
   if (found.kind !== 'file' || goal.kind !== 'file' || found.data.length > goal.data.length) return false
   let end = found.data.length
   while (end > 0 && found.data[end - 1] === 0) end -= 1
