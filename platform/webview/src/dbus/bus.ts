@@ -148,10 +148,15 @@ async function connect(): Promise<Bus | undefined> {
     },
     onSignal: (name, member, listener) => {
       const key = `${name}.${member}`
-      const all = listeners.get(key) ?? new Set()
-      listeners.set(key, all.add(listener))
-      const rule = `type='signal',interface='${name}',member='${member}'`
-      bus.call({ ...BUS, member: 'AddMatch' }, 's', rule).catch(() => undefined)
+      let all = listeners.get(key)
+      if (!all) {
+        all = new Set()
+        listeners.set(key, all)
+        // One for each kind of signal, and for good: the bus counts them, and refuses more than some thousands.
+        const rule = `type='signal',interface='${name}',member='${member}'`
+        bus.call({ ...BUS, member: 'AddMatch' }, 's', rule).catch(() => undefined)
+      }
+      all.add(listener)
       return () => void all.delete(listener)
     },
   }

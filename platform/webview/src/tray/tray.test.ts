@@ -106,6 +106,14 @@ describe.skipIf(!existsSync('/usr/bin/dbus-daemon'))('on a session bus', () => {
       20,
     )
     expect(await clicked).toBe('clicked')
+
+    // The bus has room for so many, and an application shows notifications for months.
+    const stats = { ...BUS, interface: `${BUS.interface}.Debug.Stats`, member: 'GetStats' }
+    const matchRules = async () => Object.fromEntries((await bus.call(stats))[0]).MatchRules
+    const rules = await matchRules()
+    expect(rules).toBeGreaterThan(0)
+    await new Promise<void>((resolve) => showNotification({ title: 'Done again', body: '' }, resolve))
+    expect(await matchRules()).toBe(rules)
     clearInterval(invoked)
   })
 })
