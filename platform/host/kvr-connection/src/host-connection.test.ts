@@ -189,6 +189,20 @@ test('a page that stops reading is let go before its unread streams fill the mem
   await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce(), 5000)
 })
 
+test('a page is not let go for one long state, however soon something else follows', async () => {
+  const lengths = [80 * 1024 * 1024, 1, 2]
+  const stream = (send: (data: unknown) => void) => {
+    for (const length of lengths) send('x'.repeat(length))
+    return () => undefined
+  }
+  root.remotes.register('long', {}, { stream })
+  const page = await openPage()
+  await page.next()
+  page.send({ type: 'watch', id: 1, remote: 'long', stream: 'stream', args: [] })
+  const heard = [await page.next(), await page.next(), await page.next()]
+  expect(heard.map((frame) => frame.type === 'event' && (frame.data as string).length)).toEqual(lengths)
+})
+
 async function openPage() {
   const socket = new WebSocket(`${origin}/_kvr/connection`, { headers: { cookie, origin } })
   const frames: HostFrame[] = []

@@ -17,6 +17,8 @@ export class PageLink {
   readonly #logger: Logger
   readonly #calls = new Map<number, AbortController>()
   readonly #watches = new Map<number, Watch>()
+  /** In bytes. */
+  #longestFrame = 0
 
   constructor(socket: WebSocket, remotes: ReadonlyMap<string, Remote>, logger: Logger) {
     this.#socket = socket
@@ -128,9 +130,15 @@ export class PageLink {
   }
 
   #send(frame: HostFrame): void {
-    // A page that no longer reads is let go. When it comes back, every stream begins with its whole state.
-    if (this.#socket.bufferedAmount > MAX_UNREAD_BYTES) this.#socket.terminate()
-    else this.#socket.send(JSON.stringify(frame), () => undefined)
+    // A page that no longer reads is let go. When it comes back, every stream begins with its whole state, which may
+    // be longer than that: a page that only takes its time over a conversation would come back for ever.
+    if (this.#socket.bufferedAmount > MAX_UNREAD_BYTES + this.#longestFrame) {
+      this.#socket.terminate()
+      return
+    }
+    const text = Buffer.from(JSON.stringify(frame))
+    this.#longestFrame = Math.max(this.#longestFrame, text.length)
+    this.#socket.send(text, { binary: false }, () => undefined)
   }
 }
 
