@@ -64,12 +64,22 @@ function lastOf(messages: readonly LlmMessage[], room: number): readonly LlmMess
   return messages.slice(start)
 }
 
+/** By content: an agent asks once a step, each time with the whole conversation. */
+const sizes = new WeakMap<LlmMessage['content'], number>()
+
 /** In bytes: they say about as much of Chinese as of English. */
 export function sizeOf(messages: readonly LlmMessage[]): number {
-  return messages.reduce((sum, { content }) => sum + Buffer.byteLength(JSON.stringify(content)), 0)
+  let sum = 0
+  for (const { content } of messages) {
+    const size = sizes.get(content) ?? Buffer.byteLength(JSON.stringify(content))
+    sizes.set(content, size)
+    sum += size
+  }
+  return sum
 }
 
 function withoutLength(message: Extract<LlmMessage, { role: 'tool' }>, most: number): LlmMessage {
+  if (!message.content.some((part) => part.type === 'text' && part.text.length > most)) return message
   const content = message.content.map((part) =>
     part.type === 'text' && part.text.length > most
       ? { ...part, text: `${part.text.slice(0, most)}\n[The rest is left out.]` }
