@@ -15,6 +15,7 @@ import { SEGMENT_BYTES, type SessionRequestDiagnostics } from './session-request
 
 const MAX_TEXT_PIECE = 32_768
 const MAX_PIECE_BYTES = 65_536
+const LINE_FEED = 0x0a
 
 /**
  * A session's log with how its requests to models fared, as a ZIP archive that is made while it is read. Nothing for a
@@ -92,8 +93,8 @@ async function* withDiagnostics(
   for (let next = first; !next.done; next = await entries.next()) {
     const entry = next.value
     yield entry
-    if (!('content' in entry && entry.path.endsWith(SESSION_LOG_FILE_NAME))) continue
-    const { id }: { id?: unknown } = JSON.parse(entry.content.split('\n', 1)[0]!)
+    if (!entry.path.endsWith(SESSION_LOG_FILE_NAME)) continue
+    const { id }: { id?: unknown } = JSON.parse(firstLineOf(entry))
     if (typeof id !== 'string') throw new Error('Session header missing identity')
     const { content, ...snapshot } = await diagnostics.snapshot(id)
     signal.throwIfAborted()
@@ -101,6 +102,12 @@ async function* withDiagnostics(
     yield { path: `${folder}request-observations.jsonl`, content }
     yield { path: `${folder}image-policy.json`, content: `${JSON.stringify(imagePolicy(id, snapshot), null, 2)}\n` }
   }
+}
+
+function firstLineOf(entry: SessionLogEntry): string {
+  if ('content' in entry) return entry.content.split('\n', 1)[0]!
+  const end = entry.data.indexOf(LINE_FEED)
+  return new TextDecoder().decode(entry.data.subarray(0, end < 0 ? undefined : end))
 }
 
 /** Tells the reader of a log why a model did not see an image. */

@@ -76,8 +76,10 @@ function contentOf({ type, data }: SessionEvent): ContentPart[] {
 }
 
 /** The images that a session's log speaks of. */
-export function attachmentIdsIn(log: string): Set<string> {
-  return new Set(Array.from(log.matchAll(/"attachmentId":"([0-9a-f-]{36})"/g), ([, id]) => id!))
+export function attachmentIdsIn(lines: Iterable<string>): Set<string> {
+  const ids = new Set<string>()
+  for (const line of lines) for (const [, id] of line.matchAll(/"attachmentId":"([0-9a-f-]{36})"/g)) ids.add(id!)
+  return ids
 }
 
 async function answer(store: AttachmentStore, request: Request): Promise<Response> {

@@ -1,6 +1,7 @@
 import type { Attachments } from '@kestrove-ai/kvr-attachments'
 import { attachmentIdsIn } from '@kestrove-ai/kvr-attachments'
 import type { SessionPersistence, Sessions } from '@kestrove-ai/kvr-session'
+import { linesOf } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 
 /** Where a page downloads the log of a conversation: `?sessionId=`, and `&includeDescendants=true` for all of it. */
@@ -44,8 +45,8 @@ export async function* sessionLogEntries(
   const log = await sources.sessionPersistence.read(sessionId)
   signal?.throwIfAborted()
   if (log === undefined) return
-  yield { path: folder + SESSION_LOG_FILE_NAME, content: log }
-  for (const id of attachmentIdsIn(log)) {
+  yield { path: folder + SESSION_LOG_FILE_NAME, data: log }
+  for (const id of attachmentIdsIn(linesOf(log))) {
     const image = await sources.attachments.find(id)
     const data = await sources.attachments.read(id)
     signal?.throwIfAborted()

@@ -25,10 +25,10 @@ test('a log comes with its images and, when asked for, with those of its subagen
     'subagents/child/session.jsonl',
     'subagents/child/subagents/grandchild/session.jsonl',
   ])
-  const [log, image] = entries as [{ content: string }, { data: Buffer }]
-  expect(JSON.parse(log.content.split('\n')[0]!)).toMatchObject({ id: 'parent' })
-  expect(log.content).toContain('user/message')
-  expect(image.data.equals(png)).toBe(true)
+  const [log, image] = entries as { data: Buffer }[]
+  expect(JSON.parse(String(log!.data).split('\n')[0]!)).toMatchObject({ id: 'parent' })
+  expect(String(log!.data)).toContain('user/message')
+  expect(image!.data.equals(png)).toBe(true)
   expect(await entriesOf('other')).toHaveLength(1)
   expect(await entriesOf('gone')).toEqual([])
   await expect(entriesOf('../parent')).rejects.toThrow('invalid session id')

@@ -11,6 +11,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -20,7 +21,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionEvent, SessionHeader, SessionPersistence } from '@kestrove-ai/kvr-session'
-import { SessionAlreadyOwnedError } from '@kestrove-ai/kvr-session'
+import { linesOf, SessionAlreadyOwnedError } from '@kestrove-ai/kvr-session'
 import type { LogRecord } from '@kestrove-ai/ravlin'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -203,6 +204,24 @@ test('one entry or log of another shape leaves the others in the list', async ()
   expect(logged).toHaveLength(3)
 })
 
+test('a log that is longer than a text can be stays in the list, and goes on', async () => {
+  const file = await store('long', 'one')
+  const gap = 100 * 1024 * 1024
+  for (let gaps = 1; gaps <= 6; gaps += 1) {
+    // Takes no room on the disk.
+    truncateSync(file, statSync(file).size + gap)
+    appendFileSync(file, '\n')
+  }
+  appendFileSync(file, `${JSON.stringify(titled(2, 'two'))}\n`)
+  await life(async (persistence) => {
+    expect((await persistence.list()).map(({ title }) => title)).toEqual(['two'])
+    const log = await persistence.open('long')
+    log.append(titled(3, 'three'))
+    await log.close()
+    expect((await persistence.readLog('long'))?.events.map(({ seq }) => seq)).toEqual([1, 2, 3])
+  })
+})
+
 test('what a full disk refuses is said, and written once there is room', async () => {
   let isFull = false
   const openFile = async (...args: Parameters<typeof open>) => {
@@ -230,7 +249,7 @@ test('what a full disk refuses is said, and written once there is room', async (
   expect(said).toEqual(['The disk is full.', undefined])
   expect(errors).toHaveBeenCalledOnce()
   await log.close()
-  const lines = (await persistence.read('full'))!.trim().split('\n')
+  const lines = [...linesOf((await persistence.read('full'))!)]
   expect(lines.map((line) => JSON.parse(line).seq)).toEqual([undefined, 1, 2, 3])
 })
 
@@ -256,7 +275,7 @@ test('a log goes on once its disk is back, and says until then that something wa
   expect(log.unsaved).toBeUndefined()
   log.append(titled(3, 'three'))
   await log.close()
-  const lines = (await persistence.read('pulled'))!.trim().split('\n')
+  const lines = [...linesOf((await persistence.read('pulled'))!)]
   expect(lines.map((line) => JSON.parse(line).seq)).toEqual([undefined, 1, 2, 3])
   await persistence.close()
 })

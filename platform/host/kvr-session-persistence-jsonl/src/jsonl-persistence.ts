@@ -124,13 +124,15 @@ export class JsonlPersistence implements SessionPersistence {
     return () => this.#release(id)
   }
 
-  async read(id: string): Promise<string | undefined> {
-    return (await this.#readBytes(id))?.toString()
+  async read(id: string): Promise<Buffer | undefined> {
+    const directory = await this.#locate(id)
+    await this.#logs.get(id)?.flush()
+    return directory === undefined ? undefined : readIfThere(await logIn(directory))
   }
 
   async readLog(id: string): Promise<StoredLog | undefined> {
     const directory = await this.#locate(id)
-    const bytes = await this.#readBytes(id)
+    const bytes = await this.read(id)
     return directory && bytes ? this.#parse(path.join(directory, LOG_NAME), bytes, () => undefined) : undefined
   }
 
@@ -288,12 +290,6 @@ export class JsonlPersistence implements SessionPersistence {
       // The disk has gone away, and the lock with it.
       this.#logger.warn(`session ${id} could not be let go:`, error)
     }
-  }
-
-  async #readBytes(id: string): Promise<Buffer | undefined> {
-    const directory = await this.#locate(id)
-    await this.#logs.get(id)?.flush()
-    return directory === undefined ? undefined : readIfThere(await logIn(directory))
   }
 
   async #locate(id: string): Promise<string | undefined> {

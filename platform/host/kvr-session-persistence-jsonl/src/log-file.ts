@@ -60,9 +60,10 @@ export class LogFile implements SessionLog {
     owner: LogOwner,
   ): Promise<LogFile> {
     const info = events.reduce(followSession, newSessionInfo(header))
-    const text = [{ type: 'session', ...header }, ...events].map((line) => `${JSON.stringify(line)}\n`).join('')
-    await writeFileAtomic(file, text, { mode: 0o600 })
-    const stored = { events, info, end: Buffer.byteLength(text), unfinished: '' }
+    const lines = [{ type: 'session', ...header }, ...events].map((line) => Buffer.from(`${JSON.stringify(line)}\n`))
+    const bytes = Buffer.concat(lines)
+    await writeFileAtomic(file, bytes, { mode: 0o600 })
+    const stored = { events, info, end: bytes.length, unfinished: '' }
     const answer = answerOf(file, owner)
     // There is one when a damaged log is written anew.
     const interrupted = await answer.read()

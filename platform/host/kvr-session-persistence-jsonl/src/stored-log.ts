@@ -1,5 +1,5 @@
 import type { SessionEvent, SessionHeader, SessionInfo } from '@kestrove-ai/kvr-session'
-import { followSession, newSessionInfo, readSessionEvent, readSessionHeader } from '@kestrove-ai/kvr-session'
+import { followSession, linesOf, newSessionInfo, readSessionEvent, readSessionHeader } from '@kestrove-ai/kvr-session'
 
 /** What a log file says. A line that cannot be read is passed over, and the rest still counts. */
 export interface StoredLog {
@@ -20,16 +20,19 @@ export function parseLog(
   const end = bytes.lastIndexOf('\n') + 1
   const rest = bytes.toString('utf8', end)
   const unfinished = parseLine(rest) ? `${rest}\n` : ''
-  const lines = (bytes.toString('utf8', 0, end) + unfinished).split('\n')
+  const lines = linesOf(unfinished ? bytes : bytes.subarray(0, end))
+  const first: string = lines.next().value ?? ''
   const events: SessionEvent[] = []
-  for (const [index, line] of lines.entries()) {
-    if (!index || !line) continue
+  let number = 1
+  for (const line of lines) {
+    number += 1
+    if (!line) continue
     const event = readSessionEvent(parseLine(line))
     if (event) events.push(event)
-    else warn(`line ${index + 1} cannot be read and is passed over`)
+    else warn(`line ${number} cannot be read and is passed over`)
   }
-  let header = headerOf(lines[0]!)
-  const found = header || !events[0] ? undefined : findHeader(lines[0]!)
+  let header = headerOf(first)
+  const found = header || !events[0] ? undefined : findHeader(first)
   if (found) header = { createdAt: events[0]!.time, ...found }
   return header && { events, info: events.reduce(followSession, newSessionInfo(header)), end, unfinished }
 }

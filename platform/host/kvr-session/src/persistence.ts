@@ -15,8 +15,8 @@ export interface SessionPersistence {
   flush(): Promise<boolean>
   /** Keeps the session from everybody else, whether it is stored or not; the answer lets it go. */
   claim(id: string): Promise<() => void>
-  /** The log as it is stored, or nothing. */
-  read(id: string): Promise<string | undefined>
+  /** The log as it is stored, or nothing. `linesOf` reads it. */
+  read(id: string): Promise<Buffer | undefined>
   /** The same, understood. */
   readLog(id: string): Promise<{ info: SessionInfo; events: readonly SessionEvent[] } | undefined>
   /** Keeps values beside what the list tells of a session that is not open. */
@@ -79,6 +79,15 @@ export function followSession(info: SessionInfo, event: SessionEvent): SessionIn
       }
     default:
       return info
+  }
+}
+
+/** One line after the other: a log of some months may be longer than a text can be. */
+export function* linesOf(log: Buffer): Generator<string> {
+  for (let start = 0, end = 0; start < log.length; start = end + 1) {
+    const found = log.indexOf('\n', start)
+    end = found < 0 ? log.length : found
+    yield log.toString('utf8', start, end)
   }
 }
 

@@ -16,7 +16,7 @@ test.each([
   const event = { type: 'user/message', data: { content: [{ type: 'text', text }] } }
   const host = {
     sessions: { list: async () => [{ header: { id: 'a' } }] },
-    sessionPersistence: { read: async () => JSON.stringify(event) },
+    sessionPersistence: { read: async () => Buffer.from(JSON.stringify(event)) },
   }
   const search = new SessionQuery(host as unknown as Context, { get: () => true } as Live<boolean>)
   expect(await search.search(query)).toEqual({ items: [{ sessionId: 'a', snippet }], hasMore: false })

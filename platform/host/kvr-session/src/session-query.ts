@@ -1,10 +1,16 @@
+import { setImmediate as turn } from 'node:timers/promises'
 import { foldedText, plainText, SEARCH_RESULT_LIMIT } from '@kestrove-ai/kvr-api-remotes'
 import type { Context, Live } from '@kestrove-ai/ravlin'
 import type { SessionEvent } from './contract.ts'
+import { linesOf } from './persistence.ts'
 
 /** The words must be in sight in a narrow list too. */
 const SNIPPET_BEFORE = 12
 const SNIPPET = 160
+/** Others have their turn at least so often while a long log is searched. */
+const LONGEST_WORK_MS = 10
+/** The beginning of a line of which nothing was said in words: outputs of tools are most of a log. */
+const UNSPOKEN = /^\{"seq":\d+,"time":"[^"]*",(?:"after":\d+,)?"type":"(?!user\/message"|assistant\/message")/
 
 export interface SessionSearch {
   items: { sessionId: string; snippet: string }[]
@@ -31,7 +37,8 @@ export class SessionQuery {
     if (!wanted) return found
     for (const { header } of await this.#ctx.sessions.list()) {
       signal?.throwIfAborted()
-      const snippet = findSnippet((await this.#ctx.sessionPersistence.read(header.id)) ?? '', wanted)
+      const log = await this.#ctx.sessionPersistence.read(header.id)
+      const snippet = log && (await findSnippet(log, wanted, signal))
       if (snippet === undefined) continue
       if (found.items.length === limit) return { ...found, hasMore: true }
       found.items.push({ sessionId: header.id, snippet })
@@ -51,12 +58,19 @@ export class SessionQueryError extends Error {
 }
 
 /** An excerpt of a conversation in which every word was said, if possible one with all of them together. */
-function findSnippet(log: string, phrase: string): string | undefined {
+async function findSnippet(log: Buffer, phrase: string, signal?: AbortSignal): Promise<string | undefined> {
   const words = phrase.split(/\s+/)
   const asWritten = words.map((word) => JSON.stringify(word).slice(1, -1))
   const missing = new Set(words)
   let best = { score: 0, snippet: '' }
-  for (const line of log.split('\n')) {
+  let since = performance.now()
+  for (const line of linesOf(log)) {
+    if (performance.now() - since > LONGEST_WORK_MS) {
+      await turn()
+      signal?.throwIfAborted()
+      since = performance.now()
+    }
+    if (UNSPOKEN.test(line)) continue
     const folded = foldedText(line)
     // Few lines hold any of the words, and only these are worth parsing.
     if (!asWritten.some((word) => folded.includes(word))) continue
