@@ -12,6 +12,8 @@ import { parseLog } from './stored-log.ts'
 const RETRY_MS = 5_000
 /** What systems say of a file whose disk was pulled out, or whose server restarted. */
 const DEAD_HANDLE = ['EIO', 'ENXIO', 'ENODEV', 'ESTALE', 'EBADF', 'ENOTCONN']
+/** Whoever may not write to a conversation can read it all the same. */
+const READ_ONLY = ['EACCES', 'EPERM', 'EROFS']
 export const ANSWER_NAME = 'answer.jsonl'
 
 /** What a log needs of whoever opens it. */
@@ -45,8 +47,8 @@ export class LogFile implements SessionLog {
   readonly #file: string
   readonly #owner: LogOwner
   #handle: FileHandle
-  /** The disk has gone away. When it comes back, the handle stays as dead as it is now. */
-  #isLost = false
+  /** The disk has gone away, or the file was read-only: however that ends, this handle never writes. */
+  #isLost: boolean
   #waiting: string
   #writing = Promise.resolve(true)
   #retry: NodeJS.Timeout | undefined
@@ -73,7 +75,12 @@ export class LogFile implements SessionLog {
 
   /** Answers nothing when the first line is damaged. */
   static async open(file: string, owner: LogOwner): Promise<LogFile | undefined> {
-    const handle = await owner.openFile(file, 'r+')
+    let isLost = false
+    const handle = await owner.openFile(file, 'r+').catch((error) => {
+      if (!READ_ONLY.includes(error.code)) throw error
+      isLost = true
+      return owner.openFile(file, 'r')
+    })
     try {
       const bytes = await handle.readFile()
       const stored = parseLog(bytes, (problem) => owner.logger.warn(`${file}: ${problem}`))
@@ -81,9 +88,9 @@ export class LogFile implements SessionLog {
         await handle.close()
         return undefined
       }
-      if (stored.end < bytes.length) await handle.truncate(stored.end)
+      if (stored.end < bytes.length && !isLost) await handle.truncate(stored.end)
       const answer = answerOf(file, owner)
-      return new LogFile({ file, handle, stored }, answer, { owner, interrupted: await answer.read() })
+      return new LogFile({ file, handle, stored }, answer, { owner, interrupted: await answer.read(), isLost })
     } catch (error) {
       await handle.close()
       throw error
@@ -93,8 +100,9 @@ export class LogFile implements SessionLog {
   private constructor(
     { file, handle, stored }: OpenedLog,
     answer: AnswerFile,
-    { owner, interrupted }: { owner: LogOwner; interrupted?: AnswerUnderWay },
+    { owner, interrupted, isLost = false }: { owner: LogOwner; interrupted?: AnswerUnderWay; isLost?: boolean },
   ) {
+    this.#isLost = isLost
     this.#answer = answer
     this.interrupted = interrupted
     this.#file = file
@@ -158,7 +166,7 @@ export class LogFile implements SessionLog {
   async #writeWaiting(): Promise<boolean> {
     clearTimeout(this.#retry)
     try {
-      if (this.#isLost) await this.#openAgain()
+      if (this.#isLost && this.#waiting) await this.#openAgain()
       while (this.#waiting) {
         const text = this.#waiting
         const bytes = Buffer.from(text)
