@@ -218,7 +218,7 @@ test('a log that is longer than a text can be stays in the list, and goes on', a
     const log = await persistence.open('long')
     log.append(titled(3, 'three'))
     await log.close()
-    expect((await persistence.readLog('long'))?.events.map(({ seq }) => seq)).toEqual([1, 2, 3])
+    expect((await persistence.list()).map(({ title }) => title)).toEqual(['three'])
   })
 })
 
