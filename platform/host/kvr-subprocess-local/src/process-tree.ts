@@ -1,6 +1,9 @@
-import { execFileSync, spawnSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+
+/** How long a member of an old tree may start others unseen. */
+const LONGEST_LOOK_AWAY_MS = 30_000
 
 /** In the environment of a child, and so of all that it starts: the name of its tree. */
 export const TREE_ENV = 'KVR_SUBPROCESS_TREE'
@@ -14,6 +17,8 @@ export class ProcessTree {
   readonly #name: string
   /** Process id and start time: an id alone may belong to somebody else by now. */
   readonly #members = new Set<string>()
+  readonly #startedAt = performance.now()
+  #lookedAt = 0
 
   constructor(root: number, name: string) {
     this.#root = root
@@ -23,6 +28,7 @@ export class ProcessTree {
   /** Whether anything runs. On Windows this only speaks of what outlives the child, which is then out of reach. */
   alive(): boolean {
     if (process.platform === 'win32') return false
+    if (!this.#mayHaveChanged() && this.#isKnownAlive()) return true
     return (this.#members.size > 0 || send(-this.#root, 0) || this.#named().length > 0) && this.#scan().length > 0
   }
 
@@ -38,7 +44,19 @@ export class ProcessTree {
     for (const { pid } of this.#scan()) send(pid, forced ? 'SIGKILL' : 'SIGTERM')
   }
 
+  /** To look at everything that runs takes long, and a server that a command has left behind may run for weeks. */
+  #mayHaveChanged(): boolean {
+    const now = performance.now()
+    return now - this.#lookedAt > Math.min(LONGEST_LOOK_AWAY_MS, (now - this.#startedAt) / 10)
+  }
+
+  #isKnownAlive(): boolean {
+    const pids = [...this.#members].map((member) => Number.parseInt(member, 10))
+    return pids.length > 0 && runningProcesses(pids).some((row) => this.#members.has(identity(row)))
+  }
+
   #scan(): RunningProcess[] {
+    this.#lookedAt = performance.now()
     const rows = runningProcesses()
     const found = new Map<number, RunningProcess>()
     const groups = new Set([this.#root])
@@ -88,13 +106,13 @@ function send(pid: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
-/** Everything that runs; what has ended and only waits to be collected does not count. */
-function runningProcesses(): RunningProcess[] {
-  return process.platform === 'linux' ? processesOfLinux() : processesOfPs()
+/** Everything that runs, or what does so of these; what has ended and only waits to be collected does not count. */
+function runningProcesses(pids?: readonly number[]): RunningProcess[] {
+  return process.platform === 'linux' ? processesOfLinux(pids) : processesOfPs(pids)
 }
 
-function processesOfLinux(): RunningProcess[] {
-  return processIds().flatMap((pid) => {
+function processesOfLinux(pids: readonly number[] = processIds()): RunningProcess[] {
+  return pids.flatMap((pid) => {
     const text = read(`/proc/${pid}/stat`)
     // The name in parentheses may itself hold blanks and parentheses.
     const fields = text.slice(text.lastIndexOf(')') + 2).split(' ')
@@ -119,9 +137,11 @@ function read(file: string): string {
   }
 }
 
-function processesOfPs(): RunningProcess[] {
-  return execFileSync('ps', ['-axo', 'pid=,ppid=,pgid=,stat=,lstart='], { encoding: 'utf8', maxBuffer: 2 ** 24 })
-    .split('\n')
+function processesOfPs(pids?: readonly number[]): RunningProcess[] {
+  const which = pids ? ['-p', pids.join()] : ['-ax']
+  // It fails when none of them runs.
+  return spawnSync('ps', [...which, '-o', 'pid=,ppid=,pgid=,stat=,lstart='], { encoding: 'utf8', maxBuffer: 2 ** 24 })
+    .stdout.split('\n')
     .flatMap((line) => {
       const [pid, parent, group, state, ...started] = line.trim().split(/\s+/)
       if (!state || state.startsWith('Z')) return []

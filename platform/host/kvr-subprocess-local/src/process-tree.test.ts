@@ -1,0 +1,27 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { setTimeout as delay } from 'node:timers/promises'
+import { expect, onTestFinished } from 'vitest'
+import { posixTest } from '../../../../tests/posix-test.ts'
+import { ProcessTree } from './process-tree.ts'
+
+posixTest('a server that a command has left behind is watched without a look at everything that runs', async () => {
+  const command = spawn('/bin/sh', ['-c', 'sleep 100 &'], { detached: true, stdio: 'ignore' })
+  const tree = new ProcessTree(command.pid!, 'server')
+  onTestFinished(() => tree.end(true))
+  await once(command, 'exit')
+  await delay(500)
+  const fastest = (isAlive: () => boolean) =>
+    Math.min(
+      ...Array.from({ length: 20 }, () => {
+        const start = performance.now()
+        expect(isAlive()).toBe(true)
+        return performance.now() - start
+      }),
+    )
+  const first = fastest(() => new ProcessTree(command.pid!, 'server').alive())
+  expect(fastest(() => tree.alive())).toBeLessThan(first / 3)
+
+  tree.end(true)
+  await expect.poll(() => tree.alive()).toBe(false)
+})
