@@ -20,7 +20,7 @@ declare module '@kestrove-ai/ravlin' {
 export const DESKTOP_SESSION_DELETE_PATH = '/api/desktop/sessions/delete'
 
 const MAX_BODY_BYTES = 4096
-const LONGEST_SEARCH_MS = 500
+const LONGEST_SEARCH_MS = 50
 
 /** What the user can do something about. Everything else stays inside. */
 const CONFLICTS = [
