@@ -1,13 +1,12 @@
-import { stat } from 'node:fs/promises'
-import path from 'node:path'
 import { readEditorUpdateRecovery } from '../editor/install.ts'
 import { recoveryFor } from '../editor/interrupted.ts'
 import type { ProjectHolds } from '../holds.ts'
+import { DEPENDENCY_SYNC_MARKER, EDITOR_UPDATE_MARKER } from '../package-markers.ts'
 import type { SiteOwnershipScope } from '../sign-in.ts'
 import type { LocalSite, LocalSiteGitLink, LocalSiteRuntime } from '../site.ts'
 import type { SitesBase } from './base.ts'
+import { FolderLooks, type FolderNames } from './folder-looks.ts'
 import type { SiteProbes } from './probe.ts'
-import { projectFolder } from './project-folder.ts'
 import { type SiteRegistry, validPort } from './registry.ts'
 
 /** A site as callers see it. */
@@ -39,6 +38,7 @@ export class SiteViews {
   readonly #holds: ProjectHolds
   readonly #registry: SiteRegistry
   readonly #probes: SiteProbes
+  readonly #folders = new FolderLooks()
   /** By site id: copies whose owner is looked for, and for whom. */
   #linkChecks = new Map<string, { scope: SiteOwnershipScope; isChecking: boolean }>()
 
@@ -52,7 +52,8 @@ export class SiteViews {
   async list({ id }: { id?: string } = {}): Promise<LocalSiteView[]> {
     const sites = (await this.#registry.read()).filter((site) => id === undefined || site.id === id)
     await Promise.all(sites.map((site) => this.#recheckExternalServer(site)))
-    return await Promise.all(sites.map((site) => this.#withFolderFacts(site)))
+    const folders = await this.#folders.look(sites.map(({ root }) => root))
+    return await Promise.all(sites.map((site) => this.#withFolderFacts(site, folders.get(site.root))))
   }
 
   of({ git, ...site }: LocalSite): LocalSiteView {
@@ -85,18 +86,22 @@ export class SiteViews {
     if (isCurrent()) this.#probes.record(found)
   }
 
-  async #withFolderFacts(site: LocalSite): Promise<LocalSiteView> {
+  async #withFolderFacts(site: LocalSite, found: FolderNames | undefined): Promise<LocalSiteView> {
     const { root } = site
-    const [hasRepository, recovery, directoryExists] = await Promise.all([
-      !site.git && isPresent(path.join(root, '.git')),
-      readEditorUpdateRecovery(root),
-      hasFolder(root),
-    ])
-    const isAtWork = this.#holds.has('update', root) || this.#holds.has('packages', root)
-    const way = isAtWork ? undefined : await recoveryFor(root)
-    const facts = { ...(hasRepository && { gitDetected: true as const }), ...(way && { recovery: way }) }
-    const view = { ...this.of(site), ...facts }
-    if (!recovery || this.#holds.has('update', root)) return directoryExists ? view : { ...view, directoryExists }
+    const names = found === 'gone' ? [] : found
+    const has = (name: string) => names?.includes(name) ?? false
+    const isUpdating = this.#holds.has('update', root)
+    const isAtWork = isUpdating || this.#holds.has('packages', root)
+    const isInterrupted = has(EDITOR_UPDATE_MARKER) || has(DEPENDENCY_SYNC_MARKER)
+    const way = isInterrupted && !isAtWork ? await recoveryFor(root) : undefined
+    const view: LocalSiteView = {
+      ...this.of(site),
+      ...(!site.git && has('.git') && { gitDetected: true }),
+      ...(way && { recovery: way }),
+      ...(names?.length === 0 && { directoryExists: false }),
+    }
+    const recovery = has(EDITOR_UPDATE_MARKER) && !isUpdating && (await readEditorUpdateRecovery(root))
+    if (!recovery) return view
     const { blockedReason, backupDirectory } = recovery
     const message = backupDirectory ? `${blockedReason} 备份目录：${backupDirectory}` : blockedReason
     return { ...view, runtime: { status: 'failed', managed: false, message } }
@@ -105,17 +110,4 @@ export class SiteViews {
 
 export function isScopeCurrent({ session, signal }: SiteOwnershipScope): boolean {
   return !signal.aborted && session.isCurrent()
-}
-
-async function isPresent(file: string): Promise<boolean> {
-  const found = await stat(file).catch(() => undefined)
-  return !!found && (found.isDirectory() || found.isFile())
-}
-
-/** True also when that can't be said now. */
-async function hasFolder(root: string): Promise<boolean> {
-  return await projectFolder(root).then(
-    (found) => found === 'folder',
-    () => true,
-  )
 }

@@ -5,6 +5,7 @@ import { useAttempt } from '../pages/use-attempt.ts'
 import { askCloudSetup, type CloudSetup } from './cloud-api.ts'
 import css from './cloud-dialogs.css?inline'
 import { MemberSteps } from './member-steps.tsx'
+import { oneByOne } from './one-by-one.ts'
 import { ServerFee } from './server-fee.tsx'
 import type { LocalSite } from './sites-api.ts'
 
@@ -80,12 +81,13 @@ export function SetupWords({ root }: { root: string }) {
     let timer: ReturnType<typeof setTimeout> | undefined
     let isOver = false
     const look = async () => {
+      if (isOver) return
       const next = await askCloudSetup({ action: 'status', root }).catch(() => undefined)
       if (isOver) return
       setSetup(next)
       if (next?.phase === 'uploading') timer = setTimeout(look, PROGRESS_MS)
     }
-    void look()
+    void oneByOne(look)
     return () => {
       isOver = true
       clearTimeout(timer)

@@ -3,6 +3,7 @@ import { useStore } from '@kestrove-ai/kvr-client-store'
 import { Button, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
 import { useAttempt } from '../pages/use-attempt.ts'
+import { oneByOne } from './one-by-one.ts'
 import { isDone, isUnderWay, type MergePlan, type SiteSave, type SiteSaves } from './site-saves.ts'
 import { askRepository, type LocalSite } from './sites-api.ts'
 
@@ -59,7 +60,7 @@ export function SaveWords({ t, root, saves }: Pick<SaveDialogProps, 't' | 'saves
   return save && <span className="velquarin-site-state">{isChanged ? t('save.since') : wordsOf(t, save)}</span>
 }
 
-const CHANGES_MS = 10_000
+const CHANGES_MS = 60_000
 
 /** Whether a site that was saved has something new since. */
 function useChanges(root: string, isSaved: boolean): boolean {
@@ -72,10 +73,15 @@ function useChanges(root: string, isSaved: boolean): boolean {
       const { repo } = await askRepository<{ repo?: { changed: number; ahead: number } }>({ action: 'status', root })
       setChanged(repo !== undefined && repo.changed + repo.ahead > 0)
     }
-    const lookQuietly = () => void look().catch(() => undefined)
+    const lookQuietly = () => void oneByOne(look).catch(() => undefined)
     lookQuietly()
     const timer = setInterval(lookQuietly, CHANGES_MS)
-    return () => clearInterval(timer)
+    // Whoever comes back from another program may have changed it there.
+    window.addEventListener('focus', lookQuietly)
+    return () => {
+      clearInterval(timer)
+      window.removeEventListener('focus', lookQuietly)
+    }
   }, [root, isSaved])
   return isChanged
 }

@@ -2,6 +2,7 @@ import type { SessionReference } from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
+import { oneByOne } from './one-by-one.ts'
 import { tellElsewhere } from './save-notice.tsx'
 import { conversationAbout } from './site-conversation.ts'
 import { askRepository } from './sites-api.ts'
@@ -62,7 +63,7 @@ export class SiteSaves {
   async remember(root: string): Promise<void> {
     if (this.#remembered.has(root)) return
     this.#remembered.add(root)
-    const found = await Promise.all([look('merge', root), look('save', root)]).catch(() => [])
+    const found = await oneByOne(() => Promise.all([look('merge', root), look('save', root)])).catch(() => [])
     const last = found.find((save) => save && isUnderWay(save)) ?? found.find((save) => save && !isDone(save))
     if (!last || this.known.getSnapshot()[root]) return
     this.#keep(root, last)

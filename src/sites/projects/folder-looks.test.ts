@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { FolderLooks } from './folder-looks.ts'
+
+test('a drive that does not answer keeps no list waiting, and nobody else who reads files', async () => {
+  const waiting = new Map<string, () => void>()
+  let isGone = true
+  const read = async (folder: string) => {
+    if (folder.startsWith('lost') && isGone) await new Promise<void>((answer) => waiting.set(folder, answer))
+    return [`in ${folder}`]
+  }
+  const looks = new FolderLooks(read, 20)
+  const folders = ['first', 'lost 1', 'lost 2', 'lost 3', 'last']
+  const answerLate = () => {
+    for (const [folder, answer] of waiting) {
+      waiting.delete(folder)
+      answer()
+    }
+  }
+  const look = async () => [...(await looks.look(folders)).keys()]
+  expect(await look()).toEqual(['first'])
+  expect(await look()).toEqual(['first'])
+  expect([...waiting.keys()]).toEqual(['lost 1', 'lost 2'])
+  answerLate()
+  await expect.poll(look).toContain('last')
+  expect([...waiting.keys()]).toEqual(['lost 3'])
+  isGone = false
+  answerLate()
+  await expect.poll(look).toHaveLength(5)
+})
