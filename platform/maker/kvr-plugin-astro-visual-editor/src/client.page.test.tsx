@@ -73,6 +73,29 @@ test('a running site shows beside the conversation, which it gives back', async 
   }
 })
 
+test('a site at which nobody is at work is looked at less and less often', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const repo = { branch: 'main', changed: 0, ahead: 0, behind: 0 }
+  // The body of a real answer takes time that does not pass here.
+  const answer = { ok: true, json: async () => ({ status: 'repo', repo: { ...repo } }) } as Response
+  const request = vi.spyOn(window, 'fetch').mockImplementation(async () => answer)
+  onTestFinished(() => request.mockRestore())
+  const looksIn = async (minutes: number) => {
+    request.mockClear()
+    await vi.advanceTimersByTimeAsync(minutes * 60_000)
+    return request.mock.calls.length
+  }
+  show().editor.open(SITE)
+  await vi.waitFor(() => expect(request).toHaveBeenCalled())
+  await looksIn(5)
+  expect(await looksIn(10)).toBe(10)
+  window.dispatchEvent(new Event('focus'))
+  expect(await looksIn(1)).toBeGreaterThan(1)
+  repo.changed = 1
+  expect(await looksIn(2)).toBeGreaterThan(2)
+})
+
 /** The editor in its slot, on a page that has nothing else. */
 function show() {
   const panelInfo = createSnapshotStore<{ activePanelId: string | null }>({ activePanelId: 'sites' })

@@ -7,9 +7,14 @@ type Answer =
   | { status: 'repo'; repo: { branch: string; tracking: boolean; changed: number; ahead: number; behind: number } }
   | { status: 'failed'; message: string }
 
-const REFRESH_MS = 10_000
+/** Each look costs the host twenty Git processes. */
+const SOONEST_MS = 10_000
+const LATEST_MS = 60_000
 
-/** The state of a site's repository in words; it is also read again on demand, and when work on the site begins or ends. */
+/**
+ * The state of a site's repository in words. It is also read again on demand, when work on the site begins or ends, and when
+ * the user turns to the site or back.
+ */
 export function useRepository(
   root: string,
   t: Translate,
@@ -20,12 +25,33 @@ export function useRepository(
   const readAgain = useCallback(() => setRequest((count) => count + 1), [])
   useEffect(() => {
     const stop = new AbortController()
-    const read = () => readStatus(root, stop.signal).then(setAnswer, () => stop.signal.aborted || setAnswer('unknown'))
-    read()
-    // It is saved from elsewhere, and changed by other programs.
-    const timer = setInterval(() => document.hidden || read(), REFRESH_MS)
+    const { signal } = stop
+    let timer: ReturnType<typeof setTimeout>
+    let pause = SOONEST_MS
+    let last = ''
+    // It is saved from elsewhere, and changed by other programs: mostly several times, or not at all.
+    const wait = () => {
+      clearTimeout(timer)
+      timer = setTimeout(() => (document.hidden ? wait() : look()), pause)
+    }
+    const look = async () => {
+      const next = await readStatus(root, signal).catch(() => 'unknown' as const)
+      if (signal.aborted) return
+      setAnswer(next)
+      const words = describe(next, t)
+      pause = words === last ? Math.min(2 * pause, LATEST_MS) : SOONEST_MS
+      last = words
+      wait()
+    }
+    const lookNow = () => {
+      last = ''
+      void look()
+    }
+    void look()
+    // The page of the site takes the focus from the window, too.
+    for (const turn of ['focus', 'blur']) window.addEventListener(turn, lookNow, { signal })
     return () => {
-      clearInterval(timer)
+      clearTimeout(timer)
       stop.abort()
     }
   }, [root, request, isChanging])
