@@ -49,7 +49,7 @@ test('ten thousand runs are read page by page, none twice and none left out', as
   )
   await history.migrate(all)
   await history.migrate(all)
-  await history.put(run('run_other', { automationId: 'b' }))
+  await history.put([run('run_other', { automationId: 'b' })])
   const found = await pages(history, 100)
   expect(found).toHaveLength(100)
   expect(found.flat()).toEqual(all.map(({ id }) => id).reverse())
@@ -86,7 +86,7 @@ test('what is no page is refused', async () => {
 
 test('runs that were kept elsewhere come whole or not at all', async () => {
   const history = open()
-  await history.put(run('taken', { automationId: 'b' }))
+  await history.put([run('taken', { automationId: 'b' })])
   await expect(history.migrate([run('new'), run('taken')])).rejects.toThrow('automation history migration conflict')
   expect(await pages(history)).toEqual([[]])
 })
@@ -96,7 +96,7 @@ posixTest('a claim stands until it is finished, and what a stopped process has l
   const first = new AutomationHistory(file)
   await first.claim(task('a'), run('claimed', { sessionId: 's' }))
   await expect(first.claim(task('a'), run('again'))).rejects.toThrow('UNIQUE')
-  await first.put(run('by hand', { startedAt: '2027-01-01T08:00:00.000Z' }))
+  await first.put([run('by hand', { startedAt: '2027-01-01T08:00:00.000Z' })])
   await first.close()
   await first.close()
   await expect(first.page('a')).rejects.toThrow('automation history closed')
@@ -130,14 +130,14 @@ test('a disk that goes away and comes back costs no restart', async () => {
     return database
   })
   onTestFinished(() => history.close())
-  await history.put(run('before'))
+  await history.put([run('before')])
   // What was open on a disk that was pulled out stays dead.
   dead.add(databases[0]!)
   renameSync(home, `${home}-gone`)
   for (const _ of [1, 2]) await expect(history.page('a')).rejects.toThrow('no such file')
   expect(existsSync(home)).toBe(false)
   renameSync(`${home}-gone`, home)
-  await history.put(run('later'))
+  await history.put([run('later')])
   expect((await pages(history)).flat()).toEqual(['later', 'before'])
 })
 
@@ -148,7 +148,7 @@ test('a damaged database is set aside and told of once, at the start and later',
   writeFileSync(file, 'no database')
   const history = open(file)
   await Promise.all([history.interruptRunning(), history.pendingClaims()])
-  for (let index = 0; index < 100; index += 1) await history.put(run(`${index}`))
+  for (let index = 0; index < 100; index += 1) await history.put([run(`${index}`)])
   await history.close()
   expect(told.map((copy) => readFileSync(copy, 'utf8'))).toEqual(['no database'])
 

@@ -98,9 +98,12 @@ export class AutomationHistory {
     })
   }
 
-  async put(run: AutomationRun): Promise<void> {
+  async put(runs: readonly AutomationRun[]): Promise<void> {
     const update = 'UPDATE SET sessionId = excluded.sessionId, status = excluded.status, value = excluded.value'
-    await this.#run(`${INSERT_RUN} ON CONFLICT (id) DO ${update}`, ...columnsOf(run))
+    await this.#transaction((database) => {
+      const put = database.prepare(`${INSERT_RUN} ON CONFLICT (id) DO ${update}`)
+      for (const run of runs) put.run(...columnsOf(run))
+    })
   }
 
   /** `task` is what the settings are about to say. */
@@ -136,10 +139,15 @@ export class AutomationHistory {
     })
   }
 
-  /** For the start: nobody works on these runs any more. */
-  async interruptRunning(): Promise<void> {
+  /** For the start: nobody works on these runs any more, but for those that another application has in hand. */
+  async interruptRunning(isHeld: (runId: string) => boolean = () => false): Promise<void> {
+    const running = await this.#all<{ id: string }>("SELECT id FROM runs WHERE status = 'running'")
+    const abandoned = running.flatMap(({ id }) => (isHeld(id) ? [] : id))
+    if (!abandoned.length) return
     const reason = 'automation execution interrupted; dispatch was not replayed'
-    await this.#run(`${FAIL_RUNS} WHERE status = 'running'`, now(), reason)
+    // One may have ended while its lock was looked at.
+    const where = "WHERE status = 'running' AND id IN (SELECT value FROM json_each(?))"
+    await this.#run(`${FAIL_RUNS} ${where}`, now(), reason, JSON.stringify(abandoned))
   }
 
   async removeSession(sessionId: string): Promise<void> {

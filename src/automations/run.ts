@@ -97,8 +97,9 @@ export class AutomationRunner {
   async #run(task: AutomationDefinition, { run: claimed, admission, isScheduled }: RunStart) {
     this.#store.assertOpen()
     const run = claimed ?? newRun(task, null)
-    if (!claimed) await this.#store.saveRun(run)
     const releases = new Releases(`automation ${run.id}`)
+    // Before another application that starts can find the run.
+    releases.add(this.#store.locks.hold(run.id))
     const assertCurrent = () => {
       this.#store.assertOpen()
       admission?.check()
@@ -106,6 +107,7 @@ export class AutomationRunner {
       if (isScheduled && !(stored?.enabled && stored.revision === task.revision)) throw new TaskChanged()
     }
     try {
+      if (!claimed) await this.#store.saveRun(run)
       const attempt = { task, run, admission, assertCurrent, releases }
       const outcome = await this.#perform(attempt).catch(outcomeOfFailure)
       const final: AutomationRun = { ...run, ...outcome, completedAt: now() }

@@ -5,6 +5,7 @@ import type { Context, Live } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
 import type { AutomationRun } from './history.ts'
 import { AutomationHistory } from './history.ts'
+import { RunLocks } from './run-locks.ts'
 import type { AutomationDefinition, DesktopAutomationSettings } from './schedule.ts'
 import { DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, DesktopAutomationSettingsSchema, nextRunAt, now } from './schedule.ts'
 
@@ -38,6 +39,7 @@ export class AutomationStore {
   /** What a former process has left is in order. When that fails, nothing here works until the next start. */
   readonly ready: Promise<void>
   readonly history: AutomationHistory
+  readonly locks: RunLocks
   readonly #ctx: Context
   readonly #setting: Live<DesktopAutomationSettings>
   readonly #changed: () => void
@@ -46,6 +48,8 @@ export class AutomationStore {
   readonly #known = new WeakSet<object>()
   #read: { definitions?: unknown[]; tasks: AutomationDefinition[] } = { tasks: [] }
   #last: Promise<unknown> = Promise.resolve()
+  readonly #unsaved: AutomationRun[] = []
+  #saving: Promise<void> | undefined
   isClosed = false
 
   constructor(ctx: Context, setting: Live<DesktopAutomationSettings>, historyFile: string, changed: () => void) {
@@ -54,6 +58,7 @@ export class AutomationStore {
     this.#changed = changed
     this.#historyFile = historyFile
     this.history = new AutomationHistory(historyFile)
+    this.locks = new RunLocks(historyFile)
     this.ready = this.#restore()
     // Every operation tells of the failure.
     this.ready.catch(() => undefined)
@@ -92,8 +97,14 @@ export class AutomationStore {
     return this.write(() => withFileLock(this.#historyFile, work, { patienceMs: CLAIM_PATIENCE_MS }))
   }
 
+  /** Runs that wait for their turn are written together, as each time the disk is waited for. */
   saveRun(run: AutomationRun): Promise<void> {
-    return this.write(() => this.history.put(run))
+    this.#unsaved.push(run)
+    this.#saving ??= this.write(() => {
+      this.#saving = undefined
+      return this.history.put(this.#unsaved.splice(0))
+    })
+    return this.#saving
   }
 
   insert(task: AutomationDefinition): Promise<void> {
@@ -146,6 +157,7 @@ export class AutomationStore {
     await this.ready.catch(() => undefined)
     await this.#last
     await this.history.close()
+    await this.locks.releaseAll()
   }
 
   async #restore(): Promise<void> {
@@ -154,8 +166,10 @@ export class AutomationStore {
       await this.history.migrate(this.#understood<AutomationRun>(runs, StoredRun, 'runs'))
       await this.#save(() => ({ runs: [] }))
     }
-    await withFileLock(this.#historyFile, () => this.recoverClaims())
-    await this.history.interruptRunning()
+    await withFileLock(this.#historyFile, async () => {
+      await this.recoverClaims()
+      await this.history.interruptRunning((id) => this.locks.isHeld(id))
+    })
   }
 
   /** Starts from what is stored at that moment: another application on this home may have tasks too. */
