@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findChromium } from './browser/find.ts'
@@ -98,6 +98,27 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     expect((await windows.adopt('Here before', Promise.resolve()))?.id).toBe(id)
     windows.close()
     window.destroy()
+  })
+
+  test('windows open also after the system has cleared its temporary folder', async () => {
+    const open = async () => {
+      const window = createWindow()
+      await window.page.load('data:text/html,here')
+      return window
+    }
+    const windows = [await open()]
+    const place = path.dirname(readlinkSync(path.join(folder, 'browser', 'SingletonSocket')))
+    // Sockets in use are left alone.
+    rmSync(path.join(place, 'SingletonCookie'))
+    windows.push(await open())
+
+    rmSync(place, { recursive: true })
+    const gone = new Promise((resolve) => app.once('childGone', resolve))
+    createWindow()
+    expect(await gone).toMatchObject({ type: 'browser', reason: 'killed' })
+    expect(windows.map(({ destroyed }) => destroyed)).toEqual([true, true])
+    const last = await open()
+    last.destroy()
   })
 
   test('a small window in the corner leaves the keyboard where it is, also when it has changed its size out of sight', async () => {

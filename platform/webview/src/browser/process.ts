@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import {
   existsSync,
+  lutimesSync,
   mkdirSync,
   readFileSync,
   readlinkSync,
@@ -8,6 +9,7 @@ import {
   rmSync,
   statfsSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import net from 'node:net'
@@ -76,6 +78,7 @@ const SWITCHES = [
 
 const ANOTHER_BROWSER_MS = 3000
 const LAST_WORDS_MS = 50
+const REFRESH_MS = 60 * 60 * 1000
 
 let toldOfNoDisplay = false
 
@@ -127,17 +130,34 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     words = /:FATAL:[^\]]*\] (.+)/.exec(String(data))?.[1] ?? words
   })
   const over = new AbortController()
+  const refreshing = setInterval(() => keepReachable(options.profile), REFRESH_MS).unref()
   let read = 0
+  const kill = () => {
+    try {
+      // With whatever it has started, which would keep its pipes open.
+      process.kill(process.platform === 'win32' ? child.pid! : -child.pid!, 'SIGKILL')
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
   return {
     program,
     input: child.stdio[3] as Writable,
     output: child.stdio[4] as Readable,
     headless,
     isNew,
-    open: (address) => run(program, [...shared, `--app=${address}`], env, over.signal),
+    open: async (address) => {
+      if (!keepReachable(options.profile)) {
+        // No window would open any more. Another browser takes its place.
+        kill()
+        throw new Error('The socket of Chromium was removed from the temporary folder')
+      }
+      await run(program, [...shared, `--app=${address}`], env, over.signal)
+    },
     ended: new Promise((resolve) => {
       const end = (reason: ExitReason, exitCode: number) => {
         over.abort()
+        clearInterval(refreshing)
         forgetPlaces(options.profile)
         resolve({ reason, exitCode })
       }
@@ -154,14 +174,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     },
     // They may still be on their way when it has ended.
     lastWords: () => new Promise((resolve) => setTimeout(() => resolve(words), LAST_WORDS_MS)),
-    kill: () => {
-      try {
-        // With whatever it has started, which would keep its pipes open.
-        process.kill(process.platform === 'win32' ? child.pid! : -child.pid!, 'SIGKILL')
-      } catch {
-        // It has ended meanwhile.
-      }
-    },
+    kill,
   }
 }
 
@@ -246,6 +259,27 @@ async function releaseProfile(profile: string) {
     await new Promise((resolve) => setTimeout(resolve, 20))
   }
   if (address || others.some(Boolean)) for (const link of links) rmSync(link, { force: true })
+}
+
+/**
+ * Systems clear away what has lain in the temporary folder for days. A second call finds the running browser by two
+ * files there, and without them it would itself go on as one, with the same profile. Answers whether it finds it.
+ */
+function keepReachable(profile: string): boolean {
+  const socket = linkedText(path.join(profile, 'SingletonSocket'))
+  const cookie = linkedText(path.join(profile, 'SingletonCookie'))
+  // Windows has no such files.
+  if (!socket || !cookie) return true
+  const twin = path.join(path.dirname(socket), 'SingletonCookie')
+  const now = new Date()
+  try {
+    lutimesSync(socket, now, now)
+    if (!linkedText(twin)) symlinkSync(cookie, twin)
+    lutimesSync(twin, now, now)
+  } catch {
+    return existsSync(socket)
+  }
+  return true
 }
 
 function linkedText(link: string): string | undefined {
