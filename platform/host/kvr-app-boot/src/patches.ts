@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs'
+import type { BigIntStats } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
@@ -48,17 +49,18 @@ interface Override extends OverrideChange {
  */
 export async function saveOverride(app: string, file: string, change: OverrideChange): Promise<void> {
   await withFileLock(file, async () => {
-    const found = await Promise.all([readFile(file), stat(file)]).catch((error: NodeJS.ErrnoException) => {
+    const found = await stat(file, { bigint: true }).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT') throw error
+      return undefined
     })
-    const [bytes, mode] = found ? [found[0], found[1].mode & 0o777] : [Buffer.alloc(0), 0o600]
-    const read = parseList(app, file, bytes)
+    const read = lastWritten(found) ?? parseList(app, file, found ? await readFile(file, 'utf8') : '')
     const { id, disabled, config = {} } = change
     const fields = typeof config === 'function' ? config(configOf(valuesOf(app, file, read), id)) : config
     // From here on the document is no longer what the text says.
     last = undefined
-    last = changed(read, { id, disabled, config: fields })
-    await writeFileAtomic(file, last.bytes, { mode, dirMode: 0o700 })
+    const next = changed(read, { id, disabled, config: fields })
+    await writeFileAtomic(file, next.text, { mode: found ? Number(found.mode) & 0o777 : 0o600, dirMode: 0o700 })
+    last = { ...next, stamp: stampOf(await stat(file, { bigint: true })) }
   })
 }
 
@@ -74,7 +76,7 @@ function changed(read: ReadList, change: Override): ReadList {
   const document = documentOf(read)
   applyChange(document, change)
   const text = document.toString({ lineWidth: 0 })
-  return { ...read, text, bytes: Buffer.from(text), document, plain: readPlainList(text), values: undefined }
+  return { ...read, text, document, plain: readPlainList(text), values: undefined }
 }
 
 function applyChange(document: Document, { id, disabled, config }: Override): void {
@@ -123,8 +125,7 @@ function writeEntry(read: ReadList, { id, disabled, config }: Override): ReadLis
   const values = plain.values.with(place, { ...override, config: { ...override!.config, [key]: value } })
   // Those behind it have moved, and are looked for again when one of them changes.
   const places = new Map([[change.next as unknown, next.place]])
-  const { text } = next
-  return { ...read, text, bytes: Buffer.from(text), plain: { values, places }, document: undefined, values }
+  return { ...read, text: next.text, plain: { values, places }, document: undefined, values }
 }
 
 function ownOverrides(document: Document, id: string): YAMLMap[] {
@@ -149,12 +150,12 @@ function readKnown(): Readonly<Record<string, string>> {
 }
 
 function readList(app: string, file: string): unknown[] {
-  const bytes = readFileSync(file)
-  if (last?.bytes.equals(bytes)) return valuesOf(app, file, last)
+  const written = last?.stamp && lastWritten(statSync(file, { bigint: true }))
+  if (written) return valuesOf(app, file, written)
+  const text = readFileSync(file, 'utf8')
   known ??= readKnown()
-  const text = bytes.toString()
   if (Object.hasOwn(known, text)) return JSON.parse(known[text]!)
-  return valuesOf(app, file, parseList(app, file, bytes))
+  return valuesOf(app, file, parseList(app, file, text))
 }
 
 /** Nobody changes what this answers: the next caller gets it too. */
@@ -177,25 +178,35 @@ class Expression extends Scalar<string> {
 
 const expression: ScalarTag = { tag: 'tag:yaml.org,2002:js', resolve: (text) => new Expression(text) }
 
-/** The last list, by its bytes: where hundreds of tasks are kept, the parser takes longest of all that saves a setting. */
+/** The last list, by its text: where hundreds of tasks are kept, the parser takes longest of all that saves a setting. */
 let last: ReadList | undefined
 
 interface ReadList {
   app: string
   file: string
-  bytes: Buffer
   text: string
+  /** Of the file, when it was written here. */
+  stamp?: string
   plain?: PlainList
   document?: Document
   /** What it says, once somebody has asked. */
   values?: unknown[]
 }
 
+/** The last list, if the file is still as it was written here. */
+function lastWritten(stats: BigIntStats | undefined): ReadList | undefined {
+  return stats && last?.stamp === stampOf(stats) ? last : undefined
+}
+
+/** Whoever changes a file changes one of these. */
+function stampOf({ dev, ino, size, mtimeNs, ctimeNs }: BigIntStats): string {
+  return [dev, ino, size, mtimeNs, ctimeNs].join()
+}
+
 /** A file that holds a list, or nothing yet. */
-function parseList(app: string, file: string, bytes: Buffer): ReadList {
-  if (last?.bytes.equals(bytes)) return last
-  const text = bytes.toString()
-  const read: ReadList = { app, file, bytes, text, plain: readPlainList(text) }
+function parseList(app: string, file: string, text: string): ReadList {
+  if (last?.text === text) return last
+  const read: ReadList = { app, file, text, plain: readPlainList(text) }
   if (!read.plain) documentOf(read)
   last = read
   return read
