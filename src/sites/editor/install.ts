@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { inspect, isDeepStrictEqual } from 'node:util'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
@@ -10,6 +10,7 @@ import { EditorUpdateError, EditorUpdateProcessAliveError } from '../errors.ts'
 import { EDITOR_UPDATE_MARKER } from '../package-markers.ts'
 import { settlePackages } from '../runtime/half-install.ts'
 import { createMarker, removeMarker } from '../runtime/markers.ts'
+import { makePackageBackup } from '../runtime/package-backups.ts'
 import { dependencyFingerprint, PNPM_HOOK_FILES, recordOf } from '../runtime/package-inputs.ts'
 import type { SitePackageManagerKind } from '../runtime/package-manager.ts'
 import { entryAt } from '../runtime/project-file.ts'
@@ -95,7 +96,7 @@ export async function installEditorUpdate(
   if (nextDeclaredSpec !== declaredSpec && !isConfirmed) {
     throw new EditorUpdateError('请先明确确认 package.json 的新版本声明，再执行更新。')
   }
-  const backupDirectory = await mkdtemp(path.join(root, BACKUP_PREFIX))
+  const backupDirectory = await makePackageBackup(root, BACKUP_PREFIX)
   const transaction = new EditorUpdateTransaction({ snapshot, target, operation, backup: backupDirectory })
   try {
     const dependencyFingerprint = await transaction.run()

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import { moveOver } from '../../common/move-over.ts'
@@ -8,6 +8,7 @@ import { discardHalfInstall, settlePackages } from './half-install.ts'
 import { DependencyLock } from './lock-file.ts'
 import { assertPackageName } from './manual-install.ts'
 import { createMarker, removeMarker } from './markers.ts'
+import { makePackageBackup } from './package-backups.ts'
 import { dependencyFingerprint, recordOf } from './package-inputs.ts'
 import type { SitePackageManagerKind } from './package-manager.ts'
 import { withoutQuestions } from './pnpm-questions.ts'
@@ -94,7 +95,7 @@ export async function syncSiteDependencies(
 }
 
 async function createBackup(root: string): Promise<string> {
-  const backup = await mkdtemp(path.join(root, '.vlq-dependency-sync-'))
+  const backup = await makePackageBackup(root, '.vlq-dependency-sync-')
   const notes = [
     `This folder is a backup of the packages of the project ${root}`,
     'Before you recover anything, stop every package manager and every process of the site.',
