@@ -49,6 +49,9 @@ posixTest('an installed office program makes PDFs, once for each version of a do
 
   const made = () => readdirSync(folder).filter((name) => name.startsWith('kvr-office-'))
   expect(made()).toHaveLength(1)
+  // The system has cleared its temporary folder.
+  rmSync(path.join(folder, made()[0]!), { recursive: true })
+  expect(await convert('four', '4')).toBe('PDF:four')
   expect(existsSync(path.join(folder, made()[0]!, 'profile', 'user', 'registrymodifications.xcu'))).toBe(true)
   await root.fiber.dispose()
   expect(made()).toEqual([])

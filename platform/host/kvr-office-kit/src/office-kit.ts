@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -38,7 +39,7 @@ const MAX_BYTES = 500 * 1024 * 1024
 export class OfficeProgram implements OfficeKit {
   readonly #subprocess: SubprocessService
   readonly #program: string
-  #home: Promise<string> | undefined
+  #home: string | undefined
   #last: { key: string; version: string; pdf: Uint8Array } | undefined
   #done: Promise<unknown> = Promise.resolve()
 
@@ -59,7 +60,7 @@ export class OfficeProgram implements OfficeKit {
 
   async dispose(): Promise<void> {
     await this.#done
-    if (this.#home) await rm(await this.#home, { recursive: true, force: true, maxRetries: 3 })
+    if (this.#home) await rm(this.#home, { recursive: true, force: true, maxRetries: 3 })
   }
 
   async #convert({ extension, source }: OfficeDocument, signal?: AbortSignal): Promise<OfficePdf> {
@@ -67,8 +68,7 @@ export class OfficeProgram implements OfficeKit {
     if (this.#last?.key === source.key && this.#last.version === source.version) return { pdf: this.#last.pdf }
     this.#last = undefined
     const { bytes, version } = await source.read(signal, MAX_BYTES)
-    this.#home ??= makeHome()
-    const home = await this.#home
+    const home = await this.#readyHome()
     const folder = await mkdtemp(path.join(home, 'document-'))
     try {
       const file = path.join(folder, `document.${extension}`)
@@ -83,6 +83,12 @@ export class OfficeProgram implements OfficeKit {
     } finally {
       await rm(folder, { recursive: true, force: true, maxRetries: 3 })
     }
+  }
+
+  /** Systems clear away what has lain in the temporary folder for days, also the settings that keep macros from running. */
+  async #readyHome(): Promise<string> {
+    if (!this.#home || !existsSync(settingsIn(this.#home))) this.#home = await makeHome()
+    return this.#home
   }
 
   /** Answers what the program says of failures. */
@@ -115,7 +121,11 @@ ${['DisableMacrosExecution', 'DisableActiveContent', 'BlockUntrustedRefererLinks
 
 async function makeHome(): Promise<string> {
   const home = await mkdtemp(path.join(tmpdir(), 'kvr-office-'))
-  await mkdir(path.join(home, 'profile', 'user'), { recursive: true })
-  await writeFile(path.join(home, 'profile', 'user', 'registrymodifications.xcu'), PROFILE)
+  await mkdir(path.dirname(settingsIn(home)), { recursive: true })
+  await writeFile(settingsIn(home), PROFILE)
   return home
+}
+
+function settingsIn(home: string): string {
+  return path.join(home, 'profile', 'user', 'registrymodifications.xcu')
 }
