@@ -1,3 +1,4 @@
+import type { BigIntStats } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -43,20 +44,26 @@ export async function duringChange<Result>(
 export async function endChange(folder: SiteChangeFolder, failure: unknown): Promise<void> {
   folder.release()
   if (failure instanceof LocalSiteGitKilledError) return
-  if (isDiskFull(failure)) await removeHalfObjects(folder).catch(() => undefined)
+  if (isDiskFull(failure)) {
+    const begun = await statsOf(folder.hooks)
+    const isOurs = ({ ctimeNs }: BigIntStats) => begun !== undefined && ctimeNs >= begun.ctimeNs
+    await removeHalfObjects(path.dirname(folder.path), isOurs).catch(() => undefined)
+  }
   // Windows refuses while a scanner reads there, and the change has ended all the same.
   await rm(folder.path, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined)
 }
 
-/** Git leaves what the disk had no room for, and so takes the room that the user makes for the next attempt. */
-async function removeHalfObjects(folder: SiteChangeFolder): Promise<void> {
-  const begun = await statsOf(folder.hooks)
-  const objects = path.join(path.dirname(folder.path), 'objects')
+/**
+ * Git leaves what it could not write to the end: what the disk had no room for, and all that had come of a download that
+ * broke off.
+ */
+export async function removeHalfObjects(gitDir: string, isLeft: (stats: BigIntStats) => boolean): Promise<void> {
+  const objects = path.join(gitDir, 'objects')
   for (const name of await readdir(objects, { recursive: true })) {
     if (!/^tmp_(?:obj|pack|idx)_/.test(path.basename(name))) continue
     const file = path.join(objects, name)
     const stats = await statsOf(file)
-    if (begun && stats && stats.ctimeNs >= begun.ctimeNs) await rm(file, { force: true })
+    if (stats && isLeft(stats)) await rm(file, { force: true })
   }
 }
 

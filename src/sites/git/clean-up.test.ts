@@ -1,7 +1,7 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { testFolder } from '../../common/test-folder.ts'
+import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { GitCleanUps } from './clean-up.ts'
 import { runLocalSiteGit } from './runner.ts'
 import { testCloud, testGitRuntime } from './test-git.ts'
@@ -15,6 +15,9 @@ test('what has gathered in a repository is packed once nobody works there, and n
     git('repack', '--quiet')
   }
   git('config', 'gc.autoPackLimit', '1')
+  // As two downloads leave them: one broke off, and one goes on.
+  writeFiles(root, { '.git/objects/pack/tmp_pack_left': '', '.git/objects/pack/tmp_pack_now': '' })
+  utimesSync(path.join(root, '.git/objects/pack/tmp_pack_left'), 0, 0)
   const packs = () => Number(/^packs: (\d+)$/m.exec(git('count-objects', '--verbose'))![1])
   const gathered = packs()
   let isBusy = true
@@ -24,6 +27,9 @@ test('what has gathered in a repository is packed once nobody works there, and n
   isBusy = false
   await vi.waitFor(() => expect(packs()).toBe(1), { timeout: 20_000 })
   git('fsck', '--full')
+  expect(readdirSync(path.join(root, '.git/objects/pack')).filter((name) => name.startsWith('tmp'))).toEqual([
+    'tmp_pack_now',
+  ])
 })
 
 test('whoever comes back does not wait for a clean-up', async () => {

@@ -1,6 +1,8 @@
+import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { rootKeyOf } from '../paths.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
+import { removeHalfObjects } from './change-folder.ts'
 import { runLocalSiteGit } from './runner.ts'
 
 interface Parts {
@@ -13,6 +15,8 @@ interface Parts {
 
 const PAUSE_MS = 30_000
 const LONGEST_MS = 60 * 60_000
+/** Whoever still writes an object does so more often. */
+const LEFT_AFTER_MS = 10 * 60_000
 
 /**
  * Has Git pack what gathers in the repositories of sites. That may take long, so it happens when nobody waits: it begins a
@@ -61,6 +65,9 @@ export class GitCleanUps {
     const { git, isBusy, pauseMs = PAUSE_MS } = this.#parts
     do await delay(pauseMs, undefined, { signal, ref: false })
     while (isBusy(root))
+    // Git itself would wait for weeks, and for many more commits than most sites ever get.
+    const leftBefore = BigInt(Date.now() - LEFT_AFTER_MS) * 1_000_000n
+    await removeHalfObjects(path.join(root, '.git'), ({ mtimeNs }) => mtimeNs < leftBefore).catch(() => undefined)
     await runLocalSiteGit(git(), ['-C', root, ...ONLY_OBJECTS, 'gc', '--auto', '--quiet'], root, {
       signal,
       interactive: false,
