@@ -5,6 +5,8 @@ const LOOK_MS = 5_000
 const LONGEST_IDLE_MS = 10 * 60_000
 /** What a person goes back and forth between. */
 const MOST_IDLE = 20
+/** The logs of those used last: a few of some months would fill the memory. */
+const MOST_IDLE_BYTES = 200 * 1024 * 1024
 
 /**
  * Closes the sessions that nobody has used for a while: each takes the memory of its whole conversation, and two open
@@ -39,8 +41,11 @@ export class IdleSessions {
       if (this.#isInUse(this.#sessions.get(id))) this.use(id)
       else if (time < latest) idle.push(id)
     }
-    for (const [index, id] of idle.entries()) {
-      if (index >= idle.length - MOST_IDLE && performance.now() - this.#used.get(id)! < LONGEST_IDLE_MS) continue
+    let bytes = 0
+    for (const [index, id] of idle.toReversed().entries()) {
+      const hasRoom = index < MOST_IDLE && bytes < MOST_IDLE_BYTES
+      bytes += this.#sessions.get(id)?.size ?? 0
+      if (hasRoom && performance.now() - this.#used.get(id)! < LONGEST_IDLE_MS) continue
       this.#used.delete(id)
       this.#sessions.close(id).catch((error) => this.#ctx.logger.error(`session ${id} could not be closed:`, error))
     }

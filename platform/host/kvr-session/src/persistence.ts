@@ -29,6 +29,8 @@ export interface SessionPersistence {
 export interface SessionLog {
   readonly header: SessionHeader
   readonly info: SessionInfo
+  /** Bytes that are stored. */
+  readonly size: number
   /** What was stored when the log was opened. */
   readonly events: readonly SessionEvent[]
   /** Why the last events are not stored yet, in one sentence; nothing when they are. */

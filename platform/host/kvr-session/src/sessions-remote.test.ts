@@ -134,7 +134,7 @@ test('a new conversation stands first although the clock was set back, also afte
   expect(await order((await startHost()).root)).toEqual(ids)
 })
 
-test('of many conversations that were open a few stay so, with those that somebody needs', async () => {
+test('of many conversations that were open a few stay so, fewer when they are long, with those that somebody needs', async () => {
   const { root, sessions } = await start({ text: ['Well'], hang: true }, { text: ['Yes.'] })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -147,6 +147,11 @@ test('of many conversations that were open a few stay so, with those that somebo
   const open = () => others.filter((id) => root.sessions.get(id)).length
   vi.advanceTimersByTime(15_000)
   await vi.waitFor(() => expect(open()).toBe(20))
+  for (const id of others.slice(-2)) {
+    vi.spyOn(root.sessions.get(id)!, 'size', 'get').mockReturnValue(150 * 1024 * 1024)
+  }
+  vi.advanceTimersByTime(15_000)
+  await vi.waitFor(() => expect(open()).toBe(2))
   vi.advanceTimersByTime(700_000)
   await vi.waitFor(() => expect(open()).toBe(0))
   expect(root.agents.list().map(({ id }) => id)).toEqual([watched, working])

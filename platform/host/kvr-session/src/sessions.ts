@@ -11,6 +11,8 @@ export interface Session {
   readonly header: SessionHeader
   readonly events: readonly SessionEvent[]
   readonly info: SessionInfo
+  /** Of its log, in bytes. */
+  readonly size: number
   /** The model that answered last, as it was asked. */
   readonly request: AnsweringModel | undefined
   /** Why the last events are not on disk yet, in one sentence. */
@@ -180,6 +182,10 @@ class LiveSession implements Session {
 
   get info(): SessionInfo {
     return this.log.info
+  }
+
+  get size(): number {
+    return this.log.size
   }
 
   get unsaved(): string | undefined {
