@@ -50,7 +50,7 @@ export class SettingsService {
         ns: entry.id,
         get value() {
           // Nothing vouches for the configuration of a row that is off.
-          return entry.disabled ? { ...(entry.options.config as Values) } : loader.values(entry)
+          return entry.disabled ? structuredClone({ ...(entry.options.config as Values) }) : loader.values(entry)
         },
         get user() {
           // What is known of the file must not change before the file does.
