@@ -197,8 +197,9 @@ test('one entry or log of another shape leaves the others in the list', async ()
   appendFileSync(files[1]!, '{"seq":2,"time":"2027-01-02T00:00:00.000Z","type":"session/title"}\n')
   writeFileSync(files[2]!, '{"type":"session","version":4}\n')
   await life(async (persistence) => {
-    for (let times = 0; times < 2; times += 1) {
-      expect((await persistence.list()).map(({ title }) => title).sort()).toEqual(['one', 'two'])
+    // Each log is read once, however many ask at the same time.
+    for (const list of [...(await Promise.all([persistence.list(), persistence.list()])), await persistence.list()]) {
+      expect(list.map(({ title }) => title).sort()).toEqual(['one', 'two'])
     }
   })
   expect(logged).toHaveLength(3)

@@ -16,7 +16,7 @@ const LOG_NAME = 'session.v4.jsonl'
 const FORMER_LOG_NAME = 'session.v2.jsonl'
 const OWNER_NAME = 'owner.lock'
 /** Logs can be large, and only some of them should be in memory at once. */
-const READ_AT_ONCE = 16
+const READ_AT_ONCE = 4
 
 /**
  * Keeps each session in `<root>/<working directory>/<session id>/session.v4.jsonl`. A log of the former version
@@ -29,9 +29,12 @@ export class JsonlPersistence implements SessionPersistence {
   readonly #index: SessionIndex
   readonly #logs = new Map<string, LogFile>()
   readonly #owned = new Map<string, () => void>()
+  #beginning: Promise<void> | undefined
   #known: Map<string, Listed> | undefined
   /** As the index has it; nothing while there is no index. */
   #noted: Map<string, Listed> | undefined
+  /** Those that are read for the list right now. */
+  readonly #looking = new Map<string, Promise<Listed | undefined>>()
   /** Logs that could not be understood, which is said once. */
   readonly #strange = new Set<string>()
 
@@ -43,16 +46,13 @@ export class JsonlPersistence implements SessionPersistence {
   }
 
   async list(): Promise<SessionInfo[]> {
-    if (!this.#known) {
-      const noted = await this.#index.read()
-      if (!this.#known) this.#noted = noted
-      this.#known ??= new Map(noted)
-    }
+    this.#beginning ??= this.#readIndex()
+    await this.#beginning
     const places = await this.#sessionFolders()
     const found = new Map<string, Listed>()
     const unknown = places.filter(({ folder, id }) => !this.#strange.has(id) && !this.#listed(folder, id))
     await forEach(unknown, async ({ folder, id }) => {
-      const listed = await this.#look(folder, id)
+      const listed = this.#listed(folder, id) ?? (await this.#lookOnce(folder, id))
       if (listed) found.set(id, listed)
     })
     // Logs may have grown while others were read.
@@ -167,6 +167,11 @@ export class JsonlPersistence implements SessionPersistence {
     if (!this.#known) return
     await this.list()
     await this.#settle()
+  }
+
+  async #readIndex(): Promise<void> {
+    this.#noted = await this.#index.read()
+    this.#known = new Map(this.#noted)
   }
 
   /** Notes how the sessions ended that were open, but for those that another host has open now. */
@@ -317,6 +322,16 @@ export class JsonlPersistence implements SessionPersistence {
     const log = this.#logs.get(id)
     const listed = log ? { folder, bytes: log.size, info: log.info } : this.#known?.get(id)
     return listed?.folder === folder ? listed : undefined
+  }
+
+  /** A start asks for the list several times at once, and logs can be large. */
+  async #lookOnce(folder: string, id: string): Promise<Listed | undefined> {
+    const looking = this.#looking.get(id) ?? this.#look(folder, id)
+    this.#looking.set(id, looking)
+    const listed = await looking
+    this.#looking.delete(id)
+    if (listed && !this.#listed(folder, id)) this.#known!.set(id, listed)
+    return listed
   }
 
   /** The session as its log says, which is read when it is not as long as it was. */
