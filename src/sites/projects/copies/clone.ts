@@ -162,7 +162,7 @@ export class Clones {
     if (found === 'other') {
       throw new LocalSiteCloneConflictError(`local site clone target is not a directory: ${target}`)
     }
-    const isNew = found === 'absent' || (found === 'emptied' && (await this.#giveUpEmptied(job)))
+    const isNew = found === 'absent' || (found === 'emptied' && (await this.#isOwn(job)))
     const root = isNew ? await this.#download(job) : await this.#refreshFolder(job)
     const site = await this.#registry.persist(fetchedNow(newSite(job, root)), authorize).catch((failure) => {
       throw isNew && !(failure instanceof SiteOwnershipError) ? notRegistered(root, failure) : failure
@@ -186,14 +186,10 @@ export class Clones {
     if ((await projectFolder(root)) !== 'folder') await this.#registration.dropMissing(id)
   }
 
-  /** Makes room where the user has deleted all of a registered copy but its folder. Any other empty folder stays. */
-  async #giveUpEmptied({ owner, target }: Job): Promise<boolean> {
+  /** Whether the folder is a registered copy. Any other that is empty stays. */
+  async #isOwn({ owner, target }: Job): Promise<boolean> {
     const site = await this.#registry.find(target)
-    if (!site || !isDeepStrictEqual(site.git?.owner ?? owner, owner)) return false
-    await this.#base.processes()?.stop(site.id)
-    // Where another program sits in it, the download refuses the folder as it does any that is taken.
-    await rmdir(target).catch(() => undefined)
-    return true
+    return site !== undefined && isDeepStrictEqual(site.git?.owner ?? owner, owner)
   }
 
   /** Brings a folder that is there up to date, if it holds the site's repository. Answers its root. */
@@ -255,6 +251,12 @@ export class Clones {
     // Behind a link the site could never start: its packages are only managed at the root's real path.
     const parent = await realpath(path.dirname(target))
     const root = path.join(parent, siteSlug)
+    // All that is known of its server is that the folder has gone.
+    const id = siteId(root)
+    await this.#base.processes()?.stop(id)
+    this.#base.processes()?.forget(id)
+    // Of a former copy this may be left. Where another program sits in it, the folder counts as taken.
+    await rmdir(root).catch(() => undefined)
     const appeared = new LocalSiteCloneConflictError(`clone target appeared before creation: ${target}`)
     if (await isPresent(root)) throw appeared
     const prefix = path.join(parent, '.vlq-clone-')
