@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { isAbsent } from '../../common/regular-file.ts'
+import { withinTime } from '../../common/within-time.ts'
 
 /** What lies in a folder, by name. */
 export type FolderNames = readonly string[] | 'gone'
@@ -37,12 +38,12 @@ export class FolderLooks {
     const look = this.#read(folder)
       .catch((failure) => (isAbsent(failure) ? 'gone' : undefined))
       .then((names) => void (names ? this.#found.set(folder, names) : this.#found.delete(folder)))
-    const patience = Promise.withResolvers<'late'>()
-    const timer = setTimeout(patience.resolve, this.#patienceMs, 'late')
-    const outcome = await Promise.race([look, patience.promise])
-    clearTimeout(timer)
+    const isAnswered = await withinTime(
+      look.then(() => true),
+      this.#patienceMs,
+    )
     this.#slow.delete(folder)
-    if (outcome !== 'late') return
+    if (isAnswered) return
     this.#slow.add(folder)
     this.#late += 1
     void look.then(() => {
