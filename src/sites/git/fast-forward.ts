@@ -11,6 +11,7 @@ import { syncChanged } from './written-files.ts'
 export async function fastForward(root: string, run: RunGit, commit: string): Promise<void> {
   const from = lineOf(await run(['rev-parse', '--verify', 'HEAD']))
   const to = lineOf(await run(['rev-parse', '--verify', `${commit}^{commit}`]))
+  if (from === to) return
   const forget = await noteWrites(await readGitDir(run), { from, to })
   try {
     await run(['merge', '--ff-only', '--no-autostash', '--no-edit', '--no-overwrite-ignore', to])
