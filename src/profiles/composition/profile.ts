@@ -235,7 +235,7 @@ function composeProfile(
     profileContext,
     rootConfig: path.join(dir, DESKTOP_PROFILE_ROOT),
     bareModuleBaseUrl,
-    patches: structuredClone([...composed, ...patches]),
+    patches: [...composed, ...patches],
     skippedOptionalEntries: optional.skipped,
     mode,
     port,

@@ -7,10 +7,17 @@ import type { LoaderPatch, LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
 export function composeEntries(lists: readonly (readonly LoaderPatch[])[]): LoaderRow[] {
   const rows: LoaderRow[] = []
   for (const patch of lists.flat()) {
-    if ('insert' in patch) rows.push(...structuredClone(patch.insert))
-    else override(rows, structuredClone(patch))
+    if ('insert' in patch) rows.push(...copied(patch.insert))
+    else override(rows, patch)
   }
   return rows
+}
+
+/** Rows of their own, with the same values: there may be hundreds of tasks in them. */
+function copied(rows: readonly LoaderRow[]): LoaderRow[] {
+  return rows.map((row) =>
+    row.group && Array.isArray(row.config) ? { ...row, config: copied(row.config) } : { ...row },
+  )
 }
 
 function override(rows: LoaderRow[], patch: Exclude<LoaderPatch, { insert: unknown }>): void {
