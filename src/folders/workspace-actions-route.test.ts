@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
 import { hostWithPage, said } from '../common/test-page.ts'
-import { directoryStatus, handleDesktopWorkspaceActionsRequest } from './workspace-actions-route.ts'
+import { directoryStatus, directoryStatuses, handleDesktopWorkspaceActionsRequest } from './workspace-actions-route.ts'
 
 test('the page learns which folders are there, and opens them by their workspace', async () => {
   const folder = testFolder({ 'file.exe': '', 'here/a': '' })
@@ -61,4 +61,32 @@ test('a folder on a network that is gone is given up, and keeps one look waiting
   expect(look).toHaveBeenCalledOnce()
   answer.resolve({ isDirectory: () => true })
   expect((await ask()).status).toBe('available')
+})
+
+test('many folders on a drive that is gone keep two looks waiting, and the others can be used', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const answers: (() => void)[] = []
+  const folder = { isDirectory: () => true }
+  const look = vi.fn(async (path: string) => {
+    if (path.startsWith('/gone')) await new Promise<void>((resolve) => answers.push(resolve))
+    return folder
+  })
+  const paths = ['/gone/1', '/gone/2', '/gone/3', '/gone/4', '/here/1', '/here/2']
+  const ask = async () => {
+    const asked = directoryStatuses(
+      paths.map((path) => ({ workspaceId: path, path })),
+      look,
+    )
+    await vi.advanceTimersByTimeAsync(4500)
+    return (await asked).map(({ status }) => status)
+  }
+  const silent = ['unavailable', 'unavailable', 'available', 'available', 'available', 'available']
+  expect([await ask(), await ask()]).toEqual([silent, silent])
+  expect(look).toHaveBeenCalledTimes(2)
+  for (const answer of answers.splice(0)) answer()
+  await vi.advanceTimersByTimeAsync(1)
+  // The next two there are late now, and what is elsewhere has been looked at before.
+  expect(await ask()).toEqual(['unavailable', 'unavailable', 'unavailable', 'unavailable', 'available', 'available'])
+  for (const answer of answers.splice(0)) answer()
 })

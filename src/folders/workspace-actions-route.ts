@@ -10,15 +10,17 @@ import type { DirectoryStatus, WorkspaceDirectory } from './workspace-actions-co
 
 const MAX_BODY_BYTES = 4096
 const WORKSPACE_ID = /^[A-Za-z0-9_-]{1,128}$/
-/** The page gives up on all folders after five seconds. */
-const LONGEST_LOOK_MS = 3000
+/** The page gives up on all folders after five seconds, and two of them may be late. */
+const LONGEST_LOOK_MS = 2000
+const MOST_LATE = 2
 
 export interface WorkspaceActions {
-  listWorkspaces(): { workspaceId: string; path: string }[]
+  listWorkspaces(): Place[]
   /** In the system's file manager. */
   openFolder(folder: string): Promise<void>
 }
 
+type Place = Omit<WorkspaceDirectory, 'status'>
 type Look = (path: string) => Promise<{ isDirectory(): boolean }>
 
 type Wish = { action: 'check-directories' } | { action: 'check-directory' | 'open-folder'; workspaceId: string }
@@ -42,11 +44,28 @@ export async function handleDesktopWorkspaceActionsRequest(
 /** Every look at a folder that does not answer keeps one of the few threads that all files of the process share. */
 const looking = new Map<string, Promise<DirectoryStatus>>()
 
-/** Looks through links, as an agent that works in the folder does. One on a network that is gone may never answer. */
-export async function directoryStatus(
-  workspace: { workspaceId: string; path: string },
+/** How each folder was found last. */
+const known = new Map<string, DirectoryStatus>()
+
+/**
+ * One after the other, those without an answer last: a drive that is gone may hold many folders. While two of them keep
+ * everybody waiting, the others are as they were.
+ */
+export async function directoryStatuses(
+  workspaces: readonly Place[],
   look: Look = stat,
-): Promise<WorkspaceDirectory> {
+): Promise<WorkspaceDirectory[]> {
+  const isSilent = ({ path }: Place) => known.get(path) === 'unavailable'
+  for (const workspace of [...workspaces.filter((one) => !isSilent(one)), ...workspaces.filter(isSilent)]) {
+    const { path } = workspace
+    if (looking.has(path) || looking.size >= MOST_LATE) continue
+    known.set(path, (await directoryStatus(workspace, look)).status)
+  }
+  return workspaces.map((one) => ({ ...one, status: known.get(one.path) ?? 'available' }))
+}
+
+/** Looks through links, as an agent that works in the folder does. One on a network that is gone may never answer. */
+export async function directoryStatus(workspace: Place, look: Look = stat): Promise<WorkspaceDirectory> {
   const { path } = workspace
   const found = looking.get(path) ?? statusOf(path, look).finally(() => looking.delete(path))
   looking.set(path, found)
@@ -54,8 +73,7 @@ export async function directoryStatus(
 }
 
 async function fulfil(wish: Wish, { listWorkspaces, openFolder }: WorkspaceActions): Promise<PrivateAnswer> {
-  if (wish.action === 'check-directories')
-    return { value: { directories: await Promise.all(listWorkspaces().map((one) => directoryStatus(one))) } }
+  if (wish.action === 'check-directories') return { value: { directories: await directoryStatuses(listWorkspaces()) } }
   const workspace = listWorkspaces().find(({ workspaceId }) => workspaceId === wish.workspaceId)
   if (!workspace) return { status: 404, value: error('workspace not found') }
   if (wish.action === 'check-directory') return { value: { directories: [await directoryStatus(workspace)] } }
