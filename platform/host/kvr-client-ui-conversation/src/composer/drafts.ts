@@ -16,7 +16,7 @@ export interface Draft {
 const drafts = createSnapshotStore<Readonly<Record<string, Draft>>>({}, { persist: 'kvr.drafts' })
 
 /** Older drafts than these are forgotten: a conversation can go away while no page looks. */
-const KEPT = 50
+const KEPT = 500
 
 /** Typing changes a draft many times a second; more often than this it need not be kept. */
 const DELAY_MS = 300
