@@ -191,3 +191,55 @@ test('the model names a conversation after its first message, also where that is
   await converse(desktop, 'Look: <visual_annotations count="2">…</visual_annotations>')
   await vi.waitFor(async () => expect(await titles()).toContain('网页修改 · 2 条批注：Look:'), patience)
 })
+
+test('the text stays where it is while the wheel brings earlier parts of a long conversation', async () => {
+  const desktop = await machine().start()
+  await desktop.healthy()
+  await desktop.run(async ({ ctx }) => {
+    const content = [{ type: 'text', text: 'Some words of an answer. '.repeat(40) }]
+    const time = new Date().toISOString()
+    const past = Array.from({ length: 300 }, (_, index) => {
+      const message = { id: `m${index}`, role: 'assistant', provider: 'p', model: 'm', content }
+      return { seq: index + 1, time, type: 'assistant/message', data: { turn: `t${index}`, message } }
+    })
+    const { agent } = await ctx.agents.create({ meta: {}, past: past as never })
+    ctx.sessionTitle.rename(agent.session, 'Long')
+    agent.session.append({ type: 'turn/end', data: { turn: 't299', reason: { kind: 'completed' } } })
+  })
+  await vi.waitFor(async () => {
+    const source = `{
+      const rows = [...document.querySelectorAll('[role=treeitem]')]
+      const row = (text) => rows.find((one) => one.innerText.startsWith(text))
+      ;(row('Long') ?? row('Ungrouped'))?.click()
+      document.querySelectorAll('.kvr-timeline-page').length
+    }`
+    expect(await desktop.run(({ page }, script) => page()!.runScript(script), source)).toBeGreaterThan(10)
+  }, patience)
+  // How far it moves from frame to frame: down, as the wheel is turned up.
+  const measure = `{
+    const { x, y, width, height } = document.querySelector('.kvr-timeline-scroller').getBoundingClientRect()
+    const middle = { x: x + width / 2, y: y + height / 2 }
+    window.moves = []
+    let read, top
+    const look = () => {
+      if (read?.isConnected) moves.push(read.getBoundingClientRect().top - top)
+      read = document.elementFromPoint(middle.x, middle.y)?.closest('p')
+      top = read?.getBoundingClientRect().top
+      requestAnimationFrame(look)
+    }
+    look()
+    middle
+  }`
+  const moves = await desktop.run(async ({ page }, source) => {
+    const middle = await page()!.runScript<{ x: number; y: number }>(source)
+    const { debugger: input } = page()!
+    if (!input.attached) await input.attach()
+    for (let turns = 0; turns < 120; turns += 1) {
+      await input.send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...middle, deltaX: 0, deltaY: -120 })
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    }
+    return page()!.runScript<number[]>('moves')
+  }, measure)
+  expect(Math.max(...moves)).toBeGreaterThan(100)
+  expect(Math.min(...moves)).toBeGreaterThan(-50)
+})

@@ -6,6 +6,8 @@ interface StretchProps {
   atOnce: boolean
   /** About how high it will be. */
   height: number
+  /** How much room it may keep while it is not drawn. */
+  mostRoom?: number
   className: string
   /** What it says, for the browser's search until it is drawn. */
   text: () => string
@@ -16,7 +18,7 @@ interface StretchProps {
  * A part of something long, of which only what is near is made of elements. The rest keeps its room and its
  * text: the browser finds that, has the part drawn and goes on to the place in it.
  */
-export function Stretch({ atOnce, height, className, text, children }: StretchProps) {
+export function Stretch({ atOnce, height, mostRoom = Infinity, className, text, children }: StretchProps) {
   const place = useRef<HTMLDivElement>(null)
   /** As high as it was when it was drawn. */
   const [room, setRoom] = useState(height)
@@ -52,7 +54,7 @@ export function Stretch({ atOnce, height, className, text, children }: StretchPr
     <div
       ref={place}
       className={`kvr-stretch ${className}`}
-      style={isDrawn ? { containIntrinsicHeight: `auto ${room}px` } : { height: room }}
+      style={isDrawn ? { containIntrinsicHeight: `auto ${room}px` } : { height: Math.min(room, mostRoom) }}
     >
       {isDrawn ? children() : findable && text()}
     </div>
@@ -68,20 +70,25 @@ function isInUse(element: Element): boolean {
 }
 
 const watched = new WeakMap<Element, (isNear: boolean) => void>()
-let observer: IntersectionObserver | undefined
+const observers = new WeakMap<Element, IntersectionObserver>()
 
 /** Tells whenever the element comes near the part in sight, and when it is left behind. */
 function watch(element: Element, tell: (isNear: boolean) => void): () => void {
-  observer ??= new IntersectionObserver(
-    (entries) => {
-      // In this frame: whoever drags the scroll bar is there already.
-      flushSync(() => {
-        for (const { target, isIntersecting } of entries) watched.get(target)?.(isIntersecting)
-      })
-    },
-    { scrollMargin: '1500px 0px' },
-  )
+  // By name: with `scrollMargin` browsers tell of what the wheel brings near only when it is in sight, and the text jumps.
+  const root = element.closest('.kvr-timeline-scroller') ?? document.body
+  const observer =
+    observers.get(root) ??
+    new IntersectionObserver(
+      (entries) => {
+        // In this frame: whoever drags the scroll bar is there already.
+        flushSync(() => {
+          for (const { target, isIntersecting } of entries) watched.get(target)?.(isIntersecting)
+        })
+      },
+      { root, rootMargin: '1500px 0px' },
+    )
+  observers.set(root, observer)
   watched.set(element, tell)
   observer.observe(element)
-  return () => observer!.unobserve(element)
+  return () => observer.unobserve(element)
 }

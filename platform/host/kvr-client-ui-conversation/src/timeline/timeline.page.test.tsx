@@ -163,6 +163,14 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   expect(kept!.isConnected).toBe(true)
 })
 
+test('a conversation that is higher than browsers can place draws only its end', async () => {
+  wear(styles.timeline)
+  const { place } = draw(view(chat(1000, 1000)))
+  await soon(() => expect(place.querySelector('[role=log]')!.scrollTop).toBeGreaterThan(10_000_000))
+  await new Promise((resolve) => requestIdleCallback(resolve))
+  expect(place.querySelectorAll('.kvr-turn').length).toBeLessThan(10)
+})
+
 test.each(['Answer t123', 'line 290 of'])(
   'what was looked for is in sight, wherever it was said: %s',
   async (words) => {

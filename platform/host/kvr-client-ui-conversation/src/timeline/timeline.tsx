@@ -18,6 +18,9 @@ import { heightOfTurn, pagesOf, textOf } from './timeline-pages.ts'
 import { Turn, type TurnActions } from './turn.tsx'
 import { useFollowing } from './use-following.ts'
 
+/** In pixels. Browsers lay everything below 33 million upon each other, where all of it would be in sight. */
+const MOST_HEIGHT = 16_000_000
+
 export const styles = { timeline, markdown, steps, requests }
 
 export interface TimelineHandle {
@@ -71,6 +74,7 @@ export function TimelineView({ chat, actions, handle, wanted, children }: Timeli
               turns={turns}
               atOnce={index >= pages.length - 2}
               last={index === pages.length - 1}
+              mostRoom={MOST_HEIGHT / pages.length}
               actions={actions}
             />
           ))}
@@ -111,17 +115,19 @@ interface PageProps {
   turns: readonly ChatTurn[]
   atOnce: boolean
   last: boolean
+  mostRoom: number
   actions: TurnActions
 }
 
 const Page = memo(
-  ({ turns, atOnce, last, actions }: PageProps) => {
+  ({ turns, atOnce, last, mostRoom, actions }: PageProps) => {
     const height = turns.reduce((sum, turn) => sum + heightOfTurn(turn), 0)
     return (
       <Stretch
         className="kvr-timeline-page"
         atOnce={atOnce}
         height={height}
+        mostRoom={mostRoom}
         text={() => turns.map(({ nodes }) => textOf(nodes)).join('\n\n')}
       >
         {() =>
