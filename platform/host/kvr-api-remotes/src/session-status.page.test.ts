@@ -41,4 +41,12 @@ test('what a session did while the user looked elsewhere is news until it is loo
   expect(show({ a: {} })).toEqual({ a: { ...news.a, failed: true } })
   expect(show({ a: { ...failed, ...shown } })).toEqual({})
   expect(show({ a: {} })).toEqual({})
+
+  // Of very many only the latest stay news.
+  const many = (row: Partial<SessionRow>) =>
+    Object.fromEntries(Array.from({ length: 1200 }, (_, index) => [`task-${index}`, row]))
+  show(many(running))
+  show(many({}))
+  const left = show({ ...many({}), last: {} })
+  expect([Object.keys(left).length, left['task-199'], left['task-200']]).toEqual([1000, undefined, news.a])
 })

@@ -16,6 +16,9 @@ export interface SessionStatus {
 /** By the session's id. A session in which nothing goes on, and nothing is new, has none. */
 export type SessionStatuses = Readonly<Record<string, SessionStatus | undefined>>
 
+/** Tasks finish thousands of sessions that nobody ever opens, and the browser keeps all of this in one piece. */
+const MOST_UNREAD = 1000
+
 export function followStatuses(
   list: ExternalStore<SessionList>,
   workspaces: ExternalStore<Pick<WorkspacesState, 'archivedSessionIds'>>,
@@ -59,7 +62,7 @@ export function followStatuses(
         [...failed].filter((id) => byId[id]),
       ),
     )
-    unread.set(keepEqualParts(unread.getSnapshot(), [...finished]))
+    unread.set(keepEqualParts(unread.getSnapshot(), [...finished].slice(-MOST_UNREAD)))
     statuses.set(keepEqualParts(statuses.getSnapshot(), next))
   }
 
