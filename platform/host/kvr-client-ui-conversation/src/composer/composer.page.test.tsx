@@ -12,7 +12,7 @@ import css from './composer.css?inline'
 import { Composer, type ComposerProps } from './composer.tsx'
 import { ComposerInputs } from './composer-input.ts'
 import { DraftAttachments } from './draft-attachments.ts'
-import { draftIds } from './drafts.ts'
+import { draftIds, keepDraft } from './drafts.ts'
 
 /** What a page keeps: one for each test, and a new one for a page that is loaded again. */
 let inputs: ComposerInputs
@@ -403,6 +403,21 @@ test('a draft goes with its conversation, and a text that somebody prepares repl
   flushSync(() => list.set({ byId: { other: {} } }))
   expect(field.value).toBe('')
   expect(draftIds()).not.toContain('gone')
+})
+
+test('drafts are kept as long as there is room for them, the latest whatever its length', () => {
+  const keep = (name: string, count: number, length: number) => {
+    for (let index = 0; index < count; index += 1)
+      keepDraft(`${name}${index}`, { text: 'x'.repeat(length), references: {}, attachments: [], isNew: false })
+    dispatchEvent(new Event('pagehide'))
+    return draftIds().filter((id) => id.startsWith(name)).length
+  }
+  expect(keep('short', 200, 1000)).toBe(200)
+  expect(keep('long', 30, 50_000)).toBe(19)
+  expect(keep('longest', 1, 2_000_000)).toBe(1)
+  expect(draftIds()).toEqual(['longest0'])
+  keepDraft('longest0', undefined)
+  dispatchEvent(new Event('pagehide'))
 })
 
 test('keys that nobody else uses write, after a click on the conversation and after an image was added', async () => {

@@ -15,8 +15,11 @@ export interface Draft {
 /** By conversation. It outlives the page. */
 const drafts = createSnapshotStore<Readonly<Record<string, Draft>>>({}, { persist: 'kvr.drafts' })
 
-/** Older drafts than these are forgotten: a conversation can go away while no page looks. */
-const KEPT = 500
+/**
+ * So much of them is kept, the latest first: the browser has little room for all that the page keeps, and a conversation
+ * can go away while no page looks.
+ */
+const MOST_CHARACTERS = 1_000_000
 
 /** Typing changes a draft many times a second; more often than this it need not be kept. */
 const DELAY_MS = 300
@@ -47,7 +50,13 @@ function keepChanged(): void {
   const others = Object.entries(drafts.getSnapshot()).filter(([id]) => !changed.has(id))
   const latest = [...changed].filter((entry): entry is [string, Draft] => entry[1] !== undefined)
   changed.clear()
-  drafts.set(Object.fromEntries([...others, ...latest].slice(-KEPT)))
+  const all = [...others, ...latest]
+  let characters = 0
+  const first = all.findLastIndex((entry) => {
+    characters += JSON.stringify(entry).length
+    return characters > MOST_CHARACTERS
+  })
+  drafts.set(Object.fromEntries(all.slice(Math.min(first + 1, all.length - 1))))
 }
 
 addEventListener('pagehide', keepChanged)
