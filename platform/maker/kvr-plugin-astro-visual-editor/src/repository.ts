@@ -44,6 +44,9 @@ export function useRepository(
       wait()
     }
     const lookNow = () => {
+      // Whoever works in the site and beside it turns all the time.
+      if (pause === SOONEST_MS) return
+      pause = SOONEST_MS
       last = ''
       void look()
     }
