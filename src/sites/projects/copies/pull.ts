@@ -9,6 +9,7 @@ import {
 } from '../../errors.ts'
 import { duringChange } from '../../git/change-folder.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from '../../git/credentials.ts'
+import { refillEmptied } from '../../git/emptied-folder.ts'
 import { fastForward } from '../../git/fast-forward.ts'
 import { type LocalSiteGitRunOptions, runLocalSiteGit } from '../../git/runner.ts'
 import { assertLocalSiteGitWorkflow, type LocalSiteGitStatus } from '../../git/status.ts'
@@ -179,14 +180,15 @@ export class Pulls {
   async #fastForward(root: string, remoteUrl: string, options: RemoteGitOptions): Promise<void> {
     const { operation, dirtyFiles, conflicts } = await this.#repositories.workState(root, false)
     if (operation?.kind === 'merge' || operation?.kind === 'rebase') throw new SiteNeedsIntegrationError('unfinished')
+    const run = gitReader(this.#base.git(), root, { confirmExit: options.confirmExit })
     if (dirtyFiles.length && !operation && !conflicts.length) {
+      if (await refillEmptied(root, run)) return await this.#fastForward(root, remoteUrl, options)
       const { behind } = await this.#repositories.integrationSnapshot(root, true, false)
       if (behind > 0) throw new SiteNeedsIntegrationError('local-and-remote')
       return
     }
     await assertLocalSiteGitWorkflow(this.#base.git(), root, 'pull')
     const { git } = await this.#registry.subject(root)
-    const run = gitReader(this.#base.git(), root, { confirmExit: options.confirmExit })
     const fetch = ['-C', root, 'fetch', '--recurse-submodules=no', 'origin', git.branch]
     try {
       await duringChange(await readGitDir(run), async () => {
