@@ -1,4 +1,4 @@
-import { lstat, mkdir, mkdtemp, readdir, realpath, rm } from 'node:fs/promises'
+import { lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { moveOver } from '../../common/move-over.ts'
@@ -272,9 +272,9 @@ async function isBehindLink(root: string, file: string): Promise<boolean> {
 
 /** Git would write in place, and leave half a file where it is interrupted. */
 async function writeFromIndex(root: string, { run, gitDir }: CloudGit, files: string[]): Promise<void> {
-  const scratch = await mkdtemp(path.join(gitDir, 'vlq-cloud-index-'))
-  try {
-    const prefix = `--prefix=.git/${path.basename(scratch)}/`
+  await duringChange(gitDir, async (folder) => {
+    const scratch = path.join(folder.path, 'files')
+    const prefix = `--prefix=.git/${path.basename(folder.path)}/files/`
     await run(['checkout-index', prefix, '-z', '--stdin'], { stdin: files.map((file) => `${file}\0`).join('') })
     await syncFiles(files.map((file) => path.join(scratch, file)))
     for (const file of files) {
@@ -282,9 +282,7 @@ async function writeFromIndex(root: string, { run, gitDir }: CloudGit, files: st
       await mkdir(path.dirname(target), { recursive: true })
       await moveOver(path.join(scratch, file), target)
     }
-  } finally {
-    await rm(scratch, { recursive: true, force: true, maxRetries: 5 })
-  }
+  })
 }
 
 async function contains({ run }: CloudGit, head: string | undefined, commitSha: string): Promise<boolean> {

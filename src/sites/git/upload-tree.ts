@@ -1,5 +1,6 @@
-import { copyFile, mkdtemp, rm } from 'node:fs/promises'
+import { copyFile } from 'node:fs/promises'
 import path from 'node:path'
+import { duringChange } from './change-folder.ts'
 import { configFlag, INTO_ONE_PACK } from './config.ts'
 import { NO_SUBMODULES } from './failures.ts'
 import { isPresent } from './folder-identity.ts'
@@ -29,11 +30,10 @@ export async function adoptedUploadTree(
   baseSha: string | undefined,
   cloudHead: string | undefined,
 ): Promise<UploadTree> {
-  const scratch = await mkdtemp(path.join(gitDir, 'vlq-cloud-index-'))
-  const indexFile = path.join(scratch, 'index')
-  const onScratch = (args: string[], stdin?: string) => run(args, { indexFile, stdin })
-  const listFiles = async () => pathsIn(await onScratch(['ls-files', '-z']))
-  try {
+  return await duringChange(gitDir, async (scratch) => {
+    const indexFile = path.join(scratch.path, 'index')
+    const onScratch = (args: string[], stdin?: string) => run(args, { indexFile, stdin })
+    const listFiles = async () => pathsIn(await onScratch(['ls-files', '-z']))
     const index = path.join(gitDir, 'index')
     if (await isPresent(index)) {
       await copyFile(index, indexFile)
@@ -56,9 +56,7 @@ export async function adoptedUploadTree(
     const added = ofCloud.filter((entry) => isFree(placeOf(fileOf(entry))))
     await onScratch(['update-index', '-z', '--index-info'], added.map((entry) => `${entry}\0`).join(''))
     return { tree: (await onScratch(['write-tree'])).trim(), bootstrapFiles: added.map(fileOf) }
-  } finally {
-    await rm(scratch, { recursive: true, force: true, maxRetries: 5 })
-  }
+  })
 }
 
 /** Refuses folders that are repositories themselves: only a link to each would be uploaded, and none of its files. */
