@@ -26,9 +26,6 @@ export function offerFiles(ctx: Context): void {
   ctx.effect(() => ctx.remotes.register('files', { find }), 'remote files')
 }
 
-/** "Chapter 9" comes before "Chapter 10". */
-const byNumber = new Intl.Collator(undefined, { numeric: true }).compare
-
 async function filesNamed(folder: string, words: string, signal: AbortSignal): Promise<string[]> {
   const found: { name: string; distance: number }[] = []
   let seen = 0
@@ -40,6 +37,8 @@ async function filesNamed(folder: string, words: string, signal: AbortSignal): P
     seen += 1
     if (seen === MOST_SEEN) break
   }
+  // "Chapter 9" comes before "Chapter 10". The system takes its time to make this, so a start goes without it.
+  const byNumber = new Intl.Collator(undefined, { numeric: true }).compare
   found.sort((left, right) => left.distance - right.distance || byNumber(left.name, right.name))
   return found.slice(0, MOST).map(({ name }) => name)
 }
