@@ -103,6 +103,17 @@ test('where no card can be shown there is a notice, and a reply without a conver
   ])
 })
 
+test('a conversation stays open as long as its card may bring a reply', async () => {
+  const { root, runtime, turn } = await host()
+  const answer = Promise.withResolvers<DesktopAttentionOutcome>()
+  runtime.notifyInteractive = () => answer.promise
+  await turn('user', 'a', 'completed')
+  const inUse = () => root.bail('session/in-use', { id: 's' } as never)
+  expect(inUse()).toBe(true)
+  answer.resolve({ kind: 'dismissed' })
+  await vi.waitFor(() => expect(inUse()).toBeUndefined())
+})
+
 test('an approval is decided on its card only where the card shows all of it', async () => {
   const allowing = await host({}, { kind: 'action', id: 'allow' })
   expect(await allowing.approve({})).toBe('allowed-once')

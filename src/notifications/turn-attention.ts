@@ -35,6 +35,8 @@ const OUTCOMES: { [reason in TurnEndReason['kind']]?: TurnOutcome } = {
 export function followTurns(ctx: Context, parts: AttentionParts): void {
   const { settings, tasks } = parts
   const turns = new Map<string, OpenTurn>()
+  /** Whose cards may still bring an answer. */
+  const asked = new Set<SettledTurn>()
 
   ctx.on('session/event', ({ id, header }, event) => {
     if (tasks.ownsSession(id)) turns.delete(id)
@@ -51,15 +53,18 @@ export function followTurns(ctx: Context, parts: AttentionParts): void {
     }
   })
   ctx.on('session/disposed', ({ id }) => void turns.delete(id))
+  ctx.on('session/in-use', ({ id }) => [...asked].some(({ sessionId }) => sessionId === id) || undefined)
 
   function settle(sessionId: string, { kind }: TurnEndReason, reply: string): void {
     const outcome = OUTCOMES[kind]
     const { notifyOnTurnCompletion, notifyOnTurnFailure } = settings()
     const isWanted = outcome === 'turn-completed' ? notifyOnTurnCompletion : notifyOnTurnFailure
     if (!outcome || !isWanted) return
-    notifyTurnSettled(ctx, parts, { sessionId, outcome, reply }).catch((error) =>
-      ctx.logger.warn(`kvr-plugin-desktop: turn attention failed: ${messageOf(error)}`),
-    )
+    const settled = { sessionId, outcome, reply }
+    asked.add(settled)
+    notifyTurnSettled(ctx, parts, settled)
+      .catch((error) => ctx.logger.warn(`kvr-plugin-desktop: turn attention failed: ${messageOf(error)}`))
+      .finally(() => asked.delete(settled))
   }
 }
 

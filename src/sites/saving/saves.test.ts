@@ -93,6 +93,8 @@ test('an agent that begins to work elsewhere is in the way of no save', async ()
   const { agent: other } = await host.agents.create({ meta: { cwd: testFolder() } })
   other.followup(said('Go.'))
   await vi.waitFor(() => expect(other.status).not.toBe('idle'))
+  // Nor is the host, which closes conversations that nobody uses.
+  expect(host.bail('session/in-use', agent.session)).toBe(true)
   message.resolve('改动')
   expect(await ended()).toMatchObject({ state: 'saved', unchanged: false })
 })

@@ -63,6 +63,8 @@ export function createSiteSaveSessionRunner(ctx: Context): SiteSaveSessionRunner
     }
 
     const releases = [
+      // A save may take long, and its user look at other conversations meanwhile.
+      ctx.on('session/in-use', ({ id }) => id === saver.id || undefined),
       ctx.on('agent/status', ({ agent, status }) => {
         if (status !== 'idle' && belongs(agent)) cancel()
       }),

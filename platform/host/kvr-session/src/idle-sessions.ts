@@ -36,15 +36,18 @@ export class IdleSessions {
   #look(): void {
     this.#timer = undefined
     const latest = performance.now() - LOOK_MS
-    const idle: string[] = []
+    const idle: Session[] = []
     for (const [id, time] of [...this.#used]) {
-      if (this.#isInUse(this.#sessions.get(id))) this.use(id)
-      else if (time < latest) idle.push(id)
+      const session = this.#sessions.get(id)
+      // One that is being opened is used anew once it is there.
+      if (!session) this.#used.delete(id)
+      else if (this.#isInUse(session)) this.use(id)
+      else if (time < latest) idle.push(session)
     }
     let bytes = 0
-    for (const [index, id] of idle.toReversed().entries()) {
+    for (const [index, { id, size }] of idle.toReversed().entries()) {
       const hasRoom = index < MOST_IDLE && bytes < MOST_IDLE_BYTES
-      bytes += this.#sessions.get(id)?.size ?? 0
+      bytes += size
       if (hasRoom && performance.now() - this.#used.get(id)! < LONGEST_IDLE_MS) continue
       this.#used.delete(id)
       this.#sessions.close(id).catch((error) => this.#ctx.logger.error(`session ${id} could not be closed:`, error))
@@ -52,12 +55,10 @@ export class IdleSessions {
     if (this.#used.size) this.#timer ??= setTimeout(() => this.#look(), LOOK_MS).unref()
   }
 
-  #isInUse(session: Session | undefined): boolean {
+  #isInUse(session: Session): boolean {
     try {
       // What is not on the disk yet would be lost with it.
-      return (
-        session !== undefined && (session.unsaved !== undefined || this.#ctx.bail('session/in-use', session) === true)
-      )
+      return session.unsaved !== undefined || this.#ctx.bail('session/in-use', session) === true
     } catch (error) {
       this.#ctx.logger.error('nobody knows whether a session is in use:', error)
       return true

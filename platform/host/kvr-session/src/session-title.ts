@@ -39,6 +39,8 @@ export class SessionTitle {
   constructor(ctx: Context) {
     this.#ctx = ctx
     ctx.on('session/event', (session, event) => this.#follow(session, event))
+    // Nobody asks for a name a second time.
+    ctx.on('session/in-use', ({ id }) => this.#naming.has(id) || undefined)
     ctx.on('session/disposed', ({ id }) => {
       this.#unanswered.delete(id)
       this.#naming.get(id)?.abort()

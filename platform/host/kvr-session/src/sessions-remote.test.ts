@@ -163,6 +163,38 @@ test('of many conversations that were open a few stay so, fewer when they are lo
   await vi.waitFor(() => expect(updates.at(-1)).toMatchObject({ type: 'status', running: false }))
 })
 
+test('a conversation that takes long to open is there for whoever waits for it, and one without a name until it has one', async () => {
+  const { root, sessions } = await start({ text: ['Yes.'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const title = Promise.withResolvers<{ title: string; messageSeqs: number[] }>()
+  root.sessionTitle.register({ id: 'slow', automatic: 'first-prompt', generate: () => title.promise })
+  const [slow, unnamed, long] = [
+    await sessions.call('create', {}),
+    await sessions.call('create', {}),
+    await sessions.call('create', {}),
+  ]
+  await sessions.call('prompt', unnamed, { text: 'Hello' })
+  await root.agents.get(unnamed)!.whenIdle()
+  await root.sessions.close(slow)
+  const read = Promise.withResolvers<void>()
+  const { sessionPersistence } = root
+  const open = sessionPersistence.open.bind(sessionPersistence)
+  vi.spyOn(sessionPersistence, 'open').mockImplementation((id) => read.promise.then(() => open(id)))
+  const opening = root.agents.open(slow)
+  await new Promise(setImmediate)
+  vi.spyOn(await root.sessions.open(long), 'size', 'get').mockReturnValue(300 * 1024 * 1024)
+
+  vi.advanceTimersByTime(15_000)
+  read.resolve()
+  const { session } = await opening
+  title.resolve({ title: 'A greeting', messageSeqs: [] })
+  await vi.waitFor(() => expect(root.sessions.get(unnamed)?.info.title).toBe('A greeting'))
+  session.append({ type: 'session/title', data: { title: 'Late', source: { kind: 'user' } } })
+  await root.sessions.close(slow)
+  expect((await root.sessions.find(slow))?.title).toBe('Late')
+})
+
 test('a plugin adds values to the rows of the list, also to those of old sessions', async () => {
   const { root, sessions } = await start()
   const [open, old] = [await sessions.call('create', {}), await sessions.call('create', {})]

@@ -83,7 +83,6 @@ export class SessionStore implements Sessions {
 
   async create({ id = randomUUID(), ...rest }: NewSession, past: readonly SessionEvent[] = []): Promise<Session> {
     if (this.#entries.has(id)) throw new Error(`session ${id} exists already`)
-    this.#idle.use(id)
     const last = past.at(-1)
     const firstOwnSeq = last && last.seq + 1
     const header: SessionHeader = { version: 4, id, createdAt: new Date().toISOString(), ...rest, firstOwnSeq }
@@ -134,6 +133,8 @@ export class SessionStore implements Sessions {
       const session = new LiveSession(this.#ctx, log, { projections: this.#projections, clock: this.#clock })
       session.endUnfinishedTurn()
       entry.session = session
+      // A long log takes its time, and whoever waits for it has not had it yet.
+      this.#idle.use(id)
       return session
     })
     const entry: Entry = { opening }
