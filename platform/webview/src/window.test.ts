@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { chownSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { findChromium } from './browser/find.ts'
 import type { Window, WindowEvents } from './index.ts'
 import {
@@ -113,6 +113,13 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     windows.push(await open())
 
     rmSync(place, { recursive: true })
+    if (process.getuid!() === 0) {
+      // Somebody else has taken its name since.
+      mkdirSync(place)
+      writeFileSync(path.join(place, 'SingletonSocket'), '')
+      chownSync(place, 1, 1)
+      onTestFinished(() => rmSync(place, { recursive: true }))
+    }
     const gone = new Promise((resolve) => app.once('childGone', resolve))
     createWindow()
     expect(await gone).toMatchObject({ type: 'browser', reason: 'killed' })

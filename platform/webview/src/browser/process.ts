@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import {
   existsSync,
+  lstatSync,
   lutimesSync,
   mkdirSync,
   readFileSync,
@@ -8,7 +9,6 @@ import {
   renameSync,
   rmSync,
   statfsSync,
-  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -270,6 +270,7 @@ function keepReachable(profile: string): boolean {
   const cookie = linkedText(path.join(profile, 'SingletonCookie'))
   // Windows has no such files.
   if (!socket || !cookie) return true
+  if (!isOurs(socket)) return false
   const twin = path.join(path.dirname(socket), 'SingletonCookie')
   const now = new Date()
   try {
@@ -290,9 +291,8 @@ function linkedText(link: string): string | undefined {
   }
 }
 
-/** In a folder that anybody may write to: whoever else on this machine has taken the name there does not count. */
 async function someoneListens(address: string): Promise<boolean> {
-  if (statSync(path.dirname(address), { throwIfNoEntry: false })?.uid !== process.getuid?.()) return false
+  if (!isOurs(address)) return false
   return await new Promise((resolve) => {
     const connection = net.connect(address)
     connection.once('error', () => resolve(false))
@@ -301,4 +301,9 @@ async function someoneListens(address: string): Promise<boolean> {
       resolve(true)
     })
   })
+}
+
+/** In a folder that anybody may write to: whoever else on this machine has taken the name there does not count. */
+function isOurs(address: string): boolean {
+  return lstatSync(path.dirname(address), { throwIfNoEntry: false })?.uid === process.getuid?.()
 }
