@@ -1,8 +1,9 @@
+import { readFileSync } from 'node:fs'
 import { chmod, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { bundlePatchPaths, loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { posixTest } from '../../../../tests/posix-test.ts'
 
 const folder = await mkdtemp(path.join(tmpdir(), 'patches-'))
@@ -58,6 +59,17 @@ test.each(['', '[]\n', '# only a comment\n', undefined])('the first override of 
   await (text === undefined ? rm(file) : writeFile(file, text))
   for (const b of [0, null, 1]) await saveOverride('app', file, { id: 'a', config: { b } })
   expect(await readFile(file, 'utf8')).toMatch(/^(# only a comment\n\n)?- id: a\n {2}config:\n {4}b: 1\n$/)
+})
+
+test('what somebody else writes as soon as a change is in the file stays there', async () => {
+  await writeFile(file, '')
+  const saved = saveOverride('app', file, { id: 'a', config: { b: 1 } })
+  await vi.waitUntil(() => readFileSync(file, 'utf8'), { interval: 0 })
+  await writeFile(file, '- id: a\n  config:\n    b: 2\n')
+  await saved
+  expect(loadOverlayPatches('app', file)).toEqual([{ id: 'a', config: { b: 2 } }])
+  await saveOverride('app', file, { id: 'a', config: { c: 3 } })
+  expect(loadOverlayPatches('app', file)).toEqual([{ id: 'a', config: { b: 2, c: 3 } }])
 })
 
 test('values that share a part can be read again', async () => {

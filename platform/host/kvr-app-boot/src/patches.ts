@@ -1,5 +1,4 @@
-import type { BigIntStats } from 'node:fs'
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
@@ -49,18 +48,18 @@ interface Override extends OverrideChange {
  */
 export async function saveOverride(app: string, file: string, change: OverrideChange): Promise<void> {
   await withFileLock(file, async () => {
-    const found = await stat(file, { bigint: true }).catch((error: NodeJS.ErrnoException) => {
+    const found = await Promise.all([readFile(file, 'utf8'), stat(file)]).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT') throw error
       return undefined
     })
-    const read = lastWritten(found) ?? parseList(app, file, found ? await readFile(file, 'utf8') : '')
+    const [text, mode] = found ? [found[0], found[1].mode & 0o777] : ['', 0o600]
+    const read = parseList(app, file, text)
     const { id, disabled, config = {} } = change
     const fields = typeof config === 'function' ? config(configOf(valuesOf(app, file, read), id)) : config
     // From here on the document is no longer what the text says.
     last = undefined
-    const next = changed(read, { id, disabled, config: fields })
-    await writeFileAtomic(file, next.text, { mode: found ? Number(found.mode) & 0o777 : 0o600, dirMode: 0o700 })
-    last = { ...next, stamp: stampOf(await stat(file, { bigint: true })) }
+    last = changed(read, { id, disabled, config: fields })
+    await writeFileAtomic(file, last.text, { mode, dirMode: 0o700 })
   })
 }
 
@@ -150,8 +149,6 @@ function readKnown(): Readonly<Record<string, string>> {
 }
 
 function readList(app: string, file: string): unknown[] {
-  const written = last?.stamp && lastWritten(statSync(file, { bigint: true }))
-  if (written) return valuesOf(app, file, written)
   const text = readFileSync(file, 'utf8')
   known ??= readKnown()
   if (Object.hasOwn(known, text)) return JSON.parse(known[text]!)
@@ -185,22 +182,10 @@ interface ReadList {
   app: string
   file: string
   text: string
-  /** Of the file, when it was written here. */
-  stamp?: string
   plain?: PlainList
   document?: Document
   /** What it says, once somebody has asked. */
   values?: unknown[]
-}
-
-/** The last list, if the file is still as it was written here. */
-function lastWritten(stats: BigIntStats | undefined): ReadList | undefined {
-  return stats && last?.stamp === stampOf(stats) ? last : undefined
-}
-
-/** Whoever changes a file changes one of these. */
-function stampOf({ dev, ino, size, mtimeNs, ctimeNs }: BigIntStats): string {
-  return [dev, ino, size, mtimeNs, ctimeNs].join()
 }
 
 /** A file that holds a list, or nothing yet. */
