@@ -44,8 +44,6 @@ export class AutomationStore {
   readonly #setting: Live<DesktopAutomationSettings>
   readonly #changed: () => void
   readonly #historyFile: string
-  /** Most tasks are the same as before a change. */
-  readonly #known = new WeakSet<object>()
   #read: { definitions?: unknown[]; tasks: AutomationDefinition[] } = { tasks: [] }
   #last: Promise<unknown> = Promise.resolve()
   readonly #unsaved: AutomationRun[] = []
@@ -182,8 +180,7 @@ export class AutomationStore {
   }
 
   #understood<T>(entries: unknown[], shape: z.ZodType, what: string): T[] {
-    const found = entries.filter((entry) => this.#known.has(entry as object) || shape.safeParse(entry).success)
-    for (const entry of found) this.#known.add(entry as object)
+    const found = entries.filter((entry) => shape.safeParse(entry).success)
     const others = entries.length - found.length
     if (others) this.#ctx.logger.warn(`desktop automations: ${others} of the stored ${what} could not be understood`)
     return found as T[]

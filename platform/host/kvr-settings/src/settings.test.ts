@@ -129,14 +129,16 @@ test('what somebody writes into the document meanwhile stays, and is never taken
   expect(shell().value.tags).toEqual(['new', 'by hand', 'last'])
 })
 
-test('what a reader adds to the lists that it was given is stored once it says so, and not before', async () => {
-  await root.settings.update('shell', { tags: ['one'] })
+test('what a reader changes in the lists that it was given is stored once it says so, and not before', async () => {
+  await root.settings.update('shell', { tags: [{ titles: ['one'] }] })
   for (const field of ['user', 'value'] as const) {
-    const tags = shell()[field].tags as string[]
-    tags.push(field)
-    expect(shell().user.tags).not.toContain(field)
+    const tags = shell()[field].tags as { titles: string[] }[]
+    tags[0]!.titles.push(field)
+    tags.push({ titles: [`${field} too`] })
+    for (const known of [shell().user.tags, shell().value.tags, root.get('shell').tags.get()])
+      expect(JSON.stringify(known)).not.toContain(field)
     await root.settings.update('shell', { tags })
-    expect(await readFile(patchPath, 'utf8')).toContain(field)
+    expect(await readFile(patchPath, 'utf8')).toContain(`${field} too`)
   }
 })
 

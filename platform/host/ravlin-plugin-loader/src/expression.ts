@@ -21,27 +21,15 @@ export function evaluate(expression: string, variables: { process: unknown }): u
 /** A copy of a configuration in which every expression has become its value. */
 export function evaluated(value: unknown): unknown {
   if (isJsExpr(value)) return evaluate(value.__jsExpr, { process })
-  if (Array.isArray(value)) return value.map(evaluatedEntry)
+  if (Array.isArray(value)) return value.map(evaluated)
   if (isMap(value)) return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, evaluated(item)]))
   return value
 }
 
 /** Whether there is an expression inside, or what could become one. */
 export function mayHoldExpression(value: unknown): boolean {
-  if (typeof value !== 'object' || value === null || copies.has(value)) return false
+  if (typeof value !== 'object' || value === null) return false
   return Object.hasOwn(value, '__jsExpr') || Object.values(value).some(mayHoldExpression)
-}
-
-/** Of entries without expressions: a configuration may hold hundreds of tasks, of which one changes. */
-const copies = new WeakMap<object, unknown>()
-
-function evaluatedEntry(entry: unknown): unknown {
-  if (!isMap(entry)) return evaluated(entry)
-  const known = copies.get(entry)
-  if (known) return known
-  const copy = evaluated(entry)
-  if (!mayHoldExpression(entry)) copies.set(entry, copy)
-  return copy
 }
 
 function isMap(value: unknown): value is Record<string, unknown> {
