@@ -7,7 +7,7 @@ import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { bundleMarkFiles } from '../plugins/disabled-bundles.ts'
 import { DESKTOP_BASE_BUNDLES } from '../product-bundles.ts'
 import { DEFAULT_DESKTOP_MARKET_SNAPSHOT } from './desktop-market-state.ts'
-import { composeRows } from './loader-rows.ts'
+import { composeRows, rowConfig } from './loader-rows.ts'
 import type { DesktopMarketProvider } from './market-provider-contract.ts'
 import { type PreparedDesktopProfile, prepareDesktopProfile } from './profile.ts'
 
@@ -90,6 +90,15 @@ test('later bundles, the profile, the machine and the launcher win in this order
     disabled: false,
     config: { bundle: 'bundle', own: 'profile', machine: 'machine', port: 1 },
   })
+})
+
+test('whoever changes the patches that one composition gave changes no other', async () => {
+  const mine = '- id: desktop-shell\n  config:\n    mine:\n      a: 1\n'
+  const { patches, profileContext } = await compose(homeWith({}, { 'profiles/desktop/ravlin.patch.yml': mine }))
+  const given = structuredClone(patches)
+  Object.assign(rowConfig(rowsOf({ patches })['desktop-shell']).mine as object, { a: 2 })
+  expect(patches).not.toEqual(given)
+  expect(profileContext.readPatches()).toEqual(given)
 })
 
 const MARKED = ['x', 'kvr-plugin-browser']

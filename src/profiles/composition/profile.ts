@@ -235,7 +235,8 @@ function composeProfile(
     profileContext,
     rootConfig: path.join(dir, DESKTOP_PROFILE_ROOT),
     bareModuleBaseUrl,
-    patches: [...composed, ...patches],
+    // Whoever gets them may change them.
+    patches: structuredClone([...composed, ...patches]),
     skippedOptionalEntries: optional.skipped,
     mode,
     port,
