@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { chownSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import subprocess from '@kestrove-ai/kvr-subprocess-local'
@@ -49,10 +49,21 @@ posixTest('an installed office program makes PDFs, once for each version of a do
 
   const made = () => readdirSync(folder).filter((name) => name.startsWith('kvr-office-'))
   expect(made()).toHaveLength(1)
-  // The system has cleared its temporary folder.
-  rmSync(path.join(folder, made()[0]!), { recursive: true })
+  // The system has cleared its temporary folder, and somebody else has taken the name since, which only root can try.
+  const cleared = path.join(folder, made()[0]!)
+  const settings = path.join('profile', 'user', 'registrymodifications.xcu')
+  rmSync(cleared, { recursive: true })
+  if (process.getuid!() === 0) {
+    mkdirSync(path.dirname(path.join(cleared, settings)), { recursive: true })
+    writeFileSync(path.join(cleared, settings), 'macros')
+    chownSync(cleared, 1, 1)
+  }
   expect(await convert('four', '4')).toBe('PDF:four')
-  expect(existsSync(path.join(folder, made()[0]!, 'profile', 'user', 'registrymodifications.xcu'))).toBe(true)
+  const own = made().filter((name) => path.join(folder, name) !== cleared)
+  expect(own).toHaveLength(1)
+  writeFileSync(path.join(folder, own[0]!, settings), '')
+  expect(await convert('five', '5')).toBe('PDF:five')
+  expect(readFileSync(path.join(folder, own[0]!, settings), 'utf8')).toContain('DisableMacrosExecution')
   await root.fiber.dispose()
-  expect(made()).toEqual([])
+  expect(made()).not.toContain(own[0])
 })

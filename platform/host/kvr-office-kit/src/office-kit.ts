@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -60,7 +60,7 @@ export class OfficeProgram implements OfficeKit {
 
   async dispose(): Promise<void> {
     await this.#done
-    if (this.#home) await rm(this.#home, { recursive: true, force: true, maxRetries: 3 })
+    if (this.#home && isOurs(this.#home)) await rm(this.#home, { recursive: true, force: true, maxRetries: 3 })
   }
 
   async #convert({ extension, source }: OfficeDocument, signal?: AbortSignal): Promise<OfficePdf> {
@@ -85,9 +85,12 @@ export class OfficeProgram implements OfficeKit {
     }
   }
 
-  /** Systems clear away what has lain in the temporary folder for days, also the settings that keep macros from running. */
+  /** Written each time: systems clear away what has lain in the temporary folder for days, whole or in part. */
   async #readyHome(): Promise<string> {
-    if (!this.#home || !existsSync(settingsIn(this.#home))) this.#home = await makeHome()
+    if (!this.#home || !isOurs(this.#home)) this.#home = await mkdtemp(path.join(tmpdir(), 'kvr-office-'))
+    const settings = path.join(this.#home, 'profile', 'user', 'registrymodifications.xcu')
+    await mkdir(path.dirname(settings), { recursive: true })
+    await writeFile(settings, PROFILE)
     return this.#home
   }
 
@@ -119,13 +122,8 @@ ${['DisableMacrosExecution', 'DisableActiveContent', 'BlockUntrustedRefererLinks
 </oor:items>
 `
 
-async function makeHome(): Promise<string> {
-  const home = await mkdtemp(path.join(tmpdir(), 'kvr-office-'))
-  await mkdir(path.dirname(settingsIn(home)), { recursive: true })
-  await writeFile(settingsIn(home), PROFILE)
-  return home
-}
-
-function settingsIn(home: string): string {
-  return path.join(home, 'profile', 'user', 'registrymodifications.xcu')
+/** Once it is cleared away somebody else may take its name, and put settings there that let macros run. */
+function isOurs(home: string): boolean {
+  // Windows gives everything the same number.
+  return lstatSync(home, { throwIfNoEntry: false })?.uid === (process.getuid?.() ?? 0)
 }
