@@ -71,6 +71,14 @@ const pull = (home) =>
     await (await sitesOf(home, runtime)).gitPull(places(home).root)
   })
 
+/** What the next pull makes of it. */
+async function pulled(home) {
+  await pull(home)
+  const { root } = places(home)
+  git(root, 'fsck', '--full', '--no-dangling', '--no-progress')
+  return `${git(root, 'rev-list', '--count', 'HEAD')} commits, changed: ${git(root, 'status', '--short')}`
+}
+
 async function ended(inspect, key, active) {
   for (;;) {
     const task = await inspect()
@@ -144,12 +152,20 @@ export const siteSavingScenarios = {
       })
     },
     change: pull,
-    async read(home) {
-      await pull(home)
+    read: pulled,
+    again: false,
+  },
+  'site whose folder was emptied': {
+    setup(home) {
+      setUpSite(home)
       const { root } = places(home)
-      git(root, 'fsck', '--full', '--no-dangling', '--no-progress')
-      return `${git(root, 'rev-list', '--count', 'HEAD')} commits, changed: ${git(root, 'status', '--short')}`
+      git(root, 'add', '--all')
+      git(root, 'commit', '--quiet', '--message=Mine')
+      for (const name of fs.readdirSync(root))
+        if (name !== '.git') fs.rmSync(path.join(root, name), { recursive: true })
     },
+    change: pull,
+    read: pulled,
     again: false,
   },
   'site fetched from the cloud': {
