@@ -1,18 +1,17 @@
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { error } from '../common/desktop-loopback.ts'
+import { lateLooks, lookWithin, MOST_LATE } from '../common/late-looks.ts'
 import type { PrivateAnswer } from '../common/private-route.ts'
 import { answerPrivateRequest } from '../common/private-route.ts'
 import { isRecord } from '../common/records.ts'
 import { isAbsent } from '../common/regular-file.ts'
-import { withinTime } from '../common/within-time.ts'
 import type { DirectoryStatus, WorkspaceDirectory } from './workspace-actions-contract.ts'
 
 const MAX_BODY_BYTES = 4096
 const WORKSPACE_ID = /^[A-Za-z0-9_-]{1,128}$/
 /** The page gives up on all folders after five seconds, and two of them may be late. */
 const LONGEST_LOOK_MS = 2000
-const MOST_LATE = 2
 
 export interface WorkspaceActions {
   listWorkspaces(): Place[]
@@ -58,7 +57,7 @@ export async function directoryStatuses(
   const isSilent = ({ path }: Place) => known.get(path) === 'unavailable'
   for (const workspace of [...workspaces.filter((one) => !isSilent(one)), ...workspaces.filter(isSilent)]) {
     const { path } = workspace
-    if (looking.has(path) || looking.size >= MOST_LATE) continue
+    if (looking.has(path) || Math.max(looking.size, lateLooks()) >= MOST_LATE) continue
     known.set(path, (await directoryStatus(workspace, look)).status)
   }
   return workspaces.map((one) => ({ ...one, status: known.get(one.path) ?? 'available' }))
@@ -69,7 +68,7 @@ export async function directoryStatus(workspace: Place, look: Look = stat): Prom
   const { path } = workspace
   const found = looking.get(path) ?? statusOf(path, look).finally(() => looking.delete(path))
   looking.set(path, found)
-  return { ...workspace, status: (await withinTime(found, LONGEST_LOOK_MS)) ?? 'unavailable' }
+  return { ...workspace, status: (await lookWithin(found, LONGEST_LOOK_MS)) ?? 'unavailable' }
 }
 
 async function fulfil(wish: Wish, { listWorkspaces, openFolder }: WorkspaceActions): Promise<PrivateAnswer> {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { FolderLooks } from './folder-looks.ts'
 
 test('a drive that does not answer keeps no list waiting, and nobody else who reads files', async () => {
@@ -26,4 +26,22 @@ test('a drive that does not answer keeps no list waiting, and nobody else who re
   isGone = false
   answerLate()
   await expect.poll(look).toHaveLength(5)
+})
+
+test('several lists at once keep one look at such a folder waiting, and hear what it holds now', async () => {
+  let names = ['former']
+  const answers: (() => void)[] = []
+  const read = vi.fn(async () => {
+    const found = names
+    if (answers.length < 1) await new Promise<void>((answer) => answers.push(answer))
+    return found
+  })
+  const looks = new FolderLooks(read, 20)
+  const lists = () => Promise.all(['one', 'two', 'three'].map(async () => (await looks.look(['lost'])).get('lost')))
+  expect(await lists()).toEqual([undefined, undefined, undefined])
+  expect(await lists()).toEqual([undefined, undefined, undefined])
+  expect(read).toHaveBeenCalledOnce()
+  names = ['now']
+  answers[0]!()
+  await expect.poll(lists).toEqual([['now'], ['now'], ['now']])
 })

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
+import { lateLooks, lookWithin, MOST_LATE } from '../../common/late-looks.ts'
 import { isAbsent } from '../../common/regular-file.ts'
-import { withinTime } from '../../common/within-time.ts'
 
 /** What lies in a folder, by name. */
 export type FolderNames = readonly string[] | 'gone'
@@ -9,17 +9,16 @@ export type FolderNames = readonly string[] | 'gone'
 const PATIENCE_MS = 1_000
 
 /**
- * Looks into the folders of sites, for lists that are asked for all the time. A drive that is gone may take minutes to say
- * so, and each look at it keeps one of the four threads that read all files of the application. So never more than two
- * looks are late, and a folder that was late comes last from then on, alone.
+ * Looks into the folders of sites, for lists that are asked for all the time. Some may lie on a drive that is gone: a folder
+ * that was late comes last from then on, alone.
  */
 export class FolderLooks {
   readonly #read: (folder: string) => Promise<string[]>
   readonly #patienceMs: number
   readonly #found = new Map<string, FolderNames>()
+  readonly #underWay = new Map<string, Promise<true>>()
   /** By the time of their last look. */
   readonly #slow = new Set<string>()
-  #late = 0
 
   constructor(read: (folder: string) => Promise<string[]> = readdir, patienceMs = PATIENCE_MS) {
     this.#read = read
@@ -29,25 +28,31 @@ export class FolderLooks {
   /** Goes by the last look where there is no answer in time, and leaves out what can't be told. */
   async look(folders: readonly string[]): Promise<ReadonlyMap<string, FolderNames>> {
     const slow = [...this.#slow].filter((folder) => folders.includes(folder))
-    for (const folder of folders) if (!slow.includes(folder) && this.#late < 2) await this.#lookInto(folder)
-    for (const folder of slow) if (!this.#late) await this.#lookInto(folder)
+    for (const folder of folders) {
+      if (!slow.includes(folder) && lateLooks() < MOST_LATE) await this.#lookInto(folder)
+    }
+    for (const folder of slow) if (!lateLooks()) await this.#lookInto(folder)
     return this.#found
   }
 
   async #lookInto(folder: string): Promise<void> {
+    // Several lists at once would each keep a thread waiting. Once that folder answers, it may have changed since.
+    const former = this.#underWay.get(folder)
+    const isThere = !former || (await lookWithin(former, this.#patienceMs))
+    if (isThere && (await lookWithin(this.#begin(folder), this.#patienceMs))) this.#slow.delete(folder)
+    else this.#slow.add(folder)
+  }
+
+  #begin(folder: string): Promise<true> {
     const look = this.#read(folder)
       .catch((failure) => (isAbsent(failure) ? 'gone' : undefined))
-      .then((names) => void (names ? this.#found.set(folder, names) : this.#found.delete(folder)))
-    const isAnswered = await withinTime(
-      look.then(() => true),
-      this.#patienceMs,
-    )
-    this.#slow.delete(folder)
-    if (isAnswered) return
-    this.#slow.add(folder)
-    this.#late += 1
-    void look.then(() => {
-      this.#late -= 1
-    })
+      .then((names): true => {
+        this.#underWay.delete(folder)
+        if (names) this.#found.set(folder, names)
+        else this.#found.delete(folder)
+        return true
+      })
+    this.#underWay.set(folder, look)
+    return look
   }
 }

@@ -1,0 +1,23 @@
+import { withinTime } from './within-time.ts'
+
+/**
+ * A drive that is gone may take minutes to say so, and each look at it keeps one of the four threads that read all files of
+ * the application. So whoever may look at such a place asks first how many looks are late, and never begins a third one.
+ */
+export const MOST_LATE = 2
+
+const late = new Set<Promise<unknown>>()
+
+export function lateLooks(): number {
+  return late.size
+}
+
+/** What the look finds, or nothing when it is late. */
+export async function lookWithin<Found>(look: Promise<Found>, patienceMs: number): Promise<Found | undefined> {
+  const found = await withinTime(look, patienceMs)
+  if (found !== undefined) return found
+  const end = () => void late.delete(look)
+  late.add(look)
+  look.then(end, end)
+  return undefined
+}
