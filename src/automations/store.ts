@@ -106,13 +106,15 @@ export class AutomationStore {
   }
 
   insert(task: AutomationDefinition): Promise<void> {
-    return this.#save(({ definitions }) => ({ definitions: [task, ...definitions] }))
+    // Whoever asked for it may go on with what it is made of.
+    const own = structuredClone(task)
+    return this.#save(({ definitions }) => ({ definitions: [own, ...definitions] }))
   }
 
   /** Puts tasks in the place of those with their ids. What could not be understood stays where it is. */
   async replace(...tasks: AutomationDefinition[]): Promise<void> {
     if (!tasks.length) return
-    const next = new Map<unknown, unknown>(tasks.map((task) => [task.id, task]))
+    const next = new Map<unknown, unknown>(tasks.map((task) => [task.id, structuredClone(task)]))
     await this.#save(({ definitions }) => ({
       definitions: definitions.map((entry) => next.get((entry as { id?: unknown } | null)?.id) ?? entry),
     }))

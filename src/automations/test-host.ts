@@ -30,7 +30,7 @@ export async function startTestHost(home: TestHome, model: ScriptedModel = async
     get: () => known,
     async update(_ns: string, change: (stored: StoredAutomations) => StoredAutomations) {
       if (home.failure) throw home.failure
-      home.automations = structuredClone(change(home).automations)
+      home.automations = change(home).automations
       known = home.automations
     },
   }
