@@ -413,10 +413,13 @@ test('drafts are kept as long as there is room for them, the latest whatever its
     return draftIds().filter((id) => id.startsWith(name)).length
   }
   expect(keep('short', 200, 1000)).toBe(200)
-  expect(keep('long', 30, 50_000)).toBe(19)
+  expect(keep('long', 30, 50_000)).toBe(20)
   expect(keep('longest', 1, 2_000_000)).toBe(1)
-  expect(draftIds()).toEqual(['longest0'])
-  keepDraft('longest0', undefined)
+  expect(keep('last', 1, 1000)).toBe(1)
+  // A text that is longer than all the room costs no other its place.
+  expect(draftIds().filter((id) => id.startsWith('long'))).toHaveLength(19)
+  expect(draftIds()).not.toContain('longest0')
+  for (const id of draftIds()) keepDraft(id, undefined)
   dispatchEvent(new Event('pagehide'))
 })
 

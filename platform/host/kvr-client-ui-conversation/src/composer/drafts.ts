@@ -16,8 +16,8 @@ export interface Draft {
 const drafts = createSnapshotStore<Readonly<Record<string, Draft>>>({}, { persist: 'kvr.drafts' })
 
 /**
- * So much of them is kept, the latest first: the browser has little room for all that the page keeps, and a conversation
- * can go away while no page looks.
+ * So much is kept beside the latest one, the later first: the browser has little room for all that the page keeps, and a
+ * conversation can go away while no page looks.
  */
 const MOST_CHARACTERS = 1_000_000
 
@@ -50,13 +50,15 @@ function keepChanged(): void {
   const others = Object.entries(drafts.getSnapshot()).filter(([id]) => !changed.has(id))
   const latest = [...changed].filter((entry): entry is [string, Draft] => entry[1] !== undefined)
   changed.clear()
-  const all = [...others, ...latest]
-  let characters = 0
-  const first = all.findLastIndex((entry) => {
-    characters += JSON.stringify(entry).length
-    return characters > MOST_CHARACTERS
+  let room = MOST_CHARACTERS
+  const kept = [...others, ...latest].reverse().filter((entry, index) => {
+    const { length } = JSON.stringify(entry)
+    // One that is too long takes no others along.
+    if (index && length > room) return false
+    if (index) room -= length
+    return true
   })
-  drafts.set(Object.fromEntries(all.slice(Math.min(first + 1, all.length - 1))))
+  drafts.set(Object.fromEntries(kept.reverse()))
 }
 
 addEventListener('pagehide', keepChanged)
