@@ -124,13 +124,24 @@ test('what stands in the way of a save is merged by an agent, once its plan was 
 
 test('the row tells of a save that was broken off before, and no longer of one after which the site has changed', async () => {
   const broken = { ...running, state: 'cancelled', message: 'The last save was broken off.' }
-  const { answers, draw } = show({ 'save-status': { task: broken }, save: { task: { ...running, state: 'saved' } } })
+  const { answers, wishes, draw } = show({
+    'save-status': { task: broken },
+    save: { task: { ...running, state: 'saved' } },
+  })
   draw(false)
   await expect.element(page.getByText('The last save was broken off.')).toBeVisible()
   answers['save-status'] = { task: null }
   answers.status = { status: 'repo', repo: { changed: 2, ahead: 0 } }
   draw(true)
-  await expect.element(page.getByText('Changed since it was saved')).toBeVisible()
+  const since = page.getByText('Changed since it was saved')
+  await expect.element(since).toBeVisible()
+
+  // It was undone in another program.
+  answers.status = { status: 'repo', repo: { changed: 0, ahead: 0 } }
+  wishes.length = 0
+  for (let turn = 0; turn < 5; turn += 1) window.dispatchEvent(new Event('focus'))
+  await expect.element(since).not.toBeInTheDocument()
+  expect(wishes).toEqual([{ action: 'status', root: SITE.root }])
 })
 
 test('whoever has signed out during a save hears how it has ended after coming back', async () => {

@@ -68,17 +68,26 @@ function useChanges(root: string, isSaved: boolean): boolean {
   useEffect(() => {
     setChanged(false)
     if (!isSaved) return
+    let isOver = false
+    let isAwaited = false
     const look = async () => {
-      if (document.hidden) return
+      isAwaited = false
+      if (isOver || document.hidden) return
       const { repo } = await askRepository<{ repo?: { changed: number; ahead: number } }>({ action: 'status', root })
-      setChanged(repo !== undefined && repo.changed + repo.ahead > 0)
+      if (!isOver) setChanged(repo !== undefined && repo.changed + repo.ahead > 0)
     }
-    const lookQuietly = () => void oneByOne(look).catch(() => undefined)
+    const lookQuietly = () => {
+      // Whoever changes windows all the time, or has a site on a drive that is gone, would have them gather.
+      if (isAwaited) return
+      isAwaited = true
+      void oneByOne(look).catch(() => undefined)
+    }
     lookQuietly()
     const timer = setInterval(lookQuietly, CHANGES_MS)
     // Whoever comes back from another program may have changed it there.
     window.addEventListener('focus', lookQuietly)
     return () => {
+      isOver = true
       clearInterval(timer)
       window.removeEventListener('focus', lookQuietly)
     }
