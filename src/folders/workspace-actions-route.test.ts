@@ -90,3 +90,14 @@ test('many folders on a drive that is gone keep two looks waiting, and the other
   expect(await ask()).toEqual(['unavailable', 'unavailable', 'unavailable', 'unavailable', 'available', 'available'])
   for (const answer of answers.splice(0)) answer()
 })
+
+test('whoever asks while others do hears the same', async () => {
+  const look = async (path: string) => {
+    await new Promise(setImmediate)
+    if (path.startsWith('/removed')) throw Object.assign(new Error(), { code: 'ENOENT' })
+    return { isDirectory: () => true }
+  }
+  const workspaces = ['/removed/1', '/kept', '/removed/2'].map((path) => ({ workspaceId: path, path }))
+  const answers = await Promise.all([1, 2, 3].map(() => directoryStatuses(workspaces, look)))
+  for (const answer of answers) expect(answer.map(({ status }) => status)).toEqual(['missing', 'available', 'missing'])
+})

@@ -56,9 +56,8 @@ export async function directoryStatuses(
 ): Promise<WorkspaceDirectory[]> {
   const isSilent = ({ path }: Place) => known.get(path) === 'unavailable'
   for (const workspace of [...workspaces.filter((one) => !isSilent(one)), ...workspaces.filter(isSilent)]) {
-    const { path } = workspace
-    if (looking.has(path) || Math.max(looking.size, lateLooks()) >= MOST_LATE) continue
-    known.set(path, (await directoryStatus(workspace, look)).status)
+    const isLate = isSilent(workspace) && looking.has(workspace.path)
+    if (!isLate && lateLooks() < MOST_LATE) await directoryStatus(workspace, look)
   }
   return workspaces.map((one) => ({ ...one, status: known.get(one.path) ?? 'available' }))
 }
@@ -68,7 +67,9 @@ export async function directoryStatus(workspace: Place, look: Look = stat): Prom
   const { path } = workspace
   const found = looking.get(path) ?? statusOf(path, look).finally(() => looking.delete(path))
   looking.set(path, found)
-  return { ...workspace, status: (await lookWithin(found, LONGEST_LOOK_MS)) ?? 'unavailable' }
+  const status = (await lookWithin(found, LONGEST_LOOK_MS)) ?? 'unavailable'
+  known.set(path, status)
+  return { ...workspace, status }
 }
 
 async function fulfil(wish: Wish, { listWorkspaces, openFolder }: WorkspaceActions): Promise<PrivateAnswer> {
