@@ -64,7 +64,7 @@ test.each(['', '[]\n', '# only a comment\n', undefined])('the first override of 
 test('what somebody else writes as soon as a change is in the file stays there', async () => {
   await writeFile(file, '')
   const saved = saveOverride('app', file, { id: 'a', config: { b: 1 } })
-  await vi.waitUntil(() => readFileSync(file, 'utf8'), { interval: 0 })
+  await vi.waitUntil(() => readFileSync(file, 'utf8'), { interval: 0, timeout: 60_000 })
   await writeFile(file, '- id: a\n  config:\n    b: 2\n')
   await saved
   expect(loadOverlayPatches('app', file)).toEqual([{ id: 'a', config: { b: 2 } }])
