@@ -118,6 +118,7 @@ test('what somebody writes into the document meanwhile stays, and is never taken
   const { revision } = shell()
   await writeFile(patchPath, '# mine\n- id: shell\n  config: { port: 2 }\n')
   await expect(root.settings.update('shell', { port: 3 }, revision)).rejects.toThrow('changed meanwhile')
+  expect(shell().user).toEqual({ port: 2 })
   const errors = vi.spyOn(console, 'error').mockImplementation(() => undefined)
   await expect(root.settings.update('shell', { port: 3, width: 101 })).rejects.toThrow('too wide')
   errors.mockRestore()

@@ -105,6 +105,8 @@ export class SettingsService {
       // Under the file's lock, so that two applications on one home take back nothing of each other.
       config: (present) => {
         user = present
+        // Whoever is refused needs to see why, and the revision of what is there now.
+        this.#user.set(ns, user)
         if (revision !== undefined && revision !== revisionOf(user))
           throw new Error(`settings of ${JSON.stringify(ns)} have changed meanwhile`)
         patch = typeof change === 'function' ? checked(change(user)) : change
