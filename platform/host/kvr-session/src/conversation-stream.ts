@@ -46,8 +46,9 @@ export class ConversationStream {
 
   watch(send: Send, id: string): () => void {
     let watched = true
-    this.#ctx.agents.open(id).then(
-      (agent) => {
+    this.#ctx.agents
+      .open(id)
+      .then((agent) => {
         if (!watched) return
         const { header, events } = agent.session
         // From here on this page hears the same as the others.
@@ -61,9 +62,9 @@ export class ConversationStream {
         })
         this.#pages.set(id, (this.#pages.get(id) ?? new Set()).add(send))
         this.#ctx.emit('conversation/opened', id)
-      },
-      (error) => send({ type: 'unavailable', message: error.message }),
-    )
+      })
+      // Also when it is too long to be sent.
+      .catch((error) => send({ type: 'unavailable', message: error.message }))
     return () => {
       watched = false
       const pages = this.#pages.get(id)

@@ -59,6 +59,17 @@ test('a page sees its conversation grow', async () => {
   await expect(sessions.call('prompt', id, { text: ' ' })).rejects.toMatchObject({ code: 'session/empty-message' })
 })
 
+test('a conversation that is too long to be sent is unavailable, and costs nobody else the host', async () => {
+  const { root, sessions } = await start()
+  const id = await sessions.call('create', {})
+  vi.spyOn(root.sessions.get(id)!, 'unsaved', 'get').mockImplementation(() => {
+    throw new RangeError('Invalid string length')
+  })
+  const updates = sessions.watch('conversation', id)
+  await vi.waitFor(() => expect(updates).toEqual([{ type: 'unavailable', message: 'Invalid string length' }]))
+  vi.restoreAllMocks()
+})
+
 posixTest('what works on after the turn shows, and can be stopped', async () => {
   const { endpoint } = await scriptedHome()
   const { root, remote } = await startHost()
