@@ -254,10 +254,10 @@ function isWithin(value: unknown, least: number, most: number): value is number 
   return Number.isInteger(value) && (value as number) >= least && (value as number) <= most
 }
 
-const formatters = new Map<string | undefined, Intl.DateTimeFormat>()
+const formatters = new Map<string, Intl.DateTimeFormat>()
 
 /** Making one takes longer than all of its work. */
-function formatterOf(timeZone: string | undefined): Intl.DateTimeFormat {
+function formatterOf(timeZone = new Intl.DateTimeFormat().resolvedOptions().timeZone): Intl.DateTimeFormat {
   const known = formatters.get(timeZone)
   if (known) return known
   const formatter = new Intl.DateTimeFormat('en-u-ca-gregory-nu-latn', {

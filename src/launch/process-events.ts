@@ -3,6 +3,7 @@ import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { DesktopLocale } from '../common/native-texts.ts'
 import { installDesktopChildProcessLogging } from '../diagnostics/child-process-logging.ts'
+import { followTimeZone } from '../system/time-zone.ts'
 import { nativeDialogs } from './native-application.ts'
 import type { SecondStart } from './run.ts'
 import { installFatalRecoveryEvents, installShutdownRequests } from './shutdown.ts'
@@ -48,6 +49,7 @@ export function followProcessEvents(start: Startup): () => void {
       recover: (detail, hostStopped) => question.ask(detail, hostStopped),
       finish: (answer) => question.follow(answer),
     }),
+    followTimeZone(),
   ]
   const tellOfNewer = newerVersionNotice(start)
   // Until the very end: a user who starts the application while it ends wants it back.
