@@ -77,12 +77,14 @@ export class AttachmentStore implements Attachments {
     this.#unsent.delete(id)
   }
 
-  /** Removes every image that is in none of the conversations and in no draft. */
-  async removeUnused(findUsed: () => Promise<ReadonlySet<string>>): Promise<void> {
+  /** Removes every image that is in none of the conversations and in no draft, unless nobody knows all of them. */
+  async removeUnused(findUsed: () => Promise<ReadonlySet<string> | undefined>): Promise<void> {
     const names = await readdir(this.#root).catch(() => [])
     if (!names.length) return
     const drafts = (await readIfThere(this.#drafts))?.toString() ?? ''
-    const used = (await findUsed()).union(new Set(drafts.match(ID)))
+    const shown = await findUsed()
+    if (!shown) return
+    const used = shown.union(new Set(drafts.match(ID)))
     for (const name of names) {
       // Also of what is only being written, or never was to its end.
       const [id = ''] = name.match(ID) ?? []

@@ -1,8 +1,10 @@
-import { readdirSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Context } from '@kestrove-ai/ravlin'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedHome, startHost } from '../../kvr-agent/src/scripted-host.ts'
+import { AttachmentStore } from './attachment-store.ts'
 import { imageFormat } from './image-format.ts'
 
 const webp = (chunk: string) => `RIFF\0\0\0\0WEBP${chunk}`
@@ -23,6 +25,17 @@ test.each(IMAGES)('%s tells its size', (mediaType, text) => {
   const bytes = Buffer.from(text, 'latin1')
   expect(imageFormat(bytes)).toEqual({ mediaType, width: 300, height: 5 })
   expect(imageFormat(bytes.subarray(0, -1))).toBeUndefined()
+})
+
+test('no image goes while a conversation that may show it can’t be read', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'attachments-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const store = new AttachmentStore(folder, path.join(folder, 'none'))
+  writeFileSync(path.join(folder, '0a0a0a0a-1111-4222-8333-444444444444'), 'bytes')
+  await store.removeUnused(async () => undefined)
+  expect(readdirSync(folder)).toHaveLength(1)
+  await store.removeUnused(async () => new Set())
+  expect(readdirSync(folder)).toEqual([])
 })
 
 test('an image is sent with a message, and goes with the last conversation that shows it', async () => {

@@ -26,10 +26,13 @@ export function apply(ctx: Context): void {
   ctx.on('session/event', (_session, event) => {
     for (const id of imagesOf(event)) store.markSent(id)
   })
-  ctx.inject(['sessionProjections'], (scope) => {
-    const { sessionProjections } = scope
+  ctx.inject(['sessionProjections', 'sessionPersistence'], (scope) => {
+    const { sessionProjections, sessionPersistence } = scope
     scope.effect(() => sessionProjections.register(shownImages), 'attachments: images of each session')
-    const findUsed = async () => new Set([...(await sessionProjections.collect(shownImages)).values()].flat())
+    const findUsed = async () => {
+      const shown = await sessionProjections.collect(shownImages)
+      return sessionPersistence.isWhole ? new Set([...shown.values()].flat()) : undefined
+    }
     // What a deleted conversation showed goes with it, unless another one shows it too.
     scope.on('api-session/removed', () => store.removeUnused(findUsed))
   })

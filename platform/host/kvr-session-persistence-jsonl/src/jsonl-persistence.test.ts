@@ -201,6 +201,9 @@ test('one entry or log of another shape leaves the others in the list', async ()
     for (const list of [...(await Promise.all([persistence.list(), persistence.list()])), await persistence.list()]) {
       expect(list.map(({ title }) => title).sort()).toEqual(['one', 'two'])
     }
+    expect(persistence.isWhole).toBe(false)
+    await persistence.deleteSession('none')
+    expect(persistence.isWhole).toBe(true)
   })
   expect(logged).toHaveLength(3)
 })

@@ -37,6 +37,8 @@ export class JsonlPersistence implements SessionPersistence {
   readonly #looking = new Map<string, Promise<Listed | undefined>>()
   /** Logs that could not be understood, which is said once. */
   readonly #strange = new Set<string>()
+  /** With those that could not be read at all. */
+  readonly #unread = new Set<string>()
 
   constructor(root: string, logger: Logger, openFile = open) {
     this.#root = root
@@ -59,6 +61,10 @@ export class JsonlPersistence implements SessionPersistence {
     const now = places.flatMap(({ folder, id }) => this.#listed(folder, id) ?? found.get(id) ?? [])
     this.#known = new Map(now.map((listed) => [listed.info.header.id, listed]))
     return now.map(({ info }) => info)
+  }
+
+  get isWhole(): boolean {
+    return !this.#unread.size
   }
 
   async find(id: string): Promise<SessionInfo | undefined> {
@@ -152,6 +158,7 @@ export class JsonlPersistence implements SessionPersistence {
     for (const name of [ANSWER_NAME, FORMER_LOG_NAME, LOG_NAME])
       await rm(path.join(directory, name), { force: true, maxRetries: 5 })
     this.#known?.delete(id)
+    this.#unread.delete(id)
     // Windows removes no file that is open.
     this.#release(id)
     await rm(directory, { recursive: true, force: true, maxRetries: 5 })
@@ -341,13 +348,18 @@ export class JsonlPersistence implements SessionPersistence {
       const { size } = await stat(file)
       if (known?.bytes === size) return known
       const info = this.#parse(file, await readFile(file))?.info
-      if (info?.header.id === id) return { folder, bytes: size, info }
+      if (info?.header.id === id) {
+        this.#unread.delete(id)
+        return { folder, bytes: size, info }
+      }
       this.#strange.add(id)
+      this.#unread.add(id)
       this.#logger.warn(`${file} is not the log of session ${id} and is passed over`)
     } catch (error) {
       // What is no folder is no session either.
-      if (!['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? ''))
-        this.#logger.warn(`${file} could not be read:`, error)
+      if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return undefined
+      this.#unread.add(id)
+      this.#logger.warn(`${file} could not be read:`, error)
     }
     return undefined
   }

@@ -4,6 +4,8 @@ import type { SessionEvent, SessionHeader } from './contract.ts'
 export interface SessionPersistence {
   /** Every stored session, without opening any or looking at logs that were known before. */
   list(): Promise<SessionInfo[]>
+  /** Whether the list has all sessions: it passes over a log that can't be read. */
+  readonly isWhole: boolean
   /** One of them, or nothing. */
   find(id: string): Promise<SessionInfo | undefined>
   /** Looks for what other programs have done to the logs; answers whether the list has changed by it. */
