@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
-import { expect, onTestFinished } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { posixTest } from '../../../../tests/posix-test.ts'
 import { ProcessTree } from './process-tree.ts'
 
@@ -25,3 +25,20 @@ posixTest('a server that a command has left behind is watched without a look at 
   tree.end(true)
   await expect.poll(() => tree.alive()).toBe(false)
 })
+
+test.runIf(process.platform === 'linux')(
+  'a stranger that is given the number of a group that has ended is left alone',
+  async () => {
+    // It has the number from the beginning, and makes a group of it when it is told to.
+    const stranger = spawn('/bin/sh', ['-c', 'read go; exec setsid sleep 100'], { stdio: ['pipe', 'ignore', 'ignore'] })
+    onTestFinished(() => void stranger.kill('SIGKILL'))
+    const tree = new ProcessTree(stranger.pid!, 'ended')
+    expect(tree.alive()).toBe(false)
+    stranger.stdin.end('\n')
+    await expect.poll(() => process.kill(-stranger.pid!, 0)).toBe(true)
+    expect(tree.alive()).toBe(false)
+    tree.end(true)
+    await delay(100)
+    expect([stranger.exitCode, stranger.signalCode]).toEqual([null, null])
+  },
+)

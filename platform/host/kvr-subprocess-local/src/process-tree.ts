@@ -19,6 +19,7 @@ export class ProcessTree {
   readonly #members = new Set<string>()
   readonly #startedAt = performance.now()
   #lookedAt = 0
+  #isGroupGone = false
 
   constructor(root: number, name: string) {
     this.#root = root
@@ -29,7 +30,7 @@ export class ProcessTree {
   alive(): boolean {
     if (process.platform === 'win32') return false
     if (!this.#mayHaveChanged() && this.#isKnownAlive()) return true
-    return (this.#members.size > 0 || send(-this.#root, 0) || this.#named().length > 0) && this.#scan().length > 0
+    return (this.#members.size > 0 || this.#hasGroup() || this.#named().length > 0) && this.#scan().length > 0
   }
 
   end(forced: boolean): void {
@@ -50,6 +51,12 @@ export class ProcessTree {
     return now - this.#lookedAt > Math.min(LONGEST_LOOK_AWAY_MS, (now - this.#startedAt) / 10)
   }
 
+  /** Whether the child's group goes on. Once it has ended, its number may be given to somebody else. */
+  #hasGroup(): boolean {
+    this.#isGroupGone ||= !send(-this.#root, 0)
+    return !this.#isGroupGone
+  }
+
   #isKnownAlive(): boolean {
     const pids = [...this.#members].map((member) => Number.parseInt(member, 10))
     return pids.length > 0 && runningProcesses(pids).some((row) => this.#members.has(identity(row)))
@@ -59,7 +66,7 @@ export class ProcessTree {
     this.#lookedAt = performance.now()
     const rows = runningProcesses()
     const found = new Map<number, RunningProcess>()
-    const groups = new Set([this.#root])
+    const groups = new Set(this.#hasGroup() ? [this.#root] : [])
     const named = new Set(this.#named())
     const belongs = (row: RunningProcess) =>
       groups.has(row.group) || found.has(row.parent) || named.has(row.pid) || this.#members.has(identity(row))
