@@ -200,7 +200,9 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     const play = `player.play().catch(() => undefined), 0`
     await quiet.page.runScript(play, { userGesture: true })
     const isMuted = () => quiet.page.runScript('player.muted')
-    expect([await isMuted(), await quiet.page.runScript('context.sinkId.type')]).toEqual([true, 'none'])
+    expect(await isMuted()).toBe(true)
+    // The browser changes where the sound goes when it has the time.
+    await vi.waitFor(async () => expect(await quiet.page.runScript('context.sinkId.type')).toBe('none'), patience)
     for (const isSeen of [true, false]) {
       quiet.setVisible(isSeen)
       await vi.waitFor(async () => expect(await isMuted()).toBe(!isSeen), patience)
