@@ -250,6 +250,8 @@ export function runtimeWorld(
     if (key && files.length) debugger
     return files.map((_, index) => answer[index] ?? '')
   }
+  // Whoever drops files wants their paths at once, and may do so before the main process has prepared that by itself.
+  addEventListener('dragenter', () => void ask('files'), { capture: true, once: true, passive: true })
   page.desktopBridge = {
     call: (channel, ...values) => ask('call', channel, values),
     send: (channel, ...values) => tell('send', channel, values),
