@@ -174,23 +174,27 @@ export class SiteSaveService {
     const releaseOwner = owner.retain()
     const timer = setTimeout(() => stop(task, '保存超时，已停止；请重新检查本地及远端状态。'), this.#timeoutMs).unref()
     const fence = new Fence(task)
+    let outcome: Partial<SiteSaveTask> = { state: 'failed' }
     try {
       const { commitSha, unchanged } = await this.#save(task, fence)
       const dependenciesPending = await this.#sites.dependenciesPending(record.root).catch(() => false)
       const message = savedMessage(unchanged, dependenciesPending)
-      Object.assign(record, { commitSha, unchanged, dependenciesPending, message, phase: 'done', state: 'saved' })
+      outcome = { commitSha, unchanged, dependenciesPending, message, phase: 'done', state: 'saved' }
     } catch (failure) {
       const cause = causeOf(failure, fence.signal)
       const message = (localSiteGitFailureHint(cause) ?? messageOf(cause)) || '保存失败，请重新检查。'
       if (!signal.aborted) await this.#offerHelp(task, fence, cause)
-      record.message = record.commitSha ? `${message}${COMMIT_KEPT}` : message
       const isCancelled = signal.aborted && !(cause instanceof LocalSiteGitProcessActiveError)
-      record.state = isCancelled ? 'cancelled' : 'failed'
+      outcome = {
+        message: record.commitSha ? `${message}${COMMIT_KEPT}` : message,
+        state: isCancelled ? 'cancelled' : 'failed',
+      }
     } finally {
       clearTimeout(timer)
-      const isTold = record.state === 'saved' || !(this.#isClosed || owner.signal.aborted)
+      const isTold = outcome.state === 'saved' || !(this.#isClosed || owner.signal.aborted)
+      // Before anybody hears of the end: a start right after it would take the save for one that was broken off.
       if (isTold) await task.forget?.().catch(() => undefined)
-      record.finishedAt = Date.now()
+      Object.assign(record, outcome, { finishedAt: Date.now() })
       releaseOwner()
     }
   }
