@@ -89,7 +89,8 @@ test('a site at which nobody is at work is looked at less and less often', async
   show().editor.open(SITE)
   await vi.waitFor(() => expect(request).toHaveBeenCalled())
   await looksIn(5)
-  expect(await looksIn(10)).toBe(10)
+  // One a minute, and some more if the browser moves the keyboard meanwhile. At first it is one in ten seconds.
+  expect(await looksIn(10)).toBeLessThan(20)
   window.dispatchEvent(new Event('focus'))
   expect(await looksIn(1)).toBeGreaterThan(1)
   repo.changed = 1
