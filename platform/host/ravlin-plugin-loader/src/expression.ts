@@ -22,8 +22,11 @@ export function evaluate(expression: string, variables: { process: unknown }): u
 export function evaluated(value: unknown): unknown {
   if (isJsExpr(value)) return evaluate(value.__jsExpr, { process })
   if (Array.isArray(value)) return value.map(evaluated)
-  if (isMap(value)) return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, evaluated(item)]))
-  return value
+  if (!isMap(value)) return value
+  // There may be thousands of them, most of which hold only texts.
+  const copy = { ...value }
+  for (const key of Object.keys(copy)) if (typeof copy[key] === 'object') copy[key] = evaluated(copy[key])
+  return copy
 }
 
 /** Whether there is an expression inside, or what could become one. */
