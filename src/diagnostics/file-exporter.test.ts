@@ -17,7 +17,7 @@ test('a record becomes one line with its local time, under the threshold of the 
   const { lines, files } = exporter()
   const host = new Context()
   let logLevel: unknown = 'warn'
-  host.provide('settings', { describe: () => [{ ns: 'desktop-shell', value: { logLevel } }] } as never)
+  host.provide('settings', { describe: () => [{ ns: 'desktop-shell' }], pageValues: () => ({ logLevel }) } as never)
   const say = (type: string) =>
     files.export({ type, name: 'agent', ts: NINE, content: ['said', { it: 1 }] } as LogRecord)
   say('debug')

@@ -42,10 +42,10 @@ export class FileExporter implements LogExporter {
 export function followLogLevel(host: Context, exporter: FileExporter): void {
   const follow = (ns: string) => {
     if (ns !== DESKTOP_SETTINGS_NAMESPACE) return
-    const level = host
-      .get('settings')
-      ?.describe()
-      .find((row) => row.ns === ns)?.value.logLevel
+    const settings = host.get('settings')
+    const isKnown = settings?.describe().some((row) => row.ns === ns)
+    // All values would bring the tasks along.
+    const level = isKnown && settings?.pageValues(ns).logLevel
     exporter.setThreshold(typeof level === 'string' ? level : 'info')
   }
   follow(DESKTOP_SETTINGS_NAMESPACE)

@@ -99,7 +99,7 @@ export class SettingsService {
     const former = entry.options.config as Values | undefined
     let user: Values = {}
     let patch: Values = {}
-    let next: Values = {}
+    let apply = async () => {}
     await saveOverride('settings', this.documentPath, {
       id: ns,
       // Under the file's lock, so that two applications on one home take back nothing of each other.
@@ -110,21 +110,20 @@ export class SettingsService {
         if (revision !== undefined && revision !== revisionOf(user))
           throw new Error(`settings of ${JSON.stringify(ns)} have changed meanwhile`)
         patch = typeof change === 'function' ? checked(change(user)) : change
-        next = merge(former, patch)
         // The plugin checks the values before they reach the file, or the next start would fail on them.
-        this.#ctx.loader.values(entry, next)
+        apply = this.#ctx.loader.prepare(entry, merge(former, patch))
         return patch
       },
     })
     this.#user = readUserValues(this.documentPath)
     return {
-      applied: this.#ctx.loader.configure(entry, next),
+      applied: apply(),
       /** For values that pass the check but with which the plugin cannot run. */
       undo: async () => {
         const config = Object.fromEntries(Object.keys(patch).map((key) => [key, user[key]]))
         await saveOverride('settings', this.documentPath, { id: ns, config })
         this.#user.set(ns, user)
-        await this.#ctx.loader.configure(entry, former)
+        await this.#ctx.loader.prepare(entry, former)()
       },
     }
   }

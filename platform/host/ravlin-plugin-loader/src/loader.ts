@@ -87,15 +87,18 @@ export class Loader {
 
   /** The values that the row's plugin gets from a configuration; fails when it refuses one. */
   values(entry: LoaderEntry, config = entry.options.config): Record<string, unknown> {
-    const schema = entry.plugin?.Config as Partial<ConfigSchema<any>> | undefined
     const values = evaluated(config) as Record<string, unknown>
-    return schema?.read?.(values) ?? { ...values }
+    return schemaOf(entry)?.read?.(values) ?? { ...values }
   }
 
-  /** Gives a row another configuration. */
-  async configure(entry: LoaderEntry, config: unknown): Promise<void> {
-    entry.options = { ...entry.options, config }
-    await entry.fiber?.update(evaluated(config))
+  /** Another configuration for a row, which the answer then gives it; fails when the plugin refuses it. */
+  prepare(entry: LoaderEntry, config: unknown): () => Promise<void> {
+    const values = evaluated(config)
+    schemaOf(entry)?.read?.(values)
+    return async () => {
+      entry.options = { ...entry.options, config }
+      await entry.fiber?.update(values)
+    }
   }
 
   /** Switches a row on or off, one request after the other. One that fails to start stays off. */
@@ -204,6 +207,10 @@ class LoadError extends Error {
     super(`plugins did not load: ${lines.join('; ')}`, { cause: failures[0]?.error })
     this.rows = failures.map(({ id }) => id)
   }
+}
+
+function schemaOf({ plugin }: LoaderEntry): Partial<ConfigSchema<any>> | undefined {
+  return plugin?.Config as Partial<ConfigSchema<any>> | undefined
 }
 
 /** The rows without their groups; what is inside a group that is off is off. */
