@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-settings'
 import type { Context, Live } from '@kestrove-ai/ravlin'
-import { z } from 'zod'
 import type { AutomationRun } from './history.ts'
 import { AutomationHistory } from './history.ts'
 import { RunLocks } from './run-locks.ts'
@@ -11,26 +10,29 @@ import { DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, DesktopAutomationSettingsSchema
 
 const CLAIM_PATIENCE_MS = 10_000
 
-/** What the code relies on. A task that says more, or something that no longer counts, is still a task. */
-const StoredTask = z.looseObject({
-  id: z.string().min(1),
-  title: z.string(),
-  instruction: z.string(),
-  target: z.looseObject({ mode: z.string() }),
-  schedule: z.looseObject({ time: z.string() }),
-  enabled: z.boolean(),
-  revision: z.int(),
-  nextRunAt: z.string().nullish(),
-  archivedAt: z.string().nullish(),
-})
+/**
+ * What the code relies on. A task that says more, or something that no longer counts, is still a task. Every change looks
+ * at all of them, which a schema takes long for.
+ */
+function isTask(entry: unknown): entry is AutomationDefinition {
+  const { id, title, instruction, target, schedule, enabled, revision, nextRunAt, archivedAt } = Object(entry)
+  return (
+    Boolean(id) &&
+    [id, title, instruction, Object(target).mode, Object(schedule).time].every(isText) &&
+    [nextRunAt ?? '', archivedAt ?? ''].every(isText) &&
+    typeof enabled === 'boolean' &&
+    Number.isSafeInteger(revision)
+  )
+}
 
-const StoredRun = z.looseObject({
-  id: z.string().min(1),
-  automationId: z.string(),
-  startedAt: z.string(),
-  sessionId: z.string().nullable(),
-  status: z.string(),
-})
+function isRun(entry: unknown): entry is AutomationRun {
+  const { id, automationId, startedAt, sessionId, status } = Object(entry)
+  return Boolean(id) && [id, automationId, startedAt, sessionId ?? '', status].every(isText) && sessionId !== undefined
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string'
+}
 
 /**
  * The tasks, which are settings, and their runs, which have a database. All changes of both happen one after another.
@@ -66,7 +68,7 @@ export class AutomationStore {
   list(includeArchived = false): AutomationDefinition[] {
     const { definitions } = this.#setting.get()
     if (definitions !== this.#read.definitions) {
-      this.#read = { definitions, tasks: this.#understood<AutomationDefinition>(definitions, StoredTask, 'tasks') }
+      this.#read = { definitions, tasks: this.#understood(definitions, isTask, 'tasks') }
     }
     return this.#read.tasks.filter(({ archivedAt }) => includeArchived || !archivedAt)
   }
@@ -163,7 +165,7 @@ export class AutomationStore {
   async #restore(): Promise<void> {
     const { runs } = this.#setting.get()
     if (runs.length) {
-      await this.history.migrate(this.#understood<AutomationRun>(runs, StoredRun, 'runs'))
+      await this.history.migrate(this.#understood(runs, isRun, 'runs'))
       await this.#save(() => ({ runs: [] }))
     }
     await withFileLock(this.#historyFile, async () => {
@@ -181,11 +183,11 @@ export class AutomationStore {
     this.#changed()
   }
 
-  #understood<T>(entries: unknown[], shape: z.ZodType, what: string): T[] {
-    const found = entries.filter((entry) => shape.safeParse(entry).success)
+  #understood<T>(entries: unknown[], isUsable: (entry: unknown) => entry is T, what: string): T[] {
+    const found = entries.filter(isUsable)
     const others = entries.length - found.length
     if (others) this.#ctx.logger.warn(`desktop automations: ${others} of the stored ${what} could not be understood`)
-    return found as T[]
+    return found
   }
 }
 

@@ -14,9 +14,12 @@ import { readPlainList } from './plain-list.ts'
  * `!!js` marks an expression that is evaluated when its row loads.
  */
 export function loadOverlayPatches(app: string, file: string): LoaderPatch[] {
-  const patches = readList(app, file)
-  if (!patches.every(isPatch)) throw new Error(`${app}: ${file} must hold a list of patches`)
-  return patches
+  return patchesOf(app, file, readList(app, file))
+}
+
+function patchesOf(app: string, file: string, values: unknown[]): LoaderPatch[] {
+  if (!values.every(isPatch)) throw new Error(`${app}: ${file} must hold a list of patches`)
+  return values
 }
 
 /** The rows that a root configuration file holds itself. */
@@ -44,22 +47,26 @@ interface Override extends OverrideChange {
 
 /**
  * Writes one override into a patch file. Everything else in the file stays, comments too, and a file
- * that cannot be read stays as it is.
+ * that cannot be read stays as it is. Answers what the file says then.
  */
-export async function saveOverride(app: string, file: string, change: OverrideChange): Promise<void> {
-  await withFileLock(file, async () => {
-    const found = await Promise.all([readFile(file, 'utf8'), stat(file)]).catch((error: NodeJS.ErrnoException) => {
+export async function saveOverride(app: string, file: string, change: OverrideChange): Promise<LoaderPatch[]> {
+  return withFileLock(file, async () => {
+    // Decoding it while it is read takes several times as long.
+    const found = await Promise.all([readFile(file), stat(file)]).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT') throw error
       return undefined
     })
-    const [text, mode] = found ? [found[0], found[1].mode & 0o777] : ['', 0o600]
+    const [text, mode] = found ? [found[0].toString(), found[1].mode & 0o777] : ['', 0o600]
     const read = parseList(app, file, text)
     const { id, disabled, config = {} } = change
     const fields = typeof config === 'function' ? config(configOf(valuesOf(app, file, read), id)) : config
     // From here on the document is no longer what the text says.
     last = undefined
-    last = changed(read, { id, disabled, config: fields })
-    await writeFileAtomic(file, last.text, { mode, dirMode: 0o700 })
+    const next = changed(read, { id, disabled, config: fields })
+    last = next
+    const patches = patchesOf(app, file, valuesOf(app, file, next))
+    await writeFileAtomic(file, next.text, { mode, dirMode: 0o700 })
+    return patches
   })
 }
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
 import type { Context } from '@kestrove-ai/ravlin'
-import type { LoaderEntry } from '@kestrove-ai/ravlin-plugin-loader'
+import type { LoaderEntry, LoaderPatch } from '@kestrove-ai/ravlin-plugin-loader'
 import { mayHoldExpression } from '@kestrove-ai/ravlin-plugin-loader'
 
 type Values = Record<string, unknown>
@@ -38,7 +38,7 @@ export class SettingsService {
   constructor(ctx: Context, documentPath: string) {
     this.#ctx = ctx
     this.documentPath = documentPath
-    this.#user = readUserValues(documentPath)
+    this.#user = userValues(existsSync(documentPath) ? loadOverlayPatches('settings', documentPath) : [])
   }
 
   /** Each row is computed when somebody looks at it: most callers want one, and some hold long lists. */
@@ -100,7 +100,7 @@ export class SettingsService {
     let user: Values = {}
     let patch: Values = {}
     let apply = async () => {}
-    await saveOverride('settings', this.documentPath, {
+    const patches = await saveOverride('settings', this.documentPath, {
       id: ns,
       // Under the file's lock, so that two applications on one home take back nothing of each other.
       config: (present) => {
@@ -115,7 +115,7 @@ export class SettingsService {
         return patch
       },
     })
-    this.#user = readUserValues(this.documentPath)
+    this.#user = userValues(patches)
     return {
       applied: apply(),
       /** For values that pass the check but with which the plugin cannot run. */
@@ -141,10 +141,9 @@ function checked(patch: Values): Values {
   return patch
 }
 
-function readUserValues(documentPath: string): Map<string, Values> {
+function userValues(patches: readonly LoaderPatch[]): Map<string, Values> {
   const user = new Map<string, Values>()
-  for (const patch of existsSync(documentPath) ? loadOverlayPatches('settings', documentPath) : [])
-    if (!('insert' in patch)) user.set(patch.id, { ...user.get(patch.id), ...patch.config })
+  for (const patch of patches) if (!('insert' in patch)) user.set(patch.id, { ...user.get(patch.id), ...patch.config })
   return user
 }
 
