@@ -46,3 +46,16 @@ test('one report is sent after the current activation, none once disposed, and a
   expect(post.mock.calls[0]![1].body).toBe('{"status":"healthy"}')
   errors.mockRestore()
 })
+
+test('a healthy start waits for the first drawing only where a plugin was added, which may never let it end', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const post = vi.fn().mockResolvedValue({ ok: true, status: 200 })
+  const own = [entry('@kestrove-ai/kvr-client-locale', 2), entry('kvr-plugin-velquarin-ui', 2)]
+  startRendererBootReporter({ ...settled, entries: own }, post)
+  startRendererBootReporter({ ...settled, entries: [...own, entry('kvr-plugin-of-somebody', 2)] }, post)
+  await new Promise(setImmediate)
+  expect(post).toHaveBeenCalledOnce()
+  await vi.runAllTimersAsync()
+  expect(post).toHaveBeenCalledTimes(2)
+  vi.useRealTimers()
+})

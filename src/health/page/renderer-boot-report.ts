@@ -4,6 +4,9 @@ import { RENDERER_BOOT_REPORT_PATH } from '../renderer-boot-contract.ts'
 
 const ACTIVE = 2
 const MAX_REPORT_BYTES = 15 * 1024
+/** The product's own packages with a page. */
+const OWN_PACKAGE =
+  /^(@kestrove-ai\/.*|@velquarin\/vlq-qz-bot|kvr-plugin-(desktop|browser|astro-visual-editor|velquarin-.*))$/
 
 /** The host's page loader, as far as a boot report needs it. */
 export interface ClientPluginLoader {
@@ -57,17 +60,16 @@ export function startRendererBootReporter(
   readFailures?: ReadFailures,
 ): () => void {
   let active = true
-  const timer = setTimeout(async () => {
-    try {
-      const report = await rendererBootReport(loader, readFailures)
-      if (active) await postRendererBootReport(report, post)
-    } catch (cause) {
-      console.error('kvr-plugin-desktop: failed to report renderer boot health', cause)
-    }
-  }, 0)
+  const send = async () => {
+    const report = await rendererBootReport(loader, readFailures)
+    // What an added plugin draws may never end. The page itself need not be drawn for its report.
+    if ([...loader.entries].some(({ options }) => !OWN_PACKAGE.test(options.name)))
+      await new Promise((resolve) => setTimeout(resolve))
+    if (active) await postRendererBootReport(report, post)
+  }
+  send().catch((cause) => console.error('kvr-plugin-desktop: failed to report renderer boot health', cause))
   return () => {
     active = false
-    clearTimeout(timer)
   }
 }
 
