@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-settings'
 import type { Context, Live } from '@kestrove-ai/ravlin'
+import { z } from 'zod'
 import type { AutomationRun } from './history.ts'
 import { AutomationHistory } from './history.ts'
 import { RunLocks } from './run-locks.ts'
@@ -25,13 +26,20 @@ function isTask(entry: unknown): entry is AutomationDefinition {
   )
 }
 
-function isRun(entry: unknown): entry is AutomationRun {
-  const { id, automationId, startedAt, sessionId, status } = Object(entry)
-  return Boolean(id) && [id, automationId, startedAt, sessionId ?? '', status].every(isText) && sessionId !== undefined
-}
-
 function isText(value: unknown): value is string {
   return typeof value === 'string'
+}
+
+const StoredRun = z.looseObject({
+  id: z.string().min(1),
+  automationId: z.string(),
+  startedAt: z.string(),
+  sessionId: z.string().nullable(),
+  status: z.string(),
+})
+
+function isRun(entry: unknown): entry is AutomationRun {
+  return StoredRun.safeParse(entry).success
 }
 
 /**
