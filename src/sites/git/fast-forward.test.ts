@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, utimesSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeFiles } from '../../common/test-folder.ts'
@@ -115,6 +115,30 @@ test('a page that the user has deleted since stays deleted', async () => {
   // It died when it had written them all.
   git('merge', '--quiet', '--ff-only', newest)
   expect(await status('a.html', 'b.html')).toEqual(['D a.html', ' D b.html'])
+})
+
+test('a page that the user has shortened since, or taken back to what it was, stays so', async () => {
+  const { git, root, gitDir, first, newest, enter } = await testUpdate({
+    'a.html': 'second\n',
+    'kept.html': 'second\n',
+  })
+  const later = Date.now() / 1000 + 120
+  const changeLater = (name: string, text: string) => {
+    writeFiles(root, { [name]: text })
+    utimesSync(path.join(root, name), later, later)
+  }
+  await noteWrites(gitDir, { from: first, to: newest })
+  writeFiles(root, { 'a.html': 'sec' })
+  changeLater('kept.html', 'fi')
+  await enter()
+  expect(git('status', '--short')).toBe('M kept.html')
+  git('checkout', '--quiet', '--', '.')
+  // It died when it had written them all.
+  git('merge', '--quiet', '--ff-only', newest)
+  await noteWrites(gitDir, { from: first, to: newest })
+  changeLater('a.html', 'first\n')
+  await enter()
+  expect(git('status', '--short')).toBe('M a.html')
 })
 
 test('a merge of which Git has kept nothing begins anew, and one that it knows goes on', async () => {

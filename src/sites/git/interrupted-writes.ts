@@ -61,12 +61,14 @@ export async function endInterruptedWrites(repository: Repository): Promise<void
 
 async function takeBack(repository: Repository): Promise<void> {
   const { gitDir } = repository
-  const mark = await readTextIfPresent(path.join(gitDir, MARK))
+  const file = path.join(gitDir, MARK)
+  const mark = await readTextIfPresent(file)
   if (mark === undefined || (await isBeingChanged(gitDir))) return
   const { data: writes } = Writes.safeParse(parseJson(mark))
   // Git knows of a merge that has got so far, and whoever goes on with it finds both sides there.
   if (writes && !(await isMerging(gitDir))) {
-    await duringChange(gitDir, (folder) => restore(repository, writes, folder))
+    const { mtimeMs: begun } = await lstat(file)
+    await duringChange(gitDir, (folder) => restore(repository, { ...writes, begun }, folder))
     for (const name of writes.merged ? MERGE_STATE : []) await rm(path.join(gitDir, name), { force: true })
   }
   await forget(gitDir)
@@ -85,7 +87,11 @@ async function forget(gitDir: string): Promise<void> {
   await syncFolder(gitDir)
 }
 
-async function restore({ runtime, root }: Repository, writes: Writes, folder: SiteChangeFolder): Promise<void> {
+async function restore(
+  { runtime, root }: Repository,
+  writes: Writes & { begun: number },
+  folder: SiteChangeFolder,
+): Promise<void> {
   const run = (args: string[], options: LocalSiteGitRunOptions = {}) =>
     runLocalSiteGit(runtime, ['-C', root, '-c', `core.hooksPath=${folder.hooks}`, ...args], root, {
       interactive: false,
@@ -122,9 +128,11 @@ async function restore({ runtime, root }: Repository, writes: Writes, folder: Si
       file,
       isGone: isGone && !isAsWanted,
       isWritten: !isGone && !isAsWanted && isOfGit,
+      changedAt: 'changedAt' in found ? found.changedAt : 0,
       isToStay: replaced.kind !== 'missing',
     })
   }
+  leaveLater(looks, writes)
   const written = looks.filter(({ isWritten }) => isWritten)
   // Once the branch has moved, all files were there.
   const takenAway = trees.now === writes.from ? await findTakenAway(run, looks) : []
@@ -156,8 +164,23 @@ interface Look {
   isGone: boolean
   /** Holds what Git has written, be it the beginning. */
   isWritten: boolean
+  /** In milliseconds since the epoch. */
+  changedAt: number
   /** Only others are removed for good. */
   isToStay: boolean
+}
+
+/**
+ * Git writes without a pause, but for an agent that thinks before it merges. Whatever looks like Git's after one is the
+ * user's, who has shortened a page, or taken an older one back.
+ */
+function leaveLater(looks: Look[], { begun, merged }: Writes & { begun: number }): void {
+  const longestPause = (merged === undefined ? 1 : 15) * 60_000
+  let last = begun
+  for (const look of looks.filter(({ isWritten }) => isWritten).sort((a, b) => a.changedAt - b.changedAt)) {
+    look.isWritten = look.changedAt <= last + longestPause
+    if (look.isWritten) last = Math.max(last, look.changedAt)
+  }
 }
 
 /** What Git had taken away when it died. The user may have deleted others since. */
@@ -198,16 +221,17 @@ async function mergeOf(run: Run, from: string, merged: string | undefined): Prom
   return commitIn(answer.split('\n')[0]!)
 }
 
-type Found = { kind: 'missing' } | { kind: 'other' } | { kind: 'file' | 'link'; data: Buffer; isExecutable: boolean }
+type Found =
+  { kind: 'missing' | 'other' } | { kind: 'file' | 'link'; data: Buffer; isExecutable: boolean; changedAt: number }
 
 async function read(file: string): Promise<Found> {
   const stats = await lstat(file).catch((error) => {
     if (!isAbsent(error)) throw error
   })
   if (!stats) return { kind: 'missing' }
-  const isExecutable = (stats.mode & 0o111) !== 0
-  if (stats.isSymbolicLink()) return { kind: 'link', data: await readlink(file, 'buffer'), isExecutable }
-  return stats.isFile() ? { kind: 'file', data: withoutSides(await readFile(file)), isExecutable } : { kind: 'other' }
+  const facts = { isExecutable: (stats.mode & 0o111) !== 0, changedAt: stats.mtimeMs }
+  if (stats.isSymbolicLink()) return { kind: 'link', data: await readlink(file, 'buffer'), ...facts }
+  return stats.isFile() ? { kind: 'file', data: withoutSides(await readFile(file)), ...facts } : { kind: 'other' }
 }
 
 /** Each merge has its own names for the two sides of a conflict. */
