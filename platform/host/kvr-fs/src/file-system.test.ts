@@ -49,6 +49,11 @@ test('every change gives another version, also one that hides its time', async (
   expect(await files.stat(file)).toBeUndefined()
 })
 
+test('nothing is found on a drive that is missing, or where names hold a colon', async () => {
+  for (const name of ['Q:\\notes\\a.txt', 'q:a.txt', '\\\\localhost\\no-such-share\\a.txt'])
+    expect(await files.stat(await files.resolve(path.resolve(folder, name)))).toBeUndefined()
+})
+
 test('a folder tells what lies in it', async () => {
   const entries = await files.list(await files.resolve(folder))
   expect(entries.map(({ name, type }) => [name, type])).toEqual([['project', 'directory']])

@@ -113,7 +113,10 @@ async function follow(file: string): Promise<string> {
     return await realpath(file)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    const parent = await follow(path.dirname(file))
+    const folder = path.dirname(file)
+    // On Windows a root can be missing: there is no such drive.
+    if (folder === file) return file
+    const parent = await follow(folder)
     const link = await readlink(path.join(parent, path.basename(file))).catch(() => undefined)
     return link === undefined ? path.join(parent, path.basename(file)) : follow(path.resolve(parent, link))
   }
