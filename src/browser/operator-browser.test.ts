@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
 import { startWebview } from '../common/test-webview.ts'
 import type { DesktopBrowserState } from './browser-bridge-contract.ts'
+import { pagesWithUnsaved } from './may-close.ts'
 import { DesktopBrowserManager } from './operator-browser.ts'
 
 startWebview()
@@ -113,6 +114,8 @@ test('a page with something unsaved closes only when its user gives that up', as
   await browser.navigate(`${origin}/draft`)
   const { page } = window.views[0]!
   await page.runScript('onbeforeunload = (event) => event.preventDefault(); 0', { userGesture: true })
+  expect(await pagesWithUnsaved([page])).toEqual([page])
+  expect(ask).not.toHaveBeenCalled()
   await browser.close()
   expect([ask.mock.calls.length, page.destroyed, browser.getState().url]).toEqual([1, false, `${origin}/draft`])
   ask.mockResolvedValue({ response: 0 })
@@ -120,6 +123,7 @@ test('a page with something unsaved closes only when its user gives that up', as
   expect([page.destroyed, browser.getState().url]).toEqual([true, ''])
   // Nobody is asked for a page that has nothing to lose.
   await browser.navigate(`${origin}/one`)
+  expect(await pagesWithUnsaved(window.views.map((view) => view.page))).toEqual([])
   await browser.close()
   expect([ask.mock.calls.length, window.views]).toEqual([2, []])
   window.destroy()

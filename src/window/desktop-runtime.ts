@@ -44,6 +44,7 @@ import { DesktopShellGeneration } from './shell-generation.ts'
 import type { DesktopShellSpec } from './shell-spec.ts'
 import type { DesktopTrayItem } from './tray-menu.ts'
 import { DesktopMenus } from './tray-menu.ts'
+import { findUnfinishedBrowsing } from './unfinished-browsing.ts'
 import type { FindUnfinished, Interruption } from './unfinished-work.ts'
 import { UnfinishedWork } from './unfinished-work.ts'
 
@@ -111,10 +112,7 @@ export class DesktopRuntime {
   constructor(options: DesktopRuntimeOptions) {
     this.#options = options
     const logError = (text: string) => this.logError(text)
-    this.#unfinished.register((by, locale) => {
-      const running = by === 'sign-out' ? [] : this.browser.downloads.running
-      return running.map(({ name }) => (locale === 'zh' ? `正在下载“${name}”` : `“${name}” is being downloaded`))
-    })
+    this.#unfinished.register(findUnfinishedBrowsing(this.browser, () => this.#mainWindow))
     this.#menus = new DesktopMenus(() => this.#rebuildMenus(), logError)
     this.#terminal = new ProfileTerminal(this.platform, logError)
     this.folderOpen = options.folderOpen ?? new DesktopFolderOpenQueue(this.platform)
