@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { globSync, readFileSync, writeFileSync } from 'node:fs'
+import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
@@ -88,6 +88,8 @@ test('a conversation that is deleted while its agent works is gone for good, and
   expect(records).toMatchObject([{ sessionId: deleted, state: 'done' }])
   // The power goes right after the intent to delete another one was written.
   await first.stop('SIGKILL')
+  // No plugin is to blame for that.
+  rmSync(path.join(userData, 'startup-recovery'), { recursive: true })
   const pending = { ...records[0], sessionId: interrupted, operationId: '0'.repeat(36), state: 'pending' }
   writeFileSync(journal!, JSON.stringify([...records, pending]))
 

@@ -164,14 +164,23 @@ test('whatever a plugin does to the process, the next start tells of it; its rem
   await sound.stop()
   writeFiles(path.join(home, 'deadly'), { 'index.js': 'process.abort()' })
   expect(await (await start()).exited).toBe(null)
-  await isAskedAbout('ended while it loaded deadly.')
+  await isAskedAbout('ended while it loaded deadly')
   writeFiles(path.join(home, 'deadly'), {
     'index.js': 'export function apply() { setTimeout(process.abort, 5000) }',
   })
   const short = await start()
   await short.healthy()
   expect(await short.exited).toBe(null)
-  await isAskedAbout('moments after its last start, with deadly.')
+  await isAskedAbout('moments after its last start, with deadly')
+})
+
+test('a plugin that only a patch file names cannot end the application without a word', async () => {
+  const { start, home, hostHome } = machine()
+  writeFiles(home, { 'mine.js': 'process.exit()' })
+  writeFiles(hostHome, { 'ravlin.patch.yml': [{ insert: [{ id: 'mine', name: path.join(home, 'mine.js') }] }] })
+  const failing = await start()
+  expect(await failing.exited).toBe(1)
+  expect(failing.output()).toContain('mine: a plugin has called process.exit()')
 })
 
 test('a host that hangs is left behind: the next start asks what follows', async () => {

@@ -14,7 +14,6 @@ import { prepareDesktopProfile } from '../profiles/composition/profile.ts'
 import { removeAbandonedProfiles } from '../profiles/new-profile.ts'
 import { packagedDependencyPath } from '../profiles/packages/archive-paths.ts'
 import { materializeMovedProfile } from '../profiles/packages/profile-materializer.ts'
-import { desktopPluginBundleMutable } from '../profiles/profile-bundles.ts'
 import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } from '../recovery/install-recovery.ts'
 import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
@@ -271,10 +270,9 @@ async function composeProfile(
 /** Watches added plugins while they load. The product's own need it not, and a start without others is faster. */
 async function guarded<T>(
   { generation, note }: Startup,
-  { profile }: PreparedDesktopProfile,
+  { added }: PreparedDesktopProfile,
   load: () => Promise<T>,
 ): Promise<T> {
-  const added = profile.layers.map(({ packageName }) => packageName).filter(desktopPluginBundleMutable)
   if (!added.length) return load()
   note.suspect(added)
   generation.own(keepPluginsFromExiting())

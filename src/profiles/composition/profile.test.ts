@@ -59,6 +59,7 @@ test('a fresh home gets the whole product', async () => {
     settingsDocument: path.join(dir, 'ravlin.patch.yml'),
     mode: 'compatibility',
     port: 43120,
+    added: [],
     skippedOptionalEntries: [],
     market: { requested: 'disabled', effective: 'disabled' },
     profileContext: { name: 'desktop', dir, home, startedBundles: DESKTOP_BASE_BUNDLES },
@@ -90,6 +91,12 @@ test('later bundles, the profile, the machine and the launcher win in this order
     disabled: false,
     config: { bundle: 'bundle', own: 'profile', machine: 'machine', port: 1 },
   })
+})
+
+test('what runs beside the product is known, also when a patch written by hand brings it', async () => {
+  const own = '- insert: [{ id: mine, name: /mine.js }, { id: off, name: /off.js }]\n- { id: off, disabled: true }'
+  const home = homeWith({ b: '' }, { 'profiles/desktop/ravlin.patch.yml': own })
+  expect((await compose(home)).added).toEqual(['b', '/mine.js'])
 })
 
 test('whoever changes the patches that one composition gave changes no other', async () => {

@@ -29,6 +29,7 @@ import {
   QZ_BOT_PACKAGE_NAME,
   REMOTE_CONTROL_PACKAGE_NAME,
 } from '../product-bundles.ts'
+import { desktopPluginBundleMutable } from '../profile-bundles.ts'
 import { changeManifest, manifestPath } from '../profile-manifest.ts'
 import { desktopLayer, WITHOUT_SCHEDULE } from './desktop-layer.ts'
 import {
@@ -38,7 +39,7 @@ import {
 } from './desktop-market-state.ts'
 import { launcherOverrides } from './launcher-overrides.ts'
 import { legacyAgentPresetPatches } from './legacy-agent-presets.ts'
-import { assertUniqueEntryIds, composeRows } from './loader-rows.ts'
+import { allRows, assertUniqueEntryIds, composeRows } from './loader-rows.ts'
 import { composeMarket } from './market-provider.ts'
 import type { DesktopMarketSnapshot } from './market-provider-contract.ts'
 import { assertEffectiveMarketRows, filterMarketProviderPatches } from './market-rows.ts'
@@ -90,6 +91,8 @@ export interface PreparedDesktopProfile extends DesktopStartupSettings {
   rootConfig: string
   bareModuleBaseUrl: string
   patches: LoaderPatch[]
+  /** What runs beside the product itself: bundles, and modules that the user's own patches name. */
+  added: string[]
   skippedOptionalEntries: DesktopSkippedOptionalEntry[]
   settingsDocument: string
   market: DesktopMarketSnapshot
@@ -237,6 +240,7 @@ function composeProfile(
     bareModuleBaseUrl,
     // Whoever gets them may change them.
     patches: structuredClone([...composed, ...patches]),
+    added: addedPlugins(profile.layers, userPatches),
     skippedOptionalEntries: optional.skipped,
     mode,
     port,
@@ -286,6 +290,12 @@ function disabledBundles(composition: Composition): ReadonlySet<string> {
   return recovered.union(
     marked.intersection(new Set([REMOTE_CONTROL_PACKAGE_NAME, LEGACY_REMOTE_CONTROL_PACKAGE_NAME])),
   )
+}
+
+function addedPlugins(layers: readonly DesktopProfileLayer[], userPatches: readonly LoaderPatch[]): string[] {
+  const bundles = layers.map(({ packageName }) => packageName).filter(desktopPluginBundleMutable)
+  const rows = [...allRows(composeRows(userPatches))].filter(({ disabled }) => disabled !== true)
+  return [...bundles, ...rows.flatMap(({ name }) => name ?? [])]
 }
 
 function bundlePatches(layers: readonly DesktopProfileLayer[], desktop: readonly LoaderPatch[]): LoaderPatch[] {
