@@ -51,6 +51,12 @@ test('a link stays a link, and the file behind it changes, whoever locks which o
   await withFileLock(link!, () => expect(withFileLock(target!, () => {}, { patienceMs: 0 })).rejects.toThrow(target!))
 })
 
+test('a name may be as long as the disk allows', async () => {
+  const file = path.join(folder, `${'长'.repeat(84)}.md`)
+  await writeFileAtomic(file, 'text', { mode: 0o600 })
+  expect(await readFile(file, 'utf8')).toBe('text')
+})
+
 test('what a process that died has left beside a file goes with the next change', async () => {
   const file = path.join(folder, 'left/state.json')
   const left = (pid: number) => path.join(folder, `left/.state.json.${pid}.${randomUUID()}.tmp`)

@@ -26,7 +26,7 @@ export async function writeFileAtomic(
   const directory = path.dirname(target)
   await makeFolder(directory, dirMode)
   await removeLeftovers(target)
-  const partial = path.join(directory, `.${path.basename(target)}.${process.pid}.${randomUUID()}.tmp`)
+  const partial = path.join(directory, `${startOfPartial(target)}${process.pid}.${randomUUID()}.tmp`)
   try {
     const handle = await open(partial, 'wx', 0o600)
     try {
@@ -54,13 +54,19 @@ export async function writeFileAtomic(
 export async function removeLeftovers(file: string): Promise<void> {
   const target = await behindLinks(file)
   const directory = path.dirname(target)
-  const start = `.${path.basename(target)}.`
+  const start = startOfPartial(target)
   for (const name of await readdir(directory).catch(() => [])) {
     const writer = name.startsWith(start) && /^(\d+)\.[0-9a-f-]{36}\.tmp$/.exec(name.slice(start.length))
     if (!writer) continue
     const leftover = path.join(directory, name)
     if (!isRunning(Number(writer[1])) || (await isOld(leftover))) await rm(leftover, { force: true })
   }
+}
+
+/** The file's own name may be the longest that the disk can hold. */
+function startOfPartial(target: string): string {
+  const name = path.basename(target)
+  return `.${Buffer.byteLength(name) > 200 ? name.slice(0, 60).toWellFormed() : name}.`
 }
 
 function isRunning(pid: number): boolean {
