@@ -59,7 +59,7 @@ export function fileTools(ctx: Context): Tool[] {
     defineTool({
       name: 'write',
       description:
-        'Create a file, or replace its whole content. Missing folders are made. A file that has changed since you read it must be read again first.',
+        'Create a file, or replace its whole content. Missing folders are made. A file whose lines end in CRLF keeps that. A file that has changed since you read it must be read again first.',
       parameters: { path: file, content: { type: 'string', required: true } },
       output,
       permission: (input, call) => permissionToChange(ctx, call, { file: input.path, rewrite: replacing(input) }),
@@ -112,9 +112,13 @@ async function change(
   })
 }
 
-function replacing({ content: after }: { content: string }): Rewrite {
-  // What is no text is replaced all the same.
-  return async (target) => ({ before: await readTextFile(target).catch(() => undefined), after })
+function replacing({ content }: { content: string }): Rewrite {
+  return async (target) => {
+    // What is no text is replaced all the same.
+    const before = await readTextFile(target).catch(() => undefined)
+    const isWindowsText = before?.text.includes('\r\n') && !/(?<!\r)\n/.test(before.text)
+    return { before, after: isWindowsText ? content.replace(/\r?\n/g, '\r\n') : content }
+  }
 }
 
 function editing(input: Edit): Rewrite {

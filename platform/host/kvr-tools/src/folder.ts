@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
@@ -9,6 +10,7 @@ import { changedLines } from './changed-lines.ts'
 import { becomesCommand, installScripts, repositoryAround } from './command-files.ts'
 import type { TextFile } from './text-file.ts'
 import type { Permission, ToolCall } from './tool.ts'
+import { assertUsableName } from './usable-name.ts'
 
 /** More than this nobody reads before he decides. */
 const MOST_SHOWN = 100_000
@@ -82,6 +84,7 @@ async function readingOf(ctx: Context, call: Caller, file: string) {
 async function changeOf(ctx: Context, call: Caller, { file, rewrite }: Change) {
   const own = await ownFolder(ctx, call)
   const { target, realFolder } = await locate(own ?? homedir(), file)
+  if (!existsSync(target)) assertUsableName(target)
   const place = own === undefined ? 'outside' : placeOf(target, realFolder)
   const repository = repositoryAround(target)
   if (becomesCommand(target) || repository || (await changesInstallation(target, rewrite))) {

@@ -69,6 +69,8 @@ test('files are written, read in pieces and changed where they are meant to be',
   )
   expect(await run('edit', { path: file, oldText: 'two\nthree', newText: '2\n$&' })).toBe(`Changed ${file}.`)
   expect(readFileSync(file, 'utf8')).toBe('one\r\n2\r\n$&\r\ntwo')
+  await run('write', { path: file, content: 'x\n\nx' })
+  expect(readFileSync(file, 'utf8')).toBe('x\r\n\r\nx')
   await run('write', { path: file, content: 'x x' })
   expect(await run('edit', { path: file, oldText: 'x', newText: 'y' })).toContain(
     'FAILED The old text stands in the file 2',
