@@ -130,6 +130,16 @@ test('what somebody writes into the document meanwhile stays, and is never taken
   expect(shell().value.tags).toEqual(['new', 'by hand', 'last'])
 })
 
+test('an expression that somebody has written into a list stays one while other entries change', async () => {
+  await writeFile(patchPath, '- id: shell\n  config:\n    tags:\n      - name: !!js 1 + 1\n')
+  const add = (entry: unknown) =>
+    root.settings.update('shell', ({ tags }) => ({ tags: [...(tags as unknown[]), entry] }))
+  await add('two')
+  expect(shell().value.tags).toEqual([{ name: 2 }, 'two'])
+  await expect(add({ name: { __jsExpr: '1 + 1' } })).rejects.toThrow('no expressions')
+  expect(await readFile(patchPath, 'utf8')).toContain('- name: !!js 1 + 1\n      - two\n')
+})
+
 test('what a reader changes in the lists that it was given is stored once it says so, and not before', async () => {
   await root.settings.update('shell', { tags: [{ titles: ['one'] }] })
   for (const field of ['user', 'value'] as const) {

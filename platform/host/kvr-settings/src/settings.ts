@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { LoaderEntry, LoaderPatch } from '@kestrove-ai/ravlin-plugin-loader'
-import { mayHoldExpression } from '@kestrove-ai/ravlin-plugin-loader'
+import { expressionsIn } from '@kestrove-ai/ravlin-plugin-loader'
 
 type Values = Record<string, unknown>
 
@@ -109,7 +109,7 @@ export class SettingsService {
         this.#user.set(ns, user)
         if (revision !== undefined && revision !== revisionOf(user))
           throw new Error(`settings of ${JSON.stringify(ns)} have changed meanwhile`)
-        patch = typeof change === 'function' ? checked(change(user)) : change
+        patch = typeof change === 'function' ? checked(change(user), user) : change
         // The plugin checks the values before they reach the file, or the next start would fail on them.
         apply = this.#ctx.loader.prepare(entry, merge(former, patch))
         return patch
@@ -135,9 +135,14 @@ export class SettingsService {
   }
 }
 
-/** Rows may hold expressions, which run as code; what comes in here is only ever data. */
-function checked(patch: Values): Values {
-  if (mayHoldExpression(patch)) throw new Error('settings hold no expressions')
+/**
+ * Rows may hold expressions, which run as code; what comes in here is only ever data. An expression that somebody has
+ * written into the file stays there, as the very object that was read.
+ */
+function checked(patch: Values, user: Readonly<Values> = {}): Values {
+  const expressions = new Set(expressionsIn(patch))
+  if (expressions.size && !expressions.isSubsetOf(new Set(expressionsIn(user))))
+    throw new Error('settings hold no expressions')
   return patch
 }
 

@@ -29,10 +29,12 @@ export function evaluated(value: unknown): unknown {
   return copy
 }
 
-/** Whether there is an expression inside, or what could become one. */
-export function mayHoldExpression(value: unknown): boolean {
-  if (typeof value !== 'object' || value === null) return false
-  return Object.hasOwn(value, '__jsExpr') || Object.values(value).some(mayHoldExpression)
+/** The expressions inside, and what could become one. */
+export function expressionsIn(value: unknown, found: object[] = []): object[] {
+  if (typeof value !== 'object' || value === null) return found
+  if (Object.hasOwn(value, '__jsExpr')) found.push(value)
+  else for (const inner of Object.values(value)) expressionsIn(inner, found)
+  return found
 }
 
 function isMap(value: unknown): value is Record<string, unknown> {

@@ -1,5 +1,5 @@
 export type { JsExpr } from './expression.ts'
-export { evaluate, isJsExpr, mayHoldExpression } from './expression.ts'
+export { evaluate, evaluated, expressionsIn, isJsExpr } from './expression.ts'
 export type { LoaderEntry, LoaderRow } from './loader.ts'
 export { Loader } from './loader.ts'
 export type { PackageLookup, PluginPackage } from './packages.ts'

@@ -5,6 +5,7 @@ import { loadLayeredEnv } from '@kestrove-ai/kvr-app-boot'
 import * as credentials from '@kestrove-ai/kvr-credentials'
 import type { EndpointInput, EndpointReport, ModelCatalog, ModelSettings } from '@kestrove-ai/kvr-session'
 import { Context } from '@kestrove-ai/ravlin'
+import { evaluated } from '@kestrove-ai/ravlin-plugin-loader'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Played, PlayedRequest } from '../chat/played-server.ts'
 import { playedServer } from '../chat/played-server.ts'
@@ -40,7 +41,7 @@ async function start(config: Partial<ModelSettings> = {}, cwd?: string) {
   const llm = await root.plugin(plugin, config as never)
   type Patch = Partial<ModelSettings>
   const update = async (_ns: string, patch: Patch | ((user: Patch) => Patch)) =>
-    llm.update(Object.assign(config, typeof patch === 'function' ? patch(config) : patch))
+    llm.update(evaluated(Object.assign(config, typeof patch === 'function' ? patch(config) : patch)))
   root.provide('settings', { update } as never)
   const catalogs: ModelCatalog[] = []
   const remote = await new Promise<any>((resolve) =>
@@ -252,7 +253,8 @@ test('what came into the settings by hand stays, and nobody is overruled unasked
   await save({ baseUrl: server.baseUrl, models: ['small'] })
   // The file is changed while the host still knows the former state.
   const known = structuredClone(config.providers!)
-  const byHand = { id: 'hand', name: 'Hand', baseUrl: server.baseUrl, models: [{ id: 'big' }] }
+  const baseUrl = { __jsExpr: JSON.stringify(server.baseUrl) } as unknown as string
+  const byHand = { id: 'hand', name: 'Hand', baseUrl, models: [{ id: 'big' }] }
   config.providers = [byHand, ...known]
   const input = { id: 'endpoint', baseUrl: server.baseUrl, models: ['big'] }
   expect(await save(input)).toMatchObject({ saved: true })
@@ -265,4 +267,5 @@ test('what came into the settings by hand stays, and nobody is overruled unasked
   expect(root.llm.providers()).toHaveLength(2)
   await save({ ...input, models: ['small'], anyway: true })
   expect(config.providers).toMatchObject([byHand, { baseUrl: server.baseUrl, models: [{ id: 'small' }] }])
+  expect(await save({ ...input, id: 'hand' })).toMatchObject({ saved: true })
 })

@@ -3,6 +3,7 @@ import { RemoteError } from '@kestrove-ai/kvr-api-remotes'
 import type { EndpointInput, EndpointReport, ModelSettings } from '@kestrove-ai/kvr-session'
 import type {} from '@kestrove-ai/kvr-settings'
 import type { Context } from '@kestrove-ai/ravlin'
+import { evaluated } from '@kestrove-ai/ravlin-plugin-loader'
 import { z } from 'zod'
 import type { Endpoints } from './endpoints.ts'
 import { keyReferenceOf } from './endpoints.ts'
@@ -99,8 +100,11 @@ async function store(
   let conflict: Finding | undefined
   let saved = next
   await settings.update('llm', (user) => {
-    const providers = (user.providers as Provider[] | undefined) ?? endpoints.settings()
-    const present = providers.find(({ id }) => id === next.id)
+    const known = (evaluated(user.providers) as Provider[] | undefined) ?? endpoints.settings()
+    const place = known.findIndex(({ id }) => id === next.id)
+    const present = known[place]
+    // What somebody has written as an expression stays one.
+    const providers = Array.isArray(user.providers) ? (user.providers as Provider[]) : known
     if (!anyway && former && present && whatCounts(present) !== whatCounts(former)) {
       conflict = { kind: 'changed', address: present.baseUrl, models: modelsOf(present) }
       // Readers learn of it all the same.
@@ -110,9 +114,9 @@ async function store(
     if (present && !former) saved = { ...next, id: randomUUID() }
     const isNew = !present || !former
     return {
-      providers: isNew ? [...providers, saved] : providers.map((one) => (one === present ? saved : one)),
+      providers: isNew ? [...providers, saved] : providers.with(place, saved),
       // Services that the host learns of only now don't become the first choice by that.
-      ...(!user.current && providers.some(({ id }) => !endpoints.find(id)) && { current: endpoints.current() }),
+      ...(!user.current && known.some(({ id }) => !endpoints.find(id)) && { current: endpoints.current() }),
     }
   })
   if (conflict) return conflict
