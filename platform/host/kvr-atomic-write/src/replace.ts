@@ -87,7 +87,13 @@ async function replace(from: string, to: string, attempts = ATTEMPTS): Promise<v
   try {
     await rename(from, to)
   } catch (error) {
-    if (!isBusy(error) || attempts <= 1) throw error
+    if (!isBusy(error)) throw error
+    if (attempts <= 1) {
+      const { code } = error as NodeJS.ErrnoException
+      throw Object.assign(new Error(`${to} is open in another program. Close it there first.`, { cause: error }), {
+        code,
+      })
+    }
     await delay(PAUSE_MS)
     await replace(from, to, attempts - 1)
   }
