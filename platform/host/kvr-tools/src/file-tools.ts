@@ -65,7 +65,7 @@ export function fileTools(ctx: Context): Tool[] {
       permission: (input, call) => permissionToChange(ctx, call, { file: input.path, rewrite: replacing(input) }),
       presentCall: ({ path }) => ({ title: 'Write file', kind: 'edit', locations: [{ path }] }),
       execute: async (input, call) => {
-        const done = await change(ctx, seen, { call, file: input.path, rewrite: replacing(input) })
+        const done = await change(ctx, seen, { call, file: input.path, rewrite: replacing(input), isWhole: true })
         return { ...done, text: `Wrote ${done.file}.` }
       },
     }),
@@ -94,7 +94,7 @@ export function fileTools(ctx: Context): Tool[] {
 async function change(
   ctx: Context,
   seen: SeenFiles,
-  { call, file, rewrite }: { call: ToolCall; file: string; rewrite: Rewrite },
+  { call, file, rewrite, isWhole }: { call: ToolCall; file: string; rewrite: Rewrite; isWhole?: boolean },
 ): Promise<SeenFile> {
   return withFileLock(await placeToChange(ctx, call, file), async () => {
     call.signal.throwIfAborted()
@@ -104,6 +104,9 @@ async function change(
     const version = before ? versionOf(before.bytes) : existsSync(target) ? '' : undefined
     if (version !== undefined && seen.isOther(call.agent, { file: target, version }))
       throw new Error(`${target} has changed since you read it. Read it again, and then change what it says now.`)
+    // The user or another agent may have made it a moment ago, under the name that comes to everybody's mind.
+    if (isWhole && version !== undefined && before?.text !== '' && !seen.isKnown(call.agent, target))
+      throw new Error(`${target} is there already, and you have not read it. Read it first, or take another name.`)
     const bytes = encode(after, before?.encoding, before?.bytes)
     await writeWhole(target, bytes)
     const now = { file: target, version: versionOf(bytes) }

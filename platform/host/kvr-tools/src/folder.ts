@@ -57,7 +57,7 @@ export async function permissionToChange(ctx: Context, call: Caller, change: Cha
 
 /** It was asked before, unless a link on the way or the file has changed since. */
 function allowedTarget(call: Caller, target: string, permission: Permission | undefined): string {
-  if (!permission || call.allowed === permission.detail) return target
+  if (!permission || call.allowed?.detail === permission.detail) return target
   throw new Error(
     call.allowed === undefined
       ? `The user has not allowed to use ${target}.`

@@ -15,6 +15,11 @@ export class SeenFiles {
     if (agent) this.#of(agent.session).set(file, version)
   }
 
+  /** Whoever calls without an agent knows what he does. */
+  isKnown(agent: Agent | undefined, file: string): boolean {
+    return !agent || this.#of(agent.session).has(file)
+  }
+
   /** Whether the agent knows the file in another version. */
   isOther(agent: Agent | undefined, { file, version }: SeenFile): boolean {
     const known = agent && this.#of(agent.session).get(file)

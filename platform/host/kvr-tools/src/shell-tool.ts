@@ -4,7 +4,7 @@ import type { PwshSpec } from '@kestrove-ai/kvr-pwsh-sandbox'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import type { Context } from '@kestrove-ai/ravlin'
 import { folderOf } from './folder.ts'
-import type { Permission, Tool } from './tool.ts'
+import type { Permission, Tool, ToolCall } from './tool.ts'
 import { defineTool } from './tool.ts'
 
 const DEFAULT_TIMEOUT_MS = 120_000
@@ -50,23 +50,20 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
       },
     },
     output: { render: ({ text }: Run) => [{ type: 'text', text }], record: ({ outcome }) => outcome },
-    permission: async ({ command, workdir = '.' }, call) => {
-      const { target, realFolder } = await locate(await folderOf(ctx, call), workdir)
-      if (await namesOwnFiles(command, target)) return permissionToReachIn(command, target)
-      return permissionToRun(command, target, target === realFolder)
-    },
+    permission: (input, call) => permissionOf(ctx, input, call),
     presentCall: ({ description }) => ({ title: description || 'Run command', kind: 'execute' }),
-    execute: async (
-      { command, workdir = '.', timeoutMs = DEFAULT_TIMEOUT_MS, run_in_background },
-      call,
-    ): Promise<Run> => {
+    execute: async ({ command, workdir, timeoutMs = DEFAULT_TIMEOUT_MS, run_in_background }, call): Promise<Run> => {
+      // A link may lead elsewhere by now.
+      const { displayReason } = await permissionOf(ctx, { command, workdir }, call)
+      if (call.allowed?.displayReason.en !== displayReason.en)
+        throw new Error('The folder of this command has changed since the user was asked. Try again.')
       const { agent } = call
       const jobs = agent && ctx.get('jobs')
       if (run_in_background && !jobs) throw new Error('Nothing can run in the background here.')
       const handle = await start(ctx, {
         platform,
         command,
-        cwd: (await locate(await folderOf(ctx, call), workdir)).named,
+        cwd: (await locate(await folderOf(ctx, call), workdir ?? '.')).named,
         stdio: { stdin: 'ignore', stdout: { maxBytes: OUTPUT_BYTES }, stderr: { maxBytes: OUTPUT_BYTES } },
         graceMs: 2_000,
       })
@@ -86,6 +83,16 @@ export function shellTool(ctx: Context, platform = process.platform): Tool {
       return { outcome, text: textOf(outputOf(handle), { outcome, limitMs, goesOn }) }
     },
   })
+}
+
+async function permissionOf(
+  ctx: Context,
+  { command, workdir = '.' }: { command: string; workdir?: string },
+  call: Pick<ToolCall, 'agent' | 'signal'>,
+): Promise<Permission> {
+  const { target, realFolder } = await locate(await folderOf(ctx, call), workdir)
+  if (await namesOwnFiles(command, target)) return permissionToReachIn(command, target)
+  return permissionToRun(command, target, target === realFolder)
 }
 
 /** The reason must tell by itself what will run; the model's own description of it is no help there. */

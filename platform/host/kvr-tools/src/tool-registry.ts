@@ -8,7 +8,7 @@ import { permissionToRead } from './folder.ts'
 import { fittingArguments, schemaOf, schemaOfValue, shapeProblem } from './parameters.ts'
 import { permissionOf } from './permission.ts'
 import { runInTime } from './time-limit.ts'
-import type { Tool, ToolCall } from './tool.ts'
+import type { Permission, Tool, ToolCall } from './tool.ts'
 import type {
   CompletedCall,
   PreparedCall,
@@ -153,14 +153,14 @@ export class ToolRegistry implements Tools {
     const permissions = tool.permission
       ? [await permissionOf(tool, input, call)]
       : await this.#permissionsToRead(tool, input, call)
-    let allowed: string | undefined
+    let allowed: Permission | undefined
     for (const permission of permissions) {
       if (!permission) continue
       const approvals = this.#ctx.get('approvals')
       if (!approvals) throw new Error(`Nobody can be asked here whether ${name} may do this.`)
       const decision = await approvals.decide({ agent, callId: rootCallId, toolName: name, ...permission, signal })
       if (decision === 'rejected') return { outcome: REJECTED }
-      allowed = permission.detail
+      allowed = permission
     }
     return { dispatch: { ...request, tool, leases, allowed } }
   }

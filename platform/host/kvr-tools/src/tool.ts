@@ -57,8 +57,8 @@ export interface ToolCall {
   token: CallToken
   /** The tools among which this one was found. */
   toolSet: Tools
-  /** The `detail` of what the user has allowed. */
-  allowed?: string
+  /** What the user has allowed. */
+  allowed?: Permission
   /** Tells the model something beside the result, before its next step. */
   deferContext(text: string): void
   /** The turn ends after this step, without another answer of the model. */

@@ -2,7 +2,7 @@ import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { LlmTool } from '@kestrove-ai/kvr-llm'
 import type { ToolCard, ToolResult } from '@kestrove-ai/kvr-session'
 import type { Awaitable } from '@kestrove-ai/ravlin'
-import type { CallToken, Tool, ToolPart } from './tool.ts'
+import type { CallToken, Permission, Tool, ToolPart } from './tool.ts'
 
 /**
  * The service `tools`. Every call takes the same way: it is prepared (checked, and allowed by the user
@@ -55,8 +55,8 @@ export interface ToolDispatch extends ToolRequest {
   tool: Tool
   /** Signals that end this call alone; `signal` ends the whole turn. */
   leases: AbortSignal[]
-  /** The `detail` of what the user has allowed. */
-  allowed?: string
+  /** What the user has allowed. */
+  allowed?: Permission
 }
 
 export interface ToolOutcome {

@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -259,7 +260,40 @@ posixTest('a file is never damaged by a change', async () => {
   expect([readFileSync(file, 'utf8'), statSync(file).mode & 0o777]).toEqual(['new', 0o755])
   execFileSync('mkfifo', [path.join(folder, 'pipe')])
   expect(await run('read', { path: 'pipe' })).toContain('is not a file')
-  expect(await run('write', { path: 'pipe', content: '' })).toContain('is not a file')
+  expect(await run('write', { path: 'pipe', content: '' })).toContain('FAILED')
+})
+
+test('what somebody else has made is never replaced unread', async () => {
+  const unread = /^FAILED .* is there already, and you have not read it/
+  const files = { 'notes.md': 'of the user', 'photo.jpg': Buffer.from([255, 216, 0]) }
+  for (const [name, content] of Object.entries(files)) {
+    writeFileSync(path.join(folder, name), content)
+    expect(await run('write', { path: name, content: 'mine' })).toMatch(unread)
+    expect(readFileSync(path.join(folder, name))).toEqual(Buffer.from(content))
+  }
+  await run('read', { path: 'notes.md' })
+  expect(await run('write', { path: 'notes.md', content: 'mine' })).toMatch(/^Wrote/)
+  expect(await run('write', { path: 'notes.md', content: 'theirs' }, { by: newAgent('other') })).toMatch(unread)
+  writeFileSync(path.join(folder, 'empty'), '')
+  expect(await run('write', { path: 'empty', content: 'mine' })).toMatch(/^Wrote/)
+})
+
+posixTest('a command runs in the folder that its question names, or not at all', async () => {
+  for (const name of ['one', 'two']) mkdirSync(path.join(folder, name))
+  const link = path.join(folder, 'link')
+  symlinkSync('one', link)
+  const input = { command: 'pwd -P', workdir: 'link' }
+  expect(await run('bash', input)).toBe(path.join(realpathSync(folder), 'one'))
+  root.on(
+    'approval/request',
+    async (_request, next) => {
+      rmSync(link)
+      symlinkSync('two', link)
+      return next()
+    },
+    { prepend: true },
+  )
+  expect(await run('bash', input)).toMatch(/^FAILED The folder of this command has changed/)
 })
 
 test('of two agents that change one file at the same instant neither loses anything, and a stale one reads again', async () => {
