@@ -142,6 +142,43 @@ test('a stop ends everybody who works for the conversation, and nothing wakes it
   expect(endpoint.requests).toHaveLength(4)
 })
 
+test('the arrow up takes back what the user has written last, and leaves a task that waits in its place', async () => {
+  const { endpoint, start } = await withModel()
+  endpoint.answer(() => ({ text: ['Well'], hang: true }))
+  const desktop = await start()
+  await desktop.healthy()
+  const id = await converse(desktop, 'begin')
+  await desktop.run(({ ctx }, session) => {
+    for (const [text, kind] of [
+      ['mine', 'user'],
+      ['of a task', 'task'],
+    ])
+      ctx.agents
+        .get(session)!
+        .followup({ id: text!, role: 'user', content: [{ type: 'text', text: text! }], source: { kind: kind! } })
+  }, id)
+  const page = (source: string) => desktop.run(({ page }, script) => page()!.runScript(script), source)
+  await vi.waitFor(async () => {
+    const open = `[...document.querySelectorAll('[role=treeitem]')].find((row) => row.innerText.includes('begin'))?.click()`
+    expect(await page(`${open}; document.querySelectorAll('.kvr-waiting').length`)).toBe(2)
+  }, patience)
+  const pencils = `document.querySelectorAll('.kvr-waiting [aria-label=Edit]').length`
+  expect(await page(pencils)).toBe(1)
+  await page(`{
+    const field = document.querySelector('[data-composer-card] textarea')
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowUp', bubbles: true, cancelable: true }))
+  }`)
+  await vi.waitFor(
+    async () => expect(await page(`document.querySelector('[data-composer-card] textarea').value`)).toBe('mine'),
+    patience,
+  )
+  const waiting = await desktop.run(
+    ({ ctx }, session) => ctx.agents.get(session)!.inbox.nextTurn.map((message) => message.id),
+    id,
+  )
+  expect(waiting).toEqual(['of a task'])
+})
+
 test('an agent searches the web as soon as a search service is named, and is not told of what cannot work', async () => {
   const { endpoint, start } = await withModel()
   const service = createServer((request, response) => {

@@ -146,7 +146,7 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
     )
   const questions = queued.filter((message) => !isReport(message))
   const takeUpLast = () => {
-    const waiting = questions.at(-1)
+    const waiting = questions.findLast(isOfUser)
     const sent = chat.order.flatMap((id) => chat.turns[id]!.nodes).findLast(isWritten)
     if (waiting) takeBack(waiting, true)
     else if (sent) input.takeUp(sent)
@@ -165,7 +165,7 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
             <WaitingMessage
               key={message.id}
               message={message}
-              edit={() => takeBack(message, true)}
+              edit={isOfUser(message) ? () => takeBack(message, true) : undefined}
               remove={() => takeBack(message, false)}
               // What waits goes on together, the oldest first.
               send={running || index > 0 ? undefined : actions.resume}
@@ -192,6 +192,11 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
       </Composer>
     </div>
   )
+}
+
+/** A run of a task ends with its message, which nobody could send in its place. */
+function isOfUser({ source }: UserMessage): boolean {
+  return source.kind === 'user'
 }
 
 function selectStatus({

@@ -9,7 +9,7 @@ import { useTexts } from '../use-texts.ts'
 
 interface WaitingMessageProps {
   message: UserMessage
-  edit: () => void
+  edit?: () => void
   remove: () => void
   /** Given where it waits for the user, after a stop, and not for an answer to end. */
   send?: () => void
@@ -28,9 +28,11 @@ export function WaitingMessage({ message, edit, remove, send }: WaitingMessagePr
               <ArrowUp size={14} aria-hidden />
             </IconButton>
           )}
-          <IconButton label={t('queued.edit')} side="top" onClick={edit}>
-            <Pencil size={13} aria-hidden />
-          </IconButton>
+          {edit && (
+            <IconButton label={t('queued.edit')} side="top" onClick={edit}>
+              <Pencil size={13} aria-hidden />
+            </IconButton>
+          )}
           <IconButton label={t('queued.remove')} side="top" onClick={remove}>
             <X size={14} aria-hidden />
           </IconButton>
