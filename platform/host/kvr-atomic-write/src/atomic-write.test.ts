@@ -64,6 +64,15 @@ test('a link stays a link, and the file behind it changes, whoever locks which o
   await withFileLock(link!, () => expect(withFileLock(target!, () => {}, { patienceMs: 0 })).rejects.toThrow(target!))
 })
 
+test('a last look can keep the file as it is', async () => {
+  const file = path.join(folder, 'looked-at/notes.md')
+  await writeFileAtomic(file, 'one', { mode: 0o600 })
+  const check = () => Promise.reject(new Error('somebody else has written it'))
+  await expect(writeFileAtomic(file, 'two', { mode: 0o600, check })).rejects.toThrow('somebody else')
+  expect(await readFile(file, 'utf8')).toBe('one')
+  expect(await readdir(path.dirname(file))).toEqual(['notes.md'])
+})
+
 test('a name may be as long as the disk allows', async () => {
   const file = path.join(folder, `${'长'.repeat(84)}.md`)
   await writeFileAtomic(file, 'text', { mode: 0o600 })

@@ -15,12 +15,13 @@ const PAUSE_MS = 20
 /**
  * Replaces a file whole: it holds either its former content or exactly `content`, with exactly the
  * permission bits of `mode`, and once this settles it does so after a loss of power too. A link stays,
- * and the file behind it changes. Missing parent directories are made with `dirMode`.
+ * and the file behind it changes. Missing parent directories are made with `dirMode`. Programs that know nothing of
+ * locks may have written the file meanwhile: `check` looks at the last moment, and keeps it as it is by failing.
  */
 export async function writeFileAtomic(
   file: string,
   content: string | Uint8Array,
-  { mode, dirMode }: { mode: number; dirMode?: number },
+  { mode, dirMode, check }: { mode: number; dirMode?: number; check?: () => Promise<void> },
 ): Promise<void> {
   const target = await behindLinks(file)
   const directory = path.dirname(target)
@@ -37,6 +38,7 @@ export async function writeFileAtomic(
     } finally {
       await handle.close()
     }
+    await check?.()
     await replace(partial, target)
   } catch (error) {
     await rm(partial, { force: true })

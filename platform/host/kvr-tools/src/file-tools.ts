@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { Rewrite } from './folder.ts'
@@ -102,13 +103,17 @@ async function change(
     const { before, after } = await rewrite(target)
     // What can't be read any more is another file too.
     const version = before ? versionOf(before.bytes) : existsSync(target) ? '' : undefined
-    if (version !== undefined && seen.isOther(call.agent, { file: target, version }))
-      throw new Error(`${target} has changed since you read it. Read it again, and then change what it says now.`)
+    const stale = `${target} has changed since you read it. Read it again, and then change what it says now.`
+    if (version !== undefined && seen.isOther(call.agent, { file: target, version })) throw new Error(stale)
     // The user or another agent may have made it a moment ago, under the name that comes to everybody's mind.
     if (isWhole && version !== undefined && before?.text !== '' && !seen.isKnown(call.agent, target))
       throw new Error(`${target} is there already, and you have not read it. Read it first, or take another name.`)
     const bytes = encode(after, before?.encoding, before?.bytes)
-    await writeWhole(target, bytes)
+    await writeWhole(target, bytes, async () => {
+      // The user's editor waits for no lock, and a slow disk takes its time.
+      const found = await readFile(target).catch(() => undefined)
+      if (before ? !found?.equals(before.bytes) : found && version === undefined) throw new Error(stale)
+    })
     const now = { file: target, version: versionOf(bytes) }
     seen.note(call.agent, now)
     return now

@@ -1,4 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import {
   chmodSync,
   mkdirSync,
@@ -10,6 +11,7 @@ import {
   statSync,
   symlinkSync,
   truncateSync,
+  watch,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -276,6 +278,22 @@ test('what somebody else has made is never replaced unread', async () => {
   expect(await run('write', { path: 'notes.md', content: 'theirs' }, { by: newAgent('other') })).toMatch(unread)
   writeFileSync(path.join(folder, 'empty'), '')
   expect(await run('write', { path: 'empty', content: 'mine' })).toMatch(/^Wrote/)
+})
+
+test.each(['old', undefined])('what the user saves while an agent writes stays, over %s', async (text) => {
+  const file = path.join(folder, 'notes.md')
+  if (text) writeFileSync(file, text)
+  await run('read', { path: 'notes.md' })
+  // As soon as something of the agent's text is on the disk.
+  const watcher = watch(folder, (_event, name) => {
+    if (!name?.endsWith('.tmp')) return
+    watcher.close()
+    writeFileSync(file, 'of the user')
+  })
+  const closed = once(watcher, 'close')
+  await run('write', { path: 'notes.md', content: 'mine\n'.repeat(500_000) })
+  await closed
+  expect(readFileSync(file, 'utf8')).toBe('of the user')
 })
 
 posixTest('a command runs in the folder that its question names, or not at all', async () => {
