@@ -73,7 +73,7 @@ test('a running site shows beside the conversation, which it gives back', async 
   }
 })
 
-test('a site at which nobody is at work is looked at less and less often', async () => {
+test('a site at which nobody is at work is looked at less and less often, however often its page loads itself anew', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const repo = { branch: 'main', changed: 0, ahead: 0, behind: 0 }
@@ -95,6 +95,14 @@ test('a site at which nobody is at work is looked at less and less often', async
   expect(await looksIn(1)).toBeGreaterThan(1)
   repo.changed = 1
   expect(await looksIn(2)).toBeGreaterThan(2)
+
+  await looksIn(5)
+  let looks = 0
+  for (let loaded = 0; loaded < 50; loaded++) {
+    document.querySelector('iframe')!.dispatchEvent(new Event('load'))
+    looks += await looksIn(0.01)
+  }
+  expect(looks).toBeLessThan(10)
 })
 
 /** The editor in its slot, on a page that has nothing else. */

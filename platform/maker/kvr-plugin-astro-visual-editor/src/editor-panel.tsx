@@ -45,12 +45,13 @@ interface SitePageProps extends Pick<Props, 't' | 'close'> {
   isChanging?: boolean
 }
 
-function SitePage({ t, site, isChanging, close }: SitePageProps) {
+function SitePage({ t, site, isChanging = false, close }: SitePageProps) {
   const frame = useRef<HTMLIFrameElement>(null)
   const { origin } = new URL(site.url)
   const [visit, setVisit] = useState({ url: site.url, count: 0 })
   const [shown, setShown] = useState(site.url)
-  const { repository, readAgain } = useRepository(site.root, t, isChanging)
+  // Not whenever the page has loaded: one that does so by itself again and again would keep the machine busy with Git.
+  const repository = useRepository(site.root, t, `${visit.count} ${isChanging}`)
   const go = (url: string) => {
     setShown(url)
     setVisit({ url, count: visit.count + 1 })
@@ -95,7 +96,6 @@ function SitePage({ t, site, isChanging, close }: SitePageProps) {
         name="kvr-visual-editor"
         title={t('page', { name: site.name })}
         src={visit.url}
-        onLoad={readAgain}
       />
       <p className="kvr-site-editor-repository" role="status">
         {repository}

@@ -1,5 +1,5 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { ASTRO_VISUAL_EDITOR_REPO_ROUTE } from './index.ts'
 
 type Answer =
@@ -12,17 +12,11 @@ const SOONEST_MS = 10_000
 const LATEST_MS = 60_000
 
 /**
- * The state of a site's repository in words. It is also read again on demand, when work on the site begins or ends, and when
- * the user turns to the site or back.
+ * The state of a site's repository in words. It is also read again with every new occasion, and when the user turns to the
+ * site or back.
  */
-export function useRepository(
-  root: string,
-  t: Translate,
-  isChanging = false,
-): { repository: string; readAgain: () => void } {
+export function useRepository(root: string, t: Translate, occasion: string): string {
   const [answer, setAnswer] = useState<Answer | 'unknown'>()
-  const [request, setRequest] = useState(0)
-  const readAgain = useCallback(() => setRequest((count) => count + 1), [])
   useEffect(() => {
     const stop = new AbortController()
     const { signal } = stop
@@ -57,8 +51,8 @@ export function useRepository(
       clearTimeout(timer)
       stop.abort()
     }
-  }, [root, request, isChanging])
-  return { repository: answer ? describe(answer, t) : '', readAgain }
+  }, [root, occasion])
+  return answer ? describe(answer, t) : ''
 }
 
 async function readStatus(root: string, signal: AbortSignal): Promise<Answer | 'unknown'> {
