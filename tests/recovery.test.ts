@@ -183,6 +183,27 @@ test('a plugin that only a patch file names cannot end the application without a
   expect(failing.output()).toContain('mine: a plugin has called process.exit()')
 })
 
+test('a plugin that empties the window some time after a good start is named', async () => {
+  // On a display, the windows of other tests would take the focus.
+  const { start, hostHome } = machine({ DISPLAY: '', WAYLAND_DISPLAY: '' })
+  const manifest = {
+    name: 'late',
+    exports: { './client': { default: './client.js' }, './package.json': './package.json' },
+    kvr: { client: { platform: 'web', inject: [] } },
+  }
+  writeFiles(hostHome, {
+    'profiles/desktop/package.json': { kvr: { profile: { bundles: [] } } },
+    'profiles/desktop/ravlin.patch.yml': '- insert: [{ id: late, name: late }]',
+    'profiles/desktop/node_modules/late/package.json': manifest,
+    'profiles/desktop/node_modules/late/client.js': `__ModuleLoader__.load({ id: 'late', factory: () => ({
+      apply: () => setTimeout(() => document.body.replaceChildren(), 2000),
+    }) })`,
+  })
+  const desktop = await start()
+  await desktop.healthy()
+  await desktop.says('The reason may be late')
+})
+
 test('a host that hangs is left behind: the next start asks what follows', async () => {
   const desktop = await machine().start()
   await desktop.healthy()

@@ -3,6 +3,7 @@ import { FiberState } from '@kestrove-ai/ravlin'
 import type { Notice } from 'desktop-webview'
 import { showNotification } from 'desktop-webview'
 import type { DesktopLocale } from '../common/native-texts.ts'
+import { isRecord } from '../common/records.ts'
 import { packageNameFromSpecifier } from '../profiles/packages/package-overlay.ts'
 import { disableDesktopProfileBundle, takeBackMarks } from '../profiles/plugins/disabled-bundles.ts'
 import { desktopPluginBundleMutable } from '../profiles/profile-bundles.ts'
@@ -14,6 +15,8 @@ interface RunningProfile {
   home: string
   profileName: string
   profileDir: string
+  /** What runs beside the product itself. */
+  added: readonly string[]
 }
 
 interface PluginNotice extends Notice {
@@ -21,10 +24,13 @@ interface PluginNotice extends Notice {
   click: string
 }
 
-const TEXTS: Record<
-  DesktopLocale,
-  { mended(names: string): PluginNotice; waiting(plugin: string, services: string): PluginNotice }
-> = {
+interface Texts {
+  mended(names: string): PluginNotice
+  waiting(plugin: string, services: string): PluginNotice
+  unusable(names: string): { message: string; detail: string; buttons: string[] }
+}
+
+const TEXTS: Record<DesktopLocale, Texts> = {
   en: {
     mended: (names) => ({
       title: 'Plugin Still Switched Off',
@@ -37,6 +43,11 @@ const TEXTS: Record<
       body: `${plugin} waits for ${services}, which no plugin offers.`,
       click: 'Click here to restart without it.',
       action: 'Switch Off and Restart',
+    }),
+    unusable: (names) => ({
+      message: 'The window can’t be used at the moment',
+      detail: `The reason may be ${names}. The recovery can start Velquarin without it.`,
+      buttons: ['Wait', 'Open Recovery'],
     }),
   },
   zh: {
@@ -52,11 +63,17 @@ const TEXTS: Record<
       click: '点击此处停用该插件并重启。',
       action: '停用并重启',
     }),
+    unusable: (names) => ({
+      message: '窗口目前无法使用',
+      detail: `原因可能是 ${names}。恢复窗口可以在不加载它的情况下启动 Velquarin。`,
+      buttons: ['等待', '打开恢复窗口'],
+    }),
   },
 }
 
 /** Says what is the matter with added plugins although the application has started well, each with its way out. */
-export function tellOfPlugins(start: Startup, host: Context, { home, profileName, profileDir }: RunningProfile): void {
+export function tellOfPlugins(start: Startup, host: Context, profile: RunningProfile): void {
+  const { home, profileName, profileDir, added } = profile
   const { userData } = start
   const texts = TEXTS[nativeDialogs().locale]
   const mended = mendedPlugins(userData, profileName, profileDir)
@@ -68,6 +85,36 @@ export function tellOfPlugins(start: Startup, host: Context, { home, profileName
     offer(start, texts.waiting(packageName, names), () =>
       disableDesktopProfileBundle({ userData, homeDir: home, profileName }, packageName, undefined, 'startupRecovery'),
     )
+  }
+  const drawing = pagePlugins(host).filter((name) => added.includes(name))
+  if (drawing.length) start.progress.windowUnusable = offerOfRecovery(start, drawing.join(', '))
+}
+
+/** The packages that bring something into the window. */
+function pagePlugins(host: Context): string[] {
+  const packages = (host.get('loader')?.entries ?? []).flatMap((entry) => (entry.disabled ? [] : (entry.package ?? [])))
+  return packages.filter(({ manifest }) => isRecord(manifest.kvr) && manifest.kvr.client).map(({ name }) => name)
+}
+
+/** A page that hangs can't say itself how to do without the plugin that hangs it. */
+function offerOfRecovery({ question, runtime, logger }: Startup, names: string): () => void {
+  let isAsking = false
+  const ask = async () => {
+    const { locale, show } = nativeDialogs()
+    const box = TEXTS[locale].unusable(names)
+    const failure = `${box.message}. ${box.detail}`
+    logger.error(`kvr-plugin-desktop: ${failure}`)
+    const answer = await show({ type: 'warning', ...box, defaultId: 0, cancelId: 0 })
+    if (answer === 1 && (await runtime.mayInterrupt('restart'))) await question.interrupt(failure)
+  }
+  return () => {
+    if (isAsking) return
+    isAsking = true
+    ask()
+      .catch((error) => logger.errorCause(error))
+      .finally(() => {
+        isAsking = false
+      })
   }
 }
 

@@ -60,7 +60,10 @@ function assemble(userData: string, folderOpen: DesktopFolderOpenQueue): Startup
     restart: end.restart,
     quit: end.quit,
     folderOpen,
-    captureIncident: (incident) => void incidents.reporter.capture(incident),
+    captureIncident: (incident) => {
+      void incidents.reporter.capture(incident)
+      if (incident.kind === 'blank') progress.windowUnusable?.()
+    },
     recordInteraction: interactions,
   })
   const question = new RecoveryQuestion({ progress, generation, runtime, end, logger, note })

@@ -101,7 +101,7 @@ export async function walkStartupStages(start: Startup): Promise<void> {
   if (rolledBack) await settleInstallRollback(rolledBack, selected.installRecovery, { ...nativeDialogs(), logger })
   recorder.completeStartup('health-commit', { status: 'healthy' })
   notifyOfChanges(start, { ...selected, ...prepared, volumeConcerns })
-  tellOfPlugins(start, host, selected)
+  tellOfPlugins(start, host, { ...selected, ...prepared })
   await removeAbandonedProfiles(home).catch((error) => logger.errorCause(error))
 }
 

@@ -35,4 +35,6 @@ export interface StartupProgress {
   healthy?: boolean
   stateCommit?: DesktopStartupStateCommit
   recovery?: StartupRecovery
+  /** Offers a way out, where an added plugin may be why the user can't use the window any more. */
+  windowUnusable?: () => void
 }
