@@ -153,8 +153,9 @@ test('a snapshot holds files, links and gaps, and refuses what it could not brin
   for (const foreign of ['', '/etc/passwd', 'C:\\x', 'a/../../b', 'a\\..\\b', 'vendor/.GIT/config']) {
     await expect(snapshot([foreign])).rejects.toThrow('无法安全保全项目路径')
   }
-  writeFiles(root, { 'folder/file': '' })
-  await expect(snapshot(['folder'])).rejects.toThrow('无法完整保全的目录或特殊文件')
+  writeFiles(root, { 'folder/file': '', 'other/.git/HEAD': '' })
+  expect(await snapshot(['folder'])).toEqual([{ path: 'folder', kind: 'missing' }])
+  await expect(snapshot(['other'])).rejects.toThrow('无法完整保全的目录或特殊文件')
   const large = path.join(root, 'large')
   writeFileSync(large, '')
   truncateSync(large, 128 * 1024 * 1024)

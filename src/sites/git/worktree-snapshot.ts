@@ -142,7 +142,10 @@ async function* findFiles(root: string, paths: readonly string[]): AsyncGenerato
     // A look takes less time than to have another thread take it, but many of them would stop everything else.
     if (index % LOOKS_AT_ONCE === 0) await nextTurn()
     if (!isInside(name)) throw new LocalSiteGitWorkflowError('无法安全保全项目路径，已停止合并。')
-    const stats = lookAt(path.join(root, name))
+    const file = path.join(root, name)
+    const found = lookAt(file)
+    // Git only lists folders that are repositories. Another one has taken the place of a file that is gone.
+    const stats = found?.isDirectory() && !lookAt(path.join(file, '.git')) ? undefined : found
     if (stats && !stats.isSymbolicLink() && !stats.isFile()) {
       throw new LocalSiteGitWorkflowError('项目含无法完整保全的目录或特殊文件，已停止合并。')
     }
