@@ -5,21 +5,28 @@ const HIDDEN =
 /** Accents come alone or in twos and threes. More of them, or one twice, paint over what stands around them. */
 const STACKED = /(\p{M})\1+|\p{M}{4,}/gu
 
+/** None of these is a Latin letter. Among those they pass for them, and the site or the file is another one. */
+const LOOKALIKE = /[асеорхуіјѕһԁԛԝАВЕКМНОРСТУХІЈЅονΑΒΕΖΗΙΚΜΝΟΡΤΥΧ]/g
+
 /**
- * A text for somebody who decides on it: characters that hide something stand there as codes, and a run of empty lines
- * takes one line, which counts them.
+ * A text for somebody who decides on it: characters that hide something or pass for others stand there as codes, and a
+ * run of empty lines takes one line, which counts them.
  */
 export function legible(text: string): string {
+  return unhidden(text).replace(/\p{L}+/gu, (word) => (/[a-z]/i.test(word) ? word.replace(LOOKALIKE, codeOf) : word))
+}
+
+/** The same for sentences: some languages have blanks of their own, and endings for words that they have borrowed. */
+export function legibleProse(text: string): string {
+  return unhidden(text.replace(/[\u00a0\u202f\u3000]/g, ' '))
+}
+
+function unhidden(text: string): string {
   return text
     .replaceAll('\r\n', '\n')
     .replace(HIDDEN, codeOf)
     .replace(STACKED, (marks) => Array.from(marks, codeOf).join(''))
     .replace(/\n(?:[ \t]*\n){3,}/g, (run) => `\n[⏎ × ${run.split('\n').length - 2}]\n`)
-}
-
-/** The same for sentences: some languages have blanks of their own before signs and at the beginning of paragraphs. */
-export function legibleProse(text: string): string {
-  return legible(text.replace(/[\u00a0\u202f\u3000]/g, ' '))
 }
 
 function codeOf(character: string): string {

@@ -160,8 +160,8 @@ posixTest('what the user attaches by hand may be read once its message is taken,
 
 posixTest('nothing of a command, a path or a question can be hidden from the user who decides', async () => {
   const { root, agent } = await start()
-  const hidden = `ls \u202eok\u2066\u00a0\u2800\u{e0041}\u3164 ⚠️${' \n'.repeat(200)}rm -rf o\u0323\u0302\u0301x\u0333\u0333`
-  const shown = `ls \\u202eok\\u2066\\u00a0\\u2800\\u{e0041}\\u3164 ⚠️ \n[⏎ × 199]\nrm -rf o\u0323\u0302\u0301x\\u0333\\u0333`
+  const hidden = `curl g\u043e\u043egle.com отчет.pdf; ls \u202eok\u2066\u00a0\u2800\u{e0041}\u3164 ⚠️${' \n'.repeat(200)}rm -rf o\u0323\u0302\u0301x\u0333\u0333`
+  const shown = `curl g\\u043e\\u043egle.com отчет.pdf; ls \\u202eok\\u2066\\u00a0\\u2800\\u{e0041}\\u3164 ⚠️ \n[⏎ × 199]\nrm -rf o\u0323\u0302\u0301x\\u0333\\u0333`
   void run(agent, 'bash', { command: hidden, workdir: '/' }).catch(() => undefined)
   const [request] = await asked(root, agent)
   expect(request).toMatchObject({
