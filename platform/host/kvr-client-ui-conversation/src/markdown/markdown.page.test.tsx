@@ -103,6 +103,14 @@ test('in a table a number stays with its unit', () => {
   ])
 })
 
+test('in a table a Chinese name stays on its line beside a long text', () => {
+  wear(styles.markdown)
+  const { place } = draw(<Markdown text={`| 国家 | 备注 |\n|---|---|\n| 墨西哥 | ${'很长的说明'.repeat(200)} |`} />)
+  const name = document.createRange()
+  name.selectNodeContents(place.querySelector('td')!)
+  expect(name.getClientRects()).toHaveLength(1)
+})
+
 test('task lists keep their boxes, and formulas their signs', () => {
   const { place } = draw(<Markdown text={'- [x] done\n- [ ] open\n\nThe sum $a\\,b$.'} />)
   expect([...place.querySelectorAll('input')].map(({ checked }) => checked)).toEqual([true, false])

@@ -116,7 +116,11 @@ const Item = memo(
 function table({ header, rows }: Tokens.Table): ReactNode {
   const cells = (row: readonly Tokens.TableCell[], tag: 'th' | 'td') =>
     row.map((cell, key) =>
-      createElement(tag, { key, align: cell.align ?? undefined }, inline(cell.tokens.map(withUnits))),
+      createElement(
+        tag,
+        { key, align: cell.align ?? undefined, style: { minWidth: leastWidth(cell.text) } },
+        inline(cell.tokens.map(withUnits)),
+      ),
     )
   return (
     <div className="kvr-markdown-table">
@@ -132,6 +136,12 @@ function table({ header, rows }: Tokens.Table): ReactNode {
       </table>
     </div>
   )
+}
+
+/** Chinese breaks between any two signs: beside a long text, a column of names would have one sign a line. */
+function leastWidth(text: string): string | undefined {
+  const signs = text.match(/[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]/gu)?.length ?? 0
+  return signs ? `${Math.min(signs, 5)}em` : undefined
 }
 
 /** A narrow column would part a number from its unit. */
