@@ -58,7 +58,8 @@ test('the operator walks through pages in the window, and a new window starts wi
   expect(await browser.navigate(` ${origin}/one `)).toEqual({ ...empty, url: `${origin}/one`, title: '/one' })
   expect(states.some(({ loading }) => loading)).toBe(true)
   const { page } = window.views[0]!
-  await page.runScript(`window.open('mailto:one@example.org'), window.open('/two'), 0`, { userGesture: true })
+  for (const address of ['mailto:one@example.org', '/two'])
+    await page.runScript(`window.open('${address}'), 0`, { userGesture: true })
   await vi.waitFor(() => expect(browser.getState()).toMatchObject({ title: '/two', loading: false, canGoBack: true }))
   await browser.openExternal()
   expect(open.mock.calls).toEqual([[`${origin}/two`]])

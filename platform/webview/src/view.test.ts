@@ -168,6 +168,28 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     expect(readFileSync(file, 'utf8')).toBe('text')
   })
 
+  test('a page opens one window whenever its user touches it, and none by itself', async () => {
+    await view.page.load(`${origin}/buttons`)
+    const opened: string[] = []
+    const release = view.page.on('newWindow', ({ url }) => opened.push(url))
+    await view.page.runScript(`onclick = () => {
+      for (let count = 0; count < 9; count += 1) open('/opened')
+      const form = document.createElement('form')
+      Object.assign(form, { action: '/sent', target: '_blank' })
+      document.body.append(form)
+      form.submit()
+    }
+    onclick()`)
+    expect(opened).toEqual([])
+    for (const touched of [1, 2]) {
+      await click(20, 20)
+      await vi.waitFor(() => expect(opened).toHaveLength(touched), patience)
+    }
+    await view.page.runScript('0')
+    expect(opened).toEqual([`${origin}/opened`, `${origin}/opened`])
+    release()
+  })
+
   test('files that the user drags here from another program arrive, and only the application learns where they lie', async () => {
     const file = path.join(display.folder, 'a file.txt')
     writeFileSync(file, 'content')

@@ -44,7 +44,10 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
     await page.readHistory()
     page.emit('navigated', { url: page.url })
   })
-  session.on('Page.windowOpen', ({ url }) => page.emit('newWindow', { url: fromBrowser(url) }))
+  // It also tells of windows that the browser refuses.
+  session.on('Page.windowOpen', ({ url, userGesture }) => {
+    if (userGesture) page.wantsWindow(fromBrowser(url))
+  })
   session.on('Page.navigatedWithinDocument', async ({ frameId, url }) => {
     const frame = frames.find(frameId)
     if (!frame) return

@@ -29,6 +29,9 @@ const NOTED_TIMEOUT_MS = 2000
 /** A user needs longer to look at a page, and then to choose a file. */
 const FIRST_FILE_MS = 1500
 
+/** So long browsers listen to a page that its user has touched. */
+const TOUCH_MS = 5000
+
 /** Nothing lies there: a page that begins to go there is only asked whether it may go. */
 const NOWHERE = 'nowhere://page/'
 
@@ -81,6 +84,8 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   #new = true
   #crashed = false
   #visited: Page['history'] = { entries: [], index: 0 }
+  /** When it wanted a window, unless its user has touched it since. */
+  #openedAt = -Infinity
   /** Settles when the next document will find everything that it should. */
   #prepared: Promise<void> | undefined
   #historyRead: Promise<void> | undefined
@@ -175,6 +180,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   async runScript<Value>(script: string, { userGesture = false } = {}): Promise<Value> {
     const { session } = await this.opened
     this.used()
+    if (userGesture) this.#openedAt = -Infinity
     const gone = new Error('The page has gone')
     if (this.#crashed) throw gone
     const evaluation = { expression: script, userGesture, awaitPromise: true, returnByValue: true }
@@ -253,6 +259,14 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   /** The disk path of a file object that an extension's operation answers, "" when there is none. */
   async filePath(name: string, operation: string, ...values: unknown[]): Promise<string> {
     return await this.#world.filePath(name, operation, values)
+  }
+
+  /** As in every browser, one touch is good for one window. */
+  wantsWindow(url: string) {
+    const now = performance.now()
+    if (now < this.#openedAt + TOUCH_MS) return
+    this.#openedAt = now
+    this.emit('newWindow', { url })
   }
 
   startedLoading() {
@@ -365,6 +379,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
 
   #hear(frame: PageFrame, [kind, ...message]: any[]) {
     const sender = { page: this, frame }
+    if (kind === 'key' || kind === 'mouse') this.#openedAt = -Infinity
     if (kind === 'call') {
       const [id, channel, values] = message
       answerCall(sender, channel, values)
@@ -379,7 +394,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     else if (kind === 'mouse') this.emit('mouseDown', undefined)
     else if (kind === 'edit') this.#edit(message[0]).catch(() => undefined)
     else if (kind === 'record') this.#record(message[0])
-    else if (kind === 'open') this.emit('newWindow', { url: message[0] })
+    else if (kind === 'open') this.wantsWindow(message[0])
     else if (kind === 'view') this.#host?.viewInput(message)
     else if (kind === 'navigate') {
       const details = { url: message[0], mainFrame: frame.isMain, frame, initiator: frame, redirect: false }
