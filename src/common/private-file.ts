@@ -49,7 +49,7 @@ export async function replacePrivateFile(file: string, text: string, mode = PRIV
 
 /** The same for callers that can't wait. A file that is as it should be costs them next to nothing. */
 export function replacePrivateFileSync(file: string, content: string | Uint8Array, mode = PRIVATE_FILE): void {
-  for (const leftover of leftoversOf(file)) rmSync(leftover, { force: true })
+  for (const leftover of leftoversOf(file)) rmSync(leftover, { force: true, maxRetries: 5 })
   const bytes = Buffer.from(content)
   if (isFileWith(file, bytes, mode)) return
   const partial = path.join(path.dirname(file), `.${path.basename(file)}.${process.pid}.${randomUUID()}.tmp`)

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { openAlone } from '../../tests/open-alone.ts'
 import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
 import { isDesktopLogFileName, LogFileSink, shouldEmit } from './log-file-sink.ts'
@@ -41,6 +42,16 @@ test('a full file is followed by another, also by the next run; a long line is c
   expect(read('kvr-2026-03-05.4.log')).toBe('more\n')
   expect(read('kvr-2026-03-05.5.log')).toBe(`${'é'.repeat(49)}\n`)
   expect(readdirSync(folder)).toHaveLength(3)
+})
+
+test('no line is lost while another program reads the log', () => {
+  const { folder, open, read } = logs({ 'kvr-2026-03-05.log': 'first\n' })
+  const sink = open()
+  const close = openAlone(path.join(folder, 'kvr-2026-03-05.log'))
+  sink.write('info', 'second')
+  close()
+  sink.write('info', 'third')
+  expect(readdirSync(folder).sort().reverse().map(read).join('')).toBe('first\nsecond\nthird\n')
 })
 
 posixTest('nothing is written through a link, and a folder that is thrown away comes back', () => {

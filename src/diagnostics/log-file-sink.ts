@@ -138,9 +138,12 @@ export class LogFileSink {
     try {
       appendFileSync(fileOf(), bytes)
     } catch (cause) {
-      if ((cause as NodeJS.ErrnoException).code !== 'ENOENT') throw cause
+      const { code } = cause as NodeJS.ErrnoException
+      // Many programs on Windows let nobody write into what they read.
+      if (code === 'EBUSY') next()
       // Somebody has thrown the whole folder away.
-      mkdirSync(this.directory, { recursive: true })
+      else if (code === 'ENOENT') mkdirSync(this.directory, { recursive: true })
+      else throw cause
       appendFileSync(fileOf(), bytes)
     }
     used.bytes += bytes.length

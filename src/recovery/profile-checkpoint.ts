@@ -121,7 +121,7 @@ export class DesktopProfileCheckpoint {
       writeSnapshot(staging, { manifest, files })
       this.#replaceLatest(staging)
     } catch (error) {
-      rmSync(staging, { recursive: true, force: true })
+      rmSync(staging, { recursive: true, force: true, maxRetries: 5 })
       throw error
     }
     return { snapshotExists: true, deduplicated: false, snapshotDirectory, manifest }
@@ -208,7 +208,7 @@ export class DesktopProfileCheckpoint {
       this.#logger.error(`${APP}: the files that a profile restore replaces were copied to ${place}`)
       return copies.map(({ file }) => file)
     } catch (error) {
-      rmSync(folder, { recursive: true, force: true })
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
       throw error
     }
   }
@@ -235,7 +235,7 @@ export class DesktopProfileCheckpoint {
       throw error
     }
     syncFolder(this.#folder)
-    rmSync(former, { recursive: true, force: true })
+    rmSync(former, { recursive: true, force: true, maxRetries: 5 })
   }
 
   /** A damaged snapshot can't be restored, so a good one takes its place. */
@@ -267,14 +267,14 @@ export function clearDesktopProfileCheckpoint(userDataDir: string, profileDir: s
   }
   // A former snapshot would come back with a new profile of that name.
   if (existsSync(folder)) removeTransient(folder)
-  rmSync(latest, { recursive: true, force: true })
+  rmSync(latest, { recursive: true, force: true, maxRetries: 5 })
 }
 
 /** Removes what processes that died have left. */
 function removeTransient(folder: string): void {
   for (const name of readdirSync(folder)) {
     if (![FORMER, STAGING].some((start) => name.startsWith(start))) continue
-    rmSync(path.join(folder, name), { recursive: true, force: true })
+    rmSync(path.join(folder, name), { recursive: true, force: true, maxRetries: 5 })
   }
 }
 

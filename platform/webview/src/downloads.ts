@@ -1,9 +1,10 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { copyFile, rename, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Browser } from './browser/browser.ts'
 import type { Download } from './contract.ts'
 import { Emitter } from './emitter.ts'
+import { moveFile } from './move-file.ts'
 import { placeOf } from './places.ts'
 import { identity, pages } from './runtime.ts'
 
@@ -53,14 +54,14 @@ function listen(browser: Browser, contexts: Set<string | undefined>) {
       name: path.win32.basename(suggestedFilename) || 'download',
       saveTo: async (file) => {
         await finished
-        await move(arrived, file)
+        await moveFile(arrived, file)
       },
       keep: async () => {
         for (const release of releases.splice(0)) release()
         if (page && running.has(guid)) releases.push(page.session.hold())
         await finished
         const file = takeFreeName(userFolder(), download.name)
-        await move(arrived, file)
+        await moveFile(arrived, file)
         return file
       },
       watch: (listener) => moves.on('moved', ([received, total]) => listener(received, total)),
@@ -82,19 +83,10 @@ function folder(): string {
   if (!waitingRoom) {
     waitingRoom = path.join(placeOf('sessionData', identity.name), 'downloads')
     // Whatever an application that was killed has left there, nobody asks for any more.
-    rmSync(waitingRoom, { recursive: true, force: true })
+    rmSync(waitingRoom, { recursive: true, force: true, maxRetries: 5 })
     mkdirSync(waitingRoom, { recursive: true, mode: 0o700 })
   }
   return waitingRoom
-}
-
-async function move(from: string, to: string) {
-  await rename(from, to).catch(async (error) => {
-    // Another disk.
-    if (error.code !== 'EXDEV') throw error
-    await copyFile(from, to)
-    await rm(from)
-  })
 }
 
 /** Makes an empty "report.pdf", or "report (1).pdf" where that is taken. */

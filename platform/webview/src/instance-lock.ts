@@ -107,7 +107,7 @@ function listen(userData: string, onSecond: (second: HandOver) => unknown): Prom
   server.unref()
   const file = path.join(userData, 'instance')
   // Of an instance that was killed.
-  rmSync(file, { force: true })
+  rmSync(file, { force: true, maxRetries: 5 })
   // Everybody on the machine shares the names of pipes, so each instance makes up one that nobody can take before it.
   if (process.platform === 'win32') writeFileSync(file, `\\\\.\\pipe\\desktop-${crypto.randomUUID()}`, { mode: 0o600 })
   return new Promise((resolve, reject) => {

@@ -1,12 +1,13 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { createReadStream, createWriteStream, statSync } from 'node:fs'
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { app } from './app.ts'
 import type { Update, UpdateFile, UpdateProgress } from './contract.ts'
 import { replaceMacApplication, unpackMacApplication } from './mac-update.ts'
+import { moveFile } from './move-file.ts'
 import { placeOf } from './places.ts'
 import { identity } from './runtime.ts'
 import { WINDOWS_POWERSHELL, windowsProgram } from './windows-program.ts'
@@ -48,11 +49,11 @@ export async function downloadUpdate(
   const target = path.join(folder, path.posix.basename(address.pathname))
   const note = path.join(folder, 'update-info.json')
   if (!(await isKept(target, note, file, signal))) {
-    await rm(folder, { recursive: true, force: true })
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     await mkdir(folder, { recursive: true, mode: 0o700 })
     try {
       await fetchFile(address, `${target}.partial`, file, signal, onProgress)
-      await rename(`${target}.partial`, target)
+      await moveFile(`${target}.partial`, target)
       await writeFile(note, JSON.stringify({ fileName: path.basename(target), sha512: file.sha512 }))
     } catch (error) {
       await rm(folder, { recursive: true, force: true })

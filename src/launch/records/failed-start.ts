@@ -40,7 +40,7 @@ export class FailedStartNote {
   take(): FailedStart | undefined {
     try {
       const { bootedAt, ...failed } = Note.parse(JSON.parse(readFileSync(this.#file, 'utf8')))
-      rmSync(this.#file, { force: true })
+      rmSync(this.#file, { force: true, maxRetries: 5 })
       const isMachines = bootedAt !== undefined && Math.abs(bootedAt - bootTime()) > CLOCK_TOLERANCE_MS
       return isMachines ? undefined : failed
     } catch {
@@ -52,6 +52,10 @@ export class FailedStartNote {
   suspect(plugins: readonly string[]): void {
     this.#suspects = plugins.join(', ')
     this.#doubt('host-boot', `The last start ended while it loaded ${this.#suspects}.`)
+  }
+
+  get hasSuspects(): boolean {
+    return this.#suspects !== ''
   }
 
   /** Something has gone wrong meanwhile, which is the likelier reason. */
@@ -77,7 +81,7 @@ export class FailedStartNote {
   }
 
   clear(): void {
-    if (!this.#isLeft) rmSync(this.#file, { force: true })
+    if (!this.#isLeft) rmSync(this.#file, { force: true, maxRetries: 5 })
   }
 
   #doubt(stage: FailedStart['stage'], detail: string): void {

@@ -16,6 +16,6 @@ export async function createMarker(root: string, name: string, content: object):
 /** What was moved in the project is in its place for good by then, and stays there when the power goes. */
 export async function removeMarker(root: string, name: string): Promise<void> {
   await syncFolder(root)
-  await rm(path.join(root, name), { force: true })
+  await rm(path.join(root, name), { force: true, maxRetries: 5 })
   await syncFolder(root)
 }

@@ -36,7 +36,7 @@ export class AddedLines {
     this.#content = nameOf(content)
     this.#hasBeginning = false
     this.#count = 0
-    await rm(this.#file, { force: true })
+    await rm(this.#file, { force: true, maxRetries: 5 })
   }
 
   /** On the disk when it settles. */

@@ -1,24 +1,12 @@
 import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import {
-  constants,
-  lstat,
-  mkdir,
-  mkdtemp,
-  open,
-  readdir,
-  readFile,
-  rm,
-  stat,
-  symlink,
-  utimes,
-  writeFile,
-} from 'node:fs/promises'
+import { lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { afterAll, expect, test } from 'vitest'
+import { openAlone } from '../../../../tests/open-alone.ts'
 import { posixTest } from '../../../../tests/posix-test.ts'
 
 const folder = await mkdtemp(path.join(tmpdir(), 'atomic-write-'))
@@ -82,12 +70,10 @@ test('a name may be as long as the disk allows', async () => {
 test.runIf(process.platform === 'win32')('a file that another program keeps to itself is named as such', async () => {
   const file = path.join(folder, 'table.csv')
   await writeFile(file, 'one')
-  // Windows lets nobody else open what is opened like this.
-  const alone = 0x10000000
-  const holder = await open(file, constants.O_RDWR | alone)
+  const close = openAlone(file)
   await expect(writeFileAtomic(file, 'two', { mode: 0o600 })).rejects.toThrow('table.csv is open in another program')
   const written = writeFileAtomic(file, 'two', { mode: 0o600 })
-  await holder.close()
+  close()
   await written
   expect(await readFile(file, 'utf8')).toBe('two')
 })

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { replaceSync } from './replace.ts'
 
 /** A file that could not be read whole, and the copy that keeps it as it was. */
 export interface DamagedFile {
@@ -23,7 +24,7 @@ export function setAside(file: string): void {
   // Of this name the next change of the file removes it, should this process die here.
   const partial = path.join(path.dirname(file), `.${path.basename(file)}.${process.pid}.${randomUUID()}.tmp`)
   writeFileSync(partial, content, { mode: 0o600, flush: true })
-  renameSync(partial, copy)
+  replaceSync(partial, copy)
   const damaged = { file, copy }
   if (!listeners.size) untold.push(damaged)
   for (const listener of [...listeners]) listener(damaged)

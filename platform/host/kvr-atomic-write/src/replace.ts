@@ -41,7 +41,7 @@ export async function writeFileAtomic(
     await check?.()
     await replace(partial, target)
   } catch (error) {
-    await rm(partial, { force: true })
+    await rm(partial, { force: true }).catch(() => undefined)
     const { code } = error as NodeJS.ErrnoException
     if (code !== 'ENOSPC') throw error
     throw Object.assign(new Error(`The disk is full, and ${file} could not be written.`, { cause: error }), { code })
@@ -61,7 +61,9 @@ export async function removeLeftovers(file: string): Promise<void> {
     const writer = name.startsWith(start) && /^(\d+)\.[0-9a-f-]{36}\.tmp$/.exec(name.slice(start.length))
     if (!writer) continue
     const leftover = path.join(directory, name)
-    if (!isRunning(Number(writer[1])) || (await isOld(leftover))) await rm(leftover, { force: true })
+    // Where that fails, as while a scanner reads it, the next replacement tries again.
+    if (!isRunning(Number(writer[1])) || (await isOld(leftover)))
+      await rm(leftover, { force: true }).catch(() => undefined)
   }
 }
 

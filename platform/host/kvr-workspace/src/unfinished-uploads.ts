@@ -21,8 +21,12 @@ export async function beginUpload(folder: string): Promise<{ partial: string; en
   await writeFile(note, partial, { mode: 0o600, flush: true })
   await syncFolder(notes())
   const end = async () => {
-    await rm(partial, { force: true })
-    await rm(note, { force: true })
+    // On Windows a scanner may keep it for a while. Then the next start removes it, and the upload has succeeded.
+    const isRemoved = await rm(partial, { force: true, maxRetries: 5 }).then(
+      () => true,
+      () => false,
+    )
+    if (isRemoved) await rm(note, { force: true }).catch(() => undefined)
   }
   return { partial, end }
 }
