@@ -130,7 +130,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
 
   test('a small window in the corner leaves the keyboard where it is, also when it has changed its size out of sight', async () => {
     const main = createWindow()
-    await main.page.load('data:text/html,main')
+    await main.page.load('data:text/html,<title>Far away</title>')
     const focused = next(main, 'focus')
     main.show()
     await focused
@@ -167,6 +167,14 @@ describe.skipIf(!hasDisplay)('on a display', () => {
       expect([x! + width!, y]).toEqual([workArea.width, 0])
       expect(Math.abs(height! - workArea.height)).toBeLessThan(2)
     }, patience)
+
+    // Its display has gone, and whoever asks for it finds it again.
+    x.request(12, 0, words(await find('Far away'), 1, 7000))
+    const place = () => main.page.runScript<number>('screenX')
+    await vi.waitFor(async () => expect(await place()).toBe(3500), patience)
+    main.show()
+    await vi.waitFor(async () => expect(await place()).toBeLessThan(workArea.width / 2), patience)
+
     // Nobody here looks after windows, and yet it can be put away and comes back.
     main.minimize()
     await vi.waitFor(async () => expect(await main.page.runScript('document.hidden')).toBe(true), patience)

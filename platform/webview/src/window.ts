@@ -171,7 +171,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
       if (this.#onlySize) {
         const { width = this.#onlySize.width, height = this.#onlySize.height } = bounds
         this.#onlySize = { width, height }
-        await limitSize(window, only(this.#onlySize))
+        await this.#limitSize(window)
       }
       await moveWindow(window, bounds)
     })
@@ -202,6 +202,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
 
   #show(activate: boolean) {
     const appears = !this.visible
+    const wasSeen = this.#answers !== undefined
     this.visible = true
     this.#minimizedChanged(false)
     const place = this.#place
@@ -217,6 +218,7 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
         if (place) await moveWindow({ native, session, targetId }, place)
       }
       if (appears) this.emit('show', undefined)
+      if (wasSeen) await this.#keepInReach({ native, session, targetId })
       // Making its sizes takes time that the page needs while it starts.
       if (appears) setTimeout(() => this.#showIcon(native), ICON_DELAY_MS).unref()
     })
@@ -239,7 +241,8 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
 
   fitContent(size: { width: number; height: number }) {
     this.#do(async (window) => {
-      await limitSize(window, only(size))
+      this.#onlySize = size
+      await this.#limitSize(window)
       await this.#centre(window.session, window.targetId, size)
     })
   }
@@ -248,11 +251,11 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   async #furnish() {
     const window = await this.#opening
     const { native, session, targetId } = window
-    const { width = 800, height = 600, minWidth = 0, minHeight = 0, resizable = true, background } = this.#options
+    const { width = 800, height = 600, resizable = true, background } = this.#options
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
     if (background) session.tell('Emulation.setDefaultBackgroundColorOverride', { color: colourOf(background) })
     if (!resizable) this.#onlySize = { width, height }
-    await limitSize(window, resizable ? { minWidth, minHeight } : only({ width, height }))
+    await this.#limitSize(window)
     if (this.#options.frameless) native?.setFrameless()
     native?.setStates({ above: this.#options.alwaysOnTop, skipTaskbar: this.#options.skipTaskbar })
     if (native)
@@ -261,6 +264,31 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     const owner = this.#dialog?.owner
     if (this.#dialog) native?.setDialog((await owner?.page.opened.then(() => owner.#opening))?.native)
     await this.#centre(session, targetId, { width, height })
+  }
+
+  async #limitSize({ native, session }: OpenedWindow) {
+    const { workArea, scaleFactor } = (await roomFor(session))[0]!
+    const { minWidth = 0, minHeight = 0 } = this.#options
+    const limits: SizeLimits = this.#onlySize ? only(this.#onlySize) : { minWidth, minHeight }
+    // The display counts its own pixels.
+    native?.setSizeLimits(
+      {
+        ...limits,
+        minWidth: Math.min(limits.minWidth, workArea.width),
+        minHeight: Math.min(limits.minHeight, workArea.height),
+      },
+      scaleFactor,
+    )
+  }
+
+  /** Its display may have gone, or shrunk, since the user last looked for the window. */
+  async #keepInReach(window: OpenedWindow) {
+    await this.#limitSize(window)
+    const displays = await roomFor(window.session)
+    const bounds = await boundsOf(window.session, window.targetId)
+    const middle = { x: bounds.x + bounds.width / 2, y: bounds.y + bounds.height / 2, width: 0, height: 0 }
+    const nearest = withinDisplays(displays, middle)
+    if (nearest.x !== middle.x || nearest.y !== middle.y) await moveWindow(window, withinDisplays(displays, bounds))
   }
 
   async #centre(session: PageSession, targetId: string, { width, height }: { width: number; height: number }) {
@@ -357,14 +385,6 @@ async function moveWindow({ native, session, targetId }: OpenedWindow, bounds: P
     if (Math.hypot(width - wanted.width, height - wanted.height) < 2) return
     await new Promise((resolve) => setTimeout(resolve, 10))
   }
-}
-
-async function limitSize({ native, session }: OpenedWindow, limits: SizeLimits) {
-  const { workArea, scaleFactor } = (await roomFor(session))[0]!
-  const minWidth = Math.min(limits.minWidth, workArea.width)
-  const minHeight = Math.min(limits.minHeight, workArea.height)
-  // The display counts its own pixels.
-  native?.setSizeLimits({ ...limits, minWidth, minHeight }, scaleFactor)
 }
 
 /** The displays, less the frame around every window: no part of one may be out of reach on a small display. */
