@@ -1,5 +1,6 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
+import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import type { ConfigForms } from './config-forms.ts'
 import { createConfigForms } from './config-forms.ts'
 import type { RemoteAccess } from './remote-access.ts'
@@ -39,7 +40,7 @@ export const inject = ['slots']
 export function apply(ctx: PageContext): void {
   const { sessions, dispose: closeSessions } = createSessions(ctx)
   const { workspaces, dispose: closeWorkspaces } = createWorkspaces(ctx)
-  const { statuses, dispose: closeStatuses } = followStatuses(sessions.list, workspaces.list)
+  const { statuses, cover, dispose: closeStatuses } = followStatuses(sessions.list, workspaces.list)
   const { configForms, dispose: closeForms } = createConfigForms(ctx)
   ctx.effect(() => closeSessions, 'sessions')
   ctx.effect(() => closeStatuses, 'session statuses')
@@ -52,6 +53,12 @@ export function apply(ctx: PageContext): void {
   ctx.provide('workspaces', workspaces)
   ctx.provide('configForms', configForms)
   ctx.provide('remoteAccess', localAccess)
+  ctx.inject(['layout'], (scope) => {
+    const { panelInfo } = scope.layout
+    const follow = () => cover(panelInfo.getSnapshot().activePanelId !== null)
+    follow()
+    scope.effect(() => panelInfo.subscribe(follow), 'session statuses: panels')
+  })
 }
 
 const accessToSession = (id: string, action: string) => localAccess.source('session', id, action)

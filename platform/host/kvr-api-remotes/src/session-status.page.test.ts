@@ -5,7 +5,7 @@ import { followStatuses } from './session-status.ts'
 
 test('what a session did while the user looked elsewhere is news until it is looked at', () => {
   const list = createSnapshotStore<SessionList>({ phase: 'pending', ids: [], byId: {}, projectionsBySession: {} })
-  const { statuses } = followStatuses(list, createSnapshotStore({ archivedSessionIds: ['archived'] }))
+  const { statuses, cover } = followStatuses(list, createSnapshotStore({ archivedSessionIds: ['archived'] }))
   const show = (rows: Record<string, Partial<SessionRow>>) => {
     const byId = Object.fromEntries(
       Object.entries(rows).map(([id, row]) => [
@@ -41,6 +41,13 @@ test('what a session did while the user looked elsewhere is news until it is loo
   expect(show({ a: {} })).toEqual({ a: { ...news.a, failed: true } })
   expect(show({ a: { ...failed, ...shown } })).toEqual({})
   expect(show({ a: {} })).toEqual({})
+
+  // The settings stand before the conversation.
+  cover(true)
+  show({ a: { ...running, ...shown } })
+  expect(show({ a: shown })).toEqual(news)
+  cover(false)
+  expect(statuses.getSnapshot()).toEqual({})
 
   // Of very many only the latest stay news.
   const many = (row: Partial<SessionRow>) =>

@@ -24,6 +24,8 @@ export function followStatuses(
   workspaces: ExternalStore<Pick<WorkspacesState, 'archivedSessionIds'>>,
 ): {
   statuses: ExternalStore<SessionStatuses>
+  /** Tells whether something stands before the conversation of the main view: the user doesn't see that one then. */
+  cover: (covered: boolean) => void
   dispose: () => void
 } {
   const statuses = createSnapshotStore<SessionStatuses>({})
@@ -31,17 +33,22 @@ export function followStatuses(
   /** Those of them that failed: what the host tells of a session that is not open can lack that after a restart. */
   const failures = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.failed' })
   let before: SessionList['byId'] = {}
+  let isCovered = false
 
   function follow(): void {
+    if (list.getSnapshot().byId !== before) look()
+  }
+
+  function look(): void {
     const { ids, byId, phase } = list.getSnapshot()
-    if (phase !== 'ready' || byId === before) return
+    if (phase !== 'ready') return
     const { archivedSessionIds } = workspaces.getSnapshot()
     const finished = new Set([unread.getSnapshot()].flat().filter((id) => byId[id]))
     const failed = new Set([failures.getSnapshot()].flat())
     const next: Record<string, SessionStatuses[string]> = {}
     for (const id of ids) {
       const { running, retainedBy, origin, pendingInteraction, projectionValues } = byId[id]!
-      if (running || retainedBy.mainView) finished.delete(id)
+      if (running || (retainedBy.mainView && !isCovered)) finished.delete(id)
       else if (before[id]?.running && origin !== 'subagent' && !archivedSessionIds.includes(id)) finished.add(id)
       const completionUnread = finished.has(id)
       const { lastTurn } = projectionValues
@@ -66,6 +73,12 @@ export function followStatuses(
     statuses.set(keepEqualParts(statuses.getSnapshot(), next))
   }
 
+  function cover(covered: boolean): void {
+    if (covered === isCovered) return
+    isCovered = covered
+    look()
+  }
+
   follow()
-  return { statuses, dispose: list.subscribe(follow) }
+  return { statuses, cover, dispose: list.subscribe(follow) }
 }
