@@ -1,3 +1,4 @@
+import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { UserQuestion, UserRequest } from '@kestrove-ai/kvr-session'
 import { useId, useState } from 'react'
@@ -11,36 +12,47 @@ interface Given {
 
 const NOTHING: Given = { chosen: [], typed: '' }
 
-/** What has been filled in, by request: it is still there when the user comes back from another conversation. */
-const unsent = new Map<string, Record<string, Given>>()
+type Filled = Readonly<Record<string, Given>>
+
+/**
+ * What has been filled in and has not arrived, the latest last. It outlives the page: after a restart the same question
+ * stands there again, under another id.
+ */
+const unsent = createSnapshotStore<readonly { key: string; given: Filled }[]>([], { persist: 'kvr.answers' })
+/** Some questions are withdrawn before anybody answers them. */
+const MOST_KEPT = 20
+
+function keep(key: string, given?: Filled): void {
+  const others = unsent.getSnapshot().filter((other) => other.key !== key)
+  unsent.set([...others, ...(given ? [{ key, given }] : [])].slice(-MOST_KEPT))
+}
 
 interface QuestionCardProps {
   request: Extract<UserRequest, { kind: 'question' }>
   busy: boolean
-  /** Nothing when the user skips them all. */
-  send: (answers: Record<string, string[]> | null) => void
+  /** Nothing when the user skips them all. Answers whether it has arrived. */
+  send: (answers: Record<string, string[]> | null) => Promise<boolean>
 }
 
-export function QuestionCard({ request: { id, questions }, busy, send }: QuestionCardProps) {
+export function QuestionCard({ request: { id, callId = id, questions }, busy, send }: QuestionCardProps) {
   const t = useTexts()
-  const [given, setGiven] = useState(() => unsent.get(id) ?? {})
+  const key = JSON.stringify([callId, questions])
+  const [given, setGiven] = useState(() => unsent.getSnapshot().find((one) => one.key === key)?.given ?? {})
   const change = (question: string, next: Given) => {
     const all = { ...given, [question]: next }
-    unsent.set(id, all)
+    keep(key, all)
     setGiven(all)
   }
   const answers = Object.fromEntries(questions.map((question) => [question.id, answersOf(given[question.id])]))
   const isAnswered = Object.values(answers).some((texts) => texts.length)
-  const finish = (result: Record<string, string[]> | null) => {
-    if (busy) return
-    unsent.delete(id)
-    send(result)
+  const finish = async (result: Record<string, string[]> | null) => {
+    if (!busy && (await send(result))) keep(key)
   }
   return (
     <form
       onSubmit={(event) => {
         event.preventDefault()
-        if (isAnswered) finish(answers)
+        if (isAnswered) void finish(answers)
       }}
     >
       {questions.map((question) => (

@@ -65,10 +65,11 @@ test('an answer that did not arrive is told, and can be given again', async () =
   expect(answer).toHaveBeenCalledTimes(2)
 })
 
-test('questions take options and words of one’s own, which are there again after a look elsewhere', async () => {
+test('questions take options and words of one’s own, which are there again after a look elsewhere or a restart', async () => {
   const options = [{ label: 'One' }, { label: 'Two' }]
   const request: UserRequest = {
     id: 'q',
+    callId: 'call',
     kind: 'question',
     questions: [
       { id: '1', text: 'Which?', options },
@@ -87,9 +88,16 @@ test('questions take options and words of one’s own, which are there again aft
   await userEvent.fill(more!, 'Three')
   expect(one!.checked).toBe(false)
   first.again(null)
+  const kept = () => localStorage.getItem('kvr.answers')
+  expect(kept()).toContain('Neither')
 
-  const { place } = draw(<Requests requests={[request]} answer={answer} />)
+  const { place } = draw(<Requests requests={[{ ...request, id: 'later' }]} answer={answer} />)
+  answer.mockRejectedValueOnce(new Error('The agent cannot be reached.'))
+  await userEvent.click(submit(place))
+  await soon(() => expect(place.textContent).toContain('cannot be reached'))
+  expect(kept()).toContain('Neither')
   await userEvent.click(submit(place))
   const answers = { 1: ['Neither'], 2: ['Two', 'Three'], 3: [] }
-  expect(answer).toHaveBeenCalledExactlyOnceWith('q', { kind: 'question', answers })
+  expect(answer).toHaveBeenLastCalledWith('later', { kind: 'question', answers })
+  expect(kept()).not.toContain('Neither')
 })

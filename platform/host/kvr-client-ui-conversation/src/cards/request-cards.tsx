@@ -50,7 +50,7 @@ export function Requests({ requests, answer }: { requests: readonly UserRequest[
 interface CardProps {
   request: UserRequest
   answer: AnswerRequest
-  children: (send: (answer: UserAnswer) => void, busy: boolean) => ReactNode
+  children: (send: (answer: UserAnswer) => Promise<boolean>, busy: boolean) => ReactNode
 }
 
 function Card({ request, answer, children }: CardProps) {
@@ -64,9 +64,11 @@ function Card({ request, answer, children }: CardProps) {
     setFailure('')
     try {
       await answer(request.id, given)
+      return true
     } catch (error) {
       setFailure((error as Error).message)
       setBusy(false)
+      return false
     }
   }
   useLayoutEffect(() => {
