@@ -165,16 +165,21 @@ test('a service that fails is told to the user and to the diagnostics, without w
   expect(said).toHaveLength(faults.length)
 })
 
-test('a start without the service goes on trying, and one after the end of the session asks to sign in', async () => {
+test('a start without the service takes its user for who it was, and one after the end of the session asks to sign in', async () => {
   const { auth, act } = await start()
   const { tenants } = (await auth.act(byPassword))!
-  await act('select-tenant', { tenantId: tenants![0]!.id })
   const mend = services.fail('/api/site/v1/user/profile', { breakOff: true })
+  expect((await start()).auth.snapshot()).toEqual({ status: 'error', reconnecting: true })
+  await act('select-tenant', { tenantId: tenants![0]!.id })
   const later = await start()
-  expect(later.auth.snapshot()).toEqual({ status: 'error', reconnecting: true })
+  expect(later.auth.snapshot()).toEqual(auth.snapshot())
+  // Work that nobody watches waits until the service has spoken.
+  const changed = vi.fn()
+  later.auth.subscribe(changed)
   expect(later.auth.automationIdentityLoading()).toBe(true)
   mend()
-  await vi.waitFor(() => expect(later.auth.snapshot().status).toBe('authenticated'), { timeout: 5000 })
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledOnce(), { timeout: 5000 })
+  expect(later.auth.automationIdentityLoading()).toBe(false)
 
   services.accounts.sessions.closeAll(auth.snapshot().user!.id!)
   expect(await later.auth.refresh()).toEqual({ status: 'signed-out', warning: '登录已失效，请重新登录。' })
@@ -201,14 +206,15 @@ test('while somebody signs out, an answer on its way changes nothing', async () 
   expect(await retrying).toEqual({ status: 'signed-out' })
 })
 
-test('without the service a sign-in lasts until its time is over', async () => {
+test('without the service a sign-in lasts, also where the clock says that its time is over', async () => {
   const { auth, act } = await start()
   const { tenants } = (await auth.act(byPassword))!
   await act('select-tenant', { tenantId: tenants![0]!.id })
-  services.fail('/api/site/v1/user/profile', { breakOff: true })
-  expect(await auth.refresh()).toMatchObject({ status: 'authenticated' })
+  const mend = services.fail('/api/site/v1/user/profile', { breakOff: true })
   vi.spyOn(Date, 'now').mockReturnValue(Date.parse(auth.snapshot().expiresAt!))
   onTestFinished(() => void vi.restoreAllMocks())
   expect(auth.automationIdentity()).toBeUndefined()
+  expect(await auth.refresh()).toMatchObject({ status: 'authenticated' })
+  mend()
   expect(await auth.refresh()).toEqual({ status: 'signed-out', warning: '登录已失效，请重新登录。' })
 })

@@ -31,6 +31,8 @@ export class SignIn implements PageSignIn {
   #token: string | undefined
   /** Missing while the service has said nothing about the token. */
   #known: ServiceSignIn | undefined
+  /** What it said before this start. It counts until the service can be reached, which takes long on a journey. */
+  #remembered: ServiceSignIn | undefined
   #notes: Notes = {}
   #shown: AuthSnapshot = { status: 'loading' }
   #identity: RequestIdentity | undefined
@@ -88,7 +90,9 @@ export class SignIn implements PageSignIn {
   }
 
   automationIdentityLoading(): boolean {
-    return this.#shown.status === 'loading' || Boolean(this.#shown.reconnecting)
+    // Nobody watches over that work, so it waits for the service.
+    const isRemembered = this.#known !== undefined && this.#known === this.#remembered
+    return isRemembered || this.#shown.status === 'loading' || Boolean(this.#shown.reconnecting)
   }
 
   async invalidateFromGateway(identity: RequestIdentity, notice?: string): Promise<void> {
@@ -98,13 +102,15 @@ export class SignIn implements PageSignIn {
 
   /** Takes up the last sign-in, unless somebody was quicker. */
   async restore(): Promise<void> {
-    const token = await this.#kept.read().catch((error) => {
+    const kept = await this.#kept.read().catch((error) => {
       this.#ctx.logger.error('the last sign-in could not be read:', error)
       return undefined
     })
     if (this.#shown.status !== 'loading' || this.#token) return
-    if (!token) return this.#become(undefined, undefined)
-    this.#token = token
+    if (!kept) return this.#become(undefined, undefined)
+    this.#token = kept.token
+    this.#remembered = kept.known
+    if (kept.known?.tenant) this.#become(kept.token, kept.known)
     await this.refresh()
   }
 
@@ -183,8 +189,8 @@ export class SignIn implements PageSignIn {
       if (!(error instanceof MakerServiceError)) throw error
       if (this.#token !== token) return
       this.#failures += 1
-      if (known && Date.parse(known.expiresAt) <= Date.now()) this.#end(token)
-      else if (known) this.#schedule()
+      // Only the service ends a sign-in: the clock may be wrong, and without the service nobody could enter again.
+      if (known) this.#schedule()
       else this.#become(token, undefined, { status: 'error', reconnecting: true })
     }
   }
@@ -200,7 +206,8 @@ export class SignIn implements PageSignIn {
     if (identity?.token !== token || identity?.tenantId !== tenantId) {
       this.#identity = token && tenantId ? Object.freeze({ token, tenantId }) : undefined
     }
-    const isKept = token === this.#token && identity === this.#identity
+    const isKept = token === this.#token && (known === this.#known || known === this.#remembered)
+    const wasLoading = this.automationIdentityLoading()
     this.#token = token
     this.#known = known
     this.#notes = notes
@@ -210,15 +217,17 @@ export class SignIn implements PageSignIn {
     if (JSON.stringify(next) !== JSON.stringify(shown)) this.#shown = next
     if (!isKept) this.#keep()
     if (identity && identity !== this.#identity) this.#ctx.emit('velquarin/request-invalidated')
-    if (shown !== this.#shown) this.#ctx.emit('velquarin/auth-changed')
+    if (shown !== this.#shown || wasLoading !== this.automationIdentityLoading())
+      this.#ctx.emit('velquarin/auth-changed')
   }
 
   #keep(): void {
     const token = this.#token
+    const known = this.#known
     const identity = this.#identity
     const ctx = this.#ctx
     this.#keeping = this.#keeping
-      .then(() => this.#kept.write(token, identity?.token))
+      .then(() => this.#kept.write(token, known, identity?.token))
       .catch((error) => ctx.logger.error('the sign-in could not be kept for the next start:', error))
   }
 
