@@ -96,6 +96,8 @@ function SitePage({ t, site, isChanging = false, close }: SitePageProps) {
         name="kvr-visual-editor"
         title={t('page', { name: site.name })}
         src={visit.url}
+        // Whenever it loads anew it would take the keyboard from who writes to the agent.
+        allow="focus-without-user-activation 'none'"
       />
       <p className="kvr-site-editor-repository" role="status">
         {repository}

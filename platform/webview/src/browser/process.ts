@@ -104,8 +104,12 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
     // Chromium's sandbox refuses to work for root, and the other switch keeps it from complaining about that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
-  // A field for a time is written as in its page's language, not as in that of the system.
-  const features = ['LangAttributeAwareFormControlUI']
+  const features = [
+    // A field for a time is written as in its page's language, not as in that of the system.
+    'LangAttributeAwareFormControlUI',
+    // A page can keep a site inside it from taking the keyboard.
+    'BlockingFocusWithoutUserActivation',
+  ]
   if (options.portsKeepCookies) features.push('EnablePortBoundCookies')
   const first = [
     ...SWITCHES,

@@ -29,6 +29,14 @@ const DOCUMENTS: Record<string, string> = {
   '/frames':
     '<iframe name="same" src="/inner"></iframe><iframe name="other" src="http://localhost:PORT/inner"></iframe>',
   '/inner': '<a id="on" href="/next">next</a>',
+  '/around': `<input id="own"><iframe src="http://localhost:PORT/rude" allow="focus-without-user-activation 'none'"></iframe>`,
+  '/rude': `<input id="field"><script>
+    onbeforeprint = () => parent.postMessage('prints', '*')
+    onmessage = () => {
+      field.focus()
+      print()
+      parent.postMessage('done', '*')
+    }</script>`,
   '/next': 'next',
   '/slow': '<img src="/never">',
 }
@@ -233,6 +241,20 @@ test('navigations of every frame are announced and can be stopped, and no page o
     await page.runScript(`${script}; 0`, { userGesture: true })
     expect(await wanted).toEqual({ url: 'https://example.com/out' })
   }
+})
+
+test('a site inside a page neither takes the keyboard nor prints by itself', async () => {
+  await page.load(`${origin}/around`)
+  const heard = await page.runScript(`new Promise((resolve) => {
+    const heard = []
+    onmessage = ({ data }) => {
+      heard.push(data)
+      if (data === 'done') resolve([...heard, document.activeElement.id])
+    }
+    own.focus()
+    frames[0].postMessage('go on', '*')
+  })`)
+  expect(heard).toEqual(['done', 'own'])
 })
 
 test('a page uses the keys of a browser before they are kept from the browser', async () => {

@@ -6,7 +6,7 @@ import { fetchBytes, messageReader, sendBytes, writeMessage } from './large-byte
 import { applicationManners } from './manners.ts'
 import { PIECE_LENGTH, wire } from './wire.ts'
 import type { WorldOptions } from './world.ts'
-import { askBeforeRecording, linkWorlds, refuseWindows, runtimeWorld } from './world.ts'
+import { askBeforeRecording, linkWorlds, printWhenTouched, refuseWindows, runtimeWorld } from './world.ts'
 
 const WORLD = 'desktop'
 const BINDING = '__desktopTell'
@@ -99,7 +99,7 @@ export class WorldLink {
       recordingWanted: RECORDING_WANTED,
     }
     session.tell('Page.addScriptToEvaluateOnNewDocument', {
-      source: `(${refuseWindows})('${WINDOW_WANTED}');(${askBeforeRecording})('${RECORDING_WANTED}')`,
+      source: `(${refuseWindows})('${WINDOW_WANTED}');(${askBeforeRecording})('${RECORDING_WANTED}');(${printWhenTouched})()`,
     })
     if (bridge) {
       const toPage = crypto.randomUUID()

@@ -282,6 +282,15 @@ export function refuseWindows(announcement: string) {
   }
 }
 
+/** The dialog for printing takes the whole window. A site inside it has it opened by its user, never by itself. */
+export function printWhenTouched() {
+  const { print } = window
+  if (window === top) return
+  window.print = () => {
+    if (navigator.userActivation.isActive) print.call(window)
+  }
+}
+
 /**
  * Asks before the page records sound or pictures, in its own world. Whoever gets around this finds what the browser
  * was last told to allow.
