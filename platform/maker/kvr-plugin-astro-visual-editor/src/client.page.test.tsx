@@ -42,7 +42,7 @@ test('a running site shows beside the conversation, which it gives back', async 
   tell(`${SITE.url}about/`)
   await expect.element(address).toHaveValue(`${SITE.url}about/`)
   // It would be shown at the next click on "reload".
-  for (const foreign of ['https://other.example/', 'settings']) tell(foreign)
+  for (const foreign of ['https://other.example/', 'settings', SITE.url + 'a'.repeat(1e6)]) tell(foreign)
   window.postMessage({ type: 'kvr-visual-editor', url: 'https://other.example/' }, '*')
 
   answers.push({ status: 'failed', message: '项目已移除。' })

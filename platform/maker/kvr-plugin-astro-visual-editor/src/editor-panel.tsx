@@ -17,6 +17,9 @@ type Props = SlotProps &
     setConversationClaimed: (claimed: boolean) => void
   }
 
+/** Browsers show no more of one either. A field of many megabytes would stop the window. */
+const LONGEST_ADDRESS = 32 * 1024
+
 /** A running site, with the conversation beside it. One about something else has the window to itself. */
 export function EditorPanel(props: Props) {
   const { t, useSite, usePanelInfo, useSessions, close, conversation, setConversationClaimed } = props
@@ -62,7 +65,7 @@ function SitePage({ t, site, isChanging = false, close }: SitePageProps) {
     const hear = ({ source, origin: from, data }: MessageEvent) => {
       if (source !== frame.current?.contentWindow || from !== origin || data?.type !== 'kvr-visual-editor') return
       const address = URL.parse(data.url)
-      if (address?.origin === origin) setShown(address.href)
+      if (address?.origin === origin && address.href.length <= LONGEST_ADDRESS) setShown(address.href)
     }
     window.addEventListener('message', hear)
     return () => window.removeEventListener('message', hear)
