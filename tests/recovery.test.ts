@@ -183,6 +183,17 @@ test('a plugin that only a patch file names cannot end the application without a
   expect(failing.output()).toContain('mine: a plugin has called process.exit()')
 })
 
+test('where a plugin has broken what the recovery needs, the next start asks', async () => {
+  const { start, home, hostHome } = machine()
+  const source = `export function apply() { globalThis.URL = class {}; throw new Error('odd') }`
+  writeFiles(home, { 'mine.js': source })
+  writeFiles(hostHome, { 'ravlin.patch.yml': [{ insert: [{ id: 'mine', name: path.join(home, 'mine.js') }] }] })
+  const failing = await start()
+  expect(await failing.exited).toBe(1)
+  await failing.ended
+  expect(failing.output()).toMatch(/could not be shown[\s\S]*Choose a recovery action\n.*mine: odd/)
+})
+
 test('a plugin that empties the window some time after a good start is named', async () => {
   // On a display, the windows of other tests would take the focus.
   const { start, hostHome } = machine({ DISPLAY: '', WAYLAND_DISPLAY: '' })

@@ -44,12 +44,14 @@ export class RecoveryQuestion {
   }
 
   async ask(detail: string, hostStopped: boolean, stage?: DesktopStartupStage): Promise<Answer> {
-    const { end, logger, progress } = this.#start
+    const { end, logger, progress, note } = this.#start
     // Without a browser there is nothing to ask in.
     if (end.requested || !app.isReady()) return 'quit'
-    this.#asked ??= this.#present({ detail, stage: stage ?? progress.stage }, hostStopped).catch((error) => {
+    const failed = { detail, stage: stage ?? progress.stage }
+    this.#asked ??= this.#present(failed, hostStopped).catch((error) => {
       logger.error(`kvr-plugin-desktop: the recovery could not be shown: ${messageOf(error)}`)
-      return 'quit'
+      // A plugin may have broken what it needs, but only in this process.
+      return note.hasSuspects ? this.#leave(failed) : 'quit'
     })
     return this.#asked
   }
@@ -63,12 +65,8 @@ export class RecoveryQuestion {
   }
 
   async #present(failed: FailedStart, hostStopped: boolean): Promise<Answer> {
-    const { logger, progress, runtime, note } = this.#start
-    if (!hostStopped && progress.recovery) {
-      logger.error(`kvr-plugin-desktop: the next start asks what follows (${failed.stage}): ${failed.detail}`)
-      note.leave(failed)
-      return 'left'
-    }
+    const { logger, progress, runtime } = this.#start
+    if (!hostStopped && progress.recovery) return this.#leave(failed)
     // A healthy start has no use for it.
     const { presentStartupRecovery } = await import('./present-recovery.ts')
     return await presentStartupRecovery({
@@ -80,5 +78,12 @@ export class RecoveryQuestion {
         this.#window = window
       },
     })
+  }
+
+  #leave(failed: FailedStart): Answer {
+    const { logger, note } = this.#start
+    logger.error(`kvr-plugin-desktop: the next start asks what follows (${failed.stage}): ${failed.detail}`)
+    note.leave(failed)
+    return 'left'
   }
 }
