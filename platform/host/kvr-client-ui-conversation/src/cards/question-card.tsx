@@ -29,14 +29,16 @@ function keep(key: string, given?: Filled): void {
 
 interface QuestionCardProps {
   request: Extract<UserRequest, { kind: 'question' }>
+  turn?: string
   busy: boolean
   /** Nothing when the user skips them all. Answers whether it has arrived. */
   send: (answers: Record<string, string[]> | null) => Promise<boolean>
 }
 
-export function QuestionCard({ request: { id, callId = id, questions }, busy, send }: QuestionCardProps) {
+export function QuestionCard({ request: { id, callId = id, questions }, turn, busy, send }: QuestionCardProps) {
   const t = useTexts()
-  const key = JSON.stringify([callId, questions])
+  // Some models give their calls the same ids in every turn.
+  const key = JSON.stringify([turn, callId, questions])
   const [given, setGiven] = useState(() => unsent.getSnapshot().find((one) => one.key === key)?.given ?? {})
   const change = (question: string, next: Given) => {
     const all = { ...given, [question]: next }

@@ -13,8 +13,14 @@ const STEADY_MS = 500
 /** Fails with a sentence for the user. */
 export type AnswerRequest = (requestId: string, answer: UserAnswer) => Promise<void>
 
+interface RequestsProps {
+  requests: readonly UserRequest[]
+  turn?: string
+  answer: AnswerRequest
+}
+
 /** What the agent waits for the user to decide. Answered here or elsewhere, a card goes when its request is over. */
-export function Requests({ requests, answer }: { requests: readonly UserRequest[]; answer: AnswerRequest }) {
+export function Requests({ requests, turn, answer }: RequestsProps) {
   const restlessAt = useRef(0)
   const ids = requests.map(({ id }) => id).join()
   useLayoutEffect(() => {
@@ -33,7 +39,12 @@ export function Requests({ requests, answer }: { requests: readonly UserRequest[
     <Card key={request.id} request={request} answer={answer}>
       {(send, busy) =>
         request.kind === 'question' ? (
-          <QuestionCard request={request} busy={busy} send={(answers) => send({ kind: 'question', answers })} />
+          <QuestionCard
+            request={request}
+            turn={turn}
+            busy={busy}
+            send={(answers) => send({ kind: 'question', answers })}
+          />
         ) : (
           <PermissionCard
             request={request}

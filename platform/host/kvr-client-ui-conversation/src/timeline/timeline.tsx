@@ -78,7 +78,7 @@ export function TimelineView({ chat, actions, handle, wanted, children }: Timeli
               actions={actions}
             />
           ))}
-          <Requests requests={chat.requests} answer={actions.answer} />
+          <Requests requests={chat.requests} turn={chat.order.at(-1)} answer={actions.answer} />
           {chat.delay && (
             <p className="kvr-timeline-note" role="status">
               {delayText(chat.delay, t)}
