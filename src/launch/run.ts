@@ -9,6 +9,7 @@ import { folderLaunchPaths, initialFolderLaunch } from '../folders/folder-launch
 import { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import { installNativeFolderOpen } from '../folders/native-folder-open.ts'
 import { desktopAppIdentity, desktopLaunchKvrHomeDirectory, desktopPlatformUserDataDirectory } from './app-identity.ts'
+import { takesOverFiles } from './foreign-files.ts'
 
 // The application lives on in the tray.
 app.on('windowsClosed', () => undefined)
@@ -30,6 +31,11 @@ export async function run(): Promise<void> {
   const identity = desktopAppIdentity(app.isPackaged, app.name)
   app.name = identity.productName
   const userData = desktopPlatformUserDataDirectory(process.platform, homedir(), app.path('appData'), identity)
+  if (takesOverFiles(userData)) {
+    const reason = `the files in ${userData} would no longer belong to their user`
+    process.stderr.write(`${app.name} can't start with sudo here: ${reason}. Start it without sudo.\n`)
+    return await app.exit(1)
+  }
   app.setPath('userData', userData)
   app.setPath('crashDumps', inUserData(userData, 'crashDumps'))
   if (app.arguments.includes('--export-diagnostics')) return await printDiagnostics()

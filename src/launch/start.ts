@@ -7,6 +7,7 @@ import { createInteractionLog } from '../diagnostics/interaction-log.ts'
 import type { DesktopFolderOpenQueue } from '../folders/folder-open-queue.ts'
 import { createDesktopLifecycleRecorder } from '../health/lifecycle-recorder.ts'
 import { DesktopRuntime } from '../window/desktop-runtime.ts'
+import { describeFailure } from './foreign-files.ts'
 import { nativeDialogs } from './native-application.ts'
 import { createProcessEnd } from './process-end.ts'
 import { followProcessEvents } from './process-events.ts'
@@ -95,7 +96,7 @@ function keepRecords(userData: string, progress: StartupProgress) {
 }
 
 async function endFailedStart(start: Startup, cause: unknown): Promise<void> {
-  const { progress, end, question, logger, recorder, incidents, runtime, generation } = start
+  const { userData, progress, end, question, logger, recorder, incidents, runtime, generation } = start
   if (end.requested) {
     // The user has ended the application, and with it its start.
     logger.error(`kvr-plugin-desktop: the start was given up (${progress.stage}): ${messageOf(cause)}`)
@@ -106,8 +107,9 @@ async function endFailedStart(start: Startup, cause: unknown): Promise<void> {
     recorder.failStartup(progress.stage, 'startup-failed')
     return question.follow(answer)
   }
+  const detail = describeFailure(cause, userData)
   // Before the host stops: what plugins do then can end the process too.
-  start.note.write({ stage: progress.stage, detail: messageOf(cause) })
+  start.note.write({ stage: progress.stage, detail })
   runtime.stopRendererBootMonitoring()
   logger.errorCause(cause)
   const appReady = app.isReady()
@@ -115,7 +117,7 @@ async function endFailedStart(start: Startup, cause: unknown): Promise<void> {
   recorder.failRendererBootIfPending(failureReason)
   recorder.failStartup(progress.stage, failureReason)
   if (progress.stage === 'host-boot') await incidents.hostFailed(cause)
-  const failure = { appReady, failureReason, detail: messageOf(cause) }
+  const failure = { appReady, failureReason, detail }
   const { route, recoveryActionsSafe } = progress.stateCommit
     ? await progress.stateCommit.commitFailure(failure)
     : {
@@ -124,9 +126,9 @@ async function endFailedStart(start: Startup, cause: unknown): Promise<void> {
       }
   if (route === 'stderr-only') {
     // Who starts it from a menu has no terminal.
-    if (!process.stderr.isTTY && app.hasDisplay) await tellWithoutBrowser(messageOf(cause))
+    if (!process.stderr.isTTY && app.hasDisplay) await tellWithoutBrowser(detail)
     await end.fail()
-  } else await question.settle(messageOf(cause), recoveryActionsSafe)
+  } else await question.settle(detail, recoveryActionsSafe)
 }
 
 async function tellWithoutBrowser(detail: string): Promise<void> {
