@@ -126,8 +126,8 @@ export class LogFile implements SessionLog {
       this.#owner.logger.error(`session ${this.header.id} is closed and takes no ${event.type}`)
       return
     }
-    this.info = followSession(this.info, event)
     this.#waiting += `${JSON.stringify(event)}\n`
+    this.info = followSession(this.info, event)
     const stored = this.flush()
     if (event.type !== 'assistant/message') return
     const { id } = event.data.message

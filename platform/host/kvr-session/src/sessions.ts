@@ -210,8 +210,9 @@ class LiveSession implements Session {
       ...after,
       ...body,
     }
-    this.events.push(event)
+    // First: an event that can't be written down throws here, and no later request could be made with it.
     this.log.append(event)
+    this.events.push(event)
     this.#clock.newest = Math.max(this.#clock.newest, this.info.updatedAt)
     const projections = this.#projections.follow(this.info.projections, event)
     if (projections !== this.info.projections) this.log.project(projections)
