@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { renameSync } from 'node:fs'
+import type { FileHandle } from 'node:fs/promises'
 import { open, readdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -12,16 +13,24 @@ const LONGEST_WRITE_MS = 60_000
 const ATTEMPTS = 50
 const PAUSE_MS = 20
 
+interface Replacement {
+  mode: number
+  dirMode?: number
+  /** Whose the file stays, as far as this user may decide that. Without it, it is this user's. */
+  owner?: { uid: number; gid: number }
+  /** The last look before the file is replaced: by failing it keeps the file as it is. */
+  check?: () => Promise<void>
+}
+
 /**
  * Replaces a file whole: it holds either its former content or exactly `content`, with exactly the
  * permission bits of `mode`, and once this settles it does so after a loss of power too. A link stays,
- * and the file behind it changes. Missing parent directories are made with `dirMode`. Programs that know nothing of
- * locks may have written the file meanwhile: `check` looks at the last moment, and keeps it as it is by failing.
+ * and the file behind it changes. Missing parent directories are made with `dirMode`.
  */
 export async function writeFileAtomic(
   file: string,
   content: string | Uint8Array,
-  { mode, dirMode, check }: { mode: number; dirMode?: number; check?: () => Promise<void> },
+  { mode, dirMode, owner, check }: Replacement,
 ): Promise<void> {
   const target = await behindLinks(file)
   const directory = path.dirname(target)
@@ -32,6 +41,7 @@ export async function writeFileAtomic(
     const handle = await open(partial, 'wx', 0o600)
     try {
       await handle.writeFile(content)
+      if (owner) await giveTo(handle, owner)
       // The mode of `open` passes through the umask; this one does not.
       await handle.chmod(mode)
       await handle.sync()
@@ -47,6 +57,14 @@ export async function writeFileAtomic(
     throw Object.assign(new Error(`The disk is full, and ${file} could not be written.`, { cause: error }), { code })
   }
   await syncFolder(directory)
+}
+
+/** A group that shares the file can be kept by each of its members, another owner only by the administrator. */
+async function giveTo(file: FileHandle, { uid, gid }: { uid: number; gid: number }): Promise<void> {
+  await file
+    .chown(uid, gid)
+    .catch(() => file.chown(-1, gid))
+    .catch(() => undefined)
 }
 
 /**

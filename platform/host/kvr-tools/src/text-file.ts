@@ -29,7 +29,7 @@ export function versionOf(bytes: Buffer): string {
   return createHash('sha256').update(bytes).digest('hex').slice(0, 16)
 }
 
-/** Also when the host dies meanwhile, the file has its former content or the new one. For `check` see there. */
+/** Also when the host dies meanwhile, the file has its former content or the new one. By failing `check` keeps that. */
 export async function writeWhole(target: string, bytes: Buffer, check: () => Promise<void>): Promise<void> {
   const info = await stat(target).catch((error) => {
     if (error.code === 'ENOENT') return undefined
@@ -37,5 +37,6 @@ export async function writeWhole(target: string, bytes: Buffer, check: () => Pro
   })
   if (info && !info.isFile()) throw new Error(`${target} is not a file.`)
   if (info) await access(target, constants.W_OK)
-  await writeFileAtomic(target, bytes, { mode: info ? info.mode & 0o7777 : 0o666 & ~process.umask(), check })
+  const mode = info ? info.mode & 0o7777 : 0o666 & ~process.umask()
+  await writeFileAtomic(target, bytes, { mode, owner: info, check })
 }

@@ -2,6 +2,7 @@ import { execFileSync, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   chmodSync,
+  chownSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -260,6 +261,15 @@ posixTest('a file is never damaged by a change', async () => {
   chmodSync(file, 0o755)
   await run('edit', { path: file, oldText: 'old', newText: 'new' })
   expect([readFileSync(file, 'utf8'), statSync(file).mode & 0o777]).toEqual(['new', 0o755])
+  // Colleagues share files by their group. Whoever runs the tests is a member of his own.
+  const group =
+    process.getgroups!().findLast((id) => id !== statSync(file).gid) ?? (process.getuid!() ? undefined : 100)
+  if (group !== undefined) {
+    chownSync(file, process.getuid!(), group)
+    chmodSync(file, 0o2775)
+    await run('edit', { path: file, oldText: 'new', newText: 'newer' })
+    expect([statSync(file).gid, statSync(file).mode & 0o7777]).toEqual([group, 0o2775])
+  }
   execFileSync('mkfifo', [path.join(folder, 'pipe')])
   expect(await run('read', { path: 'pipe' })).toContain('is not a file')
   expect(await run('write', { path: 'pipe', content: '' })).toContain('FAILED')
