@@ -173,7 +173,8 @@ function RepositoryForm({ t, name: siteName, setup, busy, ask }: StepProps) {
   )
 }
 
-/** As much of the site's name as the cloud takes. */
+/** As much of the site's name as the cloud takes: letters without their accents, and "ss" for "ß". */
 function suggestedName(siteName: string): string {
-  return (siteName.toLowerCase().match(/[a-z]+/g) ?? []).join('-')
+  const plain = siteName.toUpperCase().normalize('NFD').replace(/\p{M}/gu, '')
+  return (plain.toLowerCase().match(/[a-z]+/g) ?? []).join('-')
 }
