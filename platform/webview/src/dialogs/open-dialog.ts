@@ -6,6 +6,7 @@ import { app } from '../app.ts'
 import type { OpenDialogOptions, Window } from '../contract.ts'
 import { startedBrowser } from '../runtime.ts'
 import { allDrives } from '../windows/drives.ts'
+import { folderName } from './folder-name.ts'
 import html from './open-dialog.html?raw'
 import { askInWindow } from './window.ts'
 
@@ -94,16 +95,16 @@ function lastFolderFile(): string {
 type Texts = (typeof TEXTS)['en']
 
 async function makeFolder(place: string, written: string, texts: Texts) {
-  const name = written.trim()
+  const name = folderName(written)
   try {
     // A name is one folder here, wherever it seems to lead.
-    if (path.basename(name) !== name || name === '..') return { problem: texts.notMade(name) }
+    if (!name || path.basename(name) !== name || name === '..') return { problem: texts.notMade(written) }
     const folder = path.join(place, name)
     await mkdir(folder)
     return { folder }
   } catch (error) {
     const isTaken = (error as NodeJS.ErrnoException).code === 'EEXIST'
-    return { problem: isTaken ? texts.taken(name) : texts.notMade(name) }
+    return { problem: isTaken ? texts.taken(written) : texts.notMade(written) }
   }
 }
 

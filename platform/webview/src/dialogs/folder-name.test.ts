@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { folderName } from './folder-name.ts'
+
+test('a new folder has a name by which other programs find it', () => {
+  const names = [' ACME Inc. ', 'aux', 'Con.2', 'Concert', '.notes', '...']
+  expect(names.map((name) => folderName(name, 'win32'))).toEqual([
+    'ACME Inc',
+    undefined,
+    undefined,
+    'Concert',
+    '.notes',
+    '',
+  ])
+  expect(names.map((name) => folderName(name, 'linux'))).toEqual([
+    'ACME Inc.',
+    'aux',
+    'Con.2',
+    'Concert',
+    '.notes',
+    '...',
+  ])
+})
