@@ -32,6 +32,11 @@ test.each([
   expect(failureText(message, (key) => key)).toBe(message)
 })
 
+test('a folder of Windows is named as its user knows it', () => {
+  const message = `working-directory: directory does not exist: ${JSON.stringify('\\\\server\\a b')}`
+  expect(failureText(message, speak(de))).toBe('Der Ordner "\\\\server\\a b" existiert nicht.')
+})
+
 test('a reason has the signs of the language around it', () => {
   const inChinese = (message: string) => failureText(message, speak(zh))
   expect(failureText('茶 answered with the status 500: Oh.', speak(de))).toBe(
