@@ -6,6 +6,7 @@ import { makeChangeFolder, type SiteChangeFolder } from './change-folder.ts'
 import { configFlag, INTO_ONE_PACK } from './config.ts'
 import { NO_SUBMODULES } from './failures.ts'
 import { folderIdentity, isPresent } from './folder-identity.ts'
+import { findClashes, findFormerNames } from './letter-case.ts'
 import { refuse } from './refuse.ts'
 import type { LocalSiteGitRunOptions } from './runner.ts'
 import { assertNoSiteSaveRecovery } from './save-journal.ts'
@@ -36,7 +37,7 @@ export interface SiteSaveSnapshot extends SiteSaveMoment {
   tree: string
   /** Of the index as the user has left it. */
   stagedTree: string
-  /** Whether anything is not committed yet. */
+  /** Whether Git sees nothing that is not committed yet. It doesn't see that only the case of a name has changed. */
   isClean: boolean
   /** The index that belongs to `tree`: a private copy, unless nothing has changed. */
   indexFile: string
@@ -126,9 +127,11 @@ export class SiteSaveRepository {
     if (changes.some((change) => change.startsWith('u '))) refuse(UNMERGED)
     this.#mergedIndex = moment.indexHash
     if (changes.some((change) => SUBMODULE.test(change))) refuse(NO_SUBMODULES)
-    if (!changes.length) {
+    const isClean = !changes.length
+    const formerNames = isFolded(moment) ? await findFormerNames(this.#root, run) : []
+    if (isClean && !formerNames.length) {
       const { headTree } = moment
-      return { ...moment, tree: headTree, stagedTree: headTree, isClean: true, indexFile: this.indexPath }
+      return { ...moment, tree: headTree, stagedTree: headTree, isClean, indexFile: this.indexPath }
     }
 
     const indexFile = path.join(this.folder.path, `index-${++this.#copies}`)
@@ -141,20 +144,27 @@ export class SiteSaveRepository {
     if (changes.length > MANY) settings.push(...INTO_ONE_PACK)
     const onCopy = (...args: string[]) => run([...settings, ...args], { indexFile })
     const stagedTree = commitId(await onCopy('write-tree'))
-    await onCopy('add', '--all', '--', '.')
+    if (formerNames.length) {
+      await onCopy('-c', 'core.ignorecase=false', 'add', '--all', '--', '.')
+      const stdin = formerNames.map((name) => `${name}\0`).join('')
+      await run([...settings, 'update-index', '--force-remove', '-z', '--stdin'], { indexFile, stdin })
+    } else {
+      await onCopy('add', '--all', '--', '.')
+    }
     const tree = commitId(await onCopy('write-tree'))
-    return { ...moment, tree, stagedTree, isClean: false, indexFile }
+    return { ...moment, tree, stagedTree, isClean, indexFile }
   }
 
   /** Refuses when anything has changed since. */
   async assertUnchanged(snapshot: SiteSaveSnapshot): Promise<void> {
     const now = await this.#look()
-    const isSame =
-      now.head === snapshot.head &&
-      now.config === snapshot.config &&
-      now.indexHash === snapshot.indexHash &&
-      !(await this.#changes(snapshot.indexFile)).some((change) => UNSTAGED.test(change))
-    if (!isSame) refuse(CHANGED)
+    const { head, config, indexHash, indexFile } = snapshot
+    if (now.head !== head || now.config !== config || now.indexHash !== indexHash) refuse(CHANGED)
+    const changes = (await this.#changes(indexFile)).filter((change) => UNSTAGED.test(change))
+    if (!changes.length) return
+    const names = changes.map((change) => change.replace(/^(?:\? |1 (?:\S+ ){7})/, ''))
+    const clashes = isFolded(now) ? await findClashes(this.subject.run, names) : []
+    refuse(clashes.length ? clashOf(clashes) : CHANGED)
   }
 
   async #look(): Promise<SiteSaveMoment> {
@@ -206,6 +216,15 @@ export class SiteSaveRepository {
 
 /** From here on a pack is worth it. Git would have to clean up after too many of them. */
 const MANY = 20
+
+function clashOf(names: string[]): string {
+  return `这些文件的名称只有大小写不同，本机磁盘只能保留其中一个：${names.join('、')}。本次未保存，请让 AI 处理。`
+}
+
+/** Whether names that differ only in case are one here. Git notes so for each repository. */
+function isFolded({ config }: SiteSaveMoment): boolean {
+  return configFlag(config, 'core.ignorecase')
+}
 
 const UNMERGED = '索引仍有合并冲突，请先完成本地整合。'
 /** One that is known has its own mode, before or after the change. A new one is the only folder that is listed as such. */

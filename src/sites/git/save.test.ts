@@ -1,4 +1,14 @@
-import { existsSync, globSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  globSync,
+  linkSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
@@ -78,6 +88,27 @@ test('where the disk is full, a save takes no room that it can’t use', async (
   }
   expect(await save({ message })).toMatchObject({ result: { code: 'ENOSPC' } })
   expect([halves(), leftovers()]).toEqual([['tmp_obj_others'], []])
+})
+
+test('a name of which only the case has changed gets into the cloud, also from a disk that takes both for one', async () => {
+  const { root, git, commit, save, cloud } = await testSite()
+  commit({ 'Fotos/a.png': 'a', 'Both/a': 'a', 'both/b': 'b' })
+  await save()
+  git('config', 'core.ignorecase', 'true')
+  // Such a disk finds the file by either name.
+  const rename = (from: string, to: string) => {
+    mkdirSync(path.dirname(path.join(root, to)), { recursive: true })
+    linkSync(path.join(root, from), path.join(root, to))
+  }
+  rename('index.html', 'Index.html')
+  rename('Fotos/a.png', 'fotos/a.png')
+  rename('both/b', 'Both/b')
+  expect(git('status', '--short')).toBe('')
+  expect((await save()).result).toMatchObject({ unchanged: false })
+  const names = ['Both/a', 'Index.html', 'both/b', 'fotos/a.png', 'other.html']
+  expect(cloud('ls-tree', '-r', '--name-only', 'main').split('\n')).toEqual(names)
+  for (const name of ['index.html', 'Fotos']) rmSync(path.join(root, name), { recursive: true })
+  expect((await save()).result).toMatchObject({ unchanged: true })
 })
 
 test('many files become one that Git has to put on the disk', async () => {

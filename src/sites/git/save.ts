@@ -112,7 +112,7 @@ async function saveToCloud(
 
   const { headTree } = before
   let commitSha = before.head
-  if (before.tree !== headTree) {
+  if (before.tree !== headTree && expectedHead === undefined) {
     if (before.stagedTree !== headTree && before.stagedTree !== before.tree) {
       refuse('暂存区与工作区包含不同改动。请先明确提交范围；本次未改变暂存区或提交。')
     }
