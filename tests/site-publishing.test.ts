@@ -10,11 +10,11 @@ test.runIf(hasScreen)(
     await press(desktop, 'More: tea')
     await press(desktop, 'Publish')
     await press(desktop, 'Publish', '[aria-label="In mainland China"]')
-    await says('已受理，正在排队。')
-    await says('正在排队，稍后继续查询。')
+    await says('Waiting for its turn…')
+    await says('Being built…')
     const [build] = /http\S+\//.exec(told.at(-1)!)!
     await fetch(`${build}SUCCESS`)
-    await says('已观察到该环境从排队／构建中转为构建成功。')
+    await says('Published.')
     await says('Visit')
     expect(await desktop.run(({ ctx }) => ctx.tools.get('site_git')?.name)).toBe('site_git')
   },

@@ -15,7 +15,6 @@ export interface CloudSetup {
   joined: boolean
   authorized: boolean
   service?: { active: boolean }
-  progress?: string
   /** Why the last upload has failed. */
   error?: string
   /** A commit that has come since, which the user may accept. */

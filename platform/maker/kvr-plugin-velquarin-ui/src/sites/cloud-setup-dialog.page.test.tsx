@@ -57,9 +57,11 @@ test('a step that has lapsed is offered again, and a commit that came meanwhile 
 })
 
 test('the row of a site follows its first upload, and says why that has ended', async () => {
-  const state = { phase: 'uploading', progress: 'Uploading…' }
-  const { answers } = show({ status: { status: 'ready', state } }, <SetupWords root="/tea" />)
-  await expect.element(page.getByText('Uploading…')).toBeVisible()
+  const { answers } = show(
+    { status: { status: 'ready', state: { phase: 'uploading' } } },
+    <SetupWords t={t} root="/tea" />,
+  )
+  await expect.element(page.getByText('Uploading to the cloud…')).toBeVisible()
   answers.status = { status: 'ready', state: { phase: 'repository', error: 'It was broken off.' } }
   await expect.element(page.getByText('It was broken off.')).toBeVisible()
 })

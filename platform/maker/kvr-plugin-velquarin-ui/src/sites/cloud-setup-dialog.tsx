@@ -75,7 +75,7 @@ export function CloudSetupDialog({ t, site: { name, root }, close }: CloudSetupD
 }
 
 /** How a first upload stands, for the row of a site whose dialog is closed. */
-export function SetupWords({ root }: { root: string }) {
+export function SetupWords({ t, root }: { t: Translate; root: string }) {
   const [setup, setSetup] = useState<CloudSetup>()
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
@@ -93,7 +93,7 @@ export function SetupWords({ root }: { root: string }) {
       clearTimeout(timer)
     }
   }, [root])
-  const words = setup?.phase === 'uploading' ? setup.progress : setup?.error
+  const words = setup?.phase === 'uploading' ? t('setup.uploading') : setup?.error
   return words && <span className="velquarin-site-state">{words}</span>
 }
 
@@ -107,12 +107,12 @@ interface StepProps {
 }
 
 function Step({ t, name, setup, busy, ask }: StepProps) {
-  const { phase, progress, username, requested, joined, authorized, service } = setup
+  const { phase, username, requested, joined, authorized, service } = setup
   if (phase === 'saved') return <p role="status">{t('setup.saved')}</p>
   if (phase === 'uploading') {
     return (
       <p role="status">
-        <Spinner /> {progress}
+        <Spinner /> {t('setup.uploading')}
       </p>
     )
   }

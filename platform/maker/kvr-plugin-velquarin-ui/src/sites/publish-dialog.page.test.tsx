@@ -39,29 +39,29 @@ const abroad = page.getByRole('region', { name: 'Abroad' })
 const button = (place: typeof home, name: string) => place.getByRole('button', { name, exact: true })
 
 test('a build is followed to its end, also when the dialog is closed', async () => {
-  const task = (state: string, message: string) => ({ status: 'publish-task', task: { state, message } })
+  const task = (state: string) => ({ status: 'publish-task', task: { state, message: '构建' } })
   const { answers, save } = show({ 'publish CN': { status: 'publish-choice', message: 'Something is not saved.' } })
   await button(home, 'Publish').click()
   await expect.element(home).toHaveTextContent('Something is not saved.')
   await button(home, 'save').click()
   expect(save).toHaveBeenCalled()
-  answers['publish CN'] = { ...task('queued', 'In the queue'), status: 'published' }
+  answers['publish CN'] = { ...task('queued'), status: 'published' }
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   await button(home, 'Publish what is in the cloud').click()
-  await expect.element(home.getByRole('status')).toHaveTextContent('In the queue')
+  await expect.element(home.getByRole('status')).toHaveTextContent('Waiting for its turn…')
   await page.getByRole('button', { name: 'close' }).click()
-  answers['publish-status CN'] = task('building', 'Being built')
+  answers['publish-status CN'] = task('building')
   await vi.advanceTimersByTimeAsync(5200)
   await expect.element(page.getByText('In mainland China: Being built')).toBeVisible()
-  answers['publish-status CN'] = task('succeeded', 'Built')
+  answers['publish-status CN'] = task('succeeded')
   await vi.advanceTimersByTimeAsync(5200)
-  await expect.element(page.getByText('In mainland China: Built')).toBeVisible()
+  await expect.element(page.getByText('In mainland China: Published.')).toBeVisible()
   expect(vi.getTimerCount()).toBe(0)
 })
 
 test('nobody publishes a site abroad before they have seen what it lacks', async () => {
-  const issue = { id: 'domain', severity: 'error', title: 'No domain', message: 'Set one.' }
+  const issue = { id: 'domain', severity: 'error', title: '请填写网站域名', message: '海外发布需要网站域名。' }
   const checked = (...issues: object[]) => ({ status: 'publish-check', check: { issues, confirmation: 'c' } })
   const { answers, wishes } = show({
     'publish US': checked(issue),
@@ -69,7 +69,7 @@ test('nobody publishes a site abroad before they have seen what it lacks', async
     save: { status: 'ready', domain: 'tea.example', version: 'w' },
   })
   await button(abroad, 'Publish').click()
-  await expect.element(abroad).toHaveTextContent(/No domain\s*Set one\./)
+  await expect.element(abroad).toHaveTextContent(/Abroad a website needs a domain\./)
   await expect.element(button(abroad, 'Publish now')).not.toBeInTheDocument()
   await abroad.getByLabelText('Domain').fill('tea.example')
   await button(abroad, 'Save domain').click()
@@ -106,7 +106,7 @@ test('what an earlier run has begun to publish stands in the row of its site aga
   answers['publish-status US'] = { task: { state: 'succeeded', message: 'Built' } }
   const sites = [{ ...SITE, root, git }]
   await rememberPublications(sites)
-  await expect.element(page.getByText('Abroad: Built')).toBeVisible()
+  await expect.element(page.getByText('Abroad: Published.')).toBeVisible()
   await rememberPublications(sites)
   const asked = wishes.filter((wish) => wish.root === root || wish.action === 'list')
   expect(asked).toEqual([{ action: 'list' }, { action: 'publish-status', root, target: 'US', retry: false }])

@@ -8,6 +8,7 @@ import {
   isUnderWay,
   keyOf,
   lookAt,
+  type Publication,
   type PublishQuestion,
   type PublishTarget,
   publications,
@@ -59,11 +60,19 @@ export function PublicationWords({ t, root }: { t: Translate; root: string }) {
     return (
       publication && (
         <span key={target} className="velquarin-site-state">
-          {named(t(`publish.${target}`), publication.message)}
+          {named(t(`publish.${target}`), wordsOf(t, publication))}
         </span>
       )
     )
   })
+}
+
+/** What the host says to everybody who publishes a new site abroad. */
+const NO_DOMAIN = '请填写网站域名'
+
+/** Why the end of one isn't known is told in the host's words. */
+function wordsOf(t: Translate, { state, message }: Publication): string {
+  return state === 'unknown' ? message : t(`publish.${state}`)
 }
 
 interface EnvironmentProps {
@@ -110,7 +119,7 @@ function Environment({ t, root, target, save }: EnvironmentProps) {
       </div>
       {publication && (
         <p role="status">
-          {isRunning && <Spinner />} {publication.message}
+          {isRunning && <Spinner />} {wordsOf(t, publication)}
         </p>
       )}
       {question && <Question t={t} root={root} question={question} busy={busy} send={send} save={save} />}
@@ -150,9 +159,9 @@ function Question({ t, root, question, busy, send, save }: QuestionProps) {
     <>
       {issues.map(({ id, severity, title, message }) => (
         <p key={id}>
-          <strong data-severity={severity}>{title}</strong>
+          <strong data-severity={severity}>{title === NO_DOMAIN ? t('publish.domain') : title}</strong>
           <br />
-          {message}
+          {title === NO_DOMAIN ? t('publish.needsDomain') : message}
         </p>
       ))}
       {!issues.length && <p>{t('publish.clean')}</p>}

@@ -39,7 +39,7 @@ function show(answers: Record<string, object>) {
     },
     uiWorkspace: { openSession },
     layout: { panelInfo: { getSnapshot: () => ({ activePanelId: shown.panel }) }, selectPanel: vi.fn() },
-    locale: { bind: () => () => 'Sites' },
+    locale: { bind: () => (key: string) => (key === 'title' ? 'Sites' : t(key)) },
     slots: {
       inject: (_name: string, register: () => () => void) => register(),
       register(_options: object, Notice: ComponentType) {
@@ -82,8 +82,8 @@ test('a save is followed to its end, also when the dialog is closed', async () =
   await click('Stop')
   expect(wishes).toContainEqual({ action: 'save-cancel', root: SITE.root, taskId: '1' })
   await click('close')
-  answers['save-status'] = { task: { ...running, state: 'saved', message: 'Saved.' } }
-  await expect.element(page.getByText('Saved.')).toBeVisible()
+  answers['save-status'] = { task: { ...running, state: 'saved', message: '已保存。', dependenciesPending: true } }
+  await expect.element(page.getByText(/^Saved to the cloud\..*packages of the project have changed/)).toBeVisible()
   expect(wishes.filter(({ action }) => action === 'save')).toHaveLength(1)
   await vi.waitFor(() => expect(held).toEqual([]))
 })

@@ -4,6 +4,7 @@ import { Button, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
 import { useAttempt } from '../pages/use-attempt.ts'
 import { oneByOne } from './one-by-one.ts'
+import { wordsOf } from './save-words.ts'
 import { isDone, isUnderWay, type MergePlan, type SiteSave, type SiteSaves } from './site-saves.ts'
 import { askRepository, type LocalSite } from './sites-api.ts'
 
@@ -123,8 +124,4 @@ function Help({ t, root, save, saves, busy, attempt }: HelpProps) {
       </Button>
     </>
   )
-}
-
-function wordsOf(t: Translate, { kind, task }: SiteSave): string {
-  return task.message ?? (kind === 'save' ? t(`save.${task.phase}`) : '')
 }

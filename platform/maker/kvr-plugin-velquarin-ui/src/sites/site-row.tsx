@@ -50,7 +50,7 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
           <span className="velquarin-site-state" data-status={isClosed ? 'failed' : runtime.status}>
             {stateWords(t, site)}
           </span>
-          {site.git ? <SaveWords t={t} root={root} saves={saves} /> : !isGoingUp && <SetupWords root={root} />}
+          {site.git ? <SaveWords t={t} root={root} saves={saves} /> : !isGoingUp && <SetupWords t={t} root={root} />}
           <PublicationWords t={t} root={root} />
         </>
       }

@@ -10,12 +10,15 @@ import { askRepository } from './sites-api.ts'
 /** How the last save of a site stands, or the merge that it has led to. */
 export type SiteSave = { kind: 'save'; task: SaveTask } | { kind: 'merge'; task: MergeTask }
 
-interface SaveTask {
+export interface SaveTask {
   id: string
   state: 'running' | 'saved' | 'failed' | 'cancelled'
   phase: string
   /** In the host's words, as is that of a merge. */
   message?: string
+  /** All was in the cloud already. */
+  unchanged?: boolean
+  dependenciesPending?: boolean
   diagnosticAvailable?: boolean
   integration?: { token: string; sessionId?: string }
   /** An agent can merge what stands in the way. */
@@ -27,6 +30,8 @@ interface MergeTask {
   sessionId: string
   phase: string
   message: string
+  /** The save that the merge made possible. */
+  saveTask?: SaveTask
 }
 
 /** What the user agrees to before an agent merges. */
@@ -154,7 +159,7 @@ export class SiteSaves {
     for (;;) {
       const save = this.known.getSnapshot()[root]
       if (!save) return
-      if (!isUnderWay(save)) return tellElsewhere(this.#ctx, root, save.task.message ?? '', isDone(save))
+      if (!isUnderWay(save)) return tellElsewhere(this.#ctx, root, save)
       await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
       const next = await look(save.kind, root).catch(() => save)
       // The host tells nobody of it who is signed out. Whoever comes back hears how it has ended.
