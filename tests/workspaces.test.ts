@@ -1,7 +1,9 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { type Desktop, drop, machine, patience } from './desktop.ts'
+import { posixTest } from './posix-test.ts'
 
 const script = <T>(desktop: Desktop, source: string) =>
   desktop.run(({ page }, text) => page()?.runScript<T>(text), source) as Promise<T | undefined>
@@ -48,4 +50,23 @@ test('folders become workspaces however they come; one that was moved is found a
     expect(await script(desktop, `{ const button = ${button}; button?.click(); !!button }`)).toBe(true)
   }, patience)
   await worksIn(desktop, folder('moved'))
+})
+
+posixTest('a few files that never answer, as on drives that are gone, keep nobody from all others', async () => {
+  const { home, start } = machine()
+  // Whoever opens a pipe waits for its other end.
+  const pipes = Array.from({ length: 8 }, (_, index) => path.join(home, `pipe${index}`))
+  execFileSync('mkfifo', pipes)
+  const desktop = await start()
+  await desktop.healthy()
+  const found = await desktop.run(async (_inside, files) => {
+    const { constants, promises, openSync } = process.getBuiltinModule('node:fs')
+    const opened = files.map((file) => promises.open(file))
+    const late = new Promise((resolve) => setTimeout(resolve, 5000, 'late'))
+    const answer = await Promise.race([promises.stat('/').then(() => 'found'), late])
+    for (const file of files) openSync(file, constants.O_RDWR)
+    for (const file of await Promise.all(opened)) await file.close()
+    return answer
+  }, pipes)
+  expect(found).toBe('found')
 })

@@ -1,6 +1,6 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import { Context } from '@kestrove-ai/ravlin'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Tool, ToolCall, ToolRequest } from './index.ts'
 import * as plugin from './index.ts'
 import { defineTool, textOutput } from './index.ts'
@@ -95,6 +95,28 @@ test('a call ends with the one that made it', async () => {
   })
   await root.tools.execute(request('hasty'))
   expect((await left)!.result).toMatchObject({ failed: true, content: text('hasty has ended, and its calls with it.') })
+})
+
+test('a call whose question depends on a drive that never answers ends with a stop', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const name = 'far'
+  const permission = vi.fn(() => new Promise<never>(() => undefined))
+  root.tools.register({
+    name,
+    description: '',
+    parameters: {},
+    output: plugin.textOutput,
+    permission,
+    execute: () => '',
+  })
+  const stop = new AbortController()
+  const call = root.tools.execute(request(name, { signal: stop.signal }))
+  call.catch(() => undefined)
+  await vi.waitFor(() => expect(permission).toHaveBeenCalled())
+  stop.abort(new Error('stopped'))
+  await vi.runAllTimersAsync()
+  await expect(call).rejects.toThrow('stopped')
 })
 
 test('whoever guards the tools refuses a call before anybody is asked, or ends it without ending the turn', async () => {

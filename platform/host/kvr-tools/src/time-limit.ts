@@ -5,7 +5,7 @@ const STOP_GRACE_MS = 3_000
 
 /** A tool that does not listen to its signal is left behind: at once when its time is over, later after a stop. */
 export async function runInTime<T>(
-  { name, timeoutMs }: Tool,
+  { name, timeoutMs }: Pick<Tool, 'name' | 'timeoutMs'>,
   signal: AbortSignal,
   work: (signal: AbortSignal) => T,
 ): Promise<Awaited<T>> {

@@ -107,10 +107,12 @@ export class ToolRegistry implements Tools {
   }
 
   async prepare(request: ToolRequest): Promise<PreparedCall> {
+    const { name, signal } = request
     try {
-      return await this.#check(request)
+      // What the user is asked may depend on a drive that never answers.
+      return await runInTime({ name }, signal, () => this.#check(request))
     } catch (error) {
-      request.signal.throwIfAborted()
+      signal.throwIfAborted()
       return { outcome: failure(error) }
     }
   }

@@ -15,7 +15,7 @@ export type { Workspace, WorkspaceRegistry } from './workspace-registry.ts'
 declare module '@kestrove-ai/ravlin' {
   interface Services {
     workspaceRegistry: WorkspaceRegistry
-    workingDirectory: WorkingDirectory
+    workingDirectory: Pick<WorkingDirectory, 'ensure' | 'get'>
   }
 
   interface Events {

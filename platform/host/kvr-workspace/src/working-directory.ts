@@ -3,13 +3,27 @@ import type { Session } from '@kestrove-ai/kvr-session'
 
 /** The service `workingDirectory`. */
 export class WorkingDirectory {
+  /**
+   * A drive that is gone may never answer, and each look at it keeps one of the few threads that read all files of the
+   * process.
+   */
+  readonly #looks = new Map<string, Promise<boolean>>()
+  readonly #look: (directory: string) => Promise<{ isDirectory(): boolean }>
+
+  constructor(look: (directory: string) => Promise<{ isDirectory(): boolean }> = stat) {
+    this.#look = look
+  }
+
   /** The folder that the agent works in, once it is known to exist; nothing for a session without one. */
   async ensure({ session }: { session: Session }, signal?: AbortSignal): Promise<string | undefined> {
     const directory = this.get(session)
     if (directory === undefined) return undefined
-    const there = await stat(directory).then(
-      (info) => info.isDirectory(),
-      () => false,
+    signal?.throwIfAborted()
+    const stopped = Promise.withResolvers<never>()
+    const stop = () => stopped.reject(signal!.reason)
+    signal?.addEventListener('abort', stop)
+    const there = await Promise.race([this.#isThere(directory), stopped.promise]).finally(() =>
+      signal?.removeEventListener('abort', stop),
     )
     signal?.throwIfAborted()
     // The page recognises this sentence and offers to choose another folder.
@@ -19,5 +33,18 @@ export class WorkingDirectory {
 
   get(session: Session): string | undefined {
     return session.header.cwd
+  }
+
+  #isThere(directory: string): Promise<boolean> {
+    const known = this.#looks.get(directory)
+    if (known) return known
+    const look = this.#look(directory)
+      .then(
+        (info) => info.isDirectory(),
+        () => false,
+      )
+      .finally(() => this.#looks.delete(directory))
+    this.#looks.set(directory, look)
+    return look
   }
 }
