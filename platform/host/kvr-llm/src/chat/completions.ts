@@ -80,8 +80,9 @@ async function ask(target: Target, request: LlmRequest, { manners, answered, ...
   for (;;) {
     const messages = fit(request.messages, room)
     const body = bodyOf({ ...request, messages }, images, manners)
-    const opened = await askPatiently(target, body, { request, answered })
+    const opened = await askPatiently(target, body, { request, answered, isKnown: manners.answers })
     if ('choices' in opened) {
+      manners.answers = true
       manners.room = learntRoom ?? manners.room
       if (messages !== request.messages) request.shortened?.()
       if (hasUnseen(request, images)) request.unseen?.()

@@ -1,5 +1,7 @@
 /** What a model has turned out to want or to refuse while it was used. */
 export interface Manners {
+  /** It has answered since the start. */
+  answers?: boolean
   /** It reads no images. */
   blind?: boolean
   /** How long a conversation can be, as `sizeOf` counts it. */
@@ -18,7 +20,7 @@ export interface Manners {
   noSystem?: boolean
 }
 
-type Lesson = Exclude<keyof Manners, 'blind' | 'room'>
+type Lesson = Exclude<keyof Manners, 'answers' | 'blind' | 'room'>
 
 /** Learns from a refusal how the same question has to be put; answers whether that is something new. */
 export function learn(manners: Manners, text: string): boolean {

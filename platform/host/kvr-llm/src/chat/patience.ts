@@ -11,14 +11,28 @@ import { isLasting, refusalError } from './refusals.ts'
 /** Each pause is twice as long as the one before, so that work outlives half a minute without an endpoint. */
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 30_000
+/** Work that was begun at home goes on where the journey ends. */
+const LONGEST_JOURNEY_MS = 24 * 60 * 60 * 1000
 
-/** Asks for an answer, and again after a pause while the endpoint is overloaded or away. */
+interface Asking {
+  request: Pick<LlmRequest, 'model' | 'signal' | 'delayed'>
+  answered: (response: Response) => void
+  /** It has answered before. */
+  isKnown: boolean | undefined
+}
+
+/**
+ * Asks for an answer, and again after a pause while the endpoint is overloaded or away. Where one that has answered
+ * before can't be reached, the computer has no network, and that comes back.
+ */
 export async function askPatiently(
   target: Target,
   body: string,
-  { request, answered }: { request: LlmRequest; answered: (response: Response) => void },
+  { request, answered, isKnown }: Asking,
+  pauseFor: (ms: number, signal: AbortSignal) => Promise<unknown> = (ms, signal) => delay(ms, undefined, { signal }),
 ): Promise<Opened> {
   const { signal, delayed } = request
+  const began = performance.now()
   for (let pause = FIRST_PAUSE_MS; ; pause *= 2) {
     try {
       const opened = await openAnswer(target, body, { signal, answered })
@@ -28,16 +42,17 @@ export async function askPatiently(
       signal.throwIfAborted()
       const error = thrown instanceof Unreachable ? unreachable(target, thrown.code) : thrown
       if (!(error instanceof AnswerError && error.again)) throw error
+      const isJourney = isKnown && thrown instanceof Unreachable && performance.now() - began < LONGEST_JOURNEY_MS
       // A large model takes minutes to come into a machine's memory.
-      if (pause > LONGEST_PAUSE_MS && !/loading/i.test(error.words))
+      if (pause > LONGEST_PAUSE_MS && !isJourney && !/loading/i.test(error.words))
         throw new AnswerError(error.message, undefined, error.words)
       delayed?.(error.words)
-      await delay(Math.min(error.again.pauseMs ?? pause, LONGEST_PAUSE_MS), undefined, { signal })
+      await pauseFor(Math.min(error.again.pauseMs ?? pause, LONGEST_PAUSE_MS), signal)
     }
   }
 }
 
-async function busy(refusal: Refusal, target: Target, { model, signal }: LlmRequest): Promise<AnswerError> {
+async function busy(refusal: Refusal, target: Target, { model, signal }: Asking['request']): Promise<AnswerError> {
   const { message, words } = await refusalError(refusal, { target, model: model.model, signal })
   const seconds = Number(refusal.response?.headers.get('retry-after') ?? Number.NaN)
   return new AnswerError(message, { pauseMs: Number.isNaN(seconds) ? undefined : seconds * 1000 }, words)
