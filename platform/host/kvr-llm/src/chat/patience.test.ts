@@ -1,28 +1,49 @@
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer as createSecureServer } from 'node:https'
+import type { AddressInfo, Server } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
+import { localCertificate } from '../../../../maker/services/src/sites/certificate.ts'
 import { askPatiently } from './patience.ts'
 import { stream } from './played-server.ts'
 
+const HOUR_MS = 3_600_000
+
+async function listen(server: Server): Promise<string> {
+  onTestFinished(() => void server.close())
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  return `127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+/** Asks while the network is away for an hour, which passes in pauses alone. */
+async function ask(baseUrl: string, isKnown: boolean, pass: (ms: number) => void) {
+  const request = { model: { provider: 'mine', model: 'small' }, signal: new AbortController().signal }
+  const target = { name: 'Mine', baseUrl, key: undefined }
+  return askPatiently(target, '{}', { request, answered: () => undefined, isKnown }, async (ms) => pass(ms))
+}
+
 test('a service that has answered before is waited for until there is a network again, a new one half a minute', async () => {
-  let awayMs = 0
+  let awayMs = HOUR_MS
   const server = createServer(({ socket }, response) => {
     if (awayMs > 0) socket.destroy()
     else response.end(stream({ content: 'So.' }))
   })
-  onTestFinished(() => void server.close())
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const ask = (isKnown: boolean) => {
-    awayMs = 3_600_000
-    const request = { model: { provider: 'mine', model: 'small' }, signal: new AbortController().signal }
-    const pass = async (ms: number) => {
-      awayMs -= ms
-    }
-    const target = { name: 'Mine', baseUrl, key: undefined }
-    return askPatiently(target, '{}', { request, answered: () => undefined, isKnown }, pass)
+  const baseUrl = `http://${await listen(server)}`
+  const pass = (ms: number) => {
+    awayMs -= ms
   }
-  await expect(ask(false)).rejects.toThrow('Mine cannot be reached')
-  expect(awayMs).toBeGreaterThan(3_500_000)
-  expect(await ask(true)).toHaveProperty('choices')
+  await expect(ask(baseUrl, false, pass)).rejects.toThrow('Mine cannot be reached')
+  expect(awayMs).toBeGreaterThan(HOUR_MS - 60_000)
+  expect(await ask(baseUrl, true, pass)).toHaveProperty('choices')
+})
+
+test('the certificate of a hotel in the place of a known service is no last word', async () => {
+  const baseUrl = `https://${await listen(createSecureServer(localCertificate()))}`
+  let passed = 0
+  const pass = (ms: number) => {
+    passed += ms
+    if (passed > HOUR_MS) throw new Error('an hour later')
+  }
+  await expect(ask(baseUrl, false, pass)).rejects.toThrow('does not trust the certificate')
+  expect(passed).toBe(0)
+  await expect(ask(baseUrl, true, pass)).rejects.toThrow('an hour later')
 })

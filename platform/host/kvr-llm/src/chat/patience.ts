@@ -40,7 +40,7 @@ export async function askPatiently(
       throw await busy(opened.refusal, target, request)
     } catch (thrown) {
       signal.throwIfAborted()
-      const error = thrown instanceof Unreachable ? unreachable(target, thrown.code) : thrown
+      const error = thrown instanceof Unreachable ? unreachable(target, thrown.code, isKnown) : thrown
       if (!(error instanceof AnswerError && error.again)) throw error
       const isJourney = isKnown && thrown instanceof Unreachable && performance.now() - began < LONGEST_JOURNEY_MS
       // A large model takes minutes to come into a machine's memory.
@@ -58,13 +58,15 @@ async function busy(refusal: Refusal, target: Target, { model, signal }: Asking[
   return new AnswerError(message, { pauseMs: Number.isNaN(seconds) ? undefined : seconds * 1000 }, words)
 }
 
-function unreachable({ name, baseUrl }: Target, code: string | undefined): AnswerError {
+function unreachable({ name, baseUrl }: Target, code: string | undefined, isKnown = false): AnswerError {
   const address = shownAddress(baseUrl)
   // Whoever waits should know at once: nobody listens there, nobody answers for minutes, or nobody is trusted.
   if (code === 'UND_ERR_HEADERS_TIMEOUT') return new AnswerError(`${name} did not answer in time.`)
   if (isCertificateCode(code)) {
     return new AnswerError(
       `This computer does not trust the certificate of ${name} (${code}). Whoever runs the service can tell how to install it.`,
+      // Networks of hotels answer in everybody's place until their guest has signed in.
+      isKnown ? {} : undefined,
     )
   }
   const sentence = `${name} cannot be reached at ${address}${code ? ` (${code})` : ''}.`
