@@ -110,6 +110,30 @@ test.runIf(process.platform === 'linux')('a child with a group of its own counts
   expect(await parent.waitForExit()).toBe(true)
 })
 
+posixTest('when the host is killed, what could go on for ever ends, and other work is completed', async () => {
+  const [ravlin, local] = ['@kestrove-ai/ravlin', '@kestrove-ai/kvr-subprocess-local'].map((name) =>
+    import.meta.resolve(name),
+  )
+  const text = `
+    const { Context } = await import('${ravlin}')
+    const { LocalSubprocessRuntime } = await import('${local}')
+    const root = new Context()
+    await root.plugin(LocalSubprocessRuntime)
+    const stdio = { stdin: 'ignore', stdout: 'pipe', stderr: 'pipe' }
+    for (const isGuarded of [false, true]) {
+      const argv = ['/bin/sh', '-c', 'echo ' + isGuarded + ' $$; sleep 30 & wait']
+      root.subprocess.spawn({ argv, cwd: '/', stdio, graceMs: 200, isGuarded }).stdout.pipe(process.stdout)
+    }`
+  const host = spawn(process.execPath, ['--input-type=module', '-e', text], { stdio: ['ignore', 'pipe', 'inherit'] })
+  let said = ''
+  host.stdout.on('data', (data) => (said += data))
+  await vi.waitFor(() => expect(said.match(/\n/g)).toHaveLength(2), 5000)
+  const [other, guarded] = [/false (\d+)/, /true (\d+)/].map((pid) => Number(pid.exec(said)![1])) as [number, number]
+  host.kill('SIGKILL')
+  await vi.waitFor(() => expect(() => process.kill(-guarded, 0)).toThrow('ESRCH'), 5000)
+  process.kill(-other, 'SIGKILL')
+})
+
 posixTest('all that a child has written is there at its end, however busy this process is', async () => {
   const stayBusy = (ms: number) => {
     for (const end = performance.now() + ms; performance.now() < end; );

@@ -8,12 +8,14 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { Service } from '@kestrove-ai/ravlin'
 import { overlay } from './environment.ts'
 import { findExecutable } from './executables.ts'
+import { Guard } from './guard.ts'
 import { ProcessTree, TREE_ENV } from './process-tree.ts'
 import { Subprocess } from './subprocess.ts'
 
 /** Runs children on this machine and takes their whole trees along when it stops. */
 export class LocalSubprocessRuntime extends Service implements SubprocessService {
   readonly #running = new Set<Subprocess>()
+  readonly #guard = new Guard()
   #stopping = false
 
   constructor(ctx: Context) {
@@ -44,7 +46,11 @@ export class LocalSubprocessRuntime extends Service implements SubprocessService
     }
     const subprocess = new Subprocess(child, new ProcessTree(child.pid, tree), spec)
     this.#running.add(subprocess)
-    void subprocess.gone.then(() => this.#running.delete(subprocess))
+    const release = spec.isGuarded && process.platform !== 'win32' ? this.#guard.watch(child.pid) : undefined
+    void subprocess.gone.then(() => {
+      this.#running.delete(subprocess)
+      release?.()
+    })
     return subprocess
   }
 

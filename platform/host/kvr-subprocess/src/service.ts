@@ -25,6 +25,11 @@ export interface SubprocessSpec {
   graceMs: number
   /** Ends the whole tree when it aborts. */
   signal?: AbortSignal
+  /**
+   * Ends the child, on POSIX, also when the host is killed. For what could go on for ever; others, such as Git, complete
+   * their work then.
+   */
+  isGuarded?: boolean
 }
 
 /** A live stream, or the last `maxBytes` bytes to be read at any time. */

@@ -155,7 +155,8 @@ async function start(
     return await pwsh.start(command, spec)
   }
   const bash = await subprocess.resolveExecutable('bash').catch(() => '/bin/sh')
-  return subprocess.spawn({ ...spec, argv: [bash, '-c', command] })
+  // Users who end the application by force mean what its agents do.
+  return subprocess.spawn({ ...spec, argv: [bash, '-c', command], isGuarded: true })
 }
 
 /** Else any folder that an agent has written could pass for a repository, and its settings name programs. */
