@@ -162,7 +162,7 @@ export async function startProcess(options: ProcessOptions, firstAddress: string
       const end = (reason: ExitReason, exitCode: number) => {
         over.abort()
         clearInterval(refreshing)
-        forgetPlaces(options.profile)
+        tidyPreferences(options.profile)
         resolve({ reason, exitCode })
       }
       child.once('error', () => end('launch-failed', 1))
@@ -218,6 +218,8 @@ const PREFERENCES = {
   credentials_enable_service: false,
   download_bubble: { partial_view_enabled: false },
   profile: { password_manager_enabled: false },
+  // Its offer would take the keyboard from a dialog that speaks another language than the browser.
+  translate: { enabled: false },
 }
 
 const preferencesOf = (profile: string) => path.join(profile, 'Default', 'Preferences')
@@ -235,12 +237,16 @@ async function prepareProfile(profile: string) {
   await releaseProfile(profile)
 }
 
-/** The browser remembers a place for each window that it has ever opened, although it never sees one twice. */
-function forgetPlaces(profile: string) {
+/**
+ * The browser remembers a place for each window that it has ever opened, although it never sees one twice. And profiles
+ * of earlier versions lack what these did not know of.
+ */
+function tidyPreferences(profile: string) {
   const file = preferencesOf(profile)
   try {
     const preferences = JSON.parse(readFileSync(file, 'utf8'))
     delete preferences.browser.app_window_placement
+    preferences.translate = PREFERENCES.translate
     writeFileSync(`${file}.new`, JSON.stringify(preferences), { mode: 0o600 })
     renameSync(`${file}.new`, file)
   } catch {
