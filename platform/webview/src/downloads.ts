@@ -8,6 +8,9 @@ import { moveFile } from './move-file.ts'
 import { placeOf } from './places.ts'
 import { identity, pages } from './runtime.ts'
 
+/** Files that a page may save before its user touches it again. */
+const MOST_UNASKED = 100
+
 const watched = new WeakMap<Browser, Set<string | undefined>>()
 let waitingRoom: string | undefined
 
@@ -67,6 +70,9 @@ function listen(browser: Browser, contexts: Set<string | undefined>) {
       watch: (listener) => moves.on('moved', ([received, total]) => listener(received, total)),
       cancel,
     }
+    // Else it could go on until the disk is full. All that one click may be meant to fetch still comes.
+    if (page) page.downloads += 1
+    if (page && page.downloads > MOST_UNASKED) return cancel()
     if (page?.emit('download', download)) return
     if (page?.hasWindow)
       download.keep().catch((error) => process.stderr.write(`${download.name} was not saved: ${error.message}\n`))

@@ -168,6 +168,24 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     expect(readFileSync(file, 'utf8')).toBe('text')
   })
 
+  test('a page that saves one file after the other by itself is stopped, until its user does something there', async () => {
+    const page = view.page as DesktopPage
+    await page.load(`${origin}/buttons`)
+    const names: string[] = []
+    const release = page.on('download', (download) => {
+      names.push(download.name)
+      download.cancel()
+    })
+    const save = (name: string) =>
+      `{ const link = document.createElement('a'); link.href = 'data:,x'; link.download = '${name}'; link.click(); 0 }`
+    page.downloads = 99
+    for (const name of ['last.txt', 'refused.txt']) await page.runScript(save(name))
+    await vi.waitFor(() => expect(page.downloads).toBe(101), patience)
+    await page.runScript(save('wanted.txt'), { userGesture: true })
+    await vi.waitFor(() => expect(names).toEqual(['last.txt', 'wanted.txt']), patience)
+    release()
+  })
+
   test('a page opens one window whenever its user touches it, and none by itself', async () => {
     await view.page.load(`${origin}/buttons`)
     const opened: string[] = []

@@ -70,6 +70,8 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   title = ''
   loading = false
   destroyed = false
+  /** How many files it has begun to save since its user touched it last. */
+  downloads = 0
   /** Called when the browser has noted another address or title. */
   noted = () => {}
   /** Called with each process that draws a part of the page, before that loads. */
@@ -180,7 +182,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   async runScript<Value>(script: string, { userGesture = false } = {}): Promise<Value> {
     const { session } = await this.opened
     this.used()
-    if (userGesture) this.#openedAt = -Infinity
+    if (userGesture) this.#touched()
     const gone = new Error('The page has gone')
     if (this.#crashed) throw gone
     const evaluation = { expression: script, userGesture, awaitPromise: true, returnByValue: true }
@@ -379,7 +381,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
 
   #hear(frame: PageFrame, [kind, ...message]: any[]) {
     const sender = { page: this, frame }
-    if (kind === 'key' || kind === 'mouse') this.#openedAt = -Infinity
+    if (kind === 'key' || kind === 'mouse') this.#touched()
     if (kind === 'call') {
       const [id, channel, values] = message
       answerCall(sender, channel, values)
@@ -400,6 +402,11 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
       const details = { url: message[0], mainFrame: frame.isMain, frame, initiator: frame, redirect: false }
       cancelled(details, (event) => this.emit('willNavigate', event))
     }
+  }
+
+  #touched() {
+    this.#openedAt = -Infinity
+    this.downloads = 0
   }
 
   /** The bridge finds the paths of files by stopping for a debugger. */
