@@ -11,6 +11,7 @@ import { stackOf } from '../common/message-of.ts'
 import { packagedDependencyPath, unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 import { repairDanglingProfilePackageLinks } from '../profiles/packages/dangling-links.ts'
 import { dependenciesOf, hasPlugins, installedPackages } from '../profiles/packages/installed-packages.ts'
+import { adoptMovedPackages } from '../profiles/packages/moved-packages.ts'
 import { changePackagesAlone } from '../profiles/packages/package-files.ts'
 import {
   FROZEN_INSTALL,
@@ -178,6 +179,7 @@ async function runRepaired(
   argv: string[],
   runHost: () => Promise<void>,
 ): Promise<void> {
+  adoptMovedPackages(profileDir)
   const names = repairDanglingProfilePackageLinks(profileDir)
   if (names.length) process.stderr.write(`kvr-desktop: removed dangling package links: ${names.join(', ')}\n`)
   if (!isPlainInstall(subcommand) && (await hasMovedProfileVirtualStore(profileDir))) {

@@ -8,6 +8,7 @@ import { outputTail } from '../../common/diagnostic-tail.ts'
 import { isRecord } from '../../common/records.ts'
 import { isMissing } from '../../common/regular-file.ts'
 import { runToEnd, type Spawn } from '../../common/watched-process.ts'
+import { adoptMovedPackages } from './moved-packages.ts'
 import { FROZEN_INSTALL } from './pnpm-commands.ts'
 import { type PnpmEnvironmentOptions, pnpmEnvironment } from './pnpm-environment.ts'
 
@@ -49,6 +50,7 @@ const MAX_TAIL = 1000
 
 /** Installs again what a profile that came from elsewhere had, before anything else meets its packages. */
 export async function materializeMovedProfile(options: ProfileMaterializationOptions): Promise<void> {
+  adoptMovedPackages(options.profileDir)
   if (await hasMovedProfileVirtualStore(options.profileDir)) await materializeProfile(options)
 }
 
