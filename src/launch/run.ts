@@ -45,7 +45,9 @@ export async function run(): Promise<void> {
   // The host closes it to the tools of agents.
   process.env.KVR_APPLICATION_DATA = userData
   // Every command of a site names these, and a warning that always comes says nothing.
-  const programs = (['runtimeCommands', 'siteRuntime'] as const).map((name) => inUserData(userData, name))
+  const programs = (['runtimeCommands', 'hostCommands', 'siteRuntime'] as const).map((name) =>
+    inUserData(userData, name),
+  )
   process.env.KVR_APPLICATION_PROGRAMS = programs.join(path.delimiter)
   // Set by the terminal that this start came from; they would bind every child to that terminal's profile.
   delete process.env.KVR_DESKTOP_INSTALL_RECOVERY_STATE_PATH
