@@ -55,7 +55,9 @@ test('a link stays a link, and the file behind it changes, whoever locks which o
 test('a last look can keep the file as it is', async () => {
   const file = path.join(folder, 'looked-at/notes.md')
   await writeFileAtomic(file, 'one', { mode: 0o600 })
-  const check = () => Promise.reject(new Error('somebody else has written it'))
+  const check = () => {
+    throw new Error('somebody else has written it')
+  }
   await expect(writeFileAtomic(file, 'two', { mode: 0o600, check })).rejects.toThrow('somebody else')
   expect(await readFile(file, 'utf8')).toBe('one')
   expect(await readdir(path.dirname(file))).toEqual(['notes.md'])

@@ -18,8 +18,8 @@ interface Replacement {
   dirMode?: number
   /** Whose the file stays, as far as this user may decide that. Without it, it is this user's. */
   owner?: { uid: number; gid: number }
-  /** The last look before the file is replaced: by failing it keeps the file as it is. */
-  check?: () => Promise<void>
+  /** The last look before the file is replaced, with nothing in between: by failing it keeps the file as it is. */
+  check?: () => void
 }
 
 /**
@@ -48,7 +48,7 @@ export async function writeFileAtomic(
     } finally {
       await handle.close()
     }
-    await check?.()
+    check?.()
     await replace(partial, target)
   } catch (error) {
     await rm(partial, { force: true }).catch(() => undefined)

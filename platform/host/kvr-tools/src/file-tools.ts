@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { existsSync, readFileSync } from 'node:fs'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { Rewrite } from './folder.ts'
@@ -109,10 +108,11 @@ async function change(
     if (isWhole && version !== undefined && before?.text !== '' && !seen.isKnown(call.agent, target))
       throw new Error(`${target} is there already, and you have not read it. Read it first, or take another name.`)
     const bytes = encode(after, before?.encoding, before?.bytes)
-    await writeWhole(target, bytes, async () => {
+    await writeWhole(target, bytes, () => {
       // The user's editor waits for no lock, and a slow disk takes its time.
-      const found = await readFile(target).catch(() => undefined)
-      if (before ? !found?.equals(before.bytes) : found && version === undefined) throw new Error(stale)
+      const found = existsSync(target)
+      if (before ? !(found && readFileSync(target).equals(before.bytes)) : found && version === undefined)
+        throw new Error(stale)
     })
     const now = { file: target, version: versionOf(bytes) }
     seen.note(call.agent, now)

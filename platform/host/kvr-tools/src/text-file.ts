@@ -30,7 +30,7 @@ export function versionOf(bytes: Buffer): string {
 }
 
 /** Also when the host dies meanwhile, the file has its former content or the new one. By failing `check` keeps that. */
-export async function writeWhole(target: string, bytes: Buffer, check: () => Promise<void>): Promise<void> {
+export async function writeWhole(target: string, bytes: Buffer, check: () => void): Promise<void> {
   const info = await stat(target).catch((error) => {
     if (error.code === 'ENOENT') return undefined
     throw error
