@@ -65,6 +65,13 @@ test('the operator walks through pages in the window, and a new window starts wi
   expect(open.mock.calls).toEqual([[`${origin}/two`]])
   browser.back()
   await vi.waitFor(() => expect(browser.getState()).toMatchObject({ title: '/one', canGoForward: true }))
+  const [key, modifiers] = process.platform === 'darwin' ? [']', 4] : ['ArrowRight', 1]
+  await page.debugger.attach()
+  await page.debugger.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, modifiers })
+  await vi.waitFor(() => expect(browser.getState()).toMatchObject({ title: '/two', canGoForward: false }))
+  await page.debugger.detach()
+  browser.back()
+  await vi.waitFor(() => expect(browser.getState()).toMatchObject({ title: '/one', canGoForward: true }))
   expect(
     await page.runScript(`navigator.permissions.query({ name: 'notifications' }).then(({ state }) => state)`),
   ).toBe('denied')

@@ -1,4 +1,4 @@
-import type { Page, Rectangle, View, Window } from 'desktop-webview'
+import type { KeyPress, Page, Rectangle, View, Window } from 'desktop-webview'
 import { createChildView, openExternal, session, showMessageBox } from 'desktop-webview'
 import { validateAgentBrowserUrl } from './agent-browser-url.ts'
 import type { DesktopBrowserState } from './browser-bridge-contract.ts'
@@ -153,6 +153,7 @@ export class DesktopBrowserManager {
     page.on('navigatedInPage', synchronise)
     page.on('titleChanged', ({ title }) => publish({ title }))
     page.on('rendererGone', () => publish({ loading: false, crashed: true }))
+    page.interceptKeys(process.platform === 'darwin' ? macMove : move, (choice) => this[choice]())
   }
 
   #synchronise(page: Page): void {
@@ -165,4 +166,21 @@ export class DesktopBrowserManager {
     this.#state = Object.freeze({ ...this.#state, ...change })
     for (const listener of [...this.#listeners]) listener(this.#state)
   }
+}
+
+type Move = 'back' | 'forward' | 'reload'
+
+// What these keys do in every browser. They run inside the page and may use nothing but their argument.
+function move({ key, control, shift, alt, meta }: KeyPress): Move | undefined {
+  if (shift || meta) return undefined
+  if (alt && !control && key === 'ArrowLeft') return 'back'
+  if (alt && !control && key === 'ArrowRight') return 'forward'
+  return !alt && (key === 'F5' || (control && key.toLowerCase() === 'r')) ? 'reload' : undefined
+}
+
+function macMove({ key, control, shift, alt, meta }: KeyPress): Move | undefined {
+  if (!meta || control || shift || alt) return undefined
+  if (key === '[') return 'back'
+  if (key === ']') return 'forward'
+  return key === 'r' ? 'reload' : undefined
 }
