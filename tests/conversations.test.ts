@@ -144,7 +144,7 @@ test('a stop ends everybody who works for the conversation, and nothing wakes it
 
 test('the arrow up takes back what the user has written last, and leaves a task that waits in its place', async () => {
   const { endpoint, start } = await withModel()
-  endpoint.answer(() => ({ text: ['Well'], hang: true }))
+  endpoint.answer(() => ({ calls: [{ name: 'ask_user', input: { questions: [{ question: 'Which colour?' }] } }] }))
   const desktop = await start()
   await desktop.healthy()
   const id = await converse(desktop, 'begin')
@@ -162,6 +162,12 @@ test('the arrow up takes back what the user has written last, and leaves a task 
     const open = `[...document.querySelectorAll('[role=treeitem]')].find((row) => row.innerText.includes('begin'))?.click()`
     expect(await page(`${open}; document.querySelectorAll('.kvr-waiting').length`)).toBe(2)
   }, patience)
+  // Somebody may take it for the answer.
+  await vi.waitFor(
+    async () =>
+      expect(await page(`document.querySelector('.kvr-waiting').innerText`)).toContain('until you have answered'),
+    patience,
+  )
   const pencils = `document.querySelectorAll('.kvr-waiting [aria-label=Edit]').length`
   expect(await page(pencils)).toBe(1)
   await page(`{

@@ -9,6 +9,8 @@ import { useTexts } from '../use-texts.ts'
 
 interface WaitingMessageProps {
   message: UserMessage
+  /** The agent waits for the user too, who may take this for the answer. */
+  isBehindQuestion: boolean
   edit?: () => void
   remove: () => void
   /** Given where it waits for the user, after a stop, and not for an answer to end. */
@@ -16,12 +18,13 @@ interface WaitingMessageProps {
 }
 
 /** A message that the agent has not taken yet. */
-export function WaitingMessage({ message, edit, remove, send }: WaitingMessageProps) {
+export function WaitingMessage({ message, isBehindQuestion, edit, remove, send }: WaitingMessageProps) {
   const t = useTexts()
+  const reason = isBehindQuestion ? 'queued.asked' : 'queued'
   return (
     <UserMessageView content={message.content}>
       <small className="kvr-waiting">
-        <Clock size={12} aria-hidden /> {t(send ? 'queued.held' : 'queued')}
+        <Clock size={12} aria-hidden /> {t(send ? 'queued.held' : reason)}
         <span>
           {send && (
             <IconButton label={t('queued.send')} side="top" onClick={send}>

@@ -12,6 +12,7 @@ export const de: Texts = {
   'question.more': 'Mehr anzeigen',
   'question.less': 'Weniger anzeigen',
   queued: 'Wartet, bis sie an der Reihe ist',
+  'queued.asked': 'Wartet, bis Sie oben geantwortet haben',
   'queued.held': 'Wartet, bis Sie sie senden',
   'queued.send': 'Jetzt senden',
   'queued.edit': 'Bearbeiten',

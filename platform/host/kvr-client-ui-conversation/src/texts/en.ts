@@ -10,6 +10,7 @@ export const en = {
   'question.more': 'Show more',
   'question.less': 'Show less',
   queued: 'Waits for its turn',
+  'queued.asked': 'Waits until you have answered above',
   'queued.held': 'Waits until you send it',
   'queued.send': 'Send now',
   'queued.edit': 'Edit',

@@ -12,6 +12,7 @@ export const es: Texts = {
   'question.more': 'Mostrar más',
   'question.less': 'Mostrar menos',
   queued: 'Espera su turno',
+  'queued.asked': 'Espera a que respondas arriba',
   'queued.held': 'Espera a que lo envíes',
   'queued.send': 'Enviar ahora',
   'queued.edit': 'Editar',

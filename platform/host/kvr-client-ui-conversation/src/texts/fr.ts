@@ -13,6 +13,7 @@ export const fr: Texts = {
   'question.more': 'Afficher plus',
   'question.less': 'Afficher moins',
   queued: 'Attend son tour',
+  'queued.asked': 'Attend votre réponse ci-dessus',
   'queued.held': 'Attend que vous l’envoyiez',
   'queued.send': 'Envoyer maintenant',
   'queued.edit': 'Modifier',

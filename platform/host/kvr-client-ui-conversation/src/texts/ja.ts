@@ -12,6 +12,7 @@ export const ja: Texts = {
   'question.more': 'もっと見る',
   'question.less': '折りたたむ',
   queued: '順番を待っています',
+  'queued.asked': '上の質問への回答を待っています',
   'queued.held': '送信されるのを待っています',
   'queued.send': '今すぐ送信',
   'queued.edit': '編集',

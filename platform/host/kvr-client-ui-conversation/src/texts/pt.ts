@@ -12,6 +12,7 @@ export const pt: Texts = {
   'question.more': 'Mostrar mais',
   'question.less': 'Mostrar menos',
   queued: 'Aguarda a sua vez',
+  'queued.asked': 'Aguarda sua resposta acima',
   'queued.held': 'Aguarda você enviar',
   'queued.send': 'Enviar agora',
   'queued.edit': 'Editar',

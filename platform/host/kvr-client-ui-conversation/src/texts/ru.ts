@@ -12,6 +12,7 @@ export const ru: Texts = {
   'question.more': 'Показать больше',
   'question.less': 'Свернуть',
   queued: 'Ожидает очереди',
+  'queued.asked': 'Ожидает вашего ответа выше',
   'queued.held': 'Ожидает, пока вы его отправите',
   'queued.send': 'Отправить сейчас',
   'queued.edit': 'Изменить',

@@ -12,6 +12,7 @@ export const zh: Texts & { language: string } = {
   'question.more': '展开',
   'question.less': '收起',
   queued: '等待处理',
+  'queued.asked': '等待你先回答上面的问题',
   'queued.held': '等待你发送',
   'queued.send': '立即发送',
   'queued.edit': '编辑',
