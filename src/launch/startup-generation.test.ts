@@ -1,5 +1,6 @@
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, test, vi } from 'vitest'
+import { guardAgainstLoops } from './plugin-guard.ts'
 import { DesktopStartupGeneration } from './startup-generation.ts'
 
 function generation(timeoutMs?: number) {
@@ -62,6 +63,18 @@ test('a host that has had its time holds no exit, and the rest is released', asy
   await start.quiesceForRecovery()
   await start.release()
   expect(release).toHaveBeenCalledOnce()
+})
+
+test('a plugin that loops for ever while it stops holds no exit, and is told of by its line', async () => {
+  const { generation: start, lines } = generation()
+  const host = new Context()
+  host.effect(() => () => {
+    for (;;);
+  })
+  start.bindHost(host)
+  start.guardStop(() => guardAgainstLoops(400))
+  await expect(start.release()).rejects.toThrow('did not let the application go on')
+  expect(lines[0]).toMatch(/failed to stop the plugin Host: [^\n]*\n.*startup-generation\.test\.ts/)
 })
 
 test('a time-out that is no positive whole number is refused', () => {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setImmediate } from 'node:timers/promises'
 import type { Context } from '@kestrove-ai/ravlin'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
@@ -7,6 +8,12 @@ import { withinTime } from '../common/within-time.ts'
 export const DEFAULT_QUIESCE_TIMEOUT_MS = 5000
 
 type Release = () => void | Promise<void>
+
+/** Watches work that may never let this process go on. */
+export interface Guard {
+  during<T>(work: Promise<T>): Promise<T>
+  release(): Promise<void>
+}
 
 /** Owns the one host of this process and everything acquired for it, and frees each thing once. */
 export class DesktopStartupGeneration {
@@ -19,6 +26,7 @@ export class DesktopStartupGeneration {
   #ready = false
   #released = false
   #host: Context | undefined
+  #guardStop: (() => Promise<Guard>) | undefined
   #hostDisposal: Promise<boolean> | undefined
   /** It has had its time to stop, and goes with the process. */
   #hostHangs = false
@@ -53,6 +61,11 @@ export class DesktopStartupGeneration {
     if (this.#host && this.#host !== host)
       throw new Error('kvr-plugin-desktop: startup generation already owns another Host')
     this.#host = host
+  }
+
+  /** For a host with plugins that may not let it stop. */
+  guardStop(guard: () => Promise<Guard>): void {
+    this.#guardStop = guard
   }
 
   /** Keeps a release until the end; the answer runs it earlier, and later callers share the outcome. */
@@ -113,7 +126,10 @@ export class DesktopStartupGeneration {
     const failures: unknown[] = []
     // The user does not wait for the same plugin twice.
     if (!this.#hostHangs && !(await this.#hostDisposal))
-      await this.#disposeHost().catch((error) => failures.push(error))
+      await this.#disposeHost().catch((error) => {
+        this.#logger.error(`kvr-plugin-desktop: failed to stop the plugin Host: ${messageOf(error)}`)
+        failures.push(error)
+      })
     await this.releaseOwned().catch((error) => failures.push(error))
     if (failures.length) throw failures[0]
   }
@@ -125,7 +141,14 @@ export class DesktopStartupGeneration {
     const hmr = this.#ready
       ? (host.get('hmr') as { runExclusive(task: Release): Promise<void> } | undefined)
       : undefined
-    await (hmr ? hmr.runExclusive(dispose) : dispose())
+    const stop = async () => void (await (hmr ? hmr.runExclusive(dispose) : dispose()))
+    const guard = await this.#guardStop?.()
+    try {
+      // In a turn of its own: an endless loop is interrupted together with everything that waits for it there.
+      await (guard ? guard.during(setImmediate().then(stop)) : stop())
+    } finally {
+      await guard?.release()
+    }
     if (this.#host === host) this.#host = undefined
   }
 

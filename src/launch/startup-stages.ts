@@ -281,6 +281,7 @@ async function guarded<T>(
   const loaded = await guard.during(load())
   // After a failure it stays: a plugin may be as stubborn while it stops.
   await release()
+  generation.guardStop(guardAgainstLoops)
   return loaded
 }
 
