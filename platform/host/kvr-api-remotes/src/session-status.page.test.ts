@@ -5,7 +5,7 @@ import { followStatuses } from './session-status.ts'
 
 test('what a session did while the user looked elsewhere is news until it is looked at', () => {
   const list = createSnapshotStore<SessionList>({ phase: 'pending', ids: [], byId: {}, projectionsBySession: {} })
-  const { statuses, cover } = followStatuses(list, createSnapshotStore({ archivedSessionIds: ['archived'] }))
+  const { statuses, cover, dispose } = followStatuses(list, createSnapshotStore({ archivedSessionIds: ['archived'] }))
   const show = (rows: Record<string, Partial<SessionRow>>) => {
     const byId = Object.fromEntries(
       Object.entries(rows).map(([id, row]) => [
@@ -56,4 +56,11 @@ test('what a session did while the user looked elsewhere is news until it is loo
   show(many({}))
   const left = show({ ...many({}), last: {} })
   expect([Object.keys(left).length, left['task-199'], left['task-200']]).toEqual([1000, undefined, news.a])
+
+  // The application is quit while an agent works, and the next one says nothing of that.
+  show({ a: running })
+  dispose()
+  show({ a: {} })
+  const next = followStatuses(list, createSnapshotStore({ archivedSessionIds: [] }))
+  expect(next.statuses.getSnapshot()).toEqual(news)
 })

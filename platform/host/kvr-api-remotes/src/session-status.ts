@@ -32,7 +32,9 @@ export function followStatuses(
   const unread = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.unread' })
   /** Those of them that failed: what the host tells of a session that is not open can lack that after a restart. */
   const failures = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.failed' })
-  let before: SessionList['byId'] = {}
+  /** Also over a restart, which ends what is under way without a word. */
+  const working = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.working' })
+  let before: SessionList['byId'] | undefined
   let isCovered = false
 
   function follow(): void {
@@ -45,11 +47,12 @@ export function followStatuses(
     const { archivedSessionIds } = workspaces.getSnapshot()
     const finished = new Set([unread.getSnapshot()].flat().filter((id) => byId[id]))
     const failed = new Set([failures.getSnapshot()].flat())
+    const worked = new Set([working.getSnapshot()].flat())
     const next: Record<string, SessionStatuses[string]> = {}
     for (const id of ids) {
       const { running, retainedBy, origin, pendingInteraction, projectionValues } = byId[id]!
       if (running || (retainedBy.mainView && !isCovered)) finished.delete(id)
-      else if (before[id]?.running && origin !== 'subagent' && !archivedSessionIds.includes(id)) finished.add(id)
+      else if (worked.has(id) && origin !== 'subagent' && !archivedSessionIds.includes(id)) finished.add(id)
       const completionUnread = finished.has(id)
       const { lastTurn } = projectionValues
       if (completionUnread && lastTurn === 'error') failed.add(id)
@@ -63,6 +66,12 @@ export function followStatuses(
         }
     }
     before = byId
+    working.set(
+      keepEqualParts(
+        working.getSnapshot(),
+        ids.filter((id) => byId[id]!.running),
+      ),
+    )
     failures.set(
       keepEqualParts(
         failures.getSnapshot(),
