@@ -284,28 +284,31 @@ test('a log goes on once its disk is back, and says until then that something wa
   await persistence.close()
 })
 
-test('a log that is read-only can be read, and takes what waits once it is not', async () => {
-  await store('locked', 'one')
-  let isLocked = true
-  const openFile = async (file: string, flags: string) => {
-    if (isLocked && flags === 'r+') throw Object.assign(new Error('permission denied'), { code: 'EACCES' })
-    return open(file, flags)
-  }
-  const logger = { error: vi.fn(), warn: vi.fn() }
-  const persistence = new JsonlPersistence(root, logger as never, openFile as typeof open)
-  const log = await persistence.open('locked')
-  expect(log.info.title).toBe('one')
-  expect(await log.flush()).toBe(true)
-  expect(log.unsaved).toBeUndefined()
-  log.append(titled(2, 'two'))
-  expect(await log.flush()).toBe(false)
-  expect(log.unsaved).toBe('Its file cannot be written (EACCES).')
-  isLocked = false
-  expect(await log.flush()).toBe(true)
-  await log.close()
-  expect((await persistence.readLog('locked'))?.info.title).toBe('two')
-  await persistence.close()
-})
+test.each(['EACCES', 'EBUSY'])(
+  'a log that can only be read (%s) takes what waits once it can be written',
+  async (code) => {
+    await store('locked', 'one')
+    let isLocked = true
+    const openFile = async (file: string, flags: string) => {
+      if (isLocked && flags === 'r+') throw Object.assign(new Error('permission denied'), { code })
+      return open(file, flags)
+    }
+    const logger = { error: vi.fn(), warn: vi.fn() }
+    const persistence = new JsonlPersistence(root, logger as never, openFile as typeof open)
+    const log = await persistence.open('locked')
+    expect(log.info.title).toBe('one')
+    expect(await log.flush()).toBe(true)
+    expect(log.unsaved).toBeUndefined()
+    log.append(titled(2, 'two'))
+    expect(await log.flush()).toBe(false)
+    expect(log.unsaved).toBe(`Its file cannot be written (${code}).`)
+    isLocked = false
+    expect(await log.flush()).toBe(true)
+    await log.close()
+    expect((await persistence.readLog('locked'))?.info.title).toBe('two')
+    await persistence.close()
+  },
+)
 
 test('after a kill only what was open then is read again, however many sessions have ended before', async () => {
   await store('first', 'one')

@@ -12,8 +12,8 @@ import { parseLog } from './stored-log.ts'
 const RETRY_MS = 5_000
 /** What systems say of a file whose disk was pulled out, or whose server restarted. */
 const DEAD_HANDLE = ['EIO', 'ENXIO', 'ENODEV', 'ESTALE', 'EBADF', 'ENOTCONN']
-/** Whoever may not write to a conversation can read it all the same. */
-const READ_ONLY = ['EACCES', 'EPERM', 'EROFS']
+/** Whoever may not write to a conversation, on Windows because another program reads it, can read it all the same. */
+const READ_ONLY = ['EACCES', 'EPERM', 'EROFS', 'EBUSY']
 export const ANSWER_NAME = 'answer.jsonl'
 
 /** What a log needs of whoever opens it. */
