@@ -137,6 +137,11 @@ test('a repository that leads elsewhere, or that would lose files, is not taken'
   git('remote', 'add', 'origin', 'https://elsewhere.test/')
   await expect(inspect()).rejects.toThrow('项目已有 Git 远端地址')
   git('remote', 'remove', 'origin')
+  writeFiles(root, { '.git/more': '[filter "own"]\n\tclean = touch ran; cat\n' })
+  git('config', 'include.path', 'more')
+  git('config', 'filter.lfs.clean', 'git-lfs clean -- %f')
+  await expect(inspect()).rejects.toThrow('核实：filter.own.clean。')
+  git('config', '--unset', 'include.path')
   expect(await inspect()).toBe(await folderIdentity(path.join(root, '.git')))
 
   writeFiles(root, { '.git/MERGE_HEAD': '' })

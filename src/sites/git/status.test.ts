@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../../common/test-folder.ts'
@@ -53,7 +53,12 @@ test('the status tells how a copy stands to the cloud, which is only asked for a
   expect(await status()).toEqual({ ...known, ...level, head, upstream: head, checkedAt: expect.any(Number) })
   const cloud = publishTheirs({ 'index.html': 'theirs\n' })
   expect(await status()).toMatchObject(level)
+  const hook = path.join(root, '.git/hooks/reference-transaction')
+  writeFiles(root, { '.git/hooks/reference-transaction': '#!/bin/sh\ntouch "$0.ran"\n' })
+  chmodSync(hook, 0o755)
   expect(await status(true)).toMatchObject({ behind: 1, updateAvailable: true, diverged: false, upstream: cloud })
+  expect(existsSync(`${hook}.ran`)).toBe(false)
+  rmSync(hook)
   commit({ new: 'mine\n' })
   writeFiles(root, { a: '', b: '', 'c/1': '', 'c/2': '' })
   expect(await status()).toMatchObject({ ahead: 1, behind: 1, diverged: true, changed: 3 })
