@@ -42,20 +42,24 @@ export function useFollowing(
       (child?.getBoundingClientRect().top ?? 0) - element.getBoundingClientRect().top
     let held = place
     let top = element.scrollTop
+    const distance = () => element.scrollHeight - element.clientHeight - element.scrollTop
+    const tell = () => setAtEnd(following.current || distance() < element.clientHeight / 2)
     const onScroll = () => {
-      const distance = element.scrollHeight - element.clientHeight - element.scrollTop
-      if (distance < 4) following.current = true
+      if (distance() < 4) following.current = true
       else if (element.scrollTop < top) following.current = false
       if (element.scrollTop !== top) held = undefined
       top = element.scrollTop
-      setAtEnd(following.current || distance < element.clientHeight / 2)
+      tell()
     }
     const keepUp = () => {
+      // Text would slip away from under the pointer that is selecting it.
+      if (hasSelection(element)) following.current = false
       if (following.current) element.scrollTop = element.scrollHeight
       // Until the reader moves: what is drawn there has another height than what stood for it.
       else if (held) element.scrollTop += topOf(children[held.child]) + held.below
       // What became shorter has moved it too, and would look like a reader on his way up.
       top = element.scrollTop
+      tell()
     }
     keepUp()
     const observer = new ResizeObserver(keepUp)
@@ -71,4 +75,9 @@ export function useFollowing(
     }
   }, [scroller, content, place])
   return { atEnd, follow, leaveEnd }
+}
+
+function hasSelection(element: HTMLElement): boolean {
+  const selection = getSelection()
+  return selection !== null && !selection.isCollapsed && element.contains(selection.anchorNode)
 }
