@@ -32,6 +32,12 @@ export function apply(ctx: Context): void {
   ctx.provide('workspaceRegistry', registry)
   ctx.provide('workingDirectory', new WorkingDirectory())
   ctx.on('api-session/removed', (id) => registry.forgetSession(id))
+  // A task may go on in an archived conversation, where nobody would see that its agent waits for the user.
+  ctx.on('user-requests/changed', ({ sessionId }) => {
+    if (!registry.describe().archivedSessionIds.includes(sessionId)) return
+    if (!ctx.get('userRequests')?.pending(sessionId).length) return
+    registry.unarchiveSession(sessionId).catch((error) => ctx.logger.warn('workspaces:', error))
+  })
   ctx.inject(['remotes'], offerWorkspaces)
   ctx.inject(['connection'], offerUploads)
 }

@@ -20,6 +20,24 @@ test('a conversation is archived when its work has ended, or has been stopped fo
   expect(root.workspaceRegistry.describe().archivedSessionIds).toEqual([id])
 })
 
+test('an archived conversation comes back when its agent waits for the user', async () => {
+  const { endpoint } = await scriptedHome({ text: ['Well'] })
+  const { root, remote } = await startHost()
+  const id = await remote('sessions').call('create', {})
+  const say = async (text: string) => {
+    await remote('sessions').call('prompt', id, { text })
+    return root.agents.get(id)!
+  }
+  await (await say('Begin')).whenIdle()
+  await remote('workspaces').call('archiveSession', id)
+  endpoint.reply({ text: ['Well'] }, { calls: [{ name: 'ask_user', input: { questions: [{ question: 'Tea?' }] } }] })
+  await (await say('Go on')).whenIdle()
+  const archived = () => root.workspaceRegistry.describe().archivedSessionIds
+  expect(archived()).toEqual([id])
+  await say('Ask me')
+  await vi.waitFor(() => expect(archived()).toEqual([]))
+})
+
 test('requests of another shape change nothing', async () => {
   const { home } = await scriptedHome()
   const { root, remote } = await startHost()
