@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { appendFile, rm } from 'node:fs/promises'
 import { crc32 } from 'node:zlib'
-import { writeFileAtomic } from './replace.ts'
+import { whenFree, writeFileAtomic } from './replace.ts'
 
 /**
  * What is added to a file that may be large: one line each in a file beside it, so that one more costs the same however
@@ -43,7 +43,7 @@ export class AddedLines {
   async add(values: readonly object[]): Promise<void> {
     // Each begins a line of its own: what a crash has left of the last one takes no other with it.
     const text = values.map((value) => `\n${JSON.stringify(value)}`).join('')
-    if (this.#hasBeginning) await appendFile(this.#file, text, { mode: 0o600, flush: true })
+    if (this.#hasBeginning) await whenFree(() => appendFile(this.#file, text, { mode: 0o600, flush: true }))
     else await writeFileAtomic(this.#file, JSON.stringify({ addedTo: this.#content }) + text, { mode: 0o600 })
     this.#hasBeginning = true
     this.#count += values.length

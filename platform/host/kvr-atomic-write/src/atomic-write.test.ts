@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { AddedLines, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { afterAll, expect, test } from 'vitest'
 import { openAlone } from '../../../../tests/open-alone.ts'
 import { posixTest } from '../../../../tests/posix-test.ts'
@@ -78,6 +78,20 @@ test.runIf(process.platform === 'win32')('a file that another program keeps to i
   close()
   await written
   expect(await readFile(file, 'utf8')).toBe('two')
+})
+
+test('a line is added also while a scanner reads those before it', async () => {
+  const file = path.join(folder, 'list.json')
+  const lines = new AddedLines(file)
+  lines.read('')
+  await lines.add([{ id: 1 }])
+  const endScan = openAlone(`${file}.added`)
+  const added = lines.add([{ id: 2 }])
+  // The first try has failed by then.
+  await stat(folder)
+  endScan()
+  await added
+  expect(new AddedLines(file).read('')).toEqual([{ id: 1 }, { id: 2 }])
 })
 
 test('what a process that died has left beside a file goes with the next change', async () => {

@@ -105,19 +105,26 @@ async function isOld(file: string): Promise<boolean> {
   return Date.now() - mtimeMs > LONGEST_WRITE_MS
 }
 
-async function replace(from: string, to: string, attempts = ATTEMPTS): Promise<void> {
+async function replace(from: string, to: string): Promise<void> {
   try {
-    await rename(from, to)
+    await whenFree(() => rename(from, to))
   } catch (error) {
     if (!isBusy(error)) throw error
-    if (attempts <= 1) {
-      const { code } = error as NodeJS.ErrnoException
-      throw Object.assign(new Error(`${to} is open in another program. Close it there first.`, { cause: error }), {
-        code,
-      })
-    }
+    const { code } = error as NodeJS.ErrnoException
+    throw Object.assign(new Error(`${to} is open in another program. Close it there first.`, { cause: error }), {
+      code,
+    })
+  }
+}
+
+/** Does what Windows refuses while a scanner has a file open, as soon as it can be done. */
+export async function whenFree(work: () => Promise<void>, attempts = ATTEMPTS): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    if (!isBusy(error) || attempts <= 1) throw error
     await delay(PAUSE_MS)
-    await replace(from, to, attempts - 1)
+    await whenFree(work, attempts - 1)
   }
 }
 
