@@ -1,4 +1,5 @@
-import { rmSync } from 'node:fs'
+import { readdirSync, rmSync } from 'node:fs'
+import path from 'node:path'
 import { takeLock } from '@kestrove-ai/kvr-atomic-write'
 import { Releases } from '../common/releases.ts'
 
@@ -28,6 +29,12 @@ export class RunLocks {
     const release = this.#take(runId)
     release?.()
     return !release
+  }
+
+  /** A crash may leave files behind, also of runs that no history knows. */
+  removeAbandoned(): void {
+    const { dir, base } = path.parse(this.#historyFile)
+    for (const name of readdirSync(dir)) if (name.startsWith(`${base}.`)) this.isHeld(name.slice(base.length + 1))
   }
 
   releaseAll(): Promise<void> {

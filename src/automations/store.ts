@@ -179,6 +179,7 @@ export class AutomationStore {
     await withFileLock(this.#historyFile, async () => {
       await this.recoverClaims()
       await this.history.interruptRunning((id) => this.locks.isHeld(id))
+      this.locks.removeAbandoned()
     })
   }
 
