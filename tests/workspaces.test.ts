@@ -66,7 +66,7 @@ posixTest('a few files that never answer, as on drives that are gone, keep nobod
     const answer = await Promise.race([promises.stat('/').then(() => 'found'), late])
     for (const file of files) openSync(file, constants.O_RDWR)
     for (const file of await Promise.all(opened)) await file.close()
-    return answer
+    return { answer, inherited: process.env.UV_THREADPOOL_SIZE }
   }, pipes)
-  expect(found).toBe('found')
+  expect(found).toEqual({ answer: 'found', inherited: process.env.UV_THREADPOOL_SIZE })
 })
