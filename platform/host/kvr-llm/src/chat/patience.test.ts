@@ -15,13 +15,13 @@ async function listen(server: Server): Promise<string> {
 }
 
 /** Asks while the network is away for an hour, which passes in pauses alone. */
-async function ask(baseUrl: string, isKnown: boolean, pass: (ms: number) => void) {
-  const request = { model: { provider: 'mine', model: 'small' }, signal: new AbortController().signal }
+async function ask(baseUrl: string, isKnown: boolean, pass: (ms: number) => void, delayed?: () => void) {
+  const request = { model: { provider: 'mine', model: 'small' }, signal: new AbortController().signal, delayed }
   const target = { name: 'Mine', baseUrl, key: undefined }
   return askPatiently(target, '{}', { request, answered: () => undefined, isKnown }, async (ms) => pass(ms))
 }
 
-test('a service that has answered before is waited for until there is a network again, a new one half a minute', async () => {
+test('a service that has answered before is waited for until there is a network again, where the user is told of that', async () => {
   let awayMs = HOUR_MS
   const server = createServer(({ socket }, response) => {
     if (awayMs > 0) socket.destroy()
@@ -31,9 +31,10 @@ test('a service that has answered before is waited for until there is a network 
   const pass = (ms: number) => {
     awayMs -= ms
   }
-  await expect(ask(baseUrl, false, pass)).rejects.toThrow('Mine cannot be reached')
-  expect(awayMs).toBeGreaterThan(HOUR_MS - 60_000)
-  expect(await ask(baseUrl, true, pass)).toHaveProperty('choices')
+  await expect(ask(baseUrl, false, pass, () => undefined)).rejects.toThrow('Mine cannot be reached')
+  await expect(ask(baseUrl, true, pass)).rejects.toThrow('Mine cannot be reached')
+  expect(awayMs).toBeGreaterThan(HOUR_MS - 120_000)
+  expect(await ask(baseUrl, true, pass, () => undefined)).toHaveProperty('choices')
 })
 
 test('the certificate of a hotel in the place of a known service is no last word', async () => {
@@ -43,7 +44,7 @@ test('the certificate of a hotel in the place of a known service is no last word
     passed += ms
     if (passed > HOUR_MS) throw new Error('an hour later')
   }
-  await expect(ask(baseUrl, false, pass)).rejects.toThrow('does not trust the certificate')
+  await expect(ask(baseUrl, false, pass, () => undefined)).rejects.toThrow('does not trust the certificate')
   expect(passed).toBe(0)
-  await expect(ask(baseUrl, true, pass)).rejects.toThrow('an hour later')
+  await expect(ask(baseUrl, true, pass, () => undefined)).rejects.toThrow('an hour later')
 })

@@ -23,7 +23,8 @@ interface Asking {
 
 /**
  * Asks for an answer, and again after a pause while the endpoint is overloaded or away. Where one that has answered
- * before can't be reached, the computer has no network, and that comes back.
+ * before can't be reached, the computer has no network, and that comes back. Whoever isn't told of a delay, as while he
+ * saves a site, has to hear of the failure soon.
  */
 export async function askPatiently(
   target: Target,
@@ -33,6 +34,7 @@ export async function askPatiently(
 ): Promise<Opened> {
   const { signal, delayed } = request
   const began = performance.now()
+  const staysPatient = isKnown && delayed !== undefined
   for (let pause = FIRST_PAUSE_MS; ; pause *= 2) {
     try {
       const opened = await openAnswer(target, body, { signal, answered })
@@ -40,9 +42,9 @@ export async function askPatiently(
       throw await busy(opened.refusal, target, request)
     } catch (thrown) {
       signal.throwIfAborted()
-      const error = thrown instanceof Unreachable ? unreachable(target, thrown.code, isKnown) : thrown
+      const error = thrown instanceof Unreachable ? unreachable(target, thrown.code, staysPatient) : thrown
       if (!(error instanceof AnswerError && error.again)) throw error
-      const isJourney = isKnown && thrown instanceof Unreachable && performance.now() - began < LONGEST_JOURNEY_MS
+      const isJourney = staysPatient && thrown instanceof Unreachable && performance.now() - began < LONGEST_JOURNEY_MS
       // A large model takes minutes to come into a machine's memory.
       if (pause > LONGEST_PAUSE_MS && !isJourney && !/loading/i.test(error.words))
         throw new AnswerError(error.message, undefined, error.words)
@@ -58,7 +60,7 @@ async function busy(refusal: Refusal, target: Target, { model, signal }: Asking[
   return new AnswerError(message, { pauseMs: Number.isNaN(seconds) ? undefined : seconds * 1000 }, words)
 }
 
-function unreachable({ name, baseUrl }: Target, code: string | undefined, isKnown = false): AnswerError {
+function unreachable({ name, baseUrl }: Target, code: string | undefined, staysPatient = false): AnswerError {
   const address = shownAddress(baseUrl)
   // Whoever waits should know at once: nobody listens there, nobody answers for minutes, or nobody is trusted.
   if (code === 'UND_ERR_HEADERS_TIMEOUT') return new AnswerError(`${name} did not answer in time.`)
@@ -66,7 +68,7 @@ function unreachable({ name, baseUrl }: Target, code: string | undefined, isKnow
     return new AnswerError(
       `This computer does not trust the certificate of ${name} (${code}). Whoever runs the service can tell how to install it.`,
       // Networks of hotels answer in everybody's place until their guest has signed in.
-      isKnown ? {} : undefined,
+      staysPatient ? {} : undefined,
     )
   }
   const sentence = `${name} cannot be reached at ${address}${code ? ` (${code})` : ''}.`
