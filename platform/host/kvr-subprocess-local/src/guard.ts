@@ -20,12 +20,16 @@ for one in $groups; do kill -s KILL -- "-$one"; done`
 export class Guard {
   #process: ChildProcess | undefined
 
-  /** Until the answer is called. */
+  /** Until the answer is called, which must happen before the group's number can belong to somebody else. */
   watch(group: number): () => void {
     this.#process ??= this.#start()
     const { stdin } = this.#process
-    stdin!.write(`began ${group}\n`)
-    return () => void stdin!.write(`ended ${group}\n`)
+    let isWatched = true
+    stdin?.write(`began ${group}\n`)
+    return () => {
+      if (isWatched) stdin?.write(`ended ${group}\n`)
+      isWatched = false
+    }
   }
 
   /** In a session of its own: whoever ends the host with all of its group means the children, too. */
@@ -36,9 +40,9 @@ export class Guard {
     }
     child.once('error', forget)
     child.once('exit', forget)
-    child.stdin!.on('error', forget)
+    child.stdin?.on('error', forget)
     child.unref()
-    ;(child.stdin as unknown as { unref(): void }).unref()
+    ;(child.stdin as unknown as { unref(): void } | undefined)?.unref()
     return child
   }
 }

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { posixTest } from '../../../../tests/posix-test.ts'
 import { ProcessTree } from './process-tree.ts'
 
@@ -32,8 +32,10 @@ test.runIf(process.platform === 'linux')(
     // It has the number from the beginning, and makes a group of it when it is told to.
     const stranger = spawn('/bin/sh', ['-c', 'read go; exec setsid sleep 100'], { stdio: ['pipe', 'ignore', 'ignore'] })
     onTestFinished(() => void stranger.kill('SIGKILL'))
-    const tree = new ProcessTree(stranger.pid!, 'ended')
+    const groupGone = vi.fn()
+    const tree = new ProcessTree(stranger.pid!, 'ended', groupGone)
     expect(tree.alive()).toBe(false)
+    expect(groupGone).toHaveBeenCalledOnce()
     stranger.stdin.end('\n')
     await expect.poll(() => process.kill(-stranger.pid!, 0)).toBe(true)
     expect(tree.alive()).toBe(false)

@@ -19,11 +19,14 @@ export class ProcessTree {
   readonly #members = new Set<string>()
   readonly #startedAt = performance.now()
   #lookedAt = 0
+  readonly #groupGone: () => void
   #isGroupGone = false
 
-  constructor(root: number, name: string) {
+  /** `groupGone` is told as soon as the child's group is known to have ended, which can be long before the tree does. */
+  constructor(root: number, name: string, groupGone = () => {}) {
     this.#root = root
     this.#name = name
+    this.#groupGone = groupGone
   }
 
   /** Whether anything runs. On Windows this only speaks of what outlives the child, which is then out of reach. */
@@ -53,7 +56,10 @@ export class ProcessTree {
 
   /** Whether the child's group goes on. Once it has ended, its number may be given to somebody else. */
   #hasGroup(): boolean {
-    this.#isGroupGone ||= !send(-this.#root, 0)
+    if (!this.#isGroupGone && !send(-this.#root, 0)) {
+      this.#isGroupGone = true
+      this.#groupGone()
+    }
     return !this.#isGroupGone
   }
 

@@ -44,9 +44,9 @@ export class LocalSubprocessRuntime extends Service implements SubprocessService
         code: 'ENOENT',
       })
     }
-    const subprocess = new Subprocess(child, new ProcessTree(child.pid, tree), spec)
-    this.#running.add(subprocess)
     const release = spec.isGuarded && process.platform !== 'win32' ? this.#guard.watch(child.pid) : undefined
+    const subprocess = new Subprocess(child, new ProcessTree(child.pid, tree, release), spec)
+    this.#running.add(subprocess)
     void subprocess.gone.then(() => {
       this.#running.delete(subprocess)
       release?.()
