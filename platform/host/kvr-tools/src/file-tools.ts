@@ -59,7 +59,7 @@ export function fileTools(ctx: Context): Tool[] {
     defineTool({
       name: 'write',
       description:
-        'Create a file, or replace its whole content. Missing folders are made. A file whose lines end in CRLF keeps that. A file that has changed since you read it must be read again first.',
+        'Create a file, or replace the whole content of one. Missing folders are made. A file whose lines end in CRLF keeps that. A file that is there already must be read first, and again when it has changed since.',
       parameters: { path: file, content: { type: 'string', required: true } },
       output,
       permission: (input, call) => permissionToChange(ctx, call, { file: input.path, rewrite: replacing(input) }),
