@@ -151,9 +151,6 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
     if (waiting) takeBack(waiting, true)
     else if (sent) input.takeUp(sent)
   }
-  const isAsked = chat.turns[chat.order.at(-1)!]?.nodes.some(
-    (node) => node.kind === 'tool-call' && node.waitsFor === 'user',
-  )
   const blank = phase === 'ready' && !chat.order.length && !queued.length
   return (
     <div className="kvr-conversation" data-conversation-content data-blank={blank || undefined}>
@@ -168,7 +165,7 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
             <WaitingMessage
               key={message.id}
               message={message}
-              isBehindQuestion={Boolean(isAsked)}
+              isBehindQuestion={chat.requests.length > 0}
               edit={isOfUser(message) ? () => takeBack(message, true) : undefined}
               remove={() => takeBack(message, false)}
               // What waits goes on together, the oldest first.
