@@ -106,7 +106,9 @@ async function change(
     if (version !== undefined && seen.isOther(call.agent, { file: target, version })) throw new Error(stale)
     // The user or another agent may have made it a moment ago, under the name that comes to everybody's mind.
     if (isWhole && version !== undefined && before?.text !== '' && !seen.isKnown(call.agent, target))
-      throw new Error(`${target} is there already, and you have not read it. Read it first, or take another name.`)
+      throw new Error(
+        `${target} is there already, and you have not read it. Read it first, and replace it if that is the one you mean.`,
+      )
     const bytes = encode(after, before?.encoding, before?.bytes)
     await writeWhole(target, bytes, () => {
       // The user's editor waits for no lock, and a slow disk takes its time.
@@ -122,7 +124,7 @@ async function change(
 
 function replacing({ content }: { content: string }): Rewrite {
   return async (target) => {
-    // What is no text is replaced all the same.
+    // What is missing, or no text, has no line ends to keep.
     const before = await readTextFile(target).catch(() => undefined)
     const isWindowsText = before?.text.includes('\r\n') && !/(?<!\r)\n/.test(before.text)
     return { before, after: isWindowsText ? content.replace(/\r?\n/g, '\r\n') : content }

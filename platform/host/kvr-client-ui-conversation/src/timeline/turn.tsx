@@ -1,4 +1,4 @@
-import { legible } from '@kestrove-ai/kvr-api-remotes'
+import { legibleProse } from '@kestrove-ai/kvr-api-remotes'
 import { Button, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import { memo, type ReactNode } from 'react'
 import type { AnswerRequest } from '../cards/request-cards.tsx'
@@ -95,7 +95,7 @@ export const Turn = memo(function Turn({
 /** Whoever goes from answer to answer by ear hears what each is about. */
 function questionOf(nodes: readonly ChatNode[]): string {
   const words = nodes.find(isWritten)?.content.map((part) => (part.type === 'text' ? part.text : '')) ?? []
-  return legible(words.join(' ').trim().slice(0, MOST_SPOKEN))
+  return legibleProse(words.join(' ').trim().slice(0, MOST_SPOKEN))
 }
 
 function partsOf(nodes: readonly ChatNode[]): ChatNode[][] {

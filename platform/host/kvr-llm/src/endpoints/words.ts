@@ -1,4 +1,4 @@
-import { legible } from '@kestrove-ai/kvr-api-remotes'
+import { legibleProse } from '@kestrove-ai/kvr-api-remotes'
 import type { Target } from './http.ts'
 
 const LONGEST = 300
@@ -21,7 +21,7 @@ const FIELDS = [
 export function reasonOf(body: unknown, { key }: Pick<Target, 'key'>): string {
   const words = wordsIn(body)
   if (!words) return '.'
-  const text = legible((key ? words.replaceAll(key, '***') : words).replace(/\s+/g, ' ').trim()).slice(0, LONGEST)
+  const text = legibleProse((key ? words.replaceAll(key, '***') : words).replace(/\s+/g, ' ').trim()).slice(0, LONGEST)
   return `: ${text}${/[.!?。！？]$/.test(text) ? '' : '.'}`
 }
 
