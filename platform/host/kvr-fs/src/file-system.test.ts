@@ -5,6 +5,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { posixTest } from '../../../../tests/posix-test.ts'
 import { LocalFiles } from './file-system.ts'
+import { isOnForeignServer } from './paths.ts'
 
 const files = new LocalFiles()
 let folder: string
@@ -52,6 +53,18 @@ test('every change gives another version, also one that hides its time', async (
 test('nothing is found on a drive that is missing, or where names hold a colon', async () => {
   for (const name of ['Q:\\notes\\a.txt', 'q:a.txt', '\\\\localhost\\no-such-share\\a.txt'])
     expect(await files.stat(await files.resolve(path.resolve(folder, name)))).toBeUndefined()
+})
+
+test('a server is foreign unless somebody works there', () => {
+  const here = 'C:\\work'
+  const there = '\\\\Server\\work\\a'
+  for (const file of [there, '\\\\?\\UNC\\server\\work\\a', '\\\\.\\unc\\SERVER\\x'])
+    expect(
+      [here, there].map((folder) => isOnForeignServer(file, folder)),
+      file,
+    ).toEqual([true, false])
+  for (const file of ['C:\\work\\a', '\\\\?\\C:\\a', '\\\\.\\pipe\\a', '/work/a'])
+    expect(isOnForeignServer(file, here), file).toBe(false)
 })
 
 test('a folder tells what lies in it', async () => {

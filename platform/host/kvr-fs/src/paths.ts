@@ -12,7 +12,7 @@ const PROCESS = /^\/proc\/\d+(\/|$)/
 
 /**
  * Where a path is said to lead, where it leads in the end, and where the folder does. Fails for the application's own
- * files.
+ * files. What lies on a foreign server is not looked at.
  */
 export async function locate(
   folder: string,
@@ -22,10 +22,24 @@ export async function locate(
   const named = path.resolve(folder, expanded)
   const realFolder = await realpath(folder)
   const elsewhere = path.isAbsolute(expanded) && !isWithin(folder, named) && !isWithin(realFolder, named)
-  const target = await follow(named)
+  const target = isOnForeignServer(named, realFolder) ? named : await follow(named)
   const isOwn = await ownFiles()
   if (isOwn(target)) throw new Error(`${file} belongs to the application itself, and no tool may use it.`)
   return { named, target, realFolder, elsewhere }
+}
+
+/**
+ * Whether the path leads to a machine at which nobody works here. Windows tells each one that it looks at who its user
+ * is, with what can be tried as his password, so only he may allow the first look.
+ */
+export function isOnForeignServer(file: string, folder: string): boolean {
+  const server = serverOf(file)
+  return server !== undefined && ![folder, homedir()].map(serverOf).includes(server)
+}
+
+/** As in `\\server\share\file` and `\\?\UNC\server\share\file`. On other systems no absolute path begins so. */
+function serverOf(file: string): string | undefined {
+  return /^\\\\(?:[?.]\\unc\\)?([^\\?.][^\\]*)/i.exec(file)?.[1]?.toLowerCase()
 }
 
 /**
@@ -60,6 +74,7 @@ export async function namesOwnFiles(command: string, folder: string): Promise<bo
     // What only the shell knows counts as the number of a process, such as `$PPID`.
     .map((word) => word.replace(/\$\{?(?:env:)?(\w+)\}?/gi, (_, name) => process.env[name] ?? '1'))
     .map((word) => path.resolve(folder, word.replace(/^~(?=$|[\\/])/, homedir())))
+    .filter((place) => !isOnForeignServer(place, folder))
   const found = await Promise.all([...new Set(places)].map((place) => follow(place).then(tellsOwn, () => false)))
   return found.includes(true)
 }

@@ -2,7 +2,14 @@ import { existsSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { hiddenFiles, isWithin, locate, placeOf, readablePath as readableFrom } from '@kestrove-ai/kvr-fs'
+import {
+  hiddenFiles,
+  isOnForeignServer,
+  isWithin,
+  locate,
+  placeOf,
+  readablePath as readableFrom,
+} from '@kestrove-ai/kvr-fs'
 import type { Allowance } from '@kestrove-ai/kvr-session'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
@@ -78,12 +85,14 @@ async function readingOf(ctx: Context, call: Caller, file: string) {
     hidden: { en: `Read hidden files of the home folder: ${target}`, zh: `读取个人文件夹中的隐藏文件：${target}` },
   }[place]
   const needs = { kind: 'read', name: target } as const
-  return { target, permission: { displayReason, detail: target, needs, covers: await around('read', target) } }
+  const covers = isOnForeignServer(target, realFolder) ? needs : await around('read', target)
+  return { target, permission: { displayReason, detail: target, needs, covers } }
 }
 
 async function changeOf(ctx: Context, call: Caller, { file, rewrite }: Change) {
   const own = await ownFolder(ctx, call)
   const { target, realFolder } = await locate(own ?? homedir(), file)
+  if (isOnForeignServer(target, realFolder)) return { target, permission: changeOutside(target) }
   if (!existsSync(target)) assertUsableName(target)
   const place = own === undefined ? 'outside' : placeOf(target, realFolder)
   const repository = repositoryAround(target)
@@ -104,17 +113,21 @@ async function changeOf(ctx: Context, call: Caller, { file, rewrite }: Change) {
   const isHidden = hiddenFiles(path.parse(target).root)(target)
   const change = isHidden ? await shownChange(target, rewrite) : target
   const detail = change.length > MOST_SHOWN ? target : change
+  const covers = await around('change', target)
+  if (place === 'outside') return { target, permission: { ...changeOutside(detail), covers } }
   const displayReason = {
-    outside: {
-      en: `Change a file outside the conversation's folder: ${detail}`,
-      zh: `修改会话文件夹以外的文件：${detail}`,
-    },
-    hidden: {
-      en: `Change a hidden file of the home folder: ${detail}`,
-      zh: `修改个人文件夹中的隐藏文件：${detail}`,
-    },
-  }[place]
-  return { target, permission: { displayReason, detail, covers: await around('change', target) } }
+    en: `Change a hidden file of the home folder: ${detail}`,
+    zh: `修改个人文件夹中的隐藏文件：${detail}`,
+  }
+  return { target, permission: { displayReason, detail, covers } }
+}
+
+function changeOutside(detail: string): Permission {
+  const displayReason = {
+    en: `Change a file outside the conversation's folder: ${detail}`,
+    zh: `修改会话文件夹以外的文件：${detail}`,
+  }
+  return { displayReason, detail }
 }
 
 /** The path, and below it what changes there. */
