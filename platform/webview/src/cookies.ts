@@ -1,3 +1,4 @@
+import type { ProtocolSession } from './browser/protocol.ts'
 import type { Cookie } from './contract.ts'
 
 type Storage = (operation: string, parameters?: Record<string, unknown>) => Promise<any>
@@ -92,6 +93,20 @@ export class CookieJar {
           (!this.#portsKeepCookies || sourcePort === (Number(port) || (protocol === 'https:' ? 443 : 80))),
     )
   }
+}
+
+/** A cookie that ends with the browser, as another browser takes it. */
+export type SessionCookie = Omit<StoredCookie, 'domain' | 'expires'> & ({ domain: string } | { url: string })
+
+export async function sessionCookies(browser: ProtocolSession): Promise<SessionCookie[]> {
+  const { cookies }: { cookies: StoredCookie[] } = await browser.send('Storage.getCookies')
+  return cookies
+    .filter(({ expires }) => expires < 0)
+    .map(({ domain, expires: _, ...cookie }) => {
+      if (domain.startsWith('.')) return { ...cookie, domain }
+      // With a domain it would also go to the hosts below.
+      return { ...cookie, url: `${cookie.secure ? 'https' : 'http'}://${domain}${cookie.path}` }
+    })
 }
 
 function isBelow(pathname: string, path: string): boolean {

@@ -2,6 +2,8 @@ import path from 'node:path'
 import type { Browser } from './browser/browser.ts'
 import { startBrowser } from './browser/browser.ts'
 import type { AppEvents, Image, ThemeSource } from './contract.ts'
+import type { SessionCookie } from './cookies.ts'
+import { sessionCookies } from './cookies.ts'
 import { Emitter } from './emitter.ts'
 import type { DesktopPage } from './page/page.ts'
 import { firstName, placeOf } from './places.ts'
@@ -53,6 +55,23 @@ export function startedBrowser(partition = '', address = ''): Promise<Browser> {
   return starting
 }
 
+/** By partitions without a browser: the cookies that its end would have cost. */
+const resting = new Map<string, Promise<SessionCookie[]>>()
+
+/** Ends the browser of a partition that has no pages. The next page gets another one, which knows the same. */
+export async function restBrowser(partition: string): Promise<void> {
+  const running = browsers.get(partition)
+  if (!running) return
+  browsers.delete(partition)
+  const ended = running.then(async (browser) => {
+    const cookies = await sessionCookies(browser).catch(() => [])
+    await browser.end()
+    return cookies
+  })
+  resting.set(partition, ended)
+  await ended
+}
+
 /** Where a browser keeps what outlives it. */
 export function profileOf(suffix = ''): string {
   return path.join(placeOf('sessionData', identity.name), `browser${suffix}`)
@@ -61,9 +80,10 @@ export function profileOf(suffix = ''): string {
 async function start(partition: string, allowedPort: number | undefined, previous: Promise<Browser> | undefined) {
   if (ending) throw new Error('The application is ending')
   await previous?.then((browser) => browser.end())
+  const cookies = await resting.get(partition)?.catch(() => undefined)
   const pageOf = (id: string) => [...pages].find((page) => page.mainFrame.id === id)
   const suffix = partition && `-${await digestOf(partition)}`
-  return await startBrowser({
+  const browser = await startBrowser({
     name: identity.name,
     profile: profileOf(suffix),
     crashDumps: placeOf('crashDumps', identity.name),
@@ -84,6 +104,10 @@ async function start(partition: string, allowedPort: number | undefined, previou
       appEvents.emit('childGone', { type: 'browser', name: partition || undefined, reason, exitCode })
     },
   })
+  resting.delete(partition)
+  // One that it doesn't like would cost all that come with it.
+  await Promise.allSettled(cookies?.map((cookie) => browser.send('Storage.setCookies', { cookies: [cookie] })) ?? [])
+  return browser
 }
 
 async function digestOf(partition: string): Promise<string> {
@@ -98,5 +122,5 @@ let ending = false
 export async function endBrowsers(): Promise<void> {
   ending = true
   const ends = [...browsers.values()].map((starting) => starting.then((browser) => browser.end()))
-  await Promise.allSettled(ends)
+  await Promise.allSettled([...ends, ...resting.values()])
 }

@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { findChromium } from './browser/find.ts'
 import type { Page, PermissionRequest } from './index.ts'
 import { app, createChildView, createWindow, session } from './index.ts'
-import { endBrowsers, startedBrowser } from './runtime.ts'
+import { endBrowsers, restBrowser, startedBrowser } from './runtime.ts'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'webview-session-'))
 /** On a busy machine. */
@@ -191,4 +191,22 @@ test('a partition in memory is forgotten with the last of its pages', async () =
   expect(await contexts()).toHaveLength(before.length + 1)
   views[1]!.page.close()
   await vi.waitFor(async () => expect(await contexts()).toEqual(before), patience)
+})
+
+test('a partition that outlives its pages needs no browser without them, and loses nothing by that', async () => {
+  const partition = 'persist:lasting'
+  const open = async (address: string) => {
+    const { page } = createChildView({ partition })
+    await page.load(origin + address)
+    return page
+  }
+  const first = await open('/')
+  await first.runScript(`localStorage.note = 'x'`)
+  const browser = await startedBrowser(partition)
+  first.close()
+  await restBrowser(partition)
+  await expect(browser.send('Browser.getVersion')).rejects.toThrow()
+  const next = await open('/same')
+  expect(await next.runScript('localStorage.note')).toBe('x')
+  expect(asked.at(-1)).toEqual(['/same', 'launch=1'])
 })

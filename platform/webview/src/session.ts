@@ -7,7 +7,10 @@ import type { DesktopPage } from './page/page.ts'
 import { privateScheme, SUBSTITUTE_PATTERN } from './page/private-address.ts'
 import type { Decide } from './permissions.ts'
 import { Permissions } from './permissions.ts'
-import { appEvents, pages, startedBrowser } from './runtime.ts'
+import { appEvents, pages, restBrowser, startedBrowser } from './runtime.ts'
+
+/** A browser of its own takes more than a hundred megabytes, and a second to start. */
+const REST_AFTER_MS = 60_000
 
 type Allow = (request: PageRequest) => boolean
 interface Observer {
@@ -46,6 +49,7 @@ export class StorageSession implements Session {
   #context: { browser: Promise<Browser>; id: Promise<string> } | undefined
   #forgotten: Promise<unknown> | undefined
   #holds = 0
+  #rest: NodeJS.Timeout | undefined
 
   constructor(partition: string | undefined) {
     this.partition = partition
@@ -131,7 +135,11 @@ export class StorageSession implements Session {
   }
 
   forgetUnused() {
-    if (!this.inUse) void this.forget()
+    if (this.inUse) return
+    if (!this.#persists) return void this.forget()
+    clearTimeout(this.#rest)
+    const rest = () => (this.inUse ? undefined : restBrowser(this.partition!).catch(() => undefined))
+    this.#rest = setTimeout(rest, REST_AFTER_MS).unref()
   }
 
   /** The browser that keeps this session's storage. */
