@@ -70,8 +70,12 @@ export function PublicationWords({ t, root }: { t: Translate; root: string }) {
 /** What the host says to everybody who publishes a new site abroad. */
 const NO_DOMAIN = '请填写网站域名'
 
-/** Why the end of one isn't known is told in the host's words. */
+/** So the host begins while the cloud doesn't answer. */
+const NOT_ASKED = '暂时无法查询'
+
+/** Why else the end of one isn't known is told in the host's words. */
 function wordsOf(t: Translate, { state, message }: Publication): string {
+  if (message.startsWith(NOT_ASKED)) return t('publish.unasked')
   return state === 'unknown' ? message : t(`publish.${state}`)
 }
 

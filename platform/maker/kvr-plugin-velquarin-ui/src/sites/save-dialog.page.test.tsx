@@ -109,8 +109,9 @@ test('what stands in the way of a save is merged by an agent, once its plan was 
   })
   expect(openSession).toHaveBeenCalledWith('talk')
 
+  const saveTask = { ...running, state: 'saved' }
   answers['integration-status'] = {
-    task: { id: '2', sessionId: 'talk', phase: 'failed', message: 'The cloud is away.' },
+    task: { id: '2', sessionId: 'talk', phase: 'failed', message: 'The cloud is away.', saveTask },
   }
   await expect.element(dialog.getByRole('status')).toHaveTextContent('The cloud is away.')
   // The user looks at the conversation by now, where the agent may say anything.

@@ -1,10 +1,12 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import type { SaveTask, SiteSave } from './site-saves.ts'
+import { isDone, type SaveTask, type SiteSave } from './site-saves.ts'
 
-/** How a save stands, for the user. Only what went wrong is in the words of the host, which speaks Chinese. */
-export function wordsOf(t: Translate, { kind, task }: SiteSave): string {
+/** How a save stands, for the user. What went wrong, and merges, are told in the words of the host, which speaks Chinese. */
+export function wordsOf(t: Translate, save: SiteSave): string {
+  const { kind, task } = save
   const saved = kind === 'save' ? task : task.saveTask
-  if (saved?.state === 'saved') return savedWords(t, saved)
+  // The repository may have changed since a merge was saved, which needs attention then.
+  if (saved && isDone(save)) return savedWords(t, saved)
   return task.message ?? (kind === 'save' ? t(`save.${task.phase}`) : '')
 }
 
