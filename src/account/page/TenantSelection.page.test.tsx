@@ -30,6 +30,7 @@ test.each([
     await button('← 返回登录').click()
     return expect(onCancel).toHaveBeenCalledTimes(2)
   }
+  await userEvent.keyboard('{Enter}')
   await button('Org 2').click()
   await userEvent.fill(page.getByRole('searchbox'), ' rg 4 ')
   expect(button(/Org/).elements()).toHaveLength(1)
@@ -37,6 +38,14 @@ test.each([
   await expect.element(page.getByText('暂无匹配的企业')).toBeVisible()
   await button('确认进入').click()
   expect(onSelect.mock.calls).toEqual([['t2']])
+
+  // By keyboard, nobody enters one that the search hides.
+  await userEvent.fill(page.getByRole('searchbox'), 'Org 4')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button(/Org 4/)).toHaveAttribute('aria-pressed', 'true')
+  expect(onSelect).toHaveBeenCalledTimes(1)
+  await userEvent.keyboard('{Enter}')
+  expect(onSelect.mock.lastCall).toEqual(['t4'])
 })
 
 test('a new organisation is created once its name is right, and entered only when that is confirmed', async () => {

@@ -66,6 +66,14 @@ export function TenantSelection({ tenants, busy, warning, onSelect, onCancel, on
     )
   }
   const found = tenants.filter(({ name }) => name.includes(query.trim()))
+  const enterFound = (event: FormEvent) => {
+    event.preventDefault()
+    // Who pressed the key twice to sign in has not chosen yet.
+    if (busy || !query.trim()) return
+    // The search may hide the chosen one, and nobody means that by the key.
+    if (found.some(({ id }) => id === selected)) onSelect(selected)
+    else if (found[0]) setSelected(found[0].id)
+  }
   return (
     <div className="kvrVlqTenant">
       <button type="button" className="kvrVlqTenant__back" disabled={busy} onClick={onCancel}>
@@ -73,7 +81,7 @@ export function TenantSelection({ tenants, busy, warning, onSelect, onCancel, on
       </button>
       <h1 id="kvr-vlq-login-title">选择企业</h1>
       <p className="kvrVlqLogin__lead">请选择本次登录使用的企业。</p>
-      <div className="kvrVlqLogin__inputWrap">
+      <form className="kvrVlqLogin__inputWrap" onSubmit={enterFound}>
         <LoginIcon name="search" />
         <input
           ref={search}
@@ -83,7 +91,7 @@ export function TenantSelection({ tenants, busy, warning, onSelect, onCancel, on
           value={query}
           onChange={({ target }) => setQuery(target.value)}
         />
-      </div>
+      </form>
       <div className="kvrVlqTenant__list">
         {found.map(({ id, name, roleName }) => (
           <button key={id} type="button" aria-pressed={id === selected} disabled={busy} onClick={() => setSelected(id)}>
