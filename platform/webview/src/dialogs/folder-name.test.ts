@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { folderName } from './folder-name.ts'
+import { folderName, writtenPath } from './folder-name.ts'
 
 test('a new folder has a name by which other programs find it', () => {
   const names = [' ACME Inc. ', 'aux', 'Con.2', 'Concert', '.notes', '...']
@@ -19,4 +19,10 @@ test('a new folder has a name by which other programs find it', () => {
     '.notes',
     '...',
   ])
+})
+
+test('a path is understood as Windows copies it', () => {
+  const paths = ['"D:\\my work"', 'd:', ' C:\\a ']
+  expect(paths.map((file) => writtenPath(file, 'win32'))).toEqual(['D:\\my work', 'd:\\', 'C:\\a'])
+  expect(writtenPath('"a"', 'linux')).toBe('"a"')
 })

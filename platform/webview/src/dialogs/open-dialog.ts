@@ -6,7 +6,7 @@ import { app } from '../app.ts'
 import type { OpenDialogOptions, Window } from '../contract.ts'
 import { startedBrowser } from '../runtime.ts'
 import { allDrives } from '../windows/drives.ts'
-import { folderName } from './folder-name.ts'
+import { folderName, writtenPath } from './folder-name.ts'
 import html from './open-dialog.html?raw'
 import { askInWindow } from './window.ts'
 
@@ -109,7 +109,7 @@ async function makeFolder(place: string, written: string, texts: Texts) {
 }
 
 async function list(folder: string, texts: Texts) {
-  const place = path.resolve(folder.trim().replace(/^~(?=$|[\\/])/, homedir()))
+  const place = path.resolve(writtenPath(folder))
   try {
     if (!(await stat(place)).isDirectory()) return { file: place }
     return await contentOf(place)
