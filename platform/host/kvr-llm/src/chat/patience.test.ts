@@ -1,6 +1,7 @@
 import { createServer } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo, Server } from 'node:net'
+import { installProxyPolicy } from '@kestrove-ai/kvr-http-proxy'
 import { expect, onTestFinished, test } from 'vitest'
 import { localCertificate } from '../../../../maker/services/src/sites/certificate.ts'
 import { askPatiently } from './patience.ts'
@@ -47,4 +48,16 @@ test('the certificate of a hotel in the place of a known service is no last word
   await expect(ask(baseUrl, false, pass, () => undefined)).rejects.toThrow('does not trust the certificate')
   expect(passed).toBe(0)
   await expect(ask(baseUrl, true, pass, () => undefined)).rejects.toThrow('an hour later')
+})
+
+test('a service behind a proxy that has just ended is asked again, soon without it', async () => {
+  const gone = createServer()
+  const proxy = `http://${await listen(gone)}`
+  await new Promise((resolve) => gone.close(resolve))
+  const system = { httpProxy: proxy, bypass: [], bypassSimpleHostnames: false }
+  onTestFinished(installProxyPolicy(system, {}, () => undefined))
+  const pass = () => {
+    throw new Error('a moment later')
+  }
+  await expect(ask('http://models.example/v1', false, pass)).rejects.toThrow('a moment later')
 })

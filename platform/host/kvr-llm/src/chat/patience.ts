@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { proxyRouteFor } from '@kestrove-ai/kvr-http-proxy'
 import { AnswerError } from '../answer-error.ts'
 import type { Target } from '../endpoints/http.ts'
 import { isCertificateCode, shownAddress, Unreachable } from '../endpoints/http.ts'
@@ -72,6 +73,9 @@ function unreachable({ name, baseUrl }: Target, code: string | undefined, staysP
     )
   }
   const sentence = `${name} cannot be reached at ${address}${code ? ` (${code})` : ''}.`
-  if (code === 'ECONNREFUSED') return new AnswerError(`${sentence} Start it, or correct its address in the settings.`)
+  // A proxy that is not there may be starting, or the system is about to leave it out.
+  const isProxied = URL.canParse(baseUrl) && proxyRouteFor(baseUrl).proxied
+  if (code === 'ECONNREFUSED' && !isProxied)
+    return new AnswerError(`${sentence} Start it, or correct its address in the settings.`)
   return new AnswerError(sentence, code ? {} : undefined)
 }
