@@ -36,7 +36,9 @@ test('workspaces outlive the host, and hosts of one home lose nothing of each ot
   await other.rename(workspace.id, ' Plans ')
   await one.unarchiveSession('b')
 
-  const next = await start([{ id: 'c', cwd: folder }])
+  // Windows has one folder under both names.
+  const cwd = process.platform === 'win32' ? folder.toUpperCase() : folder
+  const next = await start([{ id: 'c', cwd }])
   expect(next.list()).toMatchObject([{ path: folder, title: 'Plans', sessionIds: ['b'] }])
   expect(next.describe()).toMatchObject({ pinnedSessionIds: ['a'], archivedSessionIds: [] })
   const [deleted] = next.list()

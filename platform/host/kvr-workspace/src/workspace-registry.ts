@@ -93,7 +93,7 @@ export class WorkspaceFile implements WorkspaceRegistry {
       if (created) return
       // A folder that comes back brings its conversations along.
       const taken = new Set(state.items.flatMap((item) => item.sessionIds))
-      const sessions = known.filter(({ header }) => header.cwd === directory && !taken.has(header.id))
+      const sessions = known.filter(({ header: { id, cwd = '' } }) => samePath(cwd, directory) && !taken.has(id))
       created = {
         workspaceId: randomUUID(),
         path: directory,
