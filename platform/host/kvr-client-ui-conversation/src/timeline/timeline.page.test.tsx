@@ -148,13 +148,17 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   again(view(chat(403)))
   await soon(() => expect(distance()).toBe(0))
 
-  // Nor does what the reader is selecting slip away.
+  // Nor does what the reader is selecting slip away, until he goes to the end himself.
   getSelection()!.selectAllChildren([...place.querySelectorAll('.kvr-turn')].at(-1)!)
-  again(view(chat(404)))
+  await frames()
+  again(view(chat(410)))
   await frames()
   expect(distance()).toBeGreaterThan(0)
+  await userEvent.click(place.querySelector('.kvr-timeline-latest button')!)
+  again(view(chat(411)))
+  await soon(() => expect(distance()).toBe(0))
+  expect(getSelection()!.isCollapsed).toBe(false)
   getSelection()!.empty()
-  scroller.scrollTop = scroller.scrollHeight
 
   // Whoever reads through it all leaves nothing drawn behind him but what he has opened or selected.
   const [kept] = [...place.querySelectorAll('.kvr-turn')].slice(-1)

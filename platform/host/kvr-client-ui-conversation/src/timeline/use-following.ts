@@ -42,6 +42,7 @@ export function useFollowing(
       (child?.getBoundingClientRect().top ?? 0) - element.getBoundingClientRect().top
     let held = place
     let top = element.scrollTop
+    let selects = hasSelection(element)
     const distance = () => element.scrollHeight - element.clientHeight - element.scrollTop
     const tell = () => setAtEnd(following.current || distance() < element.clientHeight / 2)
     const onScroll = () => {
@@ -51,9 +52,13 @@ export function useFollowing(
       top = element.scrollTop
       tell()
     }
+    /** Text would slip away from under the pointer that is selecting it. */
+    const onSelect = () => {
+      if (selects === hasSelection(element)) return
+      selects = !selects
+      following.current = !selects && (following.current || distance() < 4)
+    }
     const keepUp = () => {
-      // Text would slip away from under the pointer that is selecting it.
-      if (hasSelection(element)) following.current = false
       if (following.current) element.scrollTop = element.scrollHeight
       // Until the reader moves: what is drawn there has another height than what stood for it.
       else if (held) element.scrollTop += topOf(children[held.child]) + held.below
@@ -66,9 +71,11 @@ export function useFollowing(
     observer.observe(element)
     observer.observe(content.current!)
     element.addEventListener('scroll', onScroll, { passive: true })
+    document.addEventListener('selectionchange', onSelect)
     return () => {
       observer.disconnect()
       element.removeEventListener('scroll', onScroll)
+      document.removeEventListener('selectionchange', onSelect)
       const tops = Array.from(children, topOf)
       const child = tops.findLastIndex((top) => top <= 0)
       leave(following.current || child < 0 ? undefined : { child, below: -tops[child]! })
