@@ -20,7 +20,10 @@ export interface SiteChangeFolder extends OwnedFolder {
 export async function makeChangeFolder(gitDir: string): Promise<SiteChangeFolder> {
   const folder = await makeOwnedFolder(path.join(gitDir, PREFIX))
   const hooks = path.join(folder.path, 'hooks')
-  await mkdir(hooks)
+  await mkdir(hooks).catch((failure) => {
+    folder.release()
+    throw failure
+  })
   return { ...folder, hooks }
 }
 

@@ -26,6 +26,7 @@ export function siteGitFailure(stderr: string, message: string, isKilled = false
 /** What the user is told of a failure, if there is more to say than that it failed. */
 export function localSiteGitFailureHint(cause: unknown): string | undefined {
   if (isDiskFull(cause)) return DISK_FULL
+  if (DISK_GONE_CODES.includes((cause as NodeJS.ErrnoException)?.code ?? '')) return DISK_GONE
   if (TOLD_AS_THEY_STAND.some((failure) => cause instanceof failure)) return (cause as Error).message
   if (cause instanceof LocalSiteGitAuthenticationError && cause.loginSuppressed) {
     return '此前无法访问此仓库，当前也没有可用的访问凭证。请先确认仓库地址与访问权限，再在网站列表的拉取失败提示中选择“确认权限后重试登录”。如需切换账号，请使用代码平台的凭据管理器。'
@@ -44,6 +45,10 @@ export function filesInTheWay(files: (string | undefined)[]): string {
 }
 
 const DISK_FULL = '磁盘空间不足，本次操作未完成；已有文件保持不变。请释放空间后重试。'
+
+/** Also of a network folder. */
+const DISK_GONE = '项目所在的磁盘或网络文件夹无法读写，本次操作未完成。请重新连接后重试。'
+const DISK_GONE_CODES = ['EIO', 'ENODEV', 'ENXIO', 'ESTALE', 'ENOTCONN', 'EHOSTDOWN']
 
 const HELPER = String.raw`git-credential-manager(?:-core)?(?:\.exe)?`
 const BUSYBOX = String.raw`busybox(?:\.exe)?`
@@ -97,6 +102,19 @@ const FAILURES: [pattern: RegExp, failure: (message: string, stderr: string) => 
     },
   ],
   [/no space left on device|disk quota exceeded/i, () => new LocalSiteGitWorkflowError(DISK_FULL)],
+  [
+    /: (?:input\/output error|stale file handle|transport endpoint is not connected|host is down)$/im,
+    () => new LocalSiteGitWorkflowError(DISK_GONE),
+  ],
+  [
+    /^fatal: cannot change to /m,
+    (_message, stderr) => {
+      const folder = /cannot change to '(.+)'/.exec(stderr)?.[1] ?? ''
+      return new LocalSiteGitWorkflowError(
+        `找不到项目文件夹，或无法访问：${folder}。请检查它是否已移走，或其所在磁盘已断开。`,
+      )
+    },
+  ],
   // A folder of the project is a new repository itself.
   [/does not have a commit checked out/i, () => new LocalSiteGitWorkflowError(NO_SUBMODULES)],
 ]

@@ -179,6 +179,21 @@ test('the cloud is reached with the packaged login alone, and nobody is asked or
   expect(existsSync(asked)).toBe(false)
 })
 
+test('a site on a drive that is gone keeps only Git waiting, and its user hears of the drive', async () => {
+  const runtime = fakeGit({ done: Promise.resolve({ exitCode: 0, signal: null }) })
+  await runLocalSiteGit(runtime, ['-C', '/site', 'status'], '/site')
+  expect(runtime.subprocess.spawn).toHaveBeenCalledWith(expect.objectContaining({ cwd: '.' }))
+
+  const gone = path.join(testFolder(), 'gone')
+  await expect(runLocalSiteGit(await testGitRuntime(), ['-C', gone, 'status'], gone)).rejects.toThrow(
+    `找不到项目文件夹，或无法访问：${gone}。`,
+  )
+  const said = 'error: unable to open object pack directory: .git/objects/pack: Input/output error\nfatal: failed'
+  const failures = [siteGitFailure(said, ''), Object.assign(new Error('EIO'), { code: 'EIO' })]
+  for (const failure of failures)
+    expect(localSiteGitFailureHint(failure)).toMatch(/^项目所在的磁盘或网络文件夹无法读写/)
+})
+
 test('the trace is for its owner alone, and starts anew once it is larger than 2 MiB', async () => {
   const runtime = await testGitRuntime()
   const { traceLogFile } = runtime

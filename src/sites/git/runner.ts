@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import { abortError, unlessAborted } from '../../common/unless-aborted.ts'
 import {
@@ -157,7 +158,8 @@ function start({ runtime, args, cwd, options }: GitCommand, deadline: AbortSigna
   const outputBytes = requireCompleteOutput ? GIT_COMPLETE_OUTPUT_BYTES : GIT_OUTPUT_TAIL_BYTES
   return subprocess.spawn({
     argv: [bootstrap.gitExecutable, ...args],
-    cwd,
+    // Whoever starts a program stands still until that has entered its folder, which may lie on a drive that is gone.
+    cwd: args.includes('-C') ? path.dirname(bootstrap.gitExecutable) : cwd,
     env,
     stdio: {
       stdin: options.stdin === undefined && !options.refTransaction ? 'ignore' : 'pipe',

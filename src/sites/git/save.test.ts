@@ -6,6 +6,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -88,6 +89,22 @@ test('where the disk is full, a save takes no room that it can’t use', async (
   }
   expect(await save({ message })).toMatchObject({ result: { code: 'ENOSPC' } })
   expect([halves(), leftovers()]).toEqual([['tmp_obj_others'], []])
+})
+
+test('a save that has lost its disk leaves nothing that stands against the next one', async () => {
+  const { root, save, leftovers } = await testSite()
+  writeFiles(root, { 'index.html': 'mine\n' })
+  const repository = path.join(root, '.git')
+  const message = async () => {
+    renameSync(repository, `${root}.git`)
+    symlinkSync('.git', repository)
+    return 'Change'
+  }
+  expect((await save({ message })).result).toBeInstanceOf(Error)
+  rmSync(repository)
+  renameSync(`${root}.git`, repository)
+  expect((await save()).result).toMatchObject({ unchanged: false })
+  expect(leftovers()).toEqual([])
 })
 
 test('a name of which only the case has changed gets into the cloud, also from a disk that takes both for one', async () => {

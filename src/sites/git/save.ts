@@ -60,7 +60,9 @@ export async function saveSiteGit(
     failure = error
     throw error
   } finally {
-    const mayBeNeeded = failure instanceof LocalSiteGitProcessActiveError || (await hasJournal(repository.gitDir))
+    // The disk may be gone, and once it's back the next save has to find this one dead.
+    const isNoted = await hasJournal(repository.gitDir).catch(() => true)
+    const mayBeNeeded = isNoted || failure instanceof LocalSiteGitProcessActiveError
     if (mayBeNeeded) repository.folder.release()
     else await endChange(repository.folder, failure)
   }
