@@ -103,13 +103,16 @@ test('in a table a number stays with its unit', () => {
   ])
 })
 
-test('in a table a Chinese name stays on its line beside a long text', () => {
-  wear(styles.markdown)
-  const { place } = draw(<Markdown text={`| 国家 | 备注 |\n|---|---|\n| 墨西哥 | ${'很长的说明'.repeat(200)} |`} />)
-  const name = document.createRange()
-  name.selectNodeContents(place.querySelector('td')!)
-  expect(name.getClientRects()).toHaveLength(1)
-})
+test.each(['墨西哥', 'メキシコ', '멕시코'])(
+  'in a table the name %s stays on its line beside a long text',
+  (country) => {
+    wear(styles.markdown)
+    const { place } = draw(<Markdown text={`| a | b |\n|---|---|\n| ${country} | ${'很长的说明'.repeat(200)} |`} />)
+    const name = document.createRange()
+    name.selectNodeContents(place.querySelector('td')!)
+    expect(name.getClientRects()).toHaveLength(1)
+  },
+)
 
 test('task lists keep their boxes, and formulas their signs', () => {
   const { place } = draw(<Markdown text={'- [x] done\n- [ ] open\n\nThe sum $a\\,b$.'} />)

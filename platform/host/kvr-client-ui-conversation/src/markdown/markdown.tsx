@@ -138,9 +138,9 @@ function table({ header, rows }: Tokens.Table): ReactNode {
   )
 }
 
-/** Chinese breaks between any two signs: beside a long text, a column of names would have one sign a line. */
+/** East Asian text breaks between any two signs: beside a long one, a column of names would have one sign a line. */
 function leastWidth(text: string): string | undefined {
-  const signs = text.match(/[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]/gu)?.length ?? 0
+  const signs = text.match(/[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]/gu)?.length ?? 0
   return signs ? `${Math.min(signs, 5)}em` : undefined
 }
 
