@@ -36,6 +36,11 @@ const DOCUMENTS: Record<string, string> = {
       field.focus()
       print()
       parent.postMessage('done', '*')
+    }
+    onclick = () => {
+      const { contentWindow: part } = document.body.appendChild(document.createElement('iframe'))
+      part.onbeforeprint = () => parent.postMessage('prints a part', '*')
+      part.print()
     }</script>`,
   '/next': 'next',
   '/slow': '<img src="/never">',
@@ -243,7 +248,7 @@ test('navigations of every frame are announced and can be stopped, and no page o
   }
 })
 
-test('a site inside a page neither takes the keyboard nor prints by itself', async () => {
+test('a site inside a page neither takes the keyboard nor prints by itself, but for its user', async () => {
   await page.load(`${origin}/around`)
   const heard = await page.runScript(`new Promise((resolve) => {
     const heard = []
@@ -255,6 +260,18 @@ test('a site inside a page neither takes the keyboard nor prints by itself', asy
     frames[0].postMessage('go on', '*')
   })`)
   expect(heard).toEqual(['done', 'own'])
+
+  await page.runScript('printed = []; onmessage = ({ data }) => printed.push(data); 0')
+  await page.debugger.attach()
+  // A click finds a site of its own only once that is drawn.
+  await vi.waitFor(async () => {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      const press = { type, x: 300, y: 100, button: 'left', clickCount: 1 }
+      await page.debugger.send('Input.dispatchMouseEvent', press)
+    }
+    expect(await page.runScript('printed')).toContain('prints a part')
+  }, patience)
+  page.debugger.detach()
 })
 
 test('a page uses the keys of a browser before they are kept from the browser', async () => {

@@ -285,9 +285,17 @@ export function refuseWindows(announcement: string) {
 /** The dialog for printing takes the whole window. A site inside it has it opened by its user, never by itself. */
 export function printWhenTouched() {
   const { print } = window
-  if (window === top) return
+  // Pages put what they print into a new frame, which nobody has touched, and may have to fetch it first.
+  const isWanted = (frame: Window): boolean => {
+    try {
+      return frame.navigator.userActivation.hasBeenActive || frame === top || isWanted(frame.parent)
+    } catch {
+      // The page around the site.
+      return false
+    }
+  }
   window.print = () => {
-    if (navigator.userActivation.isActive) print.call(window)
+    if (isWanted(window)) print.call(window)
   }
 }
 
