@@ -30,7 +30,10 @@ export function ComposerField({ input, writing, field, onCaret, ...rest }: Compo
   const selection = useRef<[start: number, end: number]>([0, 0])
   useEditing(input, field, pieces)
 
-  const follow = (area: HTMLTextAreaElement) => {
+  const follow = useEffectEvent(() => {
+    const area = field.current!
+    // What is still being selected belongs to the mouse.
+    if (document.activeElement !== area || area.matches(':active')) return
     const [startBefore, endBefore] = selection.current
     let start = area.selectionStart
     let end = area.selectionEnd
@@ -41,7 +44,17 @@ export function ComposerField({ input, writing, field, onCaret, ...rest }: Compo
       area.setSelectionRange(start, end, area.selectionDirection)
     selection.current = [start, end]
     onCaret(end)
-  }
+  })
+  // React's own event never comes to a field that got the focus while the page was being drawn, as after a card was
+  // answered or a dialog closed.
+  useEffect(() => {
+    // The first one comes late: keys that follow each other quickly have moved the caret again by then.
+    const types = ['selectionchange', 'keydown', 'keyup', 'mouseup']
+    for (const type of types) document.addEventListener(type, follow)
+    return () => {
+      for (const type of types) document.removeEventListener(type, follow)
+    }
+  }, [])
   const copy = (event: React.ClipboardEvent<HTMLTextAreaElement>) => {
     const { selectionStart, selectionEnd } = event.currentTarget
     if (!hasReferences || selectionStart === selectionEnd) return
@@ -74,7 +87,6 @@ export function ComposerField({ input, writing, field, onCaret, ...rest }: Compo
         rows={1}
         defaultValue=""
         onChange={(event) => input.write(withoutBrokenReferences(pieces, event.target.value, references))}
-        onSelect={(event) => follow(event.currentTarget)}
         onCopy={copy}
         onCut={copy}
         onPointerMove={(event) => {

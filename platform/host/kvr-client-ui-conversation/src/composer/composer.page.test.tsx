@@ -3,6 +3,7 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { Context } from '@kestrove-ai/ravlin'
+import { useLayoutEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
@@ -263,6 +264,25 @@ test('sources offer references while a word is typed', async () => {
   expect(flushSync(insert)).toBe(true)
   expect(field.value).toBe('mail a@b read @plan.md @"my notes" ')
   expect(insert()).toBe(false)
+})
+
+test('sources offer something also where the focus came back while the page was being drawn', async () => {
+  const source: InputSource = { trigger: '@', name: 'files', candidates: () => [{ name: 'plan.md', value: 'plan.md' }] }
+  const Card = () => {
+    const [isOpen, setOpen] = useState(true)
+    useLayoutEffect(() => (isOpen ? () => document.querySelector('textarea')!.focus() : undefined), [isOpen])
+    return (
+      isOpen && (
+        <button type="button" onClick={() => setOpen(false)}>
+          Allow
+        </button>
+      )
+    )
+  }
+  const { place } = drawComposer({ id: 'focus', sources: [source], children: <Card /> })
+  await userEvent.click(page.getByText('Allow'))
+  await userEvent.keyboard('@p')
+  await soon(() => expect(place.querySelectorAll('[role=option]')).toHaveLength(1))
 })
 
 test('a command after a slash runs, and is no part of the message', async () => {
