@@ -111,7 +111,7 @@ async function replace(from: string, to: string): Promise<void> {
   } catch (error) {
     if (!isBusy(error)) throw error
     const { code } = error as NodeJS.ErrnoException
-    throw Object.assign(new Error(`${to} is open in another program. Close it there first.`, { cause: error }), {
+    throw Object.assign(new Error(`${to} is open in another program, or write-protected.`, { cause: error }), {
       code,
     })
   }
