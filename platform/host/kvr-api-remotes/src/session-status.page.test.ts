@@ -57,10 +57,14 @@ test('what a session did while the user looked elsewhere is news until it is loo
   const left = show({ ...many({}), last: {} })
   expect([Object.keys(left).length, left['task-199'], left['task-200']]).toEqual([1000, undefined, news.a])
 
-  // The application is quit while an agent works, and the next one says nothing of that.
-  show({ a: running })
+  // The application is quit while agents work and ask, and the next one says nothing of that.
+  const question = { pendingInteraction: { kind: 'question' as const } }
+  show({ a: running, asks: { ...running, ...question } })
   dispose()
-  show({ a: {} })
+  show({ a: {}, asks: {} })
   const next = followStatuses(list, createSnapshotStore({ archivedSessionIds: [] }))
+  expect(next.statuses.getSnapshot()).toEqual({ ...news, asks: { running: false, ...question } })
+  show({ a: {}, asks: shown })
+  show({ a: {}, asks: {} })
   expect(next.statuses.getSnapshot()).toEqual(news)
 })

@@ -34,6 +34,9 @@ export function followStatuses(
   const failures = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.failed' })
   /** Also over a restart, which ends what is under way without a word. */
   const working = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.working' })
+  /** With a question, which its agent asks again once the session is opened. Until then the host knows of none. */
+  const asking = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.asking' })
+  const leftOpen = new Set([asking.getSnapshot()].flat())
   let before: SessionList['byId'] | undefined
   let isCovered = false
 
@@ -48,10 +51,16 @@ export function followStatuses(
     const finished = new Set([unread.getSnapshot()].flat().filter((id) => byId[id]))
     const failed = new Set([failures.getSnapshot()].flat())
     const worked = new Set([working.getSnapshot()].flat())
+    const works: string[] = []
+    const asks: string[] = []
     const next: Record<string, SessionStatuses[string]> = {}
     for (const id of ids) {
-      const { running, retainedBy, origin, pendingInteraction, projectionValues } = byId[id]!
-      if (running || (retainedBy.mainView && !isCovered)) finished.delete(id)
+      const { running, retainedBy, origin, projectionValues, pendingInteraction: asked } = byId[id]!
+      if (running || retainedBy.mainView) leftOpen.delete(id)
+      const pendingInteraction = leftOpen.has(id) ? { kind: 'question' } : asked
+      if (running) works.push(id)
+      if (pendingInteraction?.kind === 'question') asks.push(id)
+      if (running || leftOpen.has(id) || (retainedBy.mainView && !isCovered)) finished.delete(id)
       else if (worked.has(id) && origin !== 'subagent' && !archivedSessionIds.includes(id)) finished.add(id)
       const completionUnread = finished.has(id)
       const { lastTurn } = projectionValues
@@ -66,12 +75,8 @@ export function followStatuses(
         }
     }
     before = byId
-    working.set(
-      keepEqualParts(
-        working.getSnapshot(),
-        ids.filter((id) => byId[id]!.running),
-      ),
-    )
+    working.set(keepEqualParts(working.getSnapshot(), works))
+    asking.set(keepEqualParts(asking.getSnapshot(), asks))
     failures.set(
       keepEqualParts(
         failures.getSnapshot(),
