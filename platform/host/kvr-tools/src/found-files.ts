@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs'
-import { glob, realpath, stat } from 'node:fs/promises'
+import { glob, readdir, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { hiddenFiles, isWithin, ownFiles } from '@kestrove-ai/kvr-fs'
 
@@ -23,5 +23,25 @@ export async function* foundFiles(directory: string, pattern: string) {
     const file = path.join(parentPath, name)
     const shown = path.relative(directory, file) + (entry.isDirectory() ? path.sep : '')
     yield { file, name: shown, isFile: entry.isFile() }
+  }
+}
+
+/**
+ * The ways from the folder to all its files but hidden ones, those first that lie least deep. Ten times as fast as a
+ * pattern, for somebody who waits for it at each key. The folder is named without links.
+ */
+export async function* filesBelow(directory: string): AsyncGenerator<string> {
+  const isOwn = await ownFiles()
+  const isHidden = hiddenFiles(directory)
+  const ways = ['']
+  for (const way of ways) {
+    const folder = path.join(directory, way)
+    const isClosed = isOwn(folder)
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      const place = way + entry.name
+      if (entry.name.startsWith('.') || LEFT_OUT.has(entry.name)) continue
+      if (entry.isFile() && !isClosed) yield place
+      else if (entry.isDirectory() && !isHidden(path.join(directory, place))) ways.push(place + path.sep)
+    }
   }
 }

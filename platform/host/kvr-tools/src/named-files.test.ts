@@ -45,5 +45,11 @@ posixTest(
     expect(await named('Plan')).toEqual(['plan.md', 'src/deep/Plans.ts', added, 'src/My plan.md', 'plan/a.txt'])
     expect(await named('')).toEqual(['plan.md', '第9章.md', '第10章.md', added])
     expect(await named('nothing')).toEqual([])
+
+    // As many photos as gather in years.
+    mkdirSync(path.join(folder, 'photos'))
+    for (let index = 10_000; index < 35_000; index += 1) writeFileSync(path.join(folder, 'photos', `${index}.jpg`), '')
+    for (let index = 10_000; index < 35_000; index += 1250)
+      expect(await named(String(index))).toEqual([`photos/${index}.jpg`])
   },
 )

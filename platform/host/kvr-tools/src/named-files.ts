@@ -5,16 +5,21 @@ import type {} from '@kestrove-ai/kvr-connection'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
-import { foundFiles } from './found-files.ts'
+import { filesBelow, foundFiles } from './found-files.ts'
 
 /** As many as a menu shows at once. */
 const MOST = 7
 /** Whoever types does not wait for a whole disk. */
-const MOST_SEEN = 20_000
+const LONGEST_MS = 1000
 /** Names that no text can hold. */
 const UNNAMED = /["\p{Cc}]/u
 /** Hidden files are left out, but not those that people have added to a message. */
 const ADDED = '.velquarin/attachments/*/*'
+
+interface Found {
+  name: string
+  distance: number
+}
 
 /** The remote `files`: finds files in the folder of a conversation by a part of their path, the closest first. */
 export function offerFiles(ctx: Context): void {
@@ -27,20 +32,30 @@ export function offerFiles(ctx: Context): void {
 }
 
 async function filesNamed(folder: string, words: string, signal: AbortSignal): Promise<string[]> {
-  const found: { name: string; distance: number }[] = []
-  let seen = 0
-  for await (const { name: place, isFile } of foundFiles(folder, `{${ADDED},${words ? '**/*' : '*'}}`)) {
-    signal.throwIfAborted()
-    const name = place.replaceAll(path.sep, '/')
-    if (isFile && !UNNAMED.test(name) && name.toLowerCase().includes(words))
-      found.push({ name, distance: distanceOf(name.toLowerCase(), words) })
-    seen += 1
-    if (seen === MOST_SEEN) break
-  }
   // "Chapter 9" comes before "Chapter 10". The system takes its time to make this, so a start goes without it.
   const byNumber = new Intl.Collator(undefined, { numeric: true }).compare
-  found.sort((left, right) => left.distance - right.distance || byNumber(left.name, right.name))
-  return found.slice(0, MOST).map(({ name }) => name)
+  const byDistance = (left: Found, right: Found) => left.distance - right.distance || byNumber(left.name, right.name)
+  const closest: Found[] = []
+  const end = performance.now() + LONGEST_MS
+  for await (const place of placesOf(folder, words)) {
+    signal.throwIfAborted()
+    const name = place.replaceAll(path.sep, '/')
+    if (!UNNAMED.test(name) && name.toLowerCase().includes(words)) {
+      const found = { name, distance: distanceOf(name.toLowerCase(), words) }
+      // All of them are too many to be sorted at each key.
+      if (closest.length < MOST || byDistance(found, closest.at(-1)!) < 0) {
+        closest.splice(MOST - 1, 1, found)
+        closest.sort(byDistance)
+      }
+    }
+    if (performance.now() > end) break
+  }
+  return closest.map(({ name }) => name)
+}
+
+async function* placesOf(folder: string, words: string): AsyncGenerator<string> {
+  for await (const { name, isFile } of foundFiles(folder, words ? ADDED : `{${ADDED},*}`)) if (isFile) yield name
+  if (words) yield* filesBelow(folder)
 }
 
 /** A file is known by the beginning of its name; among equals the one that lies less deep is meant. */
