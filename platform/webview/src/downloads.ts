@@ -8,8 +8,8 @@ import { moveFile } from './move-file.ts'
 import { placeOf } from './places.ts'
 import { identity, pages } from './runtime.ts'
 
-/** Files that a page may save before its user touches it again. */
-const MOST_UNASKED = 100
+/** Files that a page may save before its user touches it again: albums come one picture after the other. */
+const MOST_UNASKED = 1000
 
 const watched = new WeakMap<Browser, Set<string | undefined>>()
 let waitingRoom: string | undefined
@@ -70,9 +70,9 @@ function listen(browser: Browser, contexts: Set<string | undefined>) {
       watch: (listener) => moves.on('moved', ([received, total]) => listener(received, total)),
       cancel,
     }
-    // Else it could go on until the disk is full. All that one click may be meant to fetch still comes.
     if (page) page.downloads += 1
-    if (page && page.downloads > MOST_UNASKED) return cancel()
+    // Else it could go on until the disk is full. Its user sees that what comes from now on has failed.
+    if (page && page.downloads > MOST_UNASKED) cancel()
     if (page?.emit('download', download)) return
     if (page?.hasWindow)
       download.keep().catch((error) => process.stderr.write(`${download.name} was not saved: ${error.message}\n`))

@@ -171,18 +171,24 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
   test('a page that saves one file after the other by itself is stopped, until its user does something there', async () => {
     const page = view.page as DesktopPage
     await page.load(`${origin}/buttons`)
-    const names: string[] = []
-    const release = page.on('download', (download) => {
-      names.push(download.name)
-      download.cancel()
+    const ends: Promise<string>[] = []
+    const release = page.on('download', ({ name, saveTo }) => {
+      const isSaved = saveTo(path.join(display.folder, name)).then(
+        () => 'saved',
+        () => 'failed',
+      )
+      ends.push(isSaved.then((end) => `${name} ${end}`))
     })
-    const save = (name: string) =>
-      `{ const link = document.createElement('a'); link.href = 'data:,x'; link.download = '${name}'; link.click(); 0 }`
-    page.downloads = 99
-    for (const name of ['last.txt', 'refused.txt']) await page.runScript(save(name))
-    await vi.waitFor(() => expect(page.downloads).toBe(101), patience)
-    await page.runScript(save('wanted.txt'), { userGesture: true })
-    await vi.waitFor(() => expect(names).toEqual(['last.txt', 'wanted.txt']), patience)
+    const save = async (name: string, options = {}) => {
+      const link = `Object.assign(document.createElement('a'), { href: 'data:,x', download: '${name}' })`
+      const before = ends.length
+      await page.runScript(`${link}.click()`, options)
+      await vi.waitFor(() => expect(ends).toHaveLength(before + 1), patience)
+    }
+    page.downloads = 999
+    for (const name of ['last.txt', 'refused.txt']) await save(name)
+    await save('wanted.txt', { userGesture: true })
+    expect(await Promise.all(ends)).toEqual(['last.txt saved', 'refused.txt failed', 'wanted.txt saved'])
     release()
   })
 
