@@ -5,6 +5,7 @@ import {
   type VelquarinSiteGitClient,
   VelquarinSiteGitError,
 } from 'kvr-plugin-velquarin-provider'
+import { lateLooks, lookWithin, MOST_LATE } from '../../common/late-looks.ts'
 import { messageOf } from '../../common/message-of.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
 import { assertUploadedLocalSite, inspectCloudSetupGit, uploadLocalSite } from '../git/first-upload.ts'
@@ -21,6 +22,8 @@ import { findCreated, findUploaded, idOf, repositoryNameOf, validateRepository }
 import { assertReachable } from './reachable-repository.ts'
 
 const EVIDENCE_MS = 10 * 60_000
+/** For so long the row of a site waits for a drive that may be gone. */
+const LOOK_MS = 1_000
 const UPLOAD_TIMEOUT_MS = 10 * 60_000
 /** With these the service has refused to create a repository. */
 const NOT_CREATED = [400, 401, 403, 409, 422]
@@ -114,7 +117,8 @@ export class SiteCloudSetupService {
     return await ownership.run(async (scope) => {
       try {
         const site = await sites.cloudSetupProject(input.root)
-        return await this.#take({ root: await realpath(site.root), scope, input, signal }, site)
+        const root = await (input.action === 'status' ? findSoon(site.root) : realpath(site.root))
+        return await this.#take({ root, scope, input, signal }, site)
       } catch (failure) {
         throw causeUnder(scope, failure)
       }
@@ -376,6 +380,11 @@ const BROKEN_OFF = '上次上传在关闭应用时中断，项目尚未保存到
 function stopMessage(cause: unknown): string {
   const isTimeout = cause instanceof Error && cause.name === 'TimeoutError'
   return isTimeout ? '保存超时，已停止；请重新检查本地及远端状态。' : messageOf(cause)
+}
+
+/** As it is registered where there is no answer in time: it's rarely behind a link. */
+async function findSoon(root: string): Promise<string> {
+  return (lateLooks() < MOST_LATE && (await lookWithin(realpath(root), LOOK_MS))) || root
 }
 
 function linkedRepository({ name, git }: LocalSite): CloudSite | undefined {

@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { z } from 'zod'
+import { lateLooks, lookWithin, MOST_LATE } from '../../common/late-looks.ts'
 import { parseJson } from '../../common/records.ts'
 import { readTextIfPresent } from '../../common/regular-file.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
@@ -26,12 +27,16 @@ export async function noteSave(
   return () => rm(file, { force: true })
 }
 
+/** For so long the row of a site waits for a drive that may be gone. */
+const PATIENCE_MS = 1_000
+
 /** The last save of this account and organisation, if nobody knows how it went. */
 export async function findBrokenOff(
   root: string,
   { accountId, tenantId }: SiteOwnershipSession,
 ): Promise<BrokenOffSave | undefined> {
-  const text = await readTextIfPresent(fileOf(root))
+  if (lateLooks() >= MOST_LATE) return undefined
+  const text = await lookWithin(readTextIfPresent(fileOf(root)), PATIENCE_MS)
   const { data: note } = Note.safeParse(parseJson(text ?? ''))
   return note?.accountId === accountId && note.tenantId === tenantId ? note : undefined
 }

@@ -1,3 +1,6 @@
+/** Nobody waits longer for a site that does not answer. */
+const PATIENCE_MS = 3_000
+
 let last: Promise<unknown> = Promise.resolve()
 
 /**
@@ -6,6 +9,7 @@ let last: Promise<unknown> = Promise.resolve()
  */
 export async function oneByOne<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   const answer = last.then(ask)
-  last = answer.catch(() => undefined)
+  last = last.then(() => Promise.race([answer, new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]))
+  last = last.catch(() => undefined)
   return await answer
 }

@@ -71,19 +71,22 @@ function useChanges(root: string, isSaved: boolean): boolean {
     if (!isSaved) return
     let isOver = false
     let isAwaited = false
+    let isLooking = false
     const look = async () => {
       isAwaited = false
       if (isOver || document.hidden) return
       const { repo } = await askRepository<{ repo?: { changed: number; ahead: number } }>({ action: 'status', root })
       if (!isOver) setChanged(repo !== undefined && repo.changed + repo.ahead > 0)
     }
-    const lookQuietly = () => {
-      // Whoever changes windows all the time, or has a site on a drive that is gone, would have them gather.
-      if (isAwaited) return
+    const lookQuietly = async () => {
       isAwaited = true
-      void oneByOne(look).catch(() => undefined)
+      // Whoever changes windows all the time, or has a site on a drive that is gone, would have them gather.
+      if (isLooking) return
+      isLooking = true
+      while (isAwaited) await oneByOne(look).catch(() => undefined)
+      isLooking = false
     }
-    lookQuietly()
+    void lookQuietly()
     const timer = setInterval(lookQuietly, CHANGES_MS)
     // Whoever comes back from another program may have changed it there.
     window.addEventListener('focus', lookQuietly)
