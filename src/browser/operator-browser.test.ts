@@ -67,7 +67,13 @@ test('the operator walks through pages in the window, and a new window starts wi
   await vi.waitFor(() => expect(browser.getState()).toMatchObject({ title: '/one', canGoForward: true }))
   const [key, modifiers] = process.platform === 'darwin' ? [']', 4] : ['ArrowRight', 1]
   await page.debugger.attach()
-  await page.debugger.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, modifiers })
+  const press = () => page.debugger.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, modifiers })
+  // Sites such as spreadsheets have a use of their own for some of these keys.
+  const use = '(event) => { event.preventDefault(); used = event.key }'
+  await page.runScript(`addEventListener('keydown', ${use}, { once: true })`)
+  await press()
+  expect(await page.runScript('used')).toBe(key)
+  await press()
   await vi.waitFor(() => expect(browser.getState()).toMatchObject({ title: '/two', canGoForward: false }))
   await page.debugger.detach()
   browser.back()

@@ -153,7 +153,7 @@ export class DesktopBrowserManager {
     page.on('navigatedInPage', synchronise)
     page.on('titleChanged', ({ title }) => publish({ title }))
     page.on('rendererGone', () => publish({ loading: false, crashed: true }))
-    page.interceptKeys(process.platform === 'darwin' ? macMove : move, (choice) => this[choice]())
+    page.interceptKeys(process.platform === 'darwin' ? macMove : move, (choice) => this[choice](), { afterPage: true })
   }
 
   #synchronise(page: Page): void {

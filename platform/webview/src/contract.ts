@@ -343,11 +343,12 @@ export interface Page extends Emits<PageEvents> {
   send(channel: string, ...values: unknown[]): void
   /**
    * Takes keys away from the page. `choose` runs inside the page and may use nothing but its argument;
-   * a key for which it answers anything goes to `act` instead of the page.
+   * a key for which it answers anything goes to `act` instead of the page, or `afterPage` when that has no use for it.
    */
   interceptKeys<Choice extends string>(
     choose: (key: KeyPress) => Choice | undefined,
     act: (choice: Choice) => void,
+    order?: { afterPage?: boolean },
   ): Release
 }
 

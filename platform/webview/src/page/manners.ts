@@ -1,3 +1,5 @@
+import type { KeyPress } from '../contract.ts'
+
 /** What a text menu offers, and the keys that mean the same. */
 export const EDITING = { cut: 'x', copy: 'c', paste: 'v', selectAll: 'a' } as const
 
@@ -6,13 +8,13 @@ export type Editing = keyof typeof EDITING
 /**
  * An application's window shows nothing of the browser around it. What the page itself does with a key or a right
  * click goes first; finding, loading anew, zoom and editing stay. Runs inside every frame: it may use nothing but its
- * argument and what a page offers.
+ * arguments and what a page offers.
  */
-export function applicationManners(edit: (editing: Editing) => void) {
+export function applicationManners(edit: (editing: Editing) => void, keyOf: (event: KeyboardEvent) => KeyPress) {
   const isMac = navigator.platform.startsWith('Mac')
   const isBrowserCommand = (event: KeyboardEvent) => {
     const { altKey, shiftKey } = event
-    const key = event.key.toLowerCase()
+    const key = keyOf(event).key.toLowerCase()
     if (['f1', 'f7', 'f12'].includes(key)) return true
     if (key === 'escape') return shiftKey
     if (!(isMac ? event.metaKey : event.ctrlKey) || altKey) return false

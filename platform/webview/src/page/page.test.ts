@@ -278,14 +278,15 @@ test('a page uses the keys of a browser before they are kept from the browser', 
   await page.load(`${origin}/next`)
   expect(
     await page.runScript(`{
-      const press = () => {
-        const event = new KeyboardEvent('keydown', { key: 'n', ctrlKey: true, bubbles: true, cancelable: true })
+      const press = (key) => {
+        const details = { key, keyCode: 78, ctrlKey: true, bubbles: true, cancelable: true }
+        const event = new KeyboardEvent('keydown', details)
         document.body.dispatchEvent(event)
         return event.defaultPrevented
       }
       const seen = []
       addEventListener('keydown', (event) => seen.push(event.defaultPrevented))
-      ;[press(), press(), ...seen]
+      ;[press('n'), press('т'), ...seen]
     }`),
   ).toEqual([true, true, false, false])
 })

@@ -231,8 +231,9 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   interceptKeys<Choice extends string>(
     choose: (key: KeyPress) => Choice | undefined,
     act: (choice: Choice) => void,
+    { afterPage = false } = {},
   ): Release {
-    return this.#world.interceptKeys(choose, act)
+    return this.#world.interceptKeys(choose, act, afterPage)
   }
 
   // ---- for the rest of the runtime

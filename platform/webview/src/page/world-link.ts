@@ -31,7 +31,7 @@ export interface BridgeScript {
 export class WorldLink {
   readonly #frames: FrameTree
   readonly #hear: (frame: PageFrame, message: any[]) => void
-  readonly #keys = new Map<number, { choose: string; act(choice: any): void }>()
+  readonly #keys = new Map<number, { interceptor: string; act(choice: any): void }>()
   readonly #extensions = new Map<string, string>()
   #main: { session: ProtocolSession; contextId: number } | undefined
   /** Settles when the last message with large bytes has been heard. */
@@ -156,10 +156,10 @@ export class WorldLink {
     return file?.path ?? ''
   }
 
-  interceptKeys(choose: (key: KeyPress) => string | undefined, act: (choice: any) => void): Release {
+  interceptKeys(choose: (key: KeyPress) => string | undefined, act: (choice: any) => void, afterPage = false): Release {
     this.#lastKeys += 1
     const id = this.#lastKeys
-    this.#keys.set(id, { choose: String(choose), act })
+    this.#keys.set(id, { interceptor: `{ choose: ${choose}, afterPage: ${afterPage} }`, act })
     void this.#intercept(id)
     return () => {
       if (this.#keys.delete(id)) void this.#evaluate(`${HEAR}.interceptors.delete(${id})`)
@@ -171,7 +171,7 @@ export class WorldLink {
   }
 
   #intercept(id: number) {
-    return this.#evaluate(`${HEAR}.interceptors.set(${id}, (${this.#keys.get(id)?.choose}))`)
+    return this.#evaluate(`${HEAR}.interceptors.set(${id}, ${this.#keys.get(id)?.interceptor})`)
   }
 
   async #evaluate(expression: string) {

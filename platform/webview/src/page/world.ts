@@ -30,7 +30,7 @@ export function runtimeWorld(
   options: WorldOptions,
   linkWorlds: (outgoing: string, incoming: string, end: 'runtime') => Link,
   wire: (pieceLength: number, bytesAs: ByteWriting) => Wire,
-  applicationManners: (edit: (editing: string) => void) => void,
+  applicationManners: (edit: (editing: string) => void, keyOf: (event: KeyboardEvent) => KeyPress) => void,
 ): boolean {
   const world = globalThis as any
   const binding = world[options.binding] as ((text: string) => void) | undefined
@@ -88,15 +88,32 @@ export function runtimeWorld(
 
   // ---- what the main process wants to know of every page
 
+  /** For commands, keyboards of other scripts have the Latin letters, too. */
+  const letterOf = ({ ctrlKey, metaKey, keyCode }: KeyboardEvent) =>
+    (ctrlKey || metaKey) && keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode).toLowerCase() : undefined
   const keyOf = (event: KeyboardEvent): KeyPress => ({
-    key: event.key,
+    key: letterOf(event) ?? event.key,
     code: event.code,
     control: event.ctrlKey,
     shift: event.shiftKey,
     alt: event.altKey,
     meta: event.metaKey,
   })
-  const interceptors = new Map<number, (key: KeyPress) => string | undefined>()
+  const interceptors = new Map<number, { choose: (key: KeyPress) => string | undefined; afterPage: boolean }>()
+  const intercept = (event: KeyboardEvent, afterPage: boolean) => {
+    const key = keyOf(event)
+    for (const [id, interceptor] of interceptors) {
+      const choice = interceptor.afterPage === afterPage ? interceptor.choose(key) : undefined
+      if (choice === undefined) continue
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      tell('choice', id, choice)
+      return
+    }
+  }
+  const interceptUnused = (event: KeyboardEvent) => {
+    if (!event.defaultPrevented) intercept(event, true)
+  }
   /** Keys that the main process itself presses are for the browser. Unlike a keyboard's they have no place. */
   let forBrowser = false
   addEventListener(
@@ -104,22 +121,15 @@ export function runtimeWorld(
     (event) => {
       if (!event.isTrusted) return
       if (forBrowser && !event.code) return event.stopImmediatePropagation()
-      const key = keyOf(event)
-      tell('key', key)
-      for (const [id, choose] of interceptors) {
-        const choice = choose(key)
-        if (choice === undefined) continue
-        event.preventDefault()
-        event.stopImmediatePropagation()
-        tell('choice', id, choice)
-        return
-      }
+      tell('key', keyOf(event))
+      addEventListener('keydown', interceptUnused, { once: true })
+      intercept(event, false)
     },
     true,
   )
   addEventListener('mousedown', (event) => event.isTrusted && tell('mouse'), { capture: true, passive: true })
 
-  applicationManners((editing) => tell('edit', editing))
+  applicationManners((editing) => tell('edit', editing), keyOf)
 
   // Addresses that no web page has are messages to the application. Left alone, the browser would
   // ask whether to start another program.
